@@ -47,7 +47,7 @@ constexpr char kSprites[] = R"(#pragma shader Sprites/Default
 #pragma property _MainTex texture white
 #pragma tag QUEUE Transparent
 #pragma pass
-#pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state culling Off zWrite Off srcBlend One destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0;
@@ -68,11 +68,6 @@ in vec2 texCoord;
 out vec4 color;
 void main() { color = texture(_MainTex, texCoord) * tint; }
 )";
-
-ObjectRef FromScene(const ObjectRef& asset)
-{
-    return {2, asset.pathID};
-}
 
 /// A game with a window, without waiting for the screen.
 void PrepareGame(DataFolder& data)
@@ -97,7 +92,7 @@ void AddStage(DataFolder& data)
     const ObjectRef script = data.AddScript("Stage", "Scenes");
     Scene& scene = data.AddScene("Assets/Stage.quarn");
     SerializedFile& objects = scene.objects;
-    const auto share = [&](StoredObject asset) { return FromScene(scene.sharedAssets.Add(std::move(asset))); };
+    const auto share = [&](StoredObject asset) { return scene.AddAsset(std::move(asset)); };
     const ObjectRef lit = data.AddShader(ReadShaderSource(kLit)), flat = data.AddShader(ReadShaderSource(kSprites));
     const ObjectRef paint = share(
                         Material({.name = "paint", .shader = lit, .colors = {{"_Color", {0.7F, 0.7F, 0.7F, 1}}}})),
@@ -202,8 +197,8 @@ SCENE(Figures, "figures");
 void AddCubes(DataFolder& data, Scene& scene, int64_t count)
 {
     const ObjectRef lit = data.AddShader(ReadShaderSource(kLit)),
-                    paint = FromScene(scene.sharedAssets.Add(Material({.name = "paint", .shader = lit}))),
-                    mesh = FromScene(scene.sharedAssets.Add(Mesh(CubeMesh())));
+                    paint = scene.AddAsset(Material({.name = "paint", .shader = lit})),
+                    mesh = scene.AddAsset(Mesh(CubeMesh()));
     for (int64_t i = 0; i < count; ++i)
     {
         const std::array place = {float(i % 100 - 50), float(i / 100 % 100 - 50), 0.0F};

@@ -21,12 +21,10 @@ static ObjectRef AddShape(Scene& scene, const char* name, bool isRound, ObjectRe
             pixels += "\xFF\xFF\xFF";
             pixels += !isRound || distance < kSize / 2.0f ? '\xFF' : '\0';
         }
-    const ObjectRef texture = {
-        0, scene.sharedAssets.Add(Texture2D({.name = name, .width = kSize, .height = kSize, .pixels = pixels})).pathID};
-    const ObjectRef sprite = {
-        2, scene.sharedAssets
-               .Add(Sprite({.name = name, .texture = texture, .rect = {0, 0, kSize, kSize}, .pixelsToUnits = kSize}))
-               .pathID};
+    const ObjectRef texture =
+        scene.sharedAssets.Add(Texture2D({.name = name, .width = kSize, .height = kSize, .pixels = pixels}));
+    const ObjectRef sprite = scene.AddAsset(
+        Sprite({.name = name, .texture = texture, .rect = {0, 0, kSize, kSize}, .pixelsToUnits = kSize}));
     return AddComponent(scene.objects, AddGameObject(scene.objects, name, {.parent = parent, .isActive = false}),
                         SpriteRenderer(sprite, material));
 }
@@ -35,7 +33,7 @@ void AddCanal(DataFolder& data, ObjectRef spriteShader)
 {
     const ObjectRef script = data.AddScript("Canal", "Lanterns");
     Scene& scene = data.AddScene("Assets/Canal.quarn");
-    const ObjectRef paint = {2, scene.sharedAssets.Add(Material({.name = "paint", .shader = spriteShader})).pathID};
+    const ObjectRef paint = scene.AddAsset(Material({.name = "paint", .shader = spriteShader}));
     const GameObjectRef canal = AddGameObject(scene.objects, "canal", {.position = {1000, 0, 0}}); // away from all else
     AddScriptComponent(scene.objects, canal, script,
                        {Reference("block", "SpriteRenderer", AddShape(scene, "block", false, paint, canal)),

@@ -62,7 +62,7 @@ void AddCinema(DataFolder& data, ObjectRef litShader)
                                                                       .channelCounts = {1}}));
     const ObjectRef speaker = AddBehaviour(cinema.objects, screen, AudioSource());
     constexpr int32_t kMaterialOverride = 3, kAudioSource = 1;
-    StoredObject player = VideoPlayer({2, clip.pathID});
+    StoredObject player = VideoPlayer(FromScene(clip));
     player["m_PlayOnAwake"] = false;
     player["m_RenderMode"] = kMaterialOverride;
     player["m_AudioOutputMode"] = kAudioSource;

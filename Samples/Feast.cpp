@@ -58,7 +58,7 @@ void ShowSprites(Scene& feast, StoredObject& particles)
     {
         const ObjectRef sprite = feast.sharedAssets.Add(
             Sprite({.name = "drop", .texture = {0, picture.pathID}, .rect = {left, 0, 32, 32}, .pixelsToUnits = 32}));
-        return ObjectRef{2, sprite.pathID};
+        return FromScene(sprite);
     };
     sheet["sprites"][0]["sprite"] = addSprite(0);
     sheet["sprites"].Append()["sprite"] = ObjectRef{};
@@ -90,7 +90,8 @@ ObjectRef AddParticles(Scene& feast, const char* name, const GameObjectRef& pare
 
 StoredObject MakeWater(Scene& feast)
 {
-    StoredObject water = MakeParticles(11, 260, {1, 1.3f}, {4.6f, 5.4f}, {0.05f, 0.12f});
+    StoredObject water =
+        MakeParticles({.seed = 11, .rate = 260, .lifetime = {1, 1.3f}, .speed = {4.6f, 5.4f}, .size = {0.05f, 0.12f}});
     water["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 1);
     water["ShapeModule"]["radius"]["value"] = 0.05f;
     water["ShapeModule"]["angle"] = 9.0f;
@@ -102,7 +103,8 @@ StoredObject MakeWater(Scene& feast)
 
 StoredObject MakeSparks(int32_t seed)
 {
-    StoredObject sparks = MakeParticles(seed, 90, {0.5f, 1.1f}, {2, 4}, {0.02f, 0.05f});
+    StoredObject sparks =
+        MakeParticles({.seed = seed, .rate = 90, .lifetime = {0.5f, 1.1f}, .speed = {2, 4}, .size = {0.02f, 0.05f}});
     sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.6f);
     sparks["ShapeModule"]["radius"]["value"] = 0.04f;
     sparks["ShapeModule"]["angle"] = 28.0f;
@@ -114,7 +116,8 @@ StoredObject MakeSparks(int32_t seed)
 StoredObject MakeLanterns()
 {
     constexpr uint16_t kTwoColors = 2;
-    StoredObject lanterns = MakeParticles(17, 7, {9, 10}, {0.5f, 1}, {0.3f, 0.45f});
+    StoredObject lanterns =
+        MakeParticles({.seed = 17, .rate = 7, .lifetime = {9, 10}, .speed = {0.5f, 1}, .size = {0.3f, 0.45f}});
     Field& color = lanterns["InitialModule"]["startColor"];
     color["minMaxState"] = kTwoColors;
     color["minColor"] = Color("minColor", {1, 0.4f, 0.2f, 1});
@@ -135,7 +138,8 @@ StoredObject MakeLanterns()
 StoredObject MakeStreamer()
 {
     constexpr int32_t kRibbon = 1;
-    StoredObject streamer = MakeParticles(19, 20, {4, 4}, {1.6f, 1.6f}, {0.16f, 0.16f});
+    StoredObject streamer =
+        MakeParticles({.seed = 19, .rate = 20, .lifetime = {4, 4}, .speed = {1.6f, 1.6f}, .size = {0.16f, 0.16f}});
     streamer["ShapeModule"]["radius"]["value"] = 0.001f;
     streamer["ShapeModule"]["angle"] = 0.0f;
     streamer["ShapeModule"]["m_Position"] = Vector3("m_Position", {0, 0.3f, 0});
@@ -152,7 +156,7 @@ StoredObject MakeStreamer()
 StoredObject MakeMoth()
 {
     constexpr int32_t kAroundItsObject = 0;
-    StoredObject moth = MakeParticles(23, 0, {100, 100}, {0, 0}, {0.22f, 0.22f});
+    StoredObject moth = MakeParticles({.seed = 23, .lifetime = {100, 100}, .speed = {0, 0}, .size = {0.22f, 0.22f}});
     moth["moveWithTransform"] = kAroundItsObject;
     moth["VelocityModule"]["enabled"] = true;
     moth["VelocityModule"]["orbitalZ"] = ParticleCurve("orbitalZ", 1.5707963f);
@@ -188,8 +192,7 @@ void AddFeast(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     const ObjectRef paperShader = data.AddShader(ReadShaderFile(SAMPLE_SHADER_FOLDER "/Paper.shader"));
     Scene& feast = data.AddScene("Assets/Feast.quarn");
     Scenery scenery(feast, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.2f, 0.2f, 0.34f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.2f, 0.2f, 0.34f});
     scenery.Settings()["m_HaloStrength"] = 0.05f;
     const ObjectRef glow = scenery.AddMaterial("glow", sparkShader, {1, 1, 1}, scenery.AddGlow());
     const ObjectRef ribbon = scenery.AddMaterial("ribbon", sparkShader, {1, 1, 1});
@@ -222,7 +225,7 @@ void AddFeast(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     StoredObject folded = MakeParticleRenderer(paper);
     folded["m_Materials"] = std::vector{paper, glow}; // the second one is that of the trails
     folded["m_RenderMode"] = kMesh;
-    folded["m_Mesh"] = ObjectRef{2, feast.sharedAssets.Add(Mesh(CubeMesh())).pathID};
+    folded["m_Mesh"] = feast.AddAsset(Mesh(CubeMesh()));
     const ObjectRef lanterns =
         AddParticles(feast, "lanterns", fountain, {0, -0.3f, 3.5f}, MakeLanterns(), std::move(folded));
 

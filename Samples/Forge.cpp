@@ -92,22 +92,18 @@ ObjectRef AddBrickPicture(Scene& scene)
 /// A material of the scene, as its objects refer to it.
 ObjectRef AddBricks(Scene& scene, ObjectRef litShader, ObjectRef picture, float repeats)
 {
-    return {2, scene.sharedAssets
-                   .Add(Material({.name = "bricks",
-                                  .shader = litShader,
-                                  .textures = {{"_MainTex", {.texture = picture, .scale = {repeats, repeats}}}},
-                                  .colors = {{"_Color", {1, 1, 1, 1}}}}))
-                   .pathID};
+    return scene.AddAsset(Material({.name = "bricks",
+                                    .shader = litShader,
+                                    .textures = {{"_MainTex", {.texture = picture, .scale = {repeats, repeats}}}},
+                                    .colors = {{"_Color", {1, 1, 1, 1}}}}));
 }
 
 ObjectRef AddHotMaterial(Scene& scene, ObjectRef litShader, const Rgb& glow)
 {
-    return {2, scene.sharedAssets
-                   .Add(Material({.name = "hot",
-                                  .shader = litShader,
-                                  .colors = {{"_Color", {0.2f, 0.1f, 0.1f, 1}},
-                                             {"_EmissionColor", {glow[0], glow[1], glow[2], 1}}}}))
-                   .pathID};
+    return scene.AddAsset(
+        Material({.name = "hot",
+                  .shader = litShader,
+                  .colors = {{"_Color", {0.2f, 0.1f, 0.1f, 1}}, {"_EmissionColor", {glow[0], glow[1], glow[2], 1}}}}));
 }
 
 void AddRoom(Scenery& scenery, ObjectRef bricks, ObjectRef moonlight)
@@ -172,14 +168,12 @@ ObjectRef AddAnvil(Scenery& scenery, Scene& forge, ObjectRef litShader, ObjectRe
 {
     const auto [x, y, z] = kAnvil;
     scenery.AddBox("block", {}, {x, y / 2, z}, {0.75f, y, 0.65f}, kWood);
-    const ObjectRef mesh = {2, forge.sharedAssets
-                                   .Add(Mesh(StackMesh("anvil", {{0, -0.34f, 0.34f, 0.44f},
-                                                                 {0.1f, -0.3f, 0.3f, 0.38f},
-                                                                 {0.2f, -0.15f, 0.15f, 0.2f},
-                                                                 {0.3f, -0.18f, 0.2f, 0.22f},
-                                                                 {0.4f, -0.75f, 0.42f, 0.3f},
-                                                                 {0.5f, -0.85f, 0.42f, 0.3f}})))
-                                   .pathID};
+    const ObjectRef mesh = forge.AddAsset(Mesh(StackMesh("anvil", {{0, -0.34f, 0.34f, 0.44f},
+                                                                   {0.1f, -0.3f, 0.3f, 0.38f},
+                                                                   {0.2f, -0.15f, 0.15f, 0.2f},
+                                                                   {0.3f, -0.18f, 0.2f, 0.22f},
+                                                                   {0.4f, -0.75f, 0.42f, 0.3f},
+                                                                   {0.5f, -0.85f, 0.42f, 0.3f}})));
     const GameObjectRef anvil = AddGameObject(forge.objects, "an anvil", {.position = kAnvil});
     AddComponent(forge.objects, anvil, MeshFilter(mesh));
     AddComponent(forge.objects, anvil, MeshRenderer({scenery.AddMaterial("iron", litShader, {0.3f, 0.32f, 0.36f})}));
@@ -207,7 +201,8 @@ ObjectRef AddTrough(Scenery& scenery, SerializedFile& objects)
 /// Rises from where sparks die.
 ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef material)
 {
-    StoredObject smoke = MakeParticles(3, 0, {2, 3.5f}, {0.05f, 0.2f}, {0.8f, 1.6f});
+    StoredObject smoke =
+        MakeParticles({.seed = 3, .lifetime = {2, 3.5f}, .speed = {0.05f, 0.2f}, .size = {0.8f, 1.6f}});
     smoke["EmissionModule"]["m_BurstCount"] = 1;
     smoke["EmissionModule"]["m_Bursts"].Append() = ParticleBurst(0, 1);
     smoke["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", -0.04f);
@@ -225,7 +220,8 @@ ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectR
 void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef anvil, ObjectRef material)
 {
     constexpr int32_t kMesh = 6, kTriangles = 2;
-    StoredObject embers = MakeParticles(5, 40, {0.6f, 1.6f}, {0.1f, 0.5f}, {0.02f, 0.05f});
+    StoredObject embers =
+        MakeParticles({.seed = 5, .rate = 40, .lifetime = {0.6f, 1.6f}, .speed = {0.1f, 0.5f}, .size = {0.02f, 0.05f}});
     embers["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", -0.05f);
     embers["ShapeModule"]["type"] = kMesh;
     embers["ShapeModule"]["placementMode"] = kTriangles;
@@ -256,7 +252,8 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
     const ObjectRef glow = scenery.AddMaterial("sparks", sparkShader, {1, 1, 1}, scenery.AddGlow());
     const GameObjectRef object = AddGameObject(objects, "sparks", {.position = kFire});
 
-    StoredObject sparks = MakeParticles(7, 36, {0.9f, 1.6f}, {3, 5.5f}, {0.03f, 0.06f});
+    StoredObject sparks =
+        MakeParticles({.seed = 7, .rate = 36, .lifetime = {0.9f, 1.6f}, .speed = {3, 5.5f}, .size = {0.03f, 0.06f}});
     sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.7f);
     sparks["ShapeModule"]["radius"]["value"] = 0.3f;
     sparks["ShapeModule"]["angle"] = 22.0f;
@@ -308,8 +305,7 @@ void AddForge(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     const ObjectRef script = data.AddScript("Forge", "Lanterns");
     Scene& forge = data.AddScene("Assets/Forge.quarn");
     Scenery scenery(forge, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.15f, 0.18f, 0.3f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.15f, 0.18f, 0.3f});
     scenery.Settings()["m_HaloStrength"] = 0.06f;
     const ObjectRef bricks = AddBrickPicture(forge), embers = AddHotMaterial(forge, litShader, {1, 0.35f, 0.05f});
 

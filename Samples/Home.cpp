@@ -21,7 +21,7 @@ public:
     {
         StoredObject lighting = LightingSettings();
         lighting["m_EnableRealtimeLightmaps"] = true;
-        m_Settings["m_LightingSettings"] = ObjectRef{2, scene.sharedAssets.Add(std::move(lighting)).pathID};
+        m_Settings["m_LightingSettings"] = scene.AddAsset(std::move(lighting));
     }
 
     void Add(LitRectangle surface, ObjectRef material)
@@ -36,8 +36,7 @@ public:
         renderer["m_LightmapIndexDynamic"] = 0;
         renderer["m_LightmapTilingOffsetDynamic"] = Vector4("m_LightmapTilingOffsetDynamic", place);
         const GameObjectRef object = AddGameObject(m_Scene.objects, surface.name);
-        AddComponent(m_Scene.objects, object,
-                     MeshFilter({2, m_Scene.sharedAssets.Add(Mesh(MakeQuad(surface))).pathID}));
+        AddComponent(m_Scene.objects, object, MeshFilter(m_Scene.AddAsset(Mesh(MakeQuad(surface)))));
 
         Field& mapping = m_Settings["m_EnlightenSceneMapping"];
         Field& entry = mapping["m_Renderers"].Append();
@@ -105,7 +104,7 @@ static void AddSparks(Scene& home, ObjectRef litShader)
     const GameObjectRef hearth = AddGameObject(home.objects, "hearth", {.position = {-1.7f, -0.4f, 0}});
     const GameObjectRef source = AddGameObject(home.objects, "sparks", {.parent = hearth, .isActive = false});
     AddComponent(home.objects, source, std::move(sparks));
-    StoredObject renderer = ParticleSystemRenderer({2, glow.pathID});
+    StoredObject renderer = ParticleSystemRenderer(FromScene(glow));
     renderer["m_CastShadows"] = uint8_t(0);
     AddComponent(home.objects, source, std::move(renderer));
 }

@@ -15,8 +15,7 @@ void AddInn(DataFolder& data, ObjectRef litShader)
     const ObjectRef script = data.AddScript("Inn", "Lanterns");
     Scene& inn = data.AddScene("Assets/Inn.quarn");
     Scenery scenery(inn, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.25f, 0.2f, 0.18f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.25f, 0.2f, 0.18f});
 
     const Rgb wood = {0.4f, 0.25f, 0.14f}, plaster = {0.75f, 0.65f, 0.5f};
     scenery.AddBox("wall", {}, {0, 3, kFarAway + 3}, {24, 10, 0.2f}, plaster);

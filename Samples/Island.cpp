@@ -118,7 +118,7 @@ ObjectRef AddGround(DataFolder& data, Scene& scene)
     const ObjectRef firShader = AddPlantShaders(data, ground);
     AddFirs(scene, ground, kSize, kHighest, firShader, &GetHeight, &IsForest);
     AddGrass(scene, ground, int(kSize), &IsMeadow);
-    return {2, scene.sharedAssets.Add(std::move(ground)).pathID};
+    return scene.AddAsset(std::move(ground));
 }
 
 /// Returns the shader of the ground's own material.

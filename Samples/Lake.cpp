@@ -33,7 +33,7 @@ static ObjectRef AddEffect(Scene& lake, ObjectRef shader)
     ParticleEffect effect(60);
     effect.AddLanterns(addKernel("LanternsInit"), addKernel("LanternsUpdate"),
                        lake.sharedAssets.Add(Material({.name = "lanterns", .shader = shader})));
-    return {2, lake.sharedAssets.Add(effect.stored).pathID};
+    return lake.AddAsset(effect.stored);
 }
 
 void AddLake(DataFolder& data, ObjectRef litShader)
@@ -43,8 +43,7 @@ void AddLake(DataFolder& data, ObjectRef litShader)
     const ObjectRef shader = data.AddShader(ReadShaderFile(SAMPLE_SHADER_FOLDER "/Lanterns.shader"));
     Scene& lake = data.AddScene("Assets/Lake.quarn");
     Scenery scenery(lake, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.2f, 0.24f, 0.4f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.2f, 0.24f, 0.4f});
     scenery.Settings()["m_HaloStrength"] = 0.05f;
 
     // Hills, and what the water shows of them

@@ -61,15 +61,13 @@ ObjectRef AddController(DataFolder& data, Scene& scene)
     const ObjectRef step = AddScriptAsset(scene.sharedAssets, "step", data.AddScript("Step", "Lanterns"), {});
     const AnimatorTransition go = {
         .destination = 1, .conditions = {{"go", AnimatorCondition::kIf}}, .duration = 0.25f, .hasFixedDuration = true};
-    return {2,
-            share(AnimatorController(
-                      {.name = "puppet",
-                       .parameters = {{"go", AnimatorParameter::kTrigger}},
-                       .stateMachines = {{.states = {{.name = "Stand", .motions = {{{.clip = 0}}}, .transitions = {go}},
-                                                     {.name = "Walk", .motions = {{{.clip = 1}}}}}}},
-                       .clips = {stand, walk},
-                       .behaviours = {{"Walk", {step}}}}))
-                .pathID};
+    return FromScene(share(AnimatorController(
+        {.name = "puppet",
+         .parameters = {{"go", AnimatorParameter::kTrigger}},
+         .stateMachines = {{.states = {{.name = "Stand", .motions = {{{.clip = 0}}}, .transitions = {go}},
+                                       {.name = "Walk", .motions = {{{.clip = 1}}}}}}},
+         .clips = {stand, walk},
+         .behaviours = {{"Walk", {step}}}})));
 }
 } // namespace
 
@@ -80,8 +78,7 @@ void AddParade(DataFolder& data, ObjectRef litShader)
                     lampScript = data.AddScript("GateLamp", "Lanterns");
     Scene& scene = data.AddScene("Assets/Parade.quarn");
     Scenery scenery(scene, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.25f, 0.27f, 0.35f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.25f, 0.27f, 0.35f});
     scenery.AddSun({40, 60, 0}, {1, 0.9f, 0.75f}, 0.9f);
     const GameObjectRef square = AddGameObject(scene.objects, "square", {.position = {0, 0, kFarAway}});
     scenery.AddBox("ground", square, {0, -0.1f, 0}, {30, 0.2f, 30}, {0.5f, 0.48f, 0.42f});

@@ -30,8 +30,7 @@ DataFolder MakeParcelHall(const std::string& headOffice)
     const ObjectRef script = data.AddScript("ParcelHall", "Lanterns");
     Scene& hall = data.AddScene("Assets/ParcelHall.quarn");
     Scenery scenery(hall, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.35f, 0.33f, 0.3f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.35f, 0.33f, 0.3f});
     const auto addSolid =
         [&](const char* name, const Float3& position, const Float3& size, const Rgb& color, const Float3& angles = {})
     {

@@ -2,21 +2,20 @@
 
 using namespace GameData;
 
-StoredObject MakeParticles(int32_t seed, float rate, std::array<float, 2> lifetime, std::array<float, 2> speed,
-                           std::array<float, 2> size)
+StoredObject MakeParticles(const ParticleDescription& description)
 {
     constexpr int32_t kSimulatesUnseen = 3, kInWorld = 1;
     StoredObject particles = ParticleSystem();
     particles["autoRandomSeed"] = false;
-    particles["randomSeed"] = seed;
+    particles["randomSeed"] = description.seed;
     particles["cullingMode"] = kSimulatesUnseen;
     particles["moveWithTransform"] = kInWorld;
     particles["playOnAwake"] = false;
-    particles["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", rate);
+    particles["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", description.rate);
     Field& birth = particles["InitialModule"];
-    birth["startLifetime"] = ParticleCurve("startLifetime", lifetime[0], lifetime[1]);
-    birth["startSpeed"] = ParticleCurve("startSpeed", speed[0], speed[1]);
-    birth["startSize"] = ParticleCurve("startSize", size[0], size[1]);
+    birth["startLifetime"] = ParticleCurve("startLifetime", description.lifetime[0], description.lifetime[1]);
+    birth["startSpeed"] = ParticleCurve("startSpeed", description.speed[0], description.speed[1]);
+    birth["startSize"] = ParticleCurve("startSize", description.size[0], description.size[1]);
     return particles;
 }
 

@@ -12,8 +12,7 @@ void AddPost(DataFolder& data, ObjectRef litShader)
     const ObjectRef script = data.AddScript("Post", "Lanterns");
     Scene& post = data.AddScene("Assets/Post.quarn");
     Scenery scenery(post, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.3f, 0.28f, 0.3f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.3f, 0.28f, 0.3f});
     const Rgb wood = {0.42f, 0.27f, 0.17f};
     scenery.AddBox("floor", {}, {0, -0.5f, kFarAway}, {12, 1, 12}, {0.35f, 0.25f, 0.2f});
     scenery.AddBox("wall", {}, {0, 3, kFarAway + 2}, {12, 7, 0.2f}, {0.3f, 0.42f, 0.36f});

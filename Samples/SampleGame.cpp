@@ -84,7 +84,7 @@ static void AddSquare(DataFolder& data)
 {
     const ObjectRef coinScript = data.AddScript("Coin", "Lanterns");
     Scene& square = data.AddScene("Assets/Square.quarn");
-    const ObjectRef stone = {2, square.sharedAssets.Add(Mesh(CubeMesh())).pathID};
+    const ObjectRef stone = square.AddAsset(Mesh(CubeMesh()));
     const GameObjectRef fountain = AddGameObject(square.objects, "a fountain");
     AddComponent(square.objects, fountain, MeshFilter(stone));
     AddComponent(square.objects, fountain, MeshRenderer());
@@ -105,8 +105,7 @@ static void AddStreetScenery(Scene& street, const GameObjectRef& root, ObjectRef
 {
     Scenery scenery(street, litShader);
     scenery.Settings()["m_SkyboxMaterial"] = scenery.AddMaterial("dusk", duskShader, {});
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.2f, 0.2f, 0.3f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.2f, 0.2f, 0.3f});
     scenery.Settings()["m_HaloStrength"] = 0.05f;
     scenery.AddSun({12, 125, 0}, {1, 0.5f, 0.3f}, 0.6f);
     scenery.AddBox("pavement", root, {2.5f, -0.1f, 4}, {40, 0.2f, 20}, {0.45f, 0.43f, 0.42f});
@@ -171,7 +170,7 @@ DataFolder MakeSampleGame()
     const GameObjectRef old = addLantern("the old lantern", 0.25f, true, Tag::kRespawn);
     AddGameObject(objects, "rust", {.parent = old});
 
-    const ObjectRef mothAsset = {2, moth.gameObject.pathID}, almanacAsset = {2, almanac.pathID};
+    const ObjectRef mothAsset = FromScene(moth), almanacAsset = FromScene(almanac);
     AddScriptComponent(objects, AddGameObject(objects, "Ada"), lamplighterScript,
                        {String("called", "Ada"),
                         Struct("route", "Route",

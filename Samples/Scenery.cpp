@@ -9,27 +9,21 @@
 
 using namespace GameData;
 
-/// An asset as the scene's objects refer to it.
-static ObjectRef FromScene(const ObjectRef& asset)
-{
-    return {2, asset.pathID};
-}
-
 Scenery::Scenery(Scene& scene, ObjectRef litShader)
     : m_Scene(scene)
     , m_LitShader(litShader)
-    , m_Cube(FromScene(scene.sharedAssets.Add(Mesh(CubeMesh()))))
+    , m_Cube(scene.AddAsset(Mesh(CubeMesh())))
     , m_Settings(scene.objects.Add(RenderSettings()))
 {
 }
 
 ObjectRef Scenery::AddMaterial(const char* name, ObjectRef shader, const Rgb& color, ObjectRef texture)
 {
-    return FromScene(m_Scene.sharedAssets.Add(Material({.name = name,
-                                                        .shader = shader,
-                                                        .textures = {{"_MainTex", {texture}}},
-                                                        .colors = {{"_Color", {color[0], color[1], color[2], 1}}},
-                                                        .isInstanced = true})));
+    return m_Scene.AddAsset(Material({.name = name,
+                                      .shader = shader,
+                                      .textures = {{"_MainTex", {texture}}},
+                                      .colors = {{"_Color", {color[0], color[1], color[2], 1}}},
+                                      .isInstanced = true}));
 }
 
 ObjectRef Scenery::AddGlow()
@@ -99,12 +93,11 @@ StoredObject& Scenery::AddLamp(const GameObjectRef& parent, const Float3& positi
 
 void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, const Float3& size)
 {
-    const ObjectRef water =
-        FromScene(m_Scene.sharedAssets.Add(Material({.name = "water",
-                                                     .shader = m_LitShader,
-                                                     .floats = {{"_Mirror", 0.6f}},
-                                                     .colors = {{"_Color", {0.05f, 0.06f, 0.08f, 1}}},
-                                                     .isInstanced = true})));
+    const ObjectRef water = m_Scene.AddAsset(Material({.name = "water",
+                                                       .shader = m_LitShader,
+                                                       .floats = {{"_Mirror", 0.6f}},
+                                                       .colors = {{"_Color", {0.05f, 0.06f, 0.08f, 1}}},
+                                                       .isInstanced = true}));
     const GameObjectRef puddle = AddBox("puddle", parent, position, size, water);
     constexpr int32_t kRealtime = 1;
     StoredObject probe = ReflectionProbe();
@@ -114,6 +107,13 @@ void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, con
     probe["m_BoxSize"] = Vector3("m_BoxSize", {20, 8, 12}); // as far as the houses
     probe["m_BoxOffset"] = Vector3("m_BoxOffset", {0, 3.9f, 0});
     AddBehaviour(m_Scene.objects, puddle, std::move(probe));
+}
+
+void Scenery::SetAmbientLight(const Rgb& color)
+{
+    constexpr int32_t kFlat = 3;
+    Settings()["m_AmbientMode"] = kFlat;
+    Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {color[0], color[1], color[2], 1});
 }
 
 void Scenery::AddSun(const Float3& angles, const Rgb& color, float intensity)
@@ -131,7 +131,7 @@ StoredObject& Scenery::AddCamera(const Float3& position, const Float3& angles)
 
 ObjectRef Scenery::AddView(const Float3& position, const Float3& angles, int32_t width, int32_t height)
 {
-    const ObjectRef picture = FromScene(m_Scene.sharedAssets.Add(RenderTexture("view", width, height)));
+    const ObjectRef picture = m_Scene.AddAsset(RenderTexture("view", width, height));
     AddCamera(position, angles)["m_TargetTexture"] = picture;
     return AddMaterial("view", m_LitShader, {1, 1, 1}, {0, picture.pathID});
 }

@@ -34,6 +34,8 @@ public:
                                     float intensity);
     /// Mirrors what stands around it, as it is when the scene begins.
     void AddPuddle(const GameData::GameObjectRef& parent, const Float3& position, const Float3& size);
+    /// Comes from everywhere, and throws no shadows.
+    void SetAmbientLight(const Rgb& color);
     void AddSun(const Float3& angles, const Rgb& color, float intensity);
     /// For changes: the latest settings hold for the whole scene.
     GameData::StoredObject& Settings() { return m_Scene.objects[m_Settings]; }

@@ -44,28 +44,28 @@ class Theatre
 public:
     Theatre(Scene& scene, ObjectRef spriteShader, ObjectRef maskShader)
         : m_Scene(scene)
-        , m_Paint(Share(Material({.name = "paint", .shader = spriteShader})))
-        , m_Hole(Share(Material({.name = "hole", .shader = maskShader, .floats = {{"_Cutoff", 0.2f}}})))
+        , m_Paint(scene.AddAsset(Material({.name = "paint", .shader = spriteShader})))
+        , m_Hole(scene.AddAsset(Material({.name = "hole", .shader = maskShader, .floats = {{"_Cutoff", 0.2f}}})))
     {
     }
 
     ObjectRef AddSprite(const char* name, const Picture& picture, float border = 0,
                         float pixelsToUnits = kPixelsToUnits)
     {
-        return Share(Sprite({.name = name,
-                             .texture = {0, m_Scene.sharedAssets.Add(MakeTexture(name, picture)).pathID},
-                             .rect = {0, 0, float(picture.width), float(picture.GetHeight())},
-                             .border = {border, border, border, border},
-                             .pixelsToUnits = pixelsToUnits}));
+        return m_Scene.AddAsset(Sprite({.name = name,
+                                        .texture = m_Scene.sharedAssets.Add(MakeTexture(name, picture)),
+                                        .rect = {0, 0, float(picture.width), float(picture.GetHeight())},
+                                        .border = {border, border, border, border},
+                                        .pixelsToUnits = pixelsToUnits}));
     }
     /// Its picture is in the sky.
     ObjectRef AddMoon()
     {
-        return Share(Sprite({.name = "moon",
-                             .rect = {0, 0, 8, 8},
-                             .pixelsToUnits = kPixelsToUnits,
-                             .renderDataKey = kMoonKey,
-                             .atlasTags = {"sky"}}));
+        return m_Scene.AddAsset(Sprite({.name = "moon",
+                                        .rect = {0, 0, 8, 8},
+                                        .pixelsToUnits = kPixelsToUnits,
+                                        .renderDataKey = kMoonKey,
+                                        .atlasTags = {"sky"}}));
     }
 
     GameObjectRef Add(const char* name, const std::array<float, 2>& position, const GameObjectRef& parent = {})
@@ -109,8 +109,6 @@ public:
     }
 
 private:
-    ObjectRef Share(StoredObject asset) { return {2, m_Scene.sharedAssets.Add(std::move(asset)).pathID}; }
-
     Scene& m_Scene;
     const ObjectRef m_Paint;
     const ObjectRef m_Hole;

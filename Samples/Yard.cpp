@@ -76,7 +76,7 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
     constexpr Float3 kHook = {0, 6, kFarAway - 1};
     constexpr float kAngle = 75 * std::numbers::pi_v<float> / 180;
     const Rgb iron = {0.12f, 0.13f, 0.15f};
-    const ObjectRef mesh = {2, yard.sharedAssets.Add(Mesh(MakeBallMesh())).pathID};
+    const ObjectRef mesh = yard.AddAsset(Mesh(MakeBallMesh()));
     const GameObjectRef ball = AddGameObject(
         yard.objects, "an iron ball",
         {.position = {0, kHook[1] - kChainLength * std::cos(kAngle), kHook[2] - kChainLength * std::sin(kAngle)},
@@ -125,13 +125,11 @@ ObjectRef AddFlag(Scenery& scenery, Scene& yard, ObjectRef litShader)
     cloth["m_RandomAcceleration"] = Vector3("m_RandomAcceleration", {8, 6, 10});
     cloth["m_Damping"] = 0.2f;
 
-    const ObjectRef mesh = {2, yard.sharedAssets.Add(Mesh(flag)).pathID};
-    const ObjectRef linen = {2, yard.sharedAssets
-                                    .Add(Material({.name = "linen",
-                                                   .shader = litShader,
-                                                   .floats = {{"_Cull", 0}},
-                                                   .colors = {{"_Color", {0.85f, 0.75f, 0.35f, 1}}}}))
-                                    .pathID};
+    const ObjectRef mesh = yard.AddAsset(Mesh(flag));
+    const ObjectRef linen = yard.AddAsset(Material({.name = "linen",
+                                                    .shader = litShader,
+                                                    .floats = {{"_Cull", 0}},
+                                                    .colors = {{"_Color", {0.85f, 0.75f, 0.35f, 1}}}}));
     const GameObjectRef place = AddGameObject(yard.objects, "a flag", {.position = kPlace});
     StoredObject renderer = SkinnedMeshRenderer(mesh, {linen});
     renderer["m_UpdateWhenOffscreen"] = true;
@@ -170,7 +168,7 @@ MeshDescription MakeRampMesh()
 ObjectRef AddCart(Scenery& scenery, Scene& yard, ObjectRef litShader)
 {
     constexpr float kLane = 7.5f, kRampStart = kFarAway - 9;
-    const ObjectRef mesh = {2, yard.sharedAssets.Add(Mesh(MakeRampMesh())).pathID};
+    const ObjectRef mesh = yard.AddAsset(Mesh(MakeRampMesh()));
     const GameObjectRef ramp = AddGameObject(yard.objects, "a ramp", {.position = {kLane, 0, kRampStart}});
     AddComponent(yard.objects, ramp, MeshFilter(mesh));
     AddComponent(yard.objects, ramp, MeshRenderer({scenery.AddMaterial("planks", litShader, {0.5f, 0.4f, 0.25f})}));

@@ -4,7 +4,6 @@
 #include "Runtime/Files/Archives/ArchiveStorageConverter.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Player/AsyncOperation.h"
-#include "Runtime/Threads/Mutex.h"
 
 /// Writes the file of a bundle anew, with another compression or with none. The output, which may be the input, is
 /// replaced in one step when all is done; no file of a loaded bundle is touched.

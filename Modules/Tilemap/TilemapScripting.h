@@ -2,7 +2,6 @@
 
 #include "Modules/Tilemap/CellMap.h"
 #include "Modules/Tilemap/Tile.h"
-#include "Runtime/Mono/ScriptingTypes.h"
 
 #include <span>
 

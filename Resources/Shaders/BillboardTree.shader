@@ -4,7 +4,7 @@
 #pragma tag QUEUE AlphaTest
 #pragma tag IGNOREPROJECTOR True
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include StereoVertex.glsl

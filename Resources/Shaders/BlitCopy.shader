@@ -4,7 +4,7 @@
 #pragma property _Color color 1 1 1 1
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 #pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;

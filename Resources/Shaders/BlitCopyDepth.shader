@@ -2,7 +2,7 @@
 #pragma shader Hidden/BlitCopyDepth
 #pragma property _MainTex texture white
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -3,7 +3,7 @@
 #pragma property _MainTex texture white
 #pragma property _ArraySliceIndex float 0
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

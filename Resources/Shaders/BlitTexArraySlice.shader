@@ -1,9 +1,9 @@
 // Copies a slice of an array.
 #pragma shader Hidden/VR/BlitTexArraySlice
-#pragma property _MainTex texture:5 white
+#pragma property _MainTex array white
 #pragma property _ArraySliceIndex float 0
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -1,9 +1,9 @@
 // The first sample of each pixel in a slice becomes depth.
 #pragma shader Hidden/VR/BlitTexArraySliceToDepth_MSAA
-#pragma property _MainTex texture:5 white
+#pragma property _MainTex array white
 #pragma property _ArraySliceIndex float 0
 #pragma pass
-#pragma state zTest 8 zWrite 1 culling 0 colMask 0
+#pragma state zTest Always zWrite On culling Off colMask None
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -2,7 +2,7 @@
 #pragma shader Hidden/BlitToDepth_MSAA
 #pragma property _MainTex texture white
 #pragma pass
-#pragma state zTest 8 zWrite 1 culling 0 colMask 0
+#pragma state zTest Always zWrite On culling Off colMask None
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -8,7 +8,7 @@
 #pragma tag IGNOREPROJECTOR True
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
-#pragma state culling 0 alphaToMask [_AlphaToMask]
+#pragma state culling Off alphaToMask [_AlphaToMask]
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include StereoVertex.glsl

@@ -1,7 +1,7 @@
 // Clears by drawing, where a target cannot be cleared as a whole. A pass for each set of what is cleared: its number's
 // lowest bit stands for the color, the next for the depth, the third for the stencil.
 #pragma shader Hidden/InternalClear
-#pragma state zTest 8 culling 0 colMask 0 zWrite 0
+#pragma state zTest Always culling Off colMask None zWrite Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include StereoVertex.glsl
@@ -24,16 +24,16 @@ void main()
 }
 #pragma pass
 #pragma pass
-#pragma state colMask 15
+#pragma state colMask RGBA
 #pragma pass
-#pragma state zWrite 1
+#pragma state zWrite On
 #pragma pass
-#pragma state colMask 15 zWrite 1
+#pragma state colMask RGBA zWrite On
 #pragma pass
-#pragma state pass 2
+#pragma state pass Replace
 #pragma pass
-#pragma state colMask 15 pass 2
+#pragma state colMask RGBA pass Replace
 #pragma pass
-#pragma state zWrite 1 pass 2
+#pragma state zWrite On pass Replace
 #pragma pass
-#pragma state colMask 15 zWrite 1 pass 2
+#pragma state colMask RGBA zWrite On pass Replace

@@ -2,7 +2,7 @@
 #pragma shader Hidden/Internal-CombineDepthNormals
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state zWrite 0 zTest 8 culling 0
+#pragma state zWrite Off zTest Always culling Off
 #pragma vertex
 #pragma include ScreenWay.glsl
 flat out vec3 right, up, ahead;

@@ -5,7 +5,7 @@
 #pragma property _AlphaParam float 1
 #pragma property _SecondAlphaParam float 1
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

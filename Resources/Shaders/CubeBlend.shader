@@ -1,11 +1,11 @@
 // Goes from one cube to another.
 #pragma shader Hidden/CubeBlend
-#pragma property _TexA texture:4 white
-#pragma property _TexB texture:4 white
+#pragma property _TexA cube white
+#pragma property _TexB cube white
 #pragma property _value float 0
 #pragma property _Level float 0
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -1,12 +1,12 @@
 // Makes a cube blurred, for a mip level that is half as large. _Texel is a pixel of that one; a side is 2 wide.
 #pragma shader Hidden/CubeBlur
-#pragma property _MainTex texture:4 white
+#pragma property _MainTex cube white
 #pragma property _Texel float 0
 #pragma property _Level float 0
 #pragma property _Scale float 1
 #pragma property _Radius float 3
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -1,9 +1,9 @@
 // Copies a mip level of a cube.
 #pragma shader Hidden/CubeCopy
-#pragma property _MainTex texture:4 white
+#pragma property _MainTex cube white
 #pragma property _Level float 0
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

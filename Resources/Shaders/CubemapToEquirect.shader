@@ -1,8 +1,8 @@
 // Spreads what surrounds a place over a flat picture: the horizon becomes its middle line.
 #pragma shader Hidden/Internal-CubemapToEquirect
-#pragma property _MainTex texture:4 white
+#pragma property _MainTex cube white
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -3,7 +3,7 @@
 #pragma property _SrcBlend float 1
 #pragma property _DstBlend float 1
 #pragma state srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha [_SrcBlend] destBlendAlpha [_DstBlend]
-#pragma state zWrite 0 zTest 8 culling 0
+#pragma state zWrite Off zTest Always culling Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 
 // One probe

@@ -6,7 +6,7 @@
 // One light
 #pragma pass
 #pragma state srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha [_SrcBlend] destBlendAlpha [_DstBlend]
-#pragma state zWrite 0 zTest 8 culling 0
+#pragma state zWrite Off zTest Always culling Off
 #pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma keywords _ SHADOWS_SHADOWMASK SHADOWS_SHADOWMASK+LIGHTMAP_SHADOW_MIXING
 #pragma keywords _ QUARN_HDR_ON
@@ -90,7 +90,7 @@ void main()
 
 // What has come together, for cameras whose light has a texture of its own
 #pragma pass
-#pragma state zWrite 0 zTest 8 culling 0
+#pragma state zWrite Off zTest Always culling Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include ScreenQuad.glsl

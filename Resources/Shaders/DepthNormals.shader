@@ -2,11 +2,11 @@
 // A "Cutout" has holes where the alpha of its _MainTex is below its _Cutoff.
 #pragma shader Hidden/Internal-DepthNormals
 #pragma tag RENDERTYPE Opaque
-#pragma alternative RENDERTYPE Cutout culling 0
-#pragma alternative RENDERTYPE Tree culling 0
+#pragma alternative RENDERTYPE Cutout culling Off
+#pragma alternative RENDERTYPE Tree culling Off
 #pragma alternative RENDERTYPE TerrainDetail
-#pragma alternative RENDERTYPE Grass culling 0
-#pragma alternative RENDERTYPE GrassBillboard culling 0
+#pragma alternative RENDERTYPE Grass culling Off
+#pragma alternative RENDERTYPE GrassBillboard culling Off
 #pragma keywords _ _ALPHATEST_ON
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

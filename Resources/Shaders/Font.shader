@@ -6,7 +6,7 @@
 #pragma tag QUEUE Transparent
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state zTest 4 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 5 destBlendAlpha 10
+#pragma state zTest LessEqual zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha SrcAlpha destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 #pragma include StereoVertex.glsl
 #pragma include ColorSpace.glsl

@@ -6,7 +6,7 @@
 #pragma property _ConvertToLinearSpace float 0
 #pragma property _Exposure float 0
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

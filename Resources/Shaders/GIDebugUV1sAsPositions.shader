@@ -3,7 +3,7 @@
 #pragma property _Color color 1 1 1 1
 #pragma property _StaticUV1 float 0
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0 srcBlend 5 destBlend 10
+#pragma state zTest Always zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 quarn_LightmapST, quarn_DynamicLightmapST;

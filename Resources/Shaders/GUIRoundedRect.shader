@@ -6,7 +6,7 @@
 #pragma property _DstBlend float 10
 #pragma tag QUEUE Overlay
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0 srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha 1 destBlendAlpha 10
+#pragma state zTest Always zWrite Off culling Off srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixV;

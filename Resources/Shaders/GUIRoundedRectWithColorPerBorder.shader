@@ -4,7 +4,7 @@
 #pragma property _ManualTex2SRGB float 0
 #pragma tag QUEUE Overlay
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state zTest Always zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixV;

@@ -5,7 +5,7 @@
 #pragma tag QUEUE Overlay
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 1
+#pragma state zTest Always zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha One
 #pragma vertex
 #pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;

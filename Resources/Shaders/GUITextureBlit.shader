@@ -4,7 +4,7 @@
 #pragma property _ManualTex2SRGB float 0
 #pragma tag QUEUE Overlay
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0 srcBlend 1 destBlend 0
+#pragma state zTest Always zWrite Off culling Off srcBlend One destBlend Zero
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixV;

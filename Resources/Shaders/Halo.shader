@@ -3,7 +3,7 @@
 #pragma tag QUEUE Transparent
 #pragma pass
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
-#pragma state zWrite 0 culling 0 srcBlend 1 destBlend 1 colMask 14
+#pragma state zWrite Off culling Off srcBlend One destBlend One colMask RGB
 #pragma vertex
 #pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;

@@ -1,12 +1,12 @@
 // How far everything has moved on the screen since the last frame.
 #pragma shader Hidden/Internal-MotionVectors
-#pragma state culling 0
+#pragma state culling Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 
 // An object that moves by itself
 #pragma pass
 #pragma tag LIGHTMODE MotionVectors
-#pragma state zWrite 0 zTest 4 culling 2
+#pragma state zWrite Off zTest LessEqual culling Back
 #pragma vertex
 #pragma include StereoVertex.glsl
 #pragma include CameraMotion.glsl
@@ -39,11 +39,11 @@ void main()
 
 // All that stands still, while the camera moves
 #pragma pass
-#pragma state zWrite 0 zTest 8
+#pragma state zWrite Off zTest Always
 #pragma include StillMotion.glsl
 
 // The same, where the objects have no depth yet that they could be compared with
 #pragma pass
-#pragma state zWrite 1 zTest 8
+#pragma state zWrite On zTest Always
 #define WRITES_DEPTH
 #pragma include StillMotion.glsl

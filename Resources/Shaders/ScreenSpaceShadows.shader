@@ -2,7 +2,7 @@
 #pragma shader Hidden/Internal-ScreenSpaceShadows
 #pragma property _ShadowMapTexture texture white
 #pragma alternative ShadowmapFilter PCF_SOFT
-#pragma state zWrite 0 zTest 8 culling 0
+#pragma state zWrite Off zTest Always culling Off
 #pragma pass
 #pragma keywords _ SHADOWS_SPLIT_SPHERES
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

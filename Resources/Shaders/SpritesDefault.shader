@@ -11,7 +11,7 @@
 #pragma tag PreviewType Plane
 #pragma tag CanUseSpriteAtlas True
 #pragma pass
-#pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state culling Off zWrite Off srcBlend One destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma keywords _ PIXELSNAP_ON
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

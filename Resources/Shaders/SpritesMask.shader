@@ -9,7 +9,7 @@
 #pragma tag CanUseSpriteAtlas True
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state culling 0 zWrite 0 colMask 0
+#pragma state culling Off zWrite Off colMask None
 #pragma vertex
 #pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;

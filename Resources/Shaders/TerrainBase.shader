@@ -7,7 +7,7 @@
 // Its colours, flat: light that goes from surface to surface takes them along
 #pragma pass Meta
 #pragma tag LIGHTMODE Meta
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST, quarn_DynamicLightmapST;

@@ -6,7 +6,7 @@
 #pragma tag Name _MainTex
 #pragma tag Format RGBA32
 #pragma tag Size 1
-#pragma state zTest 8 zWrite 0 culling 0 srcBlend 1 destBlend [_DstBlend]
+#pragma state zTest Always zWrite Off culling Off srcBlend One destBlend [_DstBlend]
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0;

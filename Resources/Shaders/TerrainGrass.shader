@@ -4,6 +4,6 @@
 #pragma property _Cutoff float 0.5
 #pragma tag QUEUE AlphaTest
 #pragma tag RENDERTYPE Grass
-#pragma state culling 0
+#pragma state culling Off
 #define TERRAIN_DETAILS
 #pragma include TerrainPasses.glsl

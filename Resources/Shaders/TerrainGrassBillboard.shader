@@ -4,7 +4,7 @@
 #pragma property _Cutoff float 0.5
 #pragma tag QUEUE AlphaTest
 #pragma tag RENDERTYPE GrassBillboard
-#pragma state culling 0
+#pragma state culling Off
 #define TERRAIN_DETAILS
 #define DETAIL_BILLBOARDS
 #pragma include TerrainPasses.glsl

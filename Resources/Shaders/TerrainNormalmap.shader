@@ -3,7 +3,7 @@
 #pragma shader Hidden/TerrainEngine/GenerateNormalmap
 #pragma property _MainTex texture black
 #pragma pass
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 uniform vec4 _MainTex_ST;

@@ -52,7 +52,7 @@ void main()
 }
 #pragma pass Lamp
 #pragma tag LIGHTMODE ForwardAdd
-#pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
+#pragma state srcBlend One destBlend One destBlendAlpha One zWrite Off
 #pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma vertex
 #pragma include TerrainVertex.glsl

@@ -3,7 +3,7 @@
 #pragma property _Color color 1 1 1 1
 #pragma property _Cutoff float 0.5
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixV, quarn_MatrixVP;
 in vec3 in_POSITION0, in_NORMAL0;

@@ -5,7 +5,7 @@
 #pragma property _HalfOverCutoff float 1
 #pragma property _Gray color 0.5 0.5 0.5 1
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0, in_NORMAL0;

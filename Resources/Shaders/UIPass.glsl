@@ -13,8 +13,8 @@
 #pragma tag PreviewType Plane
 #pragma tag CanUseSpriteAtlas True
 #pragma pass
-#pragma state zTest [quarn_GUIZTestMode] culling 0 zWrite 0 colMask [_ColorMask]
-#pragma state srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state zTest [quarn_GUIZTestMode] culling Off zWrite Off colMask [_ColorMask]
+#pragma state srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma state comp [_StencilComp] pass [_StencilOp] stencilRef [_Stencil]
 #pragma state stencilReadMask [_StencilReadMask] stencilWriteMask [_StencilWriteMask]
 #pragma keywords _ QUARN_UI_CLIP_RECT

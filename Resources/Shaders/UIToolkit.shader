@@ -6,7 +6,7 @@
 #pragma tag IGNOREPROJECTOR True
 #pragma tag RenderType Transparent
 #pragma pass
-#pragma state zTest [quarn_GUIZTestMode] zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state zTest [quarn_GUIZTestMode] zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 #pragma include ColorSpace.glsl
 uniform mat4 quarn_MatrixVP;

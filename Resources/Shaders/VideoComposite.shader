@@ -5,7 +5,7 @@
 #pragma property _RightEyeUVOffset vector 0 0 0 0
 #pragma tag QUEUE Transparent
 #pragma pass Default
-#pragma state zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

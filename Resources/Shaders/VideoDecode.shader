@@ -4,7 +4,7 @@
 #pragma property _MainTex texture white
 #pragma property _SecondTex texture white
 #pragma property _ThirdTex texture white
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma keywords _ ADJUST_TO_LINEARSPACE
 uniform sampler2D _MainTex, _SecondTex, _ThirdTex;
 uniform vec4 _MainTex_TexelSize, _SecondTex_TexelSize;

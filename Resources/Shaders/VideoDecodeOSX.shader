@@ -1,7 +1,7 @@
 // As Hidden/VideoDecode, for textures whose places are pixels.
 #pragma shader Hidden/VideoDecodeOSX
 #pragma property _MainTex texture white
-#pragma state zTest 8 zWrite 0 culling 0
+#pragma state zTest Always zWrite Off culling Off
 #pragma keywords _ ADJUST_TO_LINEARSPACE
 uniform sampler2DRect _MainTex;
 vec3 Adjust(vec3 value)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxStates.h"
 #include "Runtime/GfxDevice/RenderSurface.h"

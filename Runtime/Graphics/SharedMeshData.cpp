@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 SharedMeshData::SharedMeshData(MemLabelId label)
@@ -128,17 +129,11 @@ const void* SharedMeshData::GetBoneWeights(uint32_t bonesPerVertex, size_t& size
         size = count * sizeof(cache[0]);
         if (!cache.empty())
             return cache.data();
-        if (!variableBoneWeights.IsEmpty())
-        {
-            cache.resize(count);
-            variableBoneWeights.ConvertTo(cache.data(), count);
-            return cache.data();
-        }
-        const BoneWeights4* source = GetFourBoneWeights();
-        if constexpr (std::is_same_v<decltype(&cache[0]), BoneWeights4*>)
-            return source;
         cache.resize(count);
-        std::transform(source, source + count, cache.data(), convert);
+        if (variableBoneWeights.IsEmpty())
+            std::transform(GetFourBoneWeights(), GetFourBoneWeights() + count, cache.data(), convert);
+        else
+            variableBoneWeights.ConvertTo(cache.data(), count);
         return cache.data();
     };
     const ChannelInfo& weights = vertices.GetChannel(kChannelBlendWeight);
@@ -170,7 +165,10 @@ const void* SharedMeshData::GetBoneWeights(uint32_t bonesPerVertex, size_t& size
                                              {four.boneIndex[0], four.boneIndex[1]}};
                      });
     case 4:
-        return build(m_FourBoneWeights, [](const BoneWeights4& four) { return four; });
+        if (!variableBoneWeights.IsEmpty())
+            return build(m_FourBoneWeights, std::identity());
+        size = count * sizeof(BoneWeights4);
+        return GetFourBoneWeights();
     default:
         LogError("Unknown bonesPerVertex in GetBoneWeights()");
         return nullptr;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Graphics/TextureAccessResult.h"
 

@@ -22,6 +22,10 @@ constexpr auto kShadowSetting = [](auto& data) -> auto&
 {
     return data.m_Shadows.*kField;
 };
+constexpr auto kCullingMask = [](auto& data) -> auto&
+{
+    return data.m_CullingMask.m_Bits;
+};
 
 template <auto kFind, auto kSet>
 void Bind(const char* name)
@@ -78,11 +82,7 @@ void BindSettings()
                          self.AwakeFromLoad(kAwakeDefault); // it may shine already
                      });
 
-    BindPlain < [](auto& data) -> auto&
-    {
-        return data.m_CullingMask.m_Bits;
-    }
-    , Light::kTrack > ("cullingMask");
+    BindPlain<kCullingMask, Light::kTrack>("cullingMask");
     BindPlain<kSetting<&LightState::m_RenderingLayerMask>, Light::kTrack>("renderingLayerMask");
     BindPlain<kSetting<&LightState::m_LightShadowCasterMode>, Light::kTrack>("lightShadowCasterMode");
     BindPlain<kSetting<&LightState::m_UseBoundingSphereOverride>, Light::kStoreOnly>("useBoundingSphereOverride");

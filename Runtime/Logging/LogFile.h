@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Runtime/Core/StringRef.h"
-
 #include <cstdio>
 
 // The player log: a file, or standard output. Opened once at start-up and closed at the end, on the main thread.

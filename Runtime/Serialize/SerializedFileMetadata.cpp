@@ -49,6 +49,32 @@ int64_t ReadPathID(StoredInput& input, uint32_t version)
     return input.Read<int64_t>();
 }
 
+FileIdentifier ReadExternal(StoredInput& input, uint32_t version)
+{
+    FileIdentifier external;
+    if (version >= 6)
+        input.ReadString();
+    if (version >= 5)
+    {
+        for (uint32_t& word : external.guid.data)
+            word = input.Read<uint32_t>();
+        external.type = input.Read<int32_t>();
+    }
+    external.pathName = input.ReadString();
+    return external;
+}
+
+bool CheckBuildTarget(int32_t buildTarget)
+{
+    if (std::find(std::begin(kBuildTargets), std::end(kBuildTargets), buildTarget) != std::end(kBuildTargets))
+        return true;
+    LogError("The file can not be loaded because it was created for another build target that is not compatible with "
+             "this platform.\nPlease make sure to build AssetBundles using the build target platform that it is used "
+             "by.\nFile's Build target is: %d\n",
+             buildTarget);
+    return false;
+}
+
 const NativeTypeRecord* FindNativeType(int32_t persistentTypeID)
 {
     return persistentTypeID >= 0 ? TypeRegistry::FindTypeByPersistentTypeID(persistentTypeID) : nullptr;
@@ -172,18 +198,8 @@ private:
 bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_t dataEnd, StoredInput& input)
 {
     const core::string engineVersion(version >= 7 ? input.ReadString() : core::string_ref("0.0.0"));
-    if (version >= 8)
-    {
-        const int32_t buildTarget = input.Read<int32_t>();
-        if (std::find(std::begin(kBuildTargets), std::end(kBuildTargets), buildTarget) == std::end(kBuildTargets))
-        {
-            LogError("The file can not be loaded because it was created for another build target that is not "
-                     "compatible with this platform.\nPlease make sure to build AssetBundles using the build target "
-                     "platform that it is used by.\nFile's Build target is: %d\n",
-                     buildTarget);
-            return false;
-        }
-    }
+    if (version >= 8 && !CheckBuildTarget(input.Read<int32_t>()))
+        return false;
     m_HasTypeTrees = version < 13 || input.Read<uint8_t>() != 0;
 
     constexpr uint64_t kSmallestType = 8; // a class ID, and an empty type tree
@@ -216,18 +232,7 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
 
     const uint32_t externalCount = input.ReadCount(version >= 5 ? sizeof(GUID) : 1);
     for (uint32_t i = 0; i < externalCount && !input.HasFailed(); ++i)
-    {
-        FileIdentifier& external = m_Externals.emplace_back();
-        if (version >= 6)
-            input.ReadString();
-        if (version >= 5)
-        {
-            for (uint32_t& word : external.guid.data)
-                word = input.Read<uint32_t>();
-            external.type = input.Read<int32_t>();
-        }
-        external.pathName = input.ReadString();
-    }
+        m_Externals.push_back(ReadExternal(input, version));
 
     if (version >= 20)
     {

@@ -28,18 +28,19 @@ static ObjectRef AddStar(Scene& track, ObjectRef gold, ObjectRef script)
     const GameObjectRef star =
         AddGameObject(assets, "star", {.rotation = Euler({45, 0, 45}), .scale = {0.5f, 0.5f, 0.5f}});
     AddComponent(assets, star, MeshFilter(GetBuiltinMesh(assets, BuiltinMesh::Cube)));
-    AddComponent(assets, star, MeshRenderer({{0, gold.pathID}}));
+    AddComponent(assets, star, MeshRenderer({{0, gold.pathID}})); // of the same file
     StoredObject collider = BoxCollider();
     collider["m_IsTrigger"] = true;
     AddComponent(assets, star, std::move(collider));
     AddScriptComponent(assets, star, script, {});
-    return {2, star.gameObject.pathID};
+    return FromScene(star);
 }
 
 static ObjectRef AddSparks(Scenery& scenery, SerializedFile& objects, ObjectRef shader)
 {
     const GameObjectRef sparks = AddGameObject(objects, "sparks");
-    const ObjectRef system = AddComponent(objects, sparks, MakeParticles(1, 0, {0.4f, 0.9f}, {2, 4}, {0.1f, 0.25f}));
+    const ObjectRef system = AddComponent(
+        objects, sparks, MakeParticles({.seed = 1, .lifetime = {0.4f, 0.9f}, .speed = {2, 4}, .size = {0.1f, 0.25f}}));
     const ObjectRef material = scenery.AddMaterial("spark", shader, {1, 0.8f, 0.3f}, scenery.AddGlow());
     AddComponent(objects, sparks, MakeParticleRenderer(material));
     return system;
@@ -74,8 +75,7 @@ int main(int, char** arguments)
     Scene& track = data.AddScene("Assets/Track.quarn");
     SerializedFile& objects = track.objects;
     Scenery scenery(track, shaders.lit);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.3f, 0.32f, 0.4f, 1});
-    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.SetAmbientLight({0.3f, 0.32f, 0.4f});
     scenery.AddSun({50, -30, 0}, {1, 0.95f, 0.85f}, 0.9f);
 
     const GameObjectRef eye =
@@ -101,6 +101,6 @@ int main(int, char** arguments)
                        {Reference("star", "GameObject", star),
                         Vector("starPlaces", starPlaces, [](const Float3& place) { return Vector3("data", place); }),
                         Reference("sparks", "ParticleSystem", sparks),
-                        Reference("bell", "AudioClip", {2, bell.pathID})});
+                        Reference("bell", "AudioClip", FromScene(bell))});
     WriteDataFolder(arguments[1], data);
 }

@@ -1,7 +1,7 @@
 // The sky after sunset.
 #pragma shader Lanterns/Dusk
 #pragma tag QUEUE Background
-#pragma state zWrite 0 culling 0
+#pragma state zWrite Off culling Off
 #pragma pass
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex

@@ -4,7 +4,7 @@
 #pragma property _InstanceIndex float 0
 #pragma tag QUEUE Transparent
 #pragma pass
-#pragma state culling 0 zWrite 0 srcBlend 1 destBlend 1 srcBlendAlpha 0 destBlendAlpha 1
+#pragma state culling Off zWrite Off srcBlend One destBlend One srcBlendAlpha Zero destBlendAlpha One
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex

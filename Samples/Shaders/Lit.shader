@@ -249,7 +249,7 @@ void main()
 // A lamp
 #pragma pass
 #pragma tag LIGHTMODE ForwardAdd
-#pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
+#pragma state srcBlend One destBlend One destBlendAlpha One zWrite Off
 #pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
@@ -313,7 +313,7 @@ void main()
 // Its colours, flat as its lightmap has them: light that goes from surface to surface takes them along
 #pragma pass
 #pragma tag LIGHTMODE Meta
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 #pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;

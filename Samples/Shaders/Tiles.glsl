@@ -1,7 +1,7 @@
 // How a shader reads a texture that is in memory only tile by tile: the stack "Ground" with one layer. The first pass
 // shows it, the second one tells which tiles are in sight.
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include ../../Resources/Shaders/StereoVertex.glsl
@@ -47,7 +47,7 @@ void main()
 }
 #pragma pass
 #pragma tag LIGHTMODE Feedback
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

@@ -119,6 +119,9 @@ protected:
     bool m_InitializeOnStartup = true;
 
 private:
+    static constexpr char kServiceName[] = "analytics";
+    static constexpr uint32_t kUsualAppRunningInterval = 3600; // seconds
+
     // Sessions
     static void OnPlayerSessionStateChanged(void* self, uint32_t sessionState, uint64_t sessionId, uint64_t elapsedTime,
                                             uint64_t sessionCount, uint32_t reason);
@@ -148,7 +151,7 @@ private:
     bool OnDispatcherStopping() override;
     void RefreshCommonHeader();
 
-    // The configuration
+    // The configuration, in AnalyticsSessionConfig.cpp as what follows
     bool AddConfigRequestEvent(EventRecord& event, uint32_t version, const core::string& prefix);
     bool AddAdsIdentity();
     void SendConfigRequest();
@@ -211,7 +214,7 @@ private:
 
     // "appRunning"
     std::optional<uint32_t> m_AppRunningLast; // in whole seconds; none before the first frame of a session
-    uint32_t m_AppRunningInterval = 3600;
+    uint32_t m_AppRunningInterval = kUsualAppRunningInterval;
     size_t m_AppRunningIndex = 0;
     double m_LastUpdateTime = 0;
 

@@ -31,9 +31,12 @@ static RootMotionResult EvaluateSample(const ClipMuscleConstant& constant, float
         ComputeRootMotionReference(rig.context.rootValues, constant, values.data(), values.data(), map.curves);
     const bool isHuman = rig.avatar.constant.IsHuman();
     RootMotionResult root;
-    EvaluateClipRootMotion(constant, input, values.data(), values.data(),
-                           ClipDrivesTransform(rig.context.rootValues, map.curves) ? &reference : nullptr,
-                           output.motion, root, isHuman, false, false);
+    EvaluateClipRootMotion(constant, input,
+                           {.previousValues = values.data(),
+                            .currentValues = values.data(),
+                            .reference = ClipDrivesTransform(rig.context.rootValues, map.curves) ? &reference : nullptr,
+                            .isHuman = isHuman},
+                           output.motion, root);
     if (isHuman)
     {
         HumanPoseFromClip(constant, input, values.data(), root, *output.humanPose, false);

@@ -173,24 +173,25 @@ void MeasureFoot(FootMotion& foot, const xform& previous, const xform& delta, fl
 } // namespace
 
 void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscleInput& input,
-                            const float* previousValues, const float* currentValues,
-                            const RootMotionReference* reference, MotionOutput& motion, RootMotionResult& result,
-                            bool humanoid, bool ignoreCurves, bool loop)
+                            const RootMotionSource& source, MotionOutput& motion, RootMotionResult& result)
 {
+    const RootMotionReference* const reference = source.reference;
+    const bool isHuman = source.isHuman, loops = source.loops;
     motion = {};
     result = {};
-    const bool hasMotion = !ignoreCurves && ClipHasMotionCurves(constant);
-    const bool hasRoot = !ignoreCurves && ClipHasRootCurves(constant);
+    const bool hasMotion = !source.ignoresCurves && ClipHasMotionCurves(constant);
+    const bool hasRoot = !source.ignoresCurves && ClipHasRootCurves(constant);
     if (!hasMotion && !hasRoot && !reference)
         return;
 
     const auto getTime = [&](double time)
     {
-        return ComputeClipTime(loop, time, constant.m_StartTime, constant.m_StopTime,
+        return ComputeClipTime(loops, time, constant.m_StartTime, constant.m_StopTime,
                                constant.m_CycleOffset + input.cycleOffset, input.speed, input.frameRate);
     };
     const ClipTime now = getTime(input.time), before = getTime(input.previousTime);
-    const auto previous = ReadHumanCurves(constant, previousValues), current = ReadHumanCurves(constant, currentValues);
+    const auto previous = ReadHumanCurves(constant, source.previousValues),
+               current = ReadHumanCurves(constant, source.currentValues);
     const auto readMoments = [&](int32_t curve) -> Moments
     {
         return {ReadHumanCurvesAt<&ValueDelta::m_Start>(constant).GetTransform(curve),
@@ -199,7 +200,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     };
     xform previousRoot = previous.GetTransform(kRootCurveStart), root = current.GetTransform(kRootCurveStart);
     Feet feet;
-    for (int32_t i = 0; humanoid && i < 2; ++i)
+    for (int32_t i = 0; isHuman && i < 2; ++i)
     {
         feet.previous[i] = previous.GetTransform(kGoalCurveStart + 7 * i);
         feet.current[i] = current.GetTransform(kGoalCurveStart + 7 * i);
@@ -212,7 +213,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     if (hasMotion)
         moments = readMoments(kMotionCurveStart);
     else if (hasRoot)
-        moments = BodyMotion(constant, readMoments(kRootCurveStart), humanoid ? &feet : nullptr).Get();
+        moments = BodyMotion(constant, readMoments(kRootCurveStart), isHuman ? &feet : nullptr).Get();
     else
         moments = {reference->startX, reference->stopX, reference->previousX, reference->currentX};
     result.positionActive = hasMotion || hasRoot || reference->positionActive;
@@ -227,20 +228,20 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
         previousRoot = GetRelative(moments.previous, previousRoot);
         root = GetRelative(moments.current, root);
     }
-    if (loop && constant.m_LoopBlend)
+    if (loops && constant.m_LoopBlend)
     {
         const xform rootDelta =
             GetRelative(GetRelative(moments.stop, constant.m_StopX), GetRelative(moments.start, constant.m_StartX));
         BendTowardsStart(root, rootDelta, now.normalizedTime);
         BendTowardsStart(previousRoot, rootDelta, before.normalizedTime);
-        for (int i = 0; humanoid && i < 2; ++i)
+        for (int i = 0; isHuman && i < 2; ++i)
         {
             const xform& footDelta = constant.m_DeltaPose.m_GoalArray[i].m_X;
             BendTowardsStart(feet.current[i], footDelta, now.normalizedTime);
             BendTowardsStart(feet.previous[i], footDelta, before.normalizedTime);
         }
     }
-    for (int i = 0; humanoid && i < 2; ++i)
+    for (int i = 0; isHuman && i < 2; ++i)
     {
         feet.current[i] = Compose(root, feet.current[i]);
         feet.previous[i] = Compose(previousRoot, feet.previous[i]);
@@ -249,7 +250,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     // --- The step ---
 
     xform delta;
-    if (loop)
+    if (loops)
         delta = RelativeTo(moments.previous, CycleTransform(moments.current, moments.start, moments.stop,
                                                             int32_t(now.cycle - before.cycle)));
     else if (input.previousTime != input.time)
@@ -259,9 +260,9 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     result.currentX = moments.current;
     result.stopX = moments.stop;
     result.startX = moments.start;
-    if (loop && input.accumulateLoops)
+    if (loops && input.accumulateLoops)
         moments.current = CycleTransform(moments.current, moments.start, moments.stop, int32_t(now.cycle));
-    if (humanoid && constant.m_Mirror != input.mirror)
+    if (isHuman && constant.m_Mirror != input.mirror)
     {
         for (xform* x : {&moments.current, &moments.stop, &moments.start, &delta, &root})
             Mirror(*x);
@@ -275,7 +276,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     motion.SetDelta(delta);
     result.rootX = root;
     result.motionX = input.relativeToStart ? RelativeTo(moments.start, moments.current) : moments.current;
-    for (int i = 0; humanoid && i < 2; ++i)
+    for (int i = 0; isHuman && i < 2; ++i)
     {
         motion.feet[i].x = feet.current[i];
         if (motion.deltaTime != 0)

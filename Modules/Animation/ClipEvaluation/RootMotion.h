@@ -38,13 +38,23 @@ struct RootMotionResult
     bool rotationActive = false;
 };
 
-/// How a clip moves the object that plays it, between two times at which its curves have been evaluated. Motion curves
-/// go first; then the body's, as far as the clip's settings leave their motion to the object; then the reference, which
-/// may be null. `ignoreCurves`: only the reference counts.
+/// What tells how a clip moves its object. Motion curves go first; then the body's, as far as the clip's settings leave
+/// their motion to the object; then the reference.
+struct RootMotionSource
+{
+    const float* previousValues; ///< of the clip's curves, at the times of the input
+    const float* currentValues;
+    const RootMotionReference* reference = nullptr; ///< null: there is none
+    bool isHuman = false;
+    bool loops = false;
+    bool ignoresCurves = false; ///< only the reference counts
+};
+
+/// How a clip moves the object that plays it, between two times:
+///
+///     EvaluateClipRootMotion(clip, input, {.previousValues = before, .currentValues = now}, motion, root);
 void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscleInput& input,
-                            const float* previousValues, const float* currentValues,
-                            const RootMotionReference* reference, MotionOutput& motion, RootMotionResult& result,
-                            bool humanoid, bool ignoreCurves, bool loop);
+                            const RootMotionSource& source, MotionOutput& motion, RootMotionResult& result);
 
 /// What remains of a rotation about the vertical when the body stands upright.
 Float4 GetYaw(Float4 rotation);

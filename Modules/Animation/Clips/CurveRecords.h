@@ -6,7 +6,6 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Math/PackedBitVector.h"
-#include "Runtime/Serialize/TransferFlags.h"
 
 class MonoScript;
 

@@ -323,9 +323,13 @@ void AnimationClipPlayable::WriteRootMotion(const AnimatorEvaluationContext& con
     }
     const RootMotionReference reference = ComputeRootMotionReference(context.rootValues, constant, previousValues,
                                                                      evaluation.values.data(), evaluation.map.curves);
-    EvaluateClipRootMotion(constant, clipInput, previousValues, evaluation.values.data(),
-                           evaluation.hasRootTransform ? &reference : nullptr, output.motion, evaluation.root, isHuman,
-                           false, evaluation.loops);
+    EvaluateClipRootMotion(constant, clipInput,
+                           {.previousValues = previousValues,
+                            .currentValues = evaluation.values.data(),
+                            .reference = evaluation.hasRootTransform ? &reference : nullptr,
+                            .isHuman = isHuman,
+                            .loops = evaluation.loops},
+                           output.motion, evaluation.root);
 
     if (input.needsRootMotion)
     {
@@ -371,9 +375,13 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
         ComputeRootMotionReference(context.rootValues, evaluation.constant, values, values, evaluation.map.curves);
     MotionOutput motion;
     RootMotionResult root;
-    EvaluateClipRootMotion(evaluation.constant, clipInput, values, values,
-                           evaluation.hasRootTransform ? &reference : nullptr, motion, root, isHuman, false,
-                           evaluation.loops);
+    EvaluateClipRootMotion(evaluation.constant, clipInput,
+                           {.previousValues = values,
+                            .currentValues = values,
+                            .reference = evaluation.hasRootTransform ? &reference : nullptr,
+                            .isHuman = isHuman,
+                            .loops = evaluation.loops},
+                           motion, root);
     xform target = CycleTransform(root.motionX, root.startX, root.stopX,
                                   int32_t(GetClipTime(input.targetTime).cycle - evaluation.time.cycle));
     if (isHuman && input.targetBodyPart >= kTargetBody && input.targetBodyPart < kTargetBodyPartCount)

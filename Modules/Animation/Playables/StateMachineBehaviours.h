@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Modules/Animation/Clips/AnimatorInfo.h"
 #include "Modules/Animation/StateMachine/StateMachineEvaluation.h"
 
 class AnimatorControllerPlayable;

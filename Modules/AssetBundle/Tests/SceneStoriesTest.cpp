@@ -358,7 +358,7 @@ struct SceneStoriesTest : testing::Test, AssetBundleSystem
 
         GameData::SceneBundle harbour("harbour");
         GameData::Scene& scene = harbour.AddScene("Assets/Sea/Harbour.quarn");
-        Furnish(scene, "Harbour", {2, scene.sharedAssets.Add(GameData::MonoScript("Keeper", "Game")).pathID});
+        Furnish(scene, "Harbour", scene.AddAsset(GameData::MonoScript("Keeper", "Game")));
         folder.Write("harbour", harbour.ToArchive().Bytes());
     }
 
@@ -375,7 +375,7 @@ struct SceneStoriesTest : testing::Test, AssetBundleSystem
              {house, AddGameObject(scene.objects, name + " room", {.parent = house}),
               AddGameObject(scene.objects, name + " cellar", {.isActive = false})})
             AddScriptComponent(scene.objects, owner, script,
-                               {GameData::Int("number", 0), GameData::Reference("note", "$TextAsset", {2, note.pathID}),
+                               {GameData::Int("number", 0), GameData::Reference("note", "$TextAsset", FromScene(note)),
                                 GameData::Reference("house", "$GameObject", house)});
     }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Runtime/Serialize/TransferFlags.h"
-
 #include <algorithm>
 #include <cstdint>
 

@@ -288,12 +288,11 @@ static void ExecuteSortPass(const VFXSortPass& pass)
     GetVFXManager()->GetBufferOperations().ExecuteSortPass(pass);
 }
 
-uint32_t VFXBufferOperations::ScheduleSort(VFXTaskCommandList& list, uint32_t key, const GraphicsBuffer& input,
-                                           const GraphicsBuffer& scratch, const GraphicsBuffer& output,
-                                           uint32_t elementCount, uint32_t totalInstanceCount, uint32_t instanceCount,
-                                           uint32_t instanceOffset, const VFXBatch* batch) const
+uint32_t VFXBufferOperations::ScheduleSort(VFXTaskCommandList& list, uint32_t key, const VFXSortRequest& request,
+                                           const VFXBatch* batch) const
 {
-    if (elementCount == 0 || instanceCount == 0 || !AreKernelsReady())
+    const uint32_t elementCount = request.elementCount;
+    if (elementCount == 0 || request.instanceCount == 0 || !AreKernelsReady())
         return 0;
     const uint32_t blockSize = GetSortBlockSize();
     const bool isOneBlock = elementCount <= blockSize;
@@ -304,15 +303,15 @@ uint32_t VFXBufferOperations::ScheduleSort(VFXTaskCommandList& list, uint32_t ke
 
     // Each block by itself, then twice as much with each pass, to and fro between two buffers.
     const auto [blockColumns, blockRows] = ComputeWholeDispatchSize(elementCount, blockSize);
-    VFXSortPass pass = {.input = &input,
-                        .output = isOneBlock ? &output : &scratch,
+    VFXSortPass pass = {.input = &request.input,
+                        .output = isOneBlock ? &request.output : &request.scratch,
                         .kernel = uint32_t(m_Kernels[isOneBlock ? sort : kSortPrePass]),
                         .x = blockColumns,
                         .y = blockRows,
                         .elementCount = elementCount,
-                        .instanceCount = instanceCount,
-                        .totalInstanceCount = totalInstanceCount,
-                        .instanceOffset = instanceOffset,
+                        .instanceCount = request.instanceCount,
+                        .totalInstanceCount = request.totalInstanceCount,
+                        .instanceOffset = request.instanceOffset,
                         .subArraySize = VFXSortPass::kNoSubArray};
     list.Add<&::ExecuteSortPass>(key, pass, batch);
     uint32_t passCount = 1;
@@ -321,7 +320,7 @@ uint32_t VFXBufferOperations::ScheduleSort(VFXTaskCommandList& list, uint32_t ke
     {
         const bool isLast = sorted * 2 >= elementCount;
         const GraphicsBuffer* const last = pass.output;
-        pass.output = isLast ? &output : pass.input;
+        pass.output = isLast ? &request.output : pass.input;
         pass.input = last;
         pass.kernel = uint32_t(m_Kernels[isLast ? kFinalMergePass : kMergePass]);
         pass.subArraySize = uint32_t(sorted);

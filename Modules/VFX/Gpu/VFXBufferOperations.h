@@ -19,6 +19,18 @@ std::pair<uint32_t, uint32_t> ComputeDispatchSize(uint32_t count, uint32_t threa
 /// The same with one column more where groups would be missing.
 std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count);
 
+/// What is sorted: `elementCount` elements of each effect. The result ends in `output`; the others are overwritten.
+struct VFXSortRequest
+{
+    const GraphicsBuffer& input;
+    const GraphicsBuffer& scratch;
+    const GraphicsBuffer& output;
+    uint32_t elementCount;
+    uint32_t instanceCount;      ///< effects that are sorted
+    uint32_t totalInstanceCount; ///< those that the buffers have room for
+    uint32_t instanceOffset = 0;
+};
+
 /// One pass of a sort.
 struct VFXSortPass
 {
@@ -67,11 +79,8 @@ public:
     /// Makes arguments of the entries.
     void FillIndirectRenderArgs(const VFXIndirectArgsBuilder& builder);
 
-    /// Adds the passes of a sort to the list, from the key on. The result ends in `output`; the others are overwritten.
-    /// Each effect has `elementCount` elements. Returns the number of passes. Any thread may call it.
-    uint32_t ScheduleSort(VFXTaskCommandList& list, uint32_t key, const GraphicsBuffer& input,
-                          const GraphicsBuffer& scratch, const GraphicsBuffer& output, uint32_t elementCount,
-                          uint32_t totalInstanceCount, uint32_t instanceCount, uint32_t instanceOffset,
+    /// Adds the passes of a sort to the list, from the key on. Returns their number. Any thread may call it.
+    uint32_t ScheduleSort(VFXTaskCommandList& list, uint32_t key, const VFXSortRequest& request,
                           const VFXBatch* batch) const;
     void ExecuteSortPass(const VFXSortPass& pass);
 

@@ -302,9 +302,14 @@ void VFXParticleSystemBatchData::RecordSort(VFXTaskCommandList& list, uint32_t k
     const GraphicsBuffer *const from = GetBuffer(buffers[0]), *const scratch = GetBuffer(buffers[1]),
                                 *const to = GetBuffer(buffers[2]);
     if (from && scratch && to)
-        GetVFXManager()->GetBufferOperations().ScheduleSort(list, key, *from, *scratch, *to, m_Info.desc.capacity,
-                                                            GetBatchCapacity(),
-                                                            uint32_t(m_Steps[task.step].slots.size()), 0, &m_Batch);
+        GetVFXManager()->GetBufferOperations().ScheduleSort(list, key,
+                                                            {.input = *from,
+                                                             .scratch = *scratch,
+                                                             .output = *to,
+                                                             .elementCount = m_Info.desc.capacity,
+                                                             .instanceCount = uint32_t(m_Steps[task.step].slots.size()),
+                                                             .totalInstanceCount = GetBatchCapacity()},
+                                                            &m_Batch);
 }
 
 // --- Outputs ---

@@ -1,7 +1,7 @@
 // Shows how far the surfaces behind it have moved.
 #pragma shader SeenMotion
 #pragma tag QUEUE Transparent
-#pragma state culling 0 zTest 8
+#pragma state culling Off zTest Always
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma vertex

@@ -1,7 +1,7 @@
 // Shows where the surfaces behind it turn, the brighter the nearer they are.
 #pragma shader SeenNormals
 #pragma tag QUEUE Transparent
-#pragma state culling 0 zTest 8
+#pragma state culling Off zTest Always
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma vertex

@@ -2,7 +2,7 @@
 #pragma shader Triangle
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 #pragma include ../../../Resources/Shaders/StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;

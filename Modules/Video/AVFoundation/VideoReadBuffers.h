@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Runtime/Allocator/MemLabelId.h"
-
 #include <cstdint>
 #include <memory>
 

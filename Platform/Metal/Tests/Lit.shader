@@ -32,7 +32,7 @@ void main()
 }
 #pragma pass Add
 #pragma tag LIGHTMODE ForwardAdd
-#pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
+#pragma state srcBlend One destBlend One destBlendAlpha One zWrite Off
 #pragma fragment
 uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0;
 uniform mat4 quarn_WorldToLight;

@@ -1,7 +1,7 @@
 // Squares whose places and sizes lie in a buffer. No mesh has their corners.
 #pragma shader Sparks
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 layout(std430, binding = 0) readonly buffer _Sparks { vec4 sparks[]; };
 uniform mat4 quarn_MatrixVP;

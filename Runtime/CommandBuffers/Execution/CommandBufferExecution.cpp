@@ -1,5 +1,6 @@
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"

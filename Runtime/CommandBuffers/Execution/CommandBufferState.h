@@ -1,8 +1,6 @@
 #pragma once
 
-#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
-#include "Runtime/Math/Matrix4x4f.h"
 
 class Material;
 class RenderNodeMemory;

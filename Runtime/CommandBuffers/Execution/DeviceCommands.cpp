@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/Graphics/Readback/ScriptReadbackCallback.h"

@@ -522,7 +522,7 @@ TEST_F(ComputeCommandsTest, DrawsReadZerosWhereTheirBufferIsMissing)
 {
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Glow
 #pragma pass
-#pragma state culling 0 zTest 8
+#pragma state culling Off zTest Always
 #pragma vertex
 void main() { gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); }
 #pragma fragment

@@ -44,7 +44,7 @@ layout(location = 1) out vec4 second; // of two targets
 void main() { second = color = tint * _Tint * texture(_Seen, uv); }
 #pragma pass
 #pragma keywords _ INSTANCING_ON
-#pragma state srcBlend 1 destBlend 1 zWrite 0
+#pragma state srcBlend One destBlend One zWrite Off
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;

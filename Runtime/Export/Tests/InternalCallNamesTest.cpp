@@ -64,5 +64,5 @@ TEST_F(InternalCallNamesTest, ClassesHaveAllTheirCalls)
     endGroup();
 
     for (const std::string& name : strangers)
-        EXPECT_FALSE(name.starts_with("Quarn")) << name << " is no call that scripts make";
+        EXPECT_FALSE(name.starts_with("Quarn")) << name << " is bound, but InternalCalls.txt has no such call";
 }

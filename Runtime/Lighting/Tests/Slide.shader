@@ -2,7 +2,7 @@
 #pragma shader Slide
 #pragma property _Color color 1 1 1 1
 #pragma pass
-#pragma state zWrite 0 srcBlend 1 destBlend 1 colMask 14
+#pragma state zWrite Off srcBlend One destBlend One colMask RGB
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP, quarn_Projector, quarn_ProjectorDistance;
 in vec3 in_POSITION0;

@@ -36,7 +36,7 @@ out vec4 color;
 void main() { color = vec4(getLight(_WorldSpaceLightPos0, _LightColor0.rgb, place, normal), 1); }
 #pragma pass
 #pragma tag LIGHTMODE ForwardAdd
-#pragma state srcBlend 1 destBlend 1 zWrite 0
+#pragma state srcBlend One destBlend One zWrite Off
 #pragma keywords _ SPOT
 #pragma keywords _ SHADOWS_DEPTH
 #pragma vertex

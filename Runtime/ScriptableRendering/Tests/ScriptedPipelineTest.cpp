@@ -42,7 +42,7 @@ layout(std140) uniform QuarnPerMaterial
 };
 #pragma pass
 #pragma tag LIGHTMODE TestPipeline
-#pragma state srcBlend 5 destBlend 10
+#pragma state srcBlend SrcAlpha destBlend OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_MatrixVP, _WorldToShadow;
 in vec3 in_POSITION0;

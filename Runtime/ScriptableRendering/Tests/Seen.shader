@@ -6,7 +6,7 @@
 #pragma property _ZWrite float 1
 #pragma property _ZTest float 4
 #pragma property _Culling float 2
-#pragma state srcBlend 1 destBlend [_DestBlend] srcBlendAlpha 1 destBlendAlpha [_DestBlend]
+#pragma state srcBlend One destBlend [_DestBlend] srcBlendAlpha One destBlendAlpha [_DestBlend]
 #pragma state zWrite [_ZWrite] zTest [_ZTest] culling [_Culling]
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
@@ -66,7 +66,7 @@ void main() { color = tint * texture(_MainTex, vec2(0.5)); }
 #pragma pass
 #pragma tag LIGHTMODE SHADOWCASTER
 #pragma keywords _ INSTANCING_ON
-#pragma state srcBlend 1 destBlend 0 srcBlendAlpha 1 destBlendAlpha 0 zWrite 1
+#pragma state srcBlend One destBlend Zero srcBlendAlpha One destBlendAlpha Zero zWrite On
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;

@@ -1,5 +1,5 @@
 #pragma pass
-#pragma state culling 0 zWrite 0 zTest 8 colMask [_Channels]
+#pragma state culling Off zWrite Off zTest Always colMask [_Channels]
 #pragma keywords _ BRIGHT SOFT
 #pragma keywords _ FROST
 #pragma vertex

@@ -245,4 +245,14 @@ Scene::Scene(std::string path, std::string sharedAssetsPath) : path(std::move(pa
     sharedAssets.Reserve(); // for the PreloadData
 }
 
+ObjectRef Scene::AddAsset(StoredObject asset)
+{
+    return FromScene(sharedAssets.Add(std::move(asset)));
+}
+
+ObjectRef FromScene(const ObjectRef& sharedAsset)
+{
+    return {2, sharedAsset.pathID};
+}
+
 } // namespace GameData

@@ -98,11 +98,17 @@ struct Scene
 {
     Scene(std::string path, std::string sharedAssetsPath);
 
+    /// Adds it to the shared assets. Answers it as the scene's objects refer to it.
+    ObjectRef AddAsset(StoredObject asset);
+
     std::string path; // as the build settings list it
     SerializedFile objects;
 
     /// Object 1 is added when the scene is written.
     SerializedFile sharedAssets;
 };
+
+/// A shared asset as the scene's objects refer to it. Among themselves, shared assets call their file 0.
+ObjectRef FromScene(const ObjectRef& sharedAsset);
 
 } // namespace GameData

@@ -31,11 +31,33 @@ struct Alternative
     std::map<std::string, ShaderState> state; // in place of theirs
 };
 
+std::optional<int> FindWord(const std::string& word, const char* words)
+{
+    std::istringstream stream(words);
+    int index = 0;
+    for (std::string each; stream >> each; ++index)
+        if (each == word)
+            return index;
+    return std::nullopt;
+}
+
+ShaderState ReadStateValue(const std::string& state, const std::string& value)
+{
+    for (const auto& [states, values] : kShaderStates)
+        if (FindWord(state, states))
+        {
+            if (value[0] == '[')
+                return {0, value.substr(1, value.size() - 2)};
+            const std::optional<int> named = FindWord(value, values);
+            return {named ? float(*named) : std::stof(value)};
+        }
+    throw std::invalid_argument(state);
+}
+
 void ReadState(std::istringstream& words, std::map<std::string, ShaderState>& state)
 {
     for (std::string name, value; words >> name >> value;)
-        state[name] =
-            value[0] == '[' ? ShaderState{0, value.substr(1, value.size() - 2)} : ShaderState{std::stof(value)};
+        state[name] = ReadStateValue(name, value);
 }
 
 /// With the texts that it includes.
@@ -53,18 +75,16 @@ std::string ReadText(const std::filesystem::path& path)
 
 ShaderProperty ReadProperty(std::istringstream& words)
 {
+    static const std::map<std::string, std::pair<ShaderProperty::Kind, int>> types = {
+        {"color", {ShaderProperty::Color, 0}},    {"vector", {ShaderProperty::Vector, 0}},
+        {"float", {ShaderProperty::Float, 0}},    {"range", {ShaderProperty::Range, 0}},
+        {"int", {ShaderProperty::Int, 0}},        {"texture", {ShaderProperty::Texture, 2}},
+        {"volume", {ShaderProperty::Texture, 3}}, {"cube", {ShaderProperty::Texture, 4}},
+        {"array", {ShaderProperty::Texture, 5}}};
     ShaderProperty property;
     std::string type;
     words >> property.name >> type;
-    if (const size_t colon = type.find(':'); colon != std::string::npos)
-    {
-        property.dimension = std::stoi(type.substr(colon + 1));
-        type.resize(colon);
-    }
-    static const std::map<std::string, ShaderProperty::Kind> kinds = {
-        {"color", ShaderProperty::Color}, {"vector", ShaderProperty::Vector},   {"float", ShaderProperty::Float},
-        {"range", ShaderProperty::Range}, {"texture", ShaderProperty::Texture}, {"int", ShaderProperty::Int}};
-    property.kind = kinds.at(type);
+    std::tie(property.kind, property.dimension) = types.at(type);
     if (property.kind == ShaderProperty::Texture)
     {
         words >> property.texture;
@@ -147,7 +167,7 @@ struct Source
     std::string* code = &all.common; // where GLSL goes
 };
 
-/// False when there is no such directive.
+/// False when there is no such directive. Throws a std::logic_error when its words can't be understood.
 bool ReadDirective(std::string directive, std::istringstream& words, Source& source)
 {
     std::string word;
@@ -196,6 +216,18 @@ bool ReadDirective(std::string directive, std::istringstream& words, Source& sou
     return true;
 }
 
+bool TryReadDirective(const std::string& directive, std::istringstream& words, Source& source)
+{
+    try
+    {
+        return ReadDirective(directive, words, source);
+    }
+    catch (const std::logic_error&)
+    {
+        return false;
+    }
+}
+
 SubShader MakeAlternative(const Source& source, const Alternative& alternative)
 {
     SubShader made{source.all.tags};
@@ -224,7 +256,7 @@ ShaderDescription ReadShaderSource(const std::string& text)
         words >> word >> directive;
         if (word != "#pragma")
             *source.code += line + "\n";
-        else if (!ReadDirective(directive, words, source))
+        else if (!TryReadDirective(directive, words, source))
             throw std::runtime_error("shader " + shader.name + ": what is \"" + line + "\"?");
     }
     shader.tags = source.all.tags;

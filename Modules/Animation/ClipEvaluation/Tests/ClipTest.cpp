@@ -78,8 +78,10 @@ struct ClipTest : testing::Test
         input.time = to;
         std::vector<float> previous = Sample(constant, from, loop), current = Sample(constant, to, loop);
         Step step;
-        EvaluateClipRootMotion(constant, input, previous.data(), current.data(), nullptr, step.motion, step.root,
-                               humanoid, false, loop);
+        EvaluateClipRootMotion(
+            constant, input,
+            {.previousValues = previous.data(), .currentValues = current.data(), .isHuman = humanoid, .loops = loop},
+            step.motion, step.root);
         return step;
     }
     static std::vector<float> Sample(const ClipMuscleConstant& constant, float time, bool loop)
@@ -251,7 +253,10 @@ TEST_F(ClipTest, LoopsMeetTheirStart)
         const std::vector<float> values = Sample(constant, time, true);
         MotionOutput motion;
         RootMotionResult root;
-        EvaluateClipRootMotion(constant, input, values.data(), values.data(), nullptr, motion, root, true, false, true);
+        EvaluateClipRootMotion(
+            constant, input,
+            {.previousValues = values.data(), .currentValues = values.data(), .isHuman = true, .loops = true}, motion,
+            root);
         HumanPose pose;
         HumanPoseFromClip(constant, input, values.data(), root, pose, true);
         return pose;
@@ -285,8 +290,9 @@ TEST_F(ClipTest, BonesLeadObjectsThatAreNoHumans)
     input.time = 0.5F;
     MotionOutput motion;
     RootMotionResult root;
-    EvaluateClipRootMotion(constant, input, previous.data(), current.data(), &reference, motion, root, false, false,
-                           false);
+    EvaluateClipRootMotion(
+        constant, input, {.previousValues = previous.data(), .currentValues = current.data(), .reference = &reference},
+        motion, root);
     EXPECT_NEAR(motion.deltaPosition[0], 1.5F, 1e-5F);
     EXPECT_NEAR(motion.GetAngularVelocity()[1], std::numbers::pi_v<float> / 2, 1e-4F);
 }

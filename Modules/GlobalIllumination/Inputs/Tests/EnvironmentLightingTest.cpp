@@ -17,7 +17,7 @@ namespace
 /// Every direction has its colour.
 constexpr char kSky[] = R"(#pragma shader Sky
 #pragma property _Tint color 1 1 1 1
-#pragma state zWrite 0
+#pragma state zWrite Off
 #pragma pass
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;

@@ -28,7 +28,7 @@ namespace
 constexpr char kPaint[] = R"(#pragma shader Paint
 #pragma property _Color color 1 1 1 1
 #pragma property _Glow vector 0 0 0 0
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 quarn_DynamicLightmapST, quarn_MetaVertexControl;

@@ -114,8 +114,14 @@ TEST_P(VFXBufferOperationsTest, SortsAnyNumberOfPairs)
         const std::vector<uint32_t> drawn = {7, 0, 9, 0}; // stands before them
         Write(output, drawn);
         VFXTaskCommandList list(kMemVFX);
-        const uint32_t passes =
-            operations.ScheduleSort(list, 9, input, scratch, output, count, kEffects, kEffects, 0, nullptr);
+        const uint32_t passes = operations.ScheduleSort(list, 9,
+                                                        {.input = input,
+                                                         .scratch = scratch,
+                                                         .output = output,
+                                                         .elementCount = count,
+                                                         .instanceCount = kEffects,
+                                                         .totalInstanceCount = kEffects},
+                                                        nullptr);
         EXPECT_EQ(passes, count <= 4096 ? 1U : count <= 8192 ? 2U : 3U);
         Run(
             [&]

@@ -2,7 +2,7 @@
 #pragma shader Lanterns
 #pragma property _InstanceIndex float 0
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma keywords _ INSTANCING_ON
 #pragma vertex
 layout(std430, binding = 0) readonly buffer attributeBuffer { vec4 lanterns[]; };

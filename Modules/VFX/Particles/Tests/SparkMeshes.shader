@@ -3,7 +3,7 @@
 #pragma property isDirect float 0
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state culling 0 srcBlend 1 destBlend 1
+#pragma state culling Off srcBlend One destBlend One
 #pragma vertex
 #pragma include ../../../../Resources/Shaders/StereoVertex.glsl
 layout(std430, binding = 0) readonly buffer attributeBuffer { vec4 sparks[]; };

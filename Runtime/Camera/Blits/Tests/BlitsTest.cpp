@@ -30,13 +30,13 @@ const Pixel kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlue = {0, 0, 2
 struct BlitsTest : testing::Test, RenderingSystem
 {
     /// `sample` is the colour, made of _MainTex and of the first two texture coordinates, uv and uv2.
-    static Material& MakeMaterial(const std::string& sample, const std::string& depthTest = "zTest 8")
+    static Material& MakeMaterial(const std::string& sample, const std::string& depthTest = "zTest Always")
     {
         Shader& shader = *MakeObject<Shader>();
         ReadStored(shader, GameData::Shader(GameData::ReadShaderSource(R"(#pragma shader Effect
 #pragma property _MainTex texture white
 #pragma pass
-#pragma state zWrite 0 culling 0 )" + depthTest + R"(
+#pragma state zWrite Off culling Off )" + depthTest + R"(
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
@@ -239,7 +239,7 @@ TEST_F(BlitsTest, EffectsTakeTheImageFromEachOther)
 
 TEST_F(BlitsTest, EffectsDrawOverTheImageOfATexture)
 {
-    s_Turn = &MakeMaterial("vec4(0, 1, 0, 1)", "zTest 4"); // less or equal
+    s_Turn = &MakeMaterial("vec4(0, 1, 0, 1)", "zTest LessEqual");
     RenderTexture& target = MakeTarget(4);
     target.SetDepthStencilFormat(kFormatD32_SFloat_S8_UInt);
     Camera& camera = *CreateActiveGameObjectWithComponents("Camera", {"Transform", "Camera"})->GetComponent<Camera>();

@@ -515,7 +515,7 @@ TEST_F(ForwardRenderLoopTest, DeferredCamerasKnowNormalsOfAllThings)
     Shader& onlooker = AddShader(GameData::ReadShaderSource(R"(#pragma shader Shown
 #pragma tag QUEUE Transparent
 #pragma pass
-#pragma state zTest 8
+#pragma state zTest Always
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0;

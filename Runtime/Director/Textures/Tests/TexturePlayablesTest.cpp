@@ -173,7 +173,7 @@ TEST_F(TexturePlayablesTest, MaterialsDrawTheirInputs)
 #pragma shader Effect
 #pragma property _MainTex texture white
 #pragma property _SecondTex texture white
-#pragma state zTest 8 culling 0
+#pragma state zTest Always culling Off
 #pragma vertex
 in vec4 in_POSITION0;
 out vec2 uv;

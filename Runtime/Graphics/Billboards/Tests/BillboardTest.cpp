@@ -15,7 +15,7 @@ namespace
 constexpr char kShader[] = R"(#pragma shader Tree
 #pragma property _Color color 1 1 1 1
 #pragma pass
-#pragma state culling 0
+#pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 quarn_BillboardTangent;

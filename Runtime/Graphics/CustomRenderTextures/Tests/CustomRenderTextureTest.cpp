@@ -15,7 +15,7 @@ using Pixel = OffscreenDevice::Pixel;
 
 /// Each update adds some red, and the blue of _Other. The second pass paints green.
 const std::string kVertex = R"(#pragma pass
-#pragma state culling 0 zTest 8 zWrite 0
+#pragma state culling Off zTest Always zWrite Off
 #pragma vertex
 uniform vec4 CustomRenderTextureCenters[16];
 uniform vec4 CustomRenderTextureSizesAndRotations[16];

@@ -1,7 +1,7 @@
 // A billboard, as the last level of detail.
 #pragma shader Billboard
 #pragma property _Color color 1 1 1 1
-#pragma state culling 0
+#pragma state culling Off
 #pragma pass
 #pragma keywords _ LOD_FADE_CROSSFADE
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

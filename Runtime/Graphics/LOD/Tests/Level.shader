@@ -1,7 +1,7 @@
 // A level of detail, alone or among instances.
 #pragma shader Level
 #pragma property _Color color 1 1 1 1
-#pragma state culling 0
+#pragma state culling Off
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are

@@ -2,7 +2,7 @@
 #pragma shader Tinted
 #pragma property _Color color 1 1 1 1
 #pragma property _MainTex texture white
-#pragma state culling 0
+#pragma state culling Off
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are

@@ -1,7 +1,7 @@
 // A sky that is brighter towards one side.
 #pragma shader Above
 #pragma property _Above color 0 0 1 1
-#pragma state culling 0 zWrite 0
+#pragma state culling Off zWrite Off
 #pragma pass
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;

@@ -27,7 +27,7 @@ struct ShaderVariantCollectionTest : testing::Test, RenderingSystem
         return AddShader(GameData::ReadShaderSource("#pragma shader " + name + R"(
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
-#pragma state culling 0 zTest 8
+#pragma state culling Off zTest Always
 #pragma keywords _ BRIGHT
 #pragma keywords _ WARM
 #pragma vertex

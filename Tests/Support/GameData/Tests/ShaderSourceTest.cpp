@@ -1,6 +1,6 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using namespace GameData;
 
@@ -9,15 +9,15 @@ TEST(ShaderSource, MakesEveryVariantOfEveryPass)
     const ShaderDescription shader = ReadShaderSource(R"(// A lamp.
 #pragma shader Lamps/Oil lamp
 #pragma property _Color color 1 0.5
-#pragma property _Glow texture:4 black
-#pragma state culling 0
+#pragma property _Glow cube black
+#pragma state culling Off
 #pragma tag QUEUE Transparent
-#pragma alternative Weather STORM zWrite 1
+#pragma alternative Weather STORM zWrite On
 uniform vec4 _Color;
 #pragma vertex
 V
 #pragma pass Flame
-#pragma state culling [_Cull] zWrite 0
+#pragma state culling [_Cull] destBlend OneMinusSrcAlpha stencilRef 7
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ LIT
 #pragma keywords WARM COLD
@@ -34,6 +34,8 @@ F
     ASSERT_EQ(shader.passes.size(), 2u);
     const ShaderPass& flame = shader.passes[0];
     EXPECT_EQ(flame.state.at("culling").property, "_Cull");
+    EXPECT_EQ(flame.state.at("destBlend").value, 10);
+    EXPECT_EQ(flame.state.at("stencilRef").value, 7);
     EXPECT_EQ(shader.passes[1].state.at("culling").value, 0);
     ASSERT_EQ(flame.variants.size(), 4u);
     EXPECT_EQ(flame.variants[3].keywords, (std::vector<std::string>{"LIT", "COLD"}));
@@ -49,4 +51,12 @@ F
     ASSERT_EQ(storm.passes.size(), 2u);
     EXPECT_EQ(storm.passes[0].state.at("zWrite").value, 1);
     EXPECT_NE(storm.passes[0].variants[3].code.find("#define STORM 1"), std::string::npos);
+}
+
+TEST(ShaderSource, SaysWhatItDoesNotUnderstand)
+{
+    for (const std::string line : {"#pragma culling Off", "#pragma state cull Off", "#pragma state culling Sideways",
+                                   "#pragma property _Color colour 1 1 1 1"})
+        EXPECT_THAT([&] { ReadShaderSource("#pragma shader Lamp\n" + line); },
+                    testing::ThrowsMessage<std::runtime_error>("shader Lamp: what is \"" + line + "\"?"));
 }
