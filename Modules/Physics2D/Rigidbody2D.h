@@ -218,6 +218,7 @@ private:
     /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
     /// the body itself.
     bool CarryOnItsWay(const Pose2D& shown);
+    void FinishJump(bool hasMoved, bool hasTurned); ///< to where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();

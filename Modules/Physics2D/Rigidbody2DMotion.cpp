@@ -6,6 +6,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/TimeManager.h"
@@ -300,7 +301,10 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     {
         const Pose2D& place = isCarried ? state.current : state.shown;
         const Vector2f position = hasMoved ? ToVector2(place.position) : m_Body->transform.position;
-        const float angle = hasTurned ? GetAngle2D(place.rotation) : m_Body->GetAngle();
+        const float before = m_Body->GetAngle();
+        float angle = hasTurned ? GetAngle2D(place.rotation) : before;
+        if (isCarried) // a wheel on a wagon goes on counting its turns
+            angle = before + std::remainder(angle - before, 2 * kPi);
         if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
         {
             // It pushes what is in its way.
@@ -313,24 +317,31 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         m_Body->SetTransform(position, angle);
         RecalculateContacts();
         if (!isAnimated && !isCarried)
-        {
-            if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
-            {
-                state.previous.rotation = state.current.rotation = state.shown.rotation;
-            }
-            else
-            {
-                state.current = state.shown;
-                state.current.position.x = position.x;
-                state.current.position.y = position.y;
-                ResetPoses();
-            }
-            if (hasMoved)
-                FinishMovePosition();
-            if (hasTurned)
-                FinishMoveRotation();
-        }
+            FinishJump(hasMoved, hasTurned);
     }
+}
+
+void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
+{
+    MovementState2D& state = m_MovementState;
+    if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
+    {
+        state.previous.rotation = state.current.rotation = state.shown.rotation;
+    }
+    else
+    {
+        state.current = state.shown;
+        if (!hasMoved) // where the transform may be behind the body
+        {
+            state.current.position.x = m_Body->transform.position.x;
+            state.current.position.y = m_Body->transform.position.y;
+        }
+        ResetPoses();
+    }
+    if (hasMoved)
+        FinishMovePosition();
+    if (hasTurned)
+        FinishMoveRotation();
 }
 
 void Rigidbody2D::ResetInvalidPose()

@@ -253,3 +253,22 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
         DestroyObjectImmediate(&body.GetGameObject());
     }
 }
+
+TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)
+{
+    Physics2DManager& manager = *GetPhysics2DManager();
+    Transform& wagon = *MakeGameObject("Wagon", Vector3f::kZero).GetTransform();
+    auto& wheel = Add<Rigidbody2D>(MakeGameObject("Wheel", {1, 0, 0}));
+    wheel.GetGameObject().GetTransform()->SetParent(&wagon);
+    wheel.SetGravityScale(0);
+    wheel.SetInterpolation(kInterpolate2D);
+    wheel.SetAngularDrag(0);
+    wheel.SetAngularVelocity(360);
+    for (int i = 1; i <= 100; ++i)
+    {
+        Step();
+        manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+        wagon.SetPosition({0.01F * float(i), 0, 0});
+    }
+    EXPECT_NEAR(wheel.GetRotation(), 720, 0.1F);
+}
