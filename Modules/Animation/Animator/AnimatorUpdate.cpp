@@ -45,6 +45,7 @@ private:
         uint32_t version;
         AnimationPassInput input;
         int32_t layerCount = 0; ///< the most of any controller
+        bool mustWait = false;  ///< another animator has what it plays
         bool needsIK = false;
     };
     /// True for the animator as long as it lives and this does.
@@ -70,6 +71,7 @@ private:
     static void AddSource(Animator& animator, const AnimationPlayableOutput& output, AnimationPlayable& source);
     template <class Function>
     void ForEachInParallel(Function function);
+    void EvaluateEach(void (*evaluate)(Job&));
     template <class Function>
     void ForEachValid(Function function);
 
@@ -148,6 +150,28 @@ void AnimatorUpdate::ForEachInParallel(Function function)
                         });
 }
 
+/// Playables have memory for one animator at a time: those that share one take turns.
+void AnimatorUpdate::EvaluateEach(void (*evaluate)(Job&))
+{
+    ForEachInParallel(
+        [evaluate](Job& job)
+        {
+            const Animator& animator = *job.animator;
+            job.mustWait = !std::ranges::all_of(animator.m_Sources, [&](const AnimatorSource& source)
+                                                { return source.playable->IsBoundTo(animator.m_Rig->context); });
+            if (!job.mustWait)
+                evaluate(job);
+        });
+    for (Job& job : m_Jobs)
+    {
+        if (!job.mustWait)
+            continue;
+        for (const AnimatorSource& source : job.animator->m_Sources)
+            source.playable->AllocateTree(job.animator->m_Rig->context);
+        evaluate(job);
+    }
+}
+
 /// For functions that run scripts.
 template <class Function>
 void AnimatorUpdate::ForEachValid(Function function)
@@ -175,7 +199,7 @@ void AnimatorUpdate::RunFirstPass()
 {
     for (Job& job : m_Jobs)
         PrepareMotion(job);
-    ForEachInParallel(&EvaluateMotion);
+    EvaluateEach(&EvaluateMotion);
     {
         const DestructionBan ban;
         ForEachValid(&FireEvents);
@@ -362,7 +386,7 @@ void AnimatorUpdate::RunSecondPass()
                 job.input.needsGoals |= playable.UsesIK();
             });
     }
-    ForEachInParallel(&EvaluatePose);
+    EvaluateEach(&EvaluatePose);
     WriteTransforms(nullptr);
 
     int32_t passCount = 0;

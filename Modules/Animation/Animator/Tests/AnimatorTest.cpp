@@ -204,6 +204,27 @@ TEST_F(AnimatorTest, GoesBackToWhereItsClipKeepsIt)
     EXPECT_THAT(GetWay(1), Are({0}));
 }
 
+TEST_F(AnimatorTest, PlaysWhatOthersPlay)
+{
+    PlayableGraph& graph = MakeGraph();
+    auto& mixer = graph.CreatePlayable<AnimationMixerPlayable>();
+    mixer.SetInputCount(1);
+    Playable::Connect(&MakePlayable(graph, MakeClip("dance", "arm", 0, 1)), &mixer, 0, 0);
+    mixer.SetInputWeight(0, 1);
+    mixer.SetOutputCount(2);
+    MakeOutput(mixer);
+    GameObject& partner = MakeGameObject("partner", Vector3f::kZero);
+    const Transform& partnersArm = MakeChild(partner, "arm");
+    auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+    output.SetTarget(&Add<Animator>(partner));
+    output.SetSourcePlayable(&mixer, 1);
+    for (const float x : {0.1F, 0.2F, 0.3F})
+    {
+        EXPECT_THAT(GetWay(1), Are({x}));
+        EXPECT_FLOAT_EQ(partnersArm.GetLocalPosition().x, x);
+    }
+}
+
 TEST_F(AnimatorTest, PlaysWhatIsConnectedLater)
 {
     PlayableGraph& graph = MakeGraph();
