@@ -122,7 +122,6 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
     canInstance = couldInstance;
 }
 
-/// One camera's eyes are drawn at once, and those of the other, which a script has placed, one after the other.
 /// A mirror, say, that a script draws while an image effect runs.
 TEST_F(VREyesTest, WhatIsDrawnAmidBothEyesIsForNeither)
 {
@@ -155,6 +154,7 @@ TEST_F(VREyesTest, WhatIsDrawnAmidBothEyesIsForNeither)
     }
 }
 
+/// One camera's eyes are drawn at once, and those of the other, which a script has placed, one after the other.
 TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
 {
     AddEngineShader("BlitTexArraySlice");
