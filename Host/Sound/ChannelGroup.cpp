@@ -77,6 +77,9 @@ Result ChannelGroup::AddDSP(DSP& unit, DSPConnection** connection)
 {
     MixerLock lock(m_System.m_Mixer.get());
     unit.Remove();
+    m_Head->SmoothNextBlock();
+    if (m_Head->IsHeard() && unit.m_MixedBlock != m_System.m_Mixer->GetBlock()) // or it only changes its place
+        unit.JoinSound();
     while (DSP* input = m_Head->GetInput(0))
     {
         m_Head->DisconnectFrom(*input);

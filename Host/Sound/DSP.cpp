@@ -70,7 +70,17 @@ void DSP::SetActive(bool isActive)
 void DSP::SetBypass(bool isBypassed)
 {
     MixerLock lock(GetMixer());
-    m_IsBypassed = isBypassed;
+    if (std::exchange(m_IsBypassed, isBypassed) == isBypassed)
+        return;
+    if (!isBypassed && IsHeard())
+        JoinSound();
+    SmoothNextBlock();
+}
+
+void DSP::SmoothNextBlock()
+{
+    for (const DSPConnection* output : m_Outputs)
+        output->m_To.SmoothNextBlock();
 }
 
 // --- Connections ---
@@ -152,6 +162,12 @@ const float* DSP::GetLastFrame() const
     return m_IsForgotten ? m_LastFrame : nullptr;
 }
 
+bool DSP::IsHeard() const
+{
+    const float* last = GetLastFrame();
+    return last && std::any_of(last, last + GetMixer()->GetChannels(), [](float sample) { return sample != 0; });
+}
+
 void DSP::DisconnectFrom(DSP& other)
 {
     MixerLock lock(GetMixer());
@@ -173,8 +189,7 @@ void DSP::DisconnectAll(bool inputs, bool outputs)
 void DSP::MoveOutput(DSP& from, DSP& to)
 {
     MixerLock lock(GetMixer());
-    const float* last = GetLastFrame();
-    if (!last || std::all_of(last, last + GetMixer()->GetChannels(), [](float sample) { return sample == 0; }))
+    if (!IsHeard())
     {
         DisconnectFrom(from);
         to.AddInput(*this);
@@ -204,6 +219,7 @@ void DSP::Remove()
         std::erase(m_Channel->m_Units, this);
         m_Channel = nullptr;
     }
+    SmoothNextBlock();
     for (const DSPConnection* output : m_Outputs)
         for (const DSPConnection* input : m_Inputs)
         {

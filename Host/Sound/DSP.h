@@ -148,6 +148,12 @@ protected:
     const float* GetLastBlock() const { return m_Mixed; }
     /// The end of that, also where the units are gone. Null is silence.
     const float* GetLastFrame() const;
+    bool IsHeard() const; ///< it did not end in silence
+
+    /// The units before it are about to change: their group lets what is heard go over from one to the other.
+    virtual void SmoothNextBlock();
+    /// It comes in the midst of a sound, not with its beginning.
+    virtual void JoinSound() {}
 
     /// For sums that come from elsewhere than units.
     virtual const float* GetDirectInput(uint64_t block) { return nullptr; }

@@ -42,6 +42,20 @@ void GroupMixer::FadeOut(const Mixer& mixer, const float* lastFrame)
         m_Fading[channel] += lastFrame[channel];
 }
 
+void GroupHead::SmoothNextBlock()
+{
+    if (!IsHeard())
+        return; // what begins now begins at once
+    std::copy_n(GetLastFrame(), GetMixer()->GetChannels(), m_End);
+    m_SmoothBlock = GetMixer()->GetBlock() + 1;
+}
+
+bool GroupHead::PassesThrough()
+{
+    const bool isPlain = m_LastGain == 1 && GetGain() == 1 && m_History.Size() == 0;
+    return GetBypass() || (isPlain && m_SmoothBlock != GetMixer()->GetBlock());
+}
+
 void GroupHead::Process(float* input, float* output, uint32_t frames, int32_t, int32_t channels)
 {
     const float gain = GetGain();
@@ -53,6 +67,12 @@ void GroupHead::Process(float* input, float* output, uint32_t frames, int32_t, i
         for (int32_t channel = 0; channel < channels; ++channel)
             *out++ = *in++ * current;
     m_LastGain = gain;
+    if (m_SmoothBlock == GetMixer()->GetBlock())
+    {
+        for (int32_t channel = 0; channel < channels; ++channel)
+            m_End[channel] -= output[channel];
+        AddFading(output, m_End, frames, channels);
+    }
 
     if (m_History.Size() != 0)
         KeepHistory(output, frames, channels);

@@ -42,17 +42,18 @@ public:
     /// The newest samples of one channel; those that there are not are 0.
     void CopyHistory(float* samples, uint32_t count, int32_t channel, int32_t channelCount);
 
+    void SmoothNextBlock() override;
+
 private:
     float GetGain() const { return m_IsMuted ? 0 : m_Volume; }
     float GetAudibleGain() const override { return GetGain(); }
-    bool PassesThrough() override
-    {
-        return GetBypass() || (m_LastGain == 1 && GetGain() == 1 && m_History.Size() == 0);
-    }
+    bool PassesThrough() override;
     void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) override;
     void KeepHistory(const float* samples, uint32_t frames, int32_t channels);
 
     float m_LastGain = 1;
+    uint64_t m_SmoothBlock = 0; // which begins where the one before it ended
+    float m_End[kMaxChannels];  // of that
     Buffer<float> m_History{kMixMemory};
     uint32_t m_HistoryFrame = 0; // where the next one goes
 };

@@ -1,5 +1,6 @@
 #include "Modules/Physics/PhysicsSceneRecord.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Contacts/PairFiltering.h"
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
@@ -66,6 +67,7 @@ void PhysicsSceneRecord::CreatePxScene(const PhysicsSettings& settings)
     if (!GetPhysicsSDK())
         return;
     m_Scene = GetPhysicsSDK()->createScene(DescribeScene(settings));
+    m_Scene->userData = this;
     if (settings.broadphaseType == 1)
         RebuildBroadphaseRegions(settings.worldBounds, settings.worldSubdivisions);
     m_Scene->setFrictionType(PxFrictionType::Enum(settings.frictionType));
@@ -139,6 +141,30 @@ void PhysicsSceneRecord::RemoveBody(Rigidbody& body)
     bodies[body.m_SceneIndex]->m_SceneIndex = body.m_SceneIndex;
     bodies.pop_back();
     body.m_SceneDepth = -1;
+}
+
+void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
+{
+    if (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox))
+        return;
+    struct FoundActors final : PxOverlapCallback
+    {
+        FoundActors() : PxOverlapCallback(buffer, uint32_t(std::size(buffer))) {}
+        PxAgain processTouches(const PxOverlapHit* hits, PxU32 count) override
+        {
+            for (uint32_t i = 0; i < count; ++i)
+                actors.push_back(hits[i].actor);
+            return true;
+        }
+        PxOverlapHit buffer[64];
+        dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
+    } found;
+    m_Scene->overlap(PxBoxGeometry(ToPx(box.m_Extent)), PxTransform(ToPx(box.m_Center)), found,
+                     PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
+    for (PxRigidActor* actor : found.actors)
+        WakeActor(actor);
+    m_WokenBox = box;
+    m_WokenStep = m_StepCount;
 }
 
 // --- A step ---

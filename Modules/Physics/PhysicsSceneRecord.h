@@ -69,6 +69,11 @@ public:
     IntrusiveList<Rigidbody> bodiesToWeigh;
     IntrusiveList<Rigidbody> bodiesPutToSleep; ///< since the last step
 
+    /// Wakes all that reach into the box. Asked again for a part of it, it needn't look: a thousand bodies that are
+    /// built in one place, and moved apart later, would be woken by each.
+    void WakeBodiesIn(const AABB& box);
+    void ForgetWokenBox() { m_WokenStep = 0; } ///< when something is put to sleep
+
     /// Of bodies that are shown between two steps. The entry's place is the body's to keep.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }
 
@@ -95,6 +100,8 @@ private:
     const uint32_t m_Handle;
     bool m_IsSimulating = false;
     uint32_t m_StepCount = 1;
+    uint32_t m_WokenStep = 0; // before which all in the box were woken
+    AABB m_WokenBox;
     physx::PxScene* m_Scene = nullptr;
     physx::PxControllerManager* m_ControllerManager = nullptr;
     PhysicsSceneCallbacks* m_Callbacks = nullptr;

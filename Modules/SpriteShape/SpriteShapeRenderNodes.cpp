@@ -169,6 +169,8 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
     node.geometryFlags = uint32_t(m_MaskInteraction);
+    if (!m_RenderData->properties.empty()) // all parts have the same textures, which the next shape may not have
+        node.geometryFlags += 4 * m_RenderData->properties[0]->GetLayoutHash();
     node.ClearLightingData();
     if (m_SpriteSortPoint != kSpriteSortsByPivot)
         return;

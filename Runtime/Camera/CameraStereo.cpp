@@ -20,7 +20,8 @@ constexpr StereoEye kEyes[] = {kStereoEyeLeft, kStereoEyeRight};
 
 bool Camera::GetStereoEnabled(bool isRequested) const
 {
-    if (!m_IsSettingUpStereoEye && GetTargetTexture())
+    const bool hasTexture = GetTargetTexture() || m_TargetColorBufferTextures[0]; // or only its buffers
+    if (!m_IsSettingUpStereoEye && hasTexture)
         return false;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     return isRequested ||

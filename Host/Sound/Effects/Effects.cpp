@@ -34,6 +34,13 @@ float Effect::GetSampleRate() const
     return float(m_System.GetSoftwareFormat().sampleRate);
 }
 
+/// As if it had been bypassed until now. A wave that began in its midst would click in each echo.
+void Effect::JoinSound()
+{
+    m_Block = GetMixer()->GetBlock();
+    m_WasBypassed = m_JoinsSound = true;
+}
+
 /// One that is bypassed while it is heard runs for a block more. What it holds then is no part of what it hears next.
 bool Effect::PassesThrough()
 {
@@ -56,7 +63,15 @@ void Effect::Process(float* input, float* output, uint32_t frames, int32_t, int3
 {
     if (m_IsChanged.exchange(false))
         Prepare(channels);
-    Run(input, output, frames, channels);
+    const float* heard = input;
+    if (std::exchange(m_JoinsSound, false))
+    {
+        m_Input.Reserve(size_t(frames) * size_t(channels));
+        for (size_t i = 0; i < size_t(frames) * size_t(channels); ++i)
+            m_Input[i] = input[i] * float(i / size_t(channels)) / float(frames);
+        heard = m_Input.Data();
+    }
+    Run(heard, output, frames, channels);
     const bool isBypassed = GetBypass();
     if (std::exchange(m_WasBypassed, isBypassed) == isBypassed)
         return;

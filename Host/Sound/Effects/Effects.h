@@ -39,6 +39,7 @@ protected:
     virtual void Forget() = 0;
 
 private:
+    void JoinSound() override;
     bool PassesThrough() override;
     void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t channels) final;
 
@@ -48,6 +49,8 @@ private:
     std::atomic<bool> m_IsChanged{true};
     uint64_t m_Block = 0;       // the last one that it had a part in
     bool m_WasBypassed = false; // in that
+    bool m_JoinsSound = false;
+    Buffer<float> m_Input{kMixMemory}; // which fades in then
 };
 
 /// What an effect is set to, one number or several. The next setting takes over within a block: what comes out by the

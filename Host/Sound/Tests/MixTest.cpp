@@ -340,10 +340,10 @@ TEST_F(MixTest, ChangesDoNotClick)
     {
         DSP* effect = nullptr;
         system.CreateDSPByType(knob.effect, &effect);
-        group->AddDSP(*effect);
+        expectNoClick("an effect comes", [&] { group->AddDSP(*effect); });
         Render(150);
         expectNoClick(knob.name, [&] { effect->SetParameter(knob.parameter, knob.value); });
-        effect->Release();
+        expectNoClick("it goes", [&] { effect->Release(); });
     }
     ChannelGroup* quiet = nullptr;
     system.CreateChannelGroup("quiet", &quiet);
@@ -386,6 +386,26 @@ TEST_F(MixTest, EffectsBeginAnewWhenTheyAreSwitchedOn)
             EXPECT_EQ(Render(100), std::vector<float>(200 * kBlock)) << type << (isBypassed ? ", bypassed" : "");
             effect->Release();
         }
+}
+
+TEST_F(MixTest, EchoesOutliveChangesOfTheirGroup)
+{
+    ChannelGroup& master = *system.GetMasterChannelGroup();
+    DSP *echo = nullptr, *filter = nullptr;
+    system.CreateDSPByType(kEchoUnit, &echo);
+    system.CreateDSPByType(kHighPassUnit, &filter);
+    master.AddDSP(*echo);
+    Channel* channel = PlayLevel();
+    Render(5);
+    for (DSP* unit : {filter, echo})
+        master.AddDSP(*unit);
+    Render(1);
+    channel->Stop();
+    Render(3);
+    const std::vector<float> mix = Render(100);
+    EXPECT_GT(*std::max_element(mix.begin(), mix.end()), 0.4f);
+    echo->Release();
+    filter->Release();
 }
 
 TEST_F(MixTest, PlaysWhatAUnitMakes)

@@ -78,8 +78,10 @@ bool ArticulationBody::IsSleeping() const
 
 void ArticulationBody::Sleep()
 {
-    if (IsSimulated())
-        m_Articulation->putToSleep();
+    if (!IsSimulated())
+        return;
+    m_Articulation->putToSleep();
+    static_cast<PhysicsSceneRecord*>(m_Articulation->getScene()->userData)->ForgetWokenBox();
 }
 
 void ArticulationBody::WakeUp()

@@ -98,6 +98,7 @@ void Rigidbody::Sleep()
         return;
     m_Actor->putToSleep();
     m_PhysicsScene->bodiesPutToSleep.PushBack(m_SleepNode);
+    m_PhysicsScene->ForgetWokenBox();
     m_TransformState = std::max(m_TransformState, kTransformIsWatched);
     m_PendingForces = {};
 }

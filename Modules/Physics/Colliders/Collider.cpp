@@ -506,24 +506,10 @@ PxTransform Collider::CalculatePoseOnBody(const Transform& body) const
 
 void Collider::WakeBodiesIn(const AABB& box) const
 {
-    struct FoundActors final : PxOverlapCallback
-    {
-        FoundActors() : PxOverlapCallback(buffer, uint32_t(std::size(buffer))) {}
-        PxAgain processTouches(const PxOverlapHit* hits, PxU32 count) override
-        {
-            for (uint32_t i = 0; i < count; ++i)
-                actors.push_back(hits[i].actor);
-            return true;
-        }
-        PxOverlapHit buffer[64];
-        dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
-    } found;
-    const PxVec3 extents = ToPx(box.m_Extent) + PxVec3(m_Shape->getContactOffset());
-    if (PxScene* scene = GetActor()->getScene())
-        scene->overlap(PxBoxGeometry(extents), PxTransform(ToPx(box.m_Center)), found,
-                       PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
-    for (PxRigidActor* actor : found.actors)
-        WakeActor(actor);
+    const float offset = m_Shape->getContactOffset();
+    if (const PxScene* scene = GetActor()->getScene())
+        static_cast<PhysicsSceneRecord*>(scene->userData)
+            ->WakeBodiesIn({box.m_Center, box.m_Extent + Vector3f(offset, offset, offset)});
 }
 
 /// PhysX forgets the pairs of a shape that goes without waking all who sleep on it.

@@ -128,6 +128,28 @@ TEST_F(SpriteShapeTest, ScriptsMakeThem)
     EXPECT_EQ(window.GetPixel(150, 75), (Pixel{0, 255, 0, 255}));
 }
 
+TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
+{
+    const dynamic_array<SecondarySpriteTexture> glow = {{"_Glow", &AddTexture(1, "r")}};
+    const ShapeSpriteInfo glowing(
+        &AddSprite({.texture = &m_Road, .rect = {0, 0, 8, 5}, .pixelsToUnits = 20, .secondaryTextures = &glow}));
+    const int32_t material = MakeGlowMaterial().GetInstanceID();
+    int16_t order = 0;
+    for (const ShapeSpriteInfo& sprite : {glowing, m_RoadSprite})
+    {
+        const float y = order == 0 ? 0.5F : -0.5F;
+        const ShapeBuildPoint line[] = {At(-1, y), At(1, y)};
+        SpriteShapeRenderer& renderer = Show({{}, line, {&m_AllAround, 1}, {&sprite, 1}, {}});
+        renderer.SetSortingOrder(order++);
+        for (const int slot : {0, 1})
+            renderer.SetMaterial(material, slot);
+    }
+    RenderFrame();
+    using Pixel = OffscreenDevice::Pixel;
+    EXPECT_EQ(window.GetPixel(100, 100), (Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
+}
+
 /// What scripts may ask for ends, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {

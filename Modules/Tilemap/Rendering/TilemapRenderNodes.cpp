@@ -6,16 +6,22 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Plane.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
+
+#include <span>
 
 static ProfilerMarker s_Render("TilemapRenderer.Render", kProfilerRender);
 
@@ -216,6 +222,29 @@ struct TilemapDraw
     SpriteMaskInteraction maskInteraction;
 };
 
+/// What the material has where some tiles have further textures, as for normals. The other tiles are drawn with it,
+/// without a new pass.
+static void FindTexturesOfMaterial(const RenderNode& node, const TilemapDraw& tilemap,
+                                   const BuiltinShaderParams& builtin, ShaderPropertySheet& textures)
+{
+    const SharedMaterialData* const material = node.materialCount > 0 ? node.materials[0].data : nullptr;
+    for (const TilemapDraw::Mesh& mesh : std::span(tilemap.meshes, tilemap.count))
+    {
+        const ShaderPropertySheet* const further = mesh.draw->secondaryTextures;
+        for (uint32_t i = 0; further && i < further->GetPropertyCount(kShaderPropTexture); ++i)
+        {
+            const FastPropertyName name = further->GetProperty(i, kShaderPropTexture).name;
+            if (textures.HasProperty(name))
+                continue;
+            const TexturePropertyBinding* const own =
+                material ? FindMaterialTextureValue(*material->properties, name, kTexDim2D, builtin) : nullptr;
+            const bool isThere = own && own->textureID != kNoTextureID && own->Suits(kTexDim2D);
+            textures.SetTextureBinding(name, isThere ? own->textureID : GetBuiltinWhiteTexture()->GetTextureID(),
+                                       kTexDim2D);
+        }
+    }
+}
+
 void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
 {
     const ProfilerMarker::AutoSample sample(s_Render);
@@ -223,12 +252,16 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     const RenderNode& node = queue.GetNode(item.node);
     const auto& tilemap = *static_cast<const TilemapDraw*>(node.drawData);
     SetMaskInteractionStencilState(device, tilemap.maskInteraction);
+    ShaderPropertySheet texturesOfMaterial(kMemTempAlloc);
+    FindTexturesOfMaterial(node, tilemap, device.GetBuiltinParams(), texturesOfMaterial);
     const ShaderPropertySheet* texture = nullptr;
     for (uint32_t i = 0; i < tilemap.count; ++i)
     {
         const Mesh& mesh = tilemap.meshes[i];
         if (std::exchange(texture, mesh.texture) != mesh.texture) // most maps have one
         {
+            if (!texturesOfMaterial.IsEmpty())
+                device.SetShaderPropertiesCopied(texturesOfMaterial);
             if (mesh.draw->secondaryTextures)
                 device.SetShaderPropertiesShared(*mesh.draw->secondaryTextures);
             ApplyRenderNodeProperties(device, node, item.subMesh);
@@ -271,6 +304,9 @@ static void AttachTo(RenderNode& node, TilemapDraw* tilemap)
     node.drawData = tilemap;
     node.draw = &TilemapDraw::Draw;
     node.geometryFlags = uint32_t(tilemap->maskInteraction);
+    for (const TilemapDraw::Mesh& mesh : std::span(tilemap->meshes, tilemap->count))
+        if (mesh.draw->secondaryTextures) // which the next map may not have
+            node.geometryFlags += 4 * mesh.draw->secondaryTextures->GetValueHash();
 }
 
 int32_t TilemapRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

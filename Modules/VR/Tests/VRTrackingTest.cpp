@@ -6,6 +6,7 @@
 #include "Modules/XR/Tracking/InputTrackingFacade.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -104,7 +105,7 @@ TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
     StartPlayer();
     s_Nodes = {MakeNode("Head", kXRNodeCenterEye, 1, {0, 0.5F, 0})};
     PlayFrame();
-    Camera* cameras[2];
+    Camera* cameras[3];
     for (Camera*& camera : cameras)
     {
         camera = &Add<Camera>(MakeGameObject("Camera", {0, 0, 0}));
@@ -112,11 +113,17 @@ TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
         camera->SetNormalizedViewportRect({0.5F, 0.5F, 0.5F, 0.5F});
     }
     cameras[1]->SetTargetEye(kStereoTargetNone); // it films the visitor
+    RenderTexture& monitor = *MakeObject<RenderTexture>();
+    monitor.Reset();
+    ASSERT_TRUE(monitor.Create());
+    const RenderSurfaceHandle color = monitor.GetColorSurface();
+    cameras[2]->SetTargetBuffers(1, &color, monitor.GetDepthSurface());
     PlayFrame();
     const auto getPlace = [&](int camera)
     { return cameras[camera]->GetGameObject().GetTransform()->GetLocalPosition(); };
     EXPECT_EQ(getPlace(0), Vector3f(1, 2.5F, 3));
     EXPECT_EQ(getPlace(1), Vector3f(1, 2, 3));
+    EXPECT_EQ(getPlace(2), Vector3f(1, 2, 3));
     EXPECT_EQ(cameras[1]->m_Aspect, 1) << "the window's";
     cameras[0]->SetTargetEye(kStereoTargetNone);
     EXPECT_EQ(getPlace(0), Vector3f(1, 2, 3));

@@ -205,6 +205,8 @@ void LegacyVRInputManager::UpdateTrackedCameras(const core::hash_set<int32_t>& u
         const Camera* const camera = PPtr<Camera>(cameraID);
         if (!camera || camera->m_TargetEye == kStereoTargetNone)
             continue;
+        if (!camera->m_TargetColorBufferTextures[0].IsNull()) // a texture's, not the screen's
+            continue;
         if (untrackedCameras.contains(cameraID))
             TrackTransform(camera->GetGameObject().GetTransform()->GetInstanceID());
         else if (IsPlayingThisFrame())

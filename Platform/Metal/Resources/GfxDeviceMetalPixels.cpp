@@ -130,26 +130,29 @@ bool GfxDeviceMetal::ReadbackImage(int x0, int y0, int x1, int y1, ImageReferenc
 
 // --- Grabs ---
 
+/// Into a slice of the destination.
 static void GrabIntoTexture(GfxDeviceMetalBase& device, const RenderSurfaceMetal& source, Gpu::Texture* destination,
-                            const TextureCopyRegion::Place& place, const Gpu::Extent& size)
+                            uint32_t slice, const TextureCopyRegion::Place& place, const Gpu::Extent& size)
 {
     MetalContext& context = device.GetContext();
     Gpu::Texture* const texture = GetPixels(source);
     if (texture->GetPixelFormat() == destination->GetPixelFormat())
-        return CopyTextureRegion(*context.GetBlitEncoder(), texture, destination, {.source = place, .size = size});
+        return CopyTextureRegion(*context.GetBlitEncoder(), texture, destination,
+                                 {.source = place, .destination = {.slice = slice}, .size = size});
 
     MetalBlitter& blitter = GetMainMetalDevice()->GetBlitter();
     const bool isWhole = place.origin == Gpu::Origin() && size == GetLevelSize(*texture, place.level) &&
                          size == GetLevelSize(*destination, 0);
     if (isWhole && blitter.PrepareBlitter(destination))
-        return blitter.BlitTexture(&device, nullptr, texture, {.sourceSlice = place.slice, .sourceLevel = place.level});
+        return blitter.BlitTexture(&device, nullptr, texture,
+                                   {.sourceSlice = place.slice, .sourceLevel = place.level, .targetSlice = slice});
 
     const ReadPixelsData pixels = ReadSurfacePixels(context, texture, place, size);
     if (!pixels.buffer)
         return;
     const auto rowBytes = size_t(pixels.image.GetRowBytes());
     UploadTextureRegion(*context.GetBlitEncoder(), destination, 0, {{}, size},
-                        {pixels.image.GetPixels(), rowBytes * size.height, rowBytes, pixels.image.GetFormat()});
+                        {pixels.image.GetPixels(), rowBytes * size.height, rowBytes, pixels.image.GetFormat()}, slice);
 }
 
 void GfxDeviceMetalBase::GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle, int x, int y, int width,
@@ -186,7 +189,11 @@ void GfxDeviceMetalBase::GrabIntoRenderTexture(RenderSurfaceHandle color, Render
                               uint32_t(std::clamp(height, 0, int(std::min(all.height - place.origin.y, room.height))))};
     if (size.width == 0 || size.height == 0)
         return;
-    GrabIntoTexture(*this, *source, destination->texture, place, size);
+    const bool hasBothEyes = m_Context.state.targets.depthSlice == kAllDepthSlices; // each in a slice
+    const uint32_t count =
+        hasBothEyes ? std::min(GetSliceCount(*GetPixels(*source)), GetSliceCount(*destination->texture)) : 1;
+    for (uint32_t slice = 0; slice < count; ++slice, ++place.slice)
+        GrabIntoTexture(*this, *source, destination->texture, slice, place, size);
     EndRenderEncoding();
     destination->loadAction = kGfxLoad;
 }

@@ -209,7 +209,7 @@ static GraphicsFormat ChooseDataFormat(const Gpu::Texture& texture, GraphicsForm
 }
 
 void UploadTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* texture, uint32_t level,
-                         const Gpu::Region& region, const TextureRegionData& data)
+                         const Gpu::Region& region, const TextureRegionData& data, uint32_t slice)
 {
     const int width = int(region.size.width);
     const int height = int(region.size.height);
@@ -239,6 +239,6 @@ void UploadTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* texture
         ConvertTextureDataTightlyPacked(data.format, pixels, dataFormat, staging.GetContents(), width, height, 1);
     staging.DidModifyRange(0, size);
     encoder.Copy(staging.buffer, staging.offset, uint64_t(ComputeBlockRowBytes(width, dataFormat)), size, region.size,
-                 texture, 0, level, region.origin,
+                 texture, slice, level, region.origin,
                  IsPVRTCFormat(dataFormat) ? Gpu::kBlitOptionRowLinearPVRTC : Gpu::kBlitOptionNone);
 }

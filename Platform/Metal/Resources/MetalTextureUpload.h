@@ -54,4 +54,4 @@ struct TextureRegionData
     GraphicsFormat format;
 };
 void UploadTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* texture, uint32_t level,
-                         const Gpu::Region& region, const TextureRegionData& data);
+                         const Gpu::Region& region, const TextureRegionData& data, uint32_t slice = 0);

@@ -97,9 +97,10 @@ static bool LookAlike(const RenderNode& a, const RenderNode& b)
            !a.HasLightmap(kDynamicLightmap) && !isOneMirrored;
 }
 
-bool BatchRenderer::AddAlike(const RenderItem& item)
+bool BatchRenderer::AddAlike(const RenderItem& item, const SharedMaterialData* material)
 {
-    if (m_Pending.empty() || !LookAlike(m_Nodes.GetNode(item.node), m_Nodes.GetNode(m_Pending.back().node)))
+    if (m_Pending.empty() || material != m_Material ||
+        !LookAlike(m_Nodes.GetNode(item.node), m_Nodes.GetNode(m_Pending.back().node)))
         return false;
     if (m_Instancing.IsInstanced())
         AddInstance(item);

@@ -54,9 +54,9 @@ public:
     /// What was added before is drawn first. False when there is nothing to draw with: then Add does nothing.
     bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
     void Add(const RenderItem& item);
-    /// Adds an item for which no constants have changed since the last one, if their nodes look alike, as those of most
-    /// neighbours do. That spares all further questions. False when there are some.
-    bool AddAlike(const RenderItem& item);
+    /// Adds an item for which no constants have changed since the last one, if they have the same material and their
+    /// nodes look alike, as those of most neighbours do. That spares all further questions. False when there are some.
+    bool AddAlike(const RenderItem& item, const SharedMaterialData* material);
     /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: what
     /// is new of them is set like constants. False when the pass must be applied anew.
     bool ContinuePass(const MaterialPass& pass);

@@ -46,8 +46,8 @@ public:
     template <class SetState>
     void Draw(const MaterialPass& pass, const NodePassState& state, const SetState& setState)
     {
-        if (pass.material == m_LastMaterial && m_Last.IsFor(pass, state) && m_Batches.AddAlike(pass.item))
-            return; // as most neighbours
+        if (m_Last.IsFor(pass, state) && m_Batches.AddAlike(pass.item, pass.material)) // as most neighbours
+            return;
         const RenderNode& node = m_Nodes.GetNode(pass.item.node);
         m_Constants.SetLODFade(node);
         const PassKey key(pass, node, state);
@@ -58,7 +58,6 @@ public:
             setState();
             Apply(pass, node);
         }
-        m_LastMaterial = pass.material;
         m_Batches.Add(pass.item);
     }
     void Draw(const MaterialPass& pass)
@@ -115,7 +114,6 @@ private:
     BatchRenderer m_Batches;
     ObjectConstants m_Constants;
     PassKey m_Last;
-    const SharedMaterialData* m_LastMaterial = nullptr;
 };
 
 /// Draws some of a loop's passes, which follow each other, with properties and keywords of its own: what RunDeviceJobs

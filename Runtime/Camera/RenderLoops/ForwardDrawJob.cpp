@@ -66,7 +66,6 @@ private:
         bool operator==(const PassLook&) const = default;
 
         const ShaderPass* pass = nullptr;
-        const SharedMaterialData* material = nullptr;
         uint32_t lighting = 0;
         bool receivesShadows = false;
         bool hasReflectionProbes = false; ///< of its own
@@ -120,9 +119,9 @@ void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
     const RenderNode& node = m_Context.m_RenderNodes.GetNode(pass.node);
     const RenderItem item = {pass.node, object.subMeshIndex};
     const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
-    const PassLook look = {pass.pass, object.material, pass.lighting, receivesShadows,
+    const PassLook look = {pass.pass, pass.lighting, receivesShadows,
                            !m_Scene.reflectionProbesOfNodes.Get(pass.node).empty()};
-    if (look == m_LastLook && !look.hasReflectionProbes && m_Drawer.GetBatches().AddAlike(item))
+    if (look == m_LastLook && !look.hasReflectionProbes && m_Drawer.GetBatches().AddAlike(item, object.material))
         return;
     m_LastLook = look;
 

@@ -78,7 +78,13 @@ TEST_F(CameraStereoTest, EyesAreTheDisplaysUntilTheyAreSet)
     camera.SetStereoProjectionMatrix(kStereoEyeLeft, far);
     EXPECT_EQ(camera.GetStereoProjectionMatrix(kStereoEyeLeft), far);
 
-    camera.SetTargetTexture(&AddTexture(16, 16));
+    RenderTexture& texture = AddTexture(16, 16);
+    camera.SetTargetTexture(&texture);
+    EXPECT_FALSE(camera.GetStereoEnabled());
+    camera.SetTargetTexture(nullptr);
+    EXPECT_TRUE(camera.GetStereoEnabled());
+    const RenderSurfaceHandle color = texture.GetColorSurface();
+    camera.SetTargetBuffers(1, &color, texture.GetDepthSurface());
     EXPECT_FALSE(camera.GetStereoEnabled());
 }
 

@@ -13,6 +13,7 @@
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredAssets.h"
@@ -84,6 +85,26 @@ struct SpriteScene : RenderingSystem, TestScripts
             block->SetTexture(FastPropertyName("_MainTex"), texture);
         block->ComputeHashes();
         return block;
+    }
+
+    /// Shows the further texture "_Glow" of sprites. Those without are black.
+    static Material& MakeGlowMaterial()
+    {
+        Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Glow
+#pragma property _Glow texture black
+#pragma tag QUEUE Transparent
+#pragma pass
+#pragma state culling Off zWrite Off
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+uniform sampler2D _Glow;
+out vec4 color;
+void main() { color = vec4(texture(_Glow, vec2(0.5)).rgb, 1); }
+)"));
+        return *Material::CreateMaterial(shader, 0);
     }
 
     /// Each sprite is drawn by itself from now on, since it has a material of its own.

@@ -355,6 +355,22 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)
     }
 }
 
+TEST_F(RigidbodyTest, SleepersFeelTheirGroundGoAlsoWhenItHasJustWokenThem)
+{
+    auto& ground = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0}));
+    ground.SetSize({10, 1, 10});
+    Rigidbody& body = MakeBody({0, 0.5f, 0});
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetUseGravity(true);
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    ground.SetSize({10, 0.999f, 10});
+    EXPECT_FALSE(body.IsSleeping());
+    body.Sleep();
+    ground.SetIsTrigger(true);
+    EXPECT_FALSE(body.IsSleeping());
+}
+
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
 {
     Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetSize({10, 1, 10});

@@ -71,6 +71,43 @@ TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
     EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, measured);
 }
 
+/// For the others, shaders read what the material has.
+TEST_F(TilemapRendererTest, FurtherTexturesAreForTheirOwnTiles)
+{
+    const int32_t material = MakeGlowMaterial().GetInstanceID();
+    const dynamic_array<SecondarySpriteTexture> glow = {{"_Glow", &AddTexture(1, "r")}};
+    const auto initialize = [](Sprite& sprite, const dynamic_array<SecondarySpriteTexture>* further)
+    {
+        sprite.Initialize({.texture = sprite.GetRenderData().texture,
+                           .rect = Rectf(0, 0, 2, 2),
+                           .pixelsToUnits = 8,
+                           .secondaryTextures = further});
+    };
+    initialize(tree, nullptr);
+    initialize(rock, &glow);
+    for (size_t i = 0; i < renderers.size(); i += 2) // every other map has trees alone
+    {
+        Tilemap& map = *renderers[i]->GetGameObject().GetComponent<Tilemap>();
+        const auto getTile = [&](int x) { return map.GetTiles().GetAsset(map.GetTiles().Find({x, 0, 0})); };
+        map.SwapTileAsset(getTile(3), getTile(0));
+    }
+    Picture seen[2];
+    for (const TilemapRendererMode mode : {kTilemapDrawsChunks, kTilemapDrawsTiles})
+    {
+        for (TilemapRenderer* renderer : renderers)
+        {
+            TilemapRendererSettings settings = renderer->GetSettings();
+            settings.mode = mode;
+            renderer->SetSettings(settings);
+            renderer->SetMaterial(material, 0);
+            renderer->AwakeFromLoad(kAwakeDefault);
+        }
+        RenderFrame();
+        seen[mode] = window.GetPicture();
+    }
+    EXPECT_TRUE(seen[kTilemapDrawsChunks].LooksLike(seen[kTilemapDrawsTiles]));
+}
+
 /// As after the maps were off and on.
 TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
 {

@@ -1,6 +1,7 @@
 #include "Platform/Metal/RenderSurfaceMetal.h"
 
 #include "Host/Gpu/Layer.h"
+#include "Platform/Metal/Resources/MetalTextureCopies.h"
 #include "Platform/Metal/Resources/MetalTextureTable.h"
 #include "Runtime/Graphics/Image.h"
 #include "Tests/Support/CapturedLog.h"
@@ -189,5 +190,33 @@ TEST_F(RenderSurfaceMetalTest, GrabsTakeAPart)
         m_Metal.device.GrabIntoRenderTexture(&destination, nullptr, 0, 1, 4, 2);
         Activate(destination);
         EXPECT_EQ(ReadRows(2, 2), (std::vector{2, 1})) << "the source's two rows in the middle are at the top";
+    }
+}
+
+/// What is behind glass, for a headset whose eyes are drawn at once.
+TEST_F(RenderSurfaceMetalTest, GrabsTakeBothEyes)
+{
+    const auto makeEyes = [&](GraphicsFormat format) -> RenderSurfaceMetal&
+    {
+        return Make({.textureID = TextureID(1000 + m_Surfaces.size()),
+                     .width = 4,
+                     .height = 4,
+                     .depth = 2,
+                     .dimension = kTexDim2DArray,
+                     .format = format});
+    };
+    RenderTargetSetup& targets = m_Metal.device.GetContext().state.targets;
+    RenderSurfaceMetal& source = makeEyes(kFormatR8_UNorm);
+    Gpu::BlitCommandEncoder& encoder = *m_Metal.device.GetContext().GetBlitEncoder();
+    CopyTextureRegion(encoder, MakeRows().texture, source.texture, {.destination = {.slice = 1}, .size = {4, 4}});
+    for (const GraphicsFormat format : {kFormatR8_UNorm, kFormatRGBA8_UNorm})
+    {
+        RenderSurfaceMetal& destination = makeEyes(format);
+        Activate(source);
+        targets.depthSlice = kAllDepthSlices;
+        m_Metal.device.GrabIntoRenderTexture(&destination, nullptr, 0, 1, 4, 2);
+        Activate(destination);
+        targets.depthSlice = 1;
+        EXPECT_EQ(ReadRows(2, 2), (std::vector{2, 1}));
     }
 }
