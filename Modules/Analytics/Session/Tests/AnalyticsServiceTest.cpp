@@ -190,12 +190,14 @@ TEST_F(AnalyticsServiceTest, ScriptsGatherValues)
     BeginGame();
     RunUntilState(AnalyticsSessionService::kRunning);
     RunScript("Game.Statistics", "GatherTemperatures");
-    AnalyticsClock::Stop(1700000000000, 100);
-    RunGameFrame();
-    AnalyticsClock::Stop(1700000000000, 100.5);
-    RunGameFrame();
-    AnalyticsClock::Stop(1700000000000, 101);
-    RunGameFrame();
+    // Events of another year would have expired if they are uploaded only when the clock goes on.
+    const uint64_t milliseconds = AnalyticsClock::GetMilliseconds();
+    const double now = AnalyticsClock::GetSeconds();
+    for (const double later : {0.5, 1.0, 1.5})
+    {
+        AnalyticsClock::Stop(milliseconds, now + later);
+        RunGameFrame();
+    }
     GetAnalyticsService()->FlushArchivedEvents();
     AnalyticsClock::Continue();
     const std::string line = std::regex_replace(FindLine("heat"), std::regex(R"("collector_perf_ns":\d+)"), "PERF");
