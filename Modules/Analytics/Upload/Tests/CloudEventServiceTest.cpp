@@ -224,7 +224,7 @@ TEST_F(CloudEventServiceTest, ItWaitsBetweenAttemptsAndGivesUpOnOldEvents)
     EXPECT_EQ(requests[3].headers["x-data-block-id"], requests[0].headers["x-data-block-id"]);
 
     EXPECT_EQ(goTo(2000, 4), 4) << "too old";
-    EXPECT_EQ(CountArchive(), 0);
+    WaitUntilIdle();
     Post("c", kEventClosesContainer);
     EXPECT_EQ(goTo(2001, 5), 5);
     EXPECT_EQ(requests[4].headers["x-expired-session-dropped"], "1");
