@@ -30,8 +30,7 @@ void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool is
 void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
 {
     for (size_t axis = 0; axis < joystick.axes.size(); ++axis)
-        if (std::exchange(joystick.axes[axis].hasMoved, false))
-            input.SetJoystickPosition(number, int32_t(axis), joystick.axes[axis].position);
+        input.SetJoystickPosition(number, int32_t(axis), joystick.axes[axis]);
 
     ReportedButtons& reported = s_Buttons[number];
     const size_t buttonCount = std::min(joystick.buttons.size(), size_t(kJoystickButtonCount));
@@ -59,9 +58,6 @@ void PollJoysticks()
     {
         ResetLegacyInputState();
         std::fill(std::begin(s_Buttons), std::end(s_Buttons), ReportedButtons());
-        for (Host::Joystick& joystick : Host::GetJoysticks())
-            for (Host::Joystick::Axis& axis : joystick.axes)
-                axis.hasMoved = true; // to where it is: nobody hears of a stick that is held still
     }
     std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
     const size_t count = std::min(joysticks.size(), size_t(kJoystickCount));
@@ -72,12 +68,8 @@ void PollJoysticks()
 void FlushJoystickQueues()
 {
     for (Host::Joystick& joystick : Host::GetJoysticks())
-    {
-        for (Host::Joystick::Axis& axis : joystick.axes)
-            axis.hasMoved = false;
         for (Host::Joystick::Button& button : joystick.buttons)
             button.wasPressed = false;
-    }
 }
 
 int32_t GetJoystickCount()
