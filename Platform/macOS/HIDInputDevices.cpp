@@ -90,7 +90,8 @@ int64_t HIDInputDevice::IOCTL(uint32_t code, void* buffer, int32_t size)
     case MakeInputCode("SYNC"):
         return Send({}); // the last one
     case MakeInputCode("RSET"):
-        return Send(std::vector<uint8_t>(m_LastReport.size()));
+        std::ranges::fill(m_LastReport, 0); // what is still held is told anew
+        return Send(m_LastReport);
     case MakeInputCode("HIDS"):
         return descriptorSize;
     case MakeInputCode("HIDD"):

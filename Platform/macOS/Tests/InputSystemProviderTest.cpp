@@ -203,6 +203,8 @@ TEST_F(InputSystemProviderTest, JoysticksSendTheirReports)
     EXPECT_EQ(device.IOCTL(MakeInputCode("RSET"), nullptr, 0), 1);
     EXPECT_EQ(device.IOCTL(MakeInputCode("SYNC"), nullptr, 0), 1);
     EXPECT_EQ(system.events[2].substr(kReport), std::string(6, '\0'));
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.events.back().substr(kReport), system.events[0].substr(kReport)) << "it is held still";
     const int64_t size = device.IOCTL(MakeInputCode("HIDS"), nullptr, 0);
     std::string descriptor(size_t(size), '\0');
     EXPECT_EQ(device.IOCTL(MakeInputCode("HIDD"), descriptor.data(), int32_t(size - 1)), -1);
