@@ -37,9 +37,10 @@ void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
     for (size_t i = 0; i < buttonCount; ++i)
     {
         Host::Joystick::Button& button = joystick.buttons[i];
-        if (reported.released[i])
+        const bool wasPressed = std::exchange(button.wasPressed, false);
+        if (reported.released[i] || (reported.pressed[i] && wasPressed))
             ReportButton(input, number, int32_t(i), false);
-        if (std::exchange(button.wasPressed, false) && !reported.pressed[i])
+        if (wasPressed)
             ReportButton(input, number, int32_t(i), true);
         reported.released[i] = reported.pressed[i] && !button.isDown;
     }
