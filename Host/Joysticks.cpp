@@ -22,7 +22,7 @@ Host::Joystick* Find(SDL_JoystickID id)
 void Move(SDL_JoystickID id, size_t axis, float position)
 {
     if (Host::Joystick* const joystick = Find(id); joystick && axis < joystick->axes.size())
-        joystick->axes[axis] = {position, true};
+        joystick->axes[axis] = position;
 }
 
 void MoveHat(const SDL_JoyHatEvent& hat)
@@ -85,7 +85,7 @@ Host::Joystick Describe(SDL_Joystick* joystick)
             .productId = SDL_JoystickGetProduct(joystick),
             .productVersion = SDL_JoystickGetProductVersion(joystick),
             .isGamepad = SDL_JoystickGetType(joystick) == SDL_JOYSTICK_TYPE_GAMECONTROLLER,
-            .axes = std::vector<Host::Joystick::Axis>(size_t(axisCount)),
+            .axes = std::vector<float>(size_t(axisCount)),
             .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))};
 }
 

@@ -5,18 +5,13 @@
 
 namespace Host
 {
-/// A joystick or game pad, with what its user has done. Whoever has read one of the marks takes it away.
+/// A joystick or game pad, with what its user has done.
 struct Joystick
 {
-    struct Axis
-    {
-        float position = 0; ///< from -1 to 1, to the right and down
-        bool hasMoved = false;
-    };
     struct Button
     {
         bool isDown = false;
-        bool wasPressed = false;
+        bool wasPressed = false; ///< whoever has read it takes it away
     };
 
     int32_t id = 0; ///< stays the same until it is unplugged
@@ -26,7 +21,8 @@ struct Joystick
     uint16_t productId = 0;
     uint16_t productVersion = 0;
     bool isGamepad = false;
-    std::vector<Axis> axes; ///< hats, which know 8 directions, have the last ones, two each
+    /// From -1 to 1, to the right and down. Hats, which know 8 directions, have the last ones, two each.
+    std::vector<float> axes;
     std::vector<Button> buttons;
 };
 

@@ -213,6 +213,7 @@ SoundKit::Result AudioManager::FMODSystemCallback(SoundKit::System&, int32_t eve
     switch (event)
     {
     case SoundKit::kDevicesChanged:
+        manager.GetMicrophone().ForgetDevices();
         manager.OutputDevicesChanged();
         break;
     case SoundKit::kThreadEnds:

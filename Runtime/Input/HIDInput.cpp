@@ -30,17 +30,17 @@ void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool is
 void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
 {
     for (size_t axis = 0; axis < joystick.axes.size(); ++axis)
-        if (std::exchange(joystick.axes[axis].hasMoved, false))
-            input.SetJoystickPosition(number, int32_t(axis), joystick.axes[axis].position);
+        input.SetJoystickPosition(number, int32_t(axis), joystick.axes[axis]);
 
     ReportedButtons& reported = s_Buttons[number];
     const size_t buttonCount = std::min(joystick.buttons.size(), size_t(kJoystickButtonCount));
     for (size_t i = 0; i < buttonCount; ++i)
     {
         Host::Joystick::Button& button = joystick.buttons[i];
-        if (reported.released[i])
+        const bool wasPressed = std::exchange(button.wasPressed, false);
+        if (reported.released[i] || (reported.pressed[i] && wasPressed))
             ReportButton(input, number, int32_t(i), false);
-        if (std::exchange(button.wasPressed, false) && !reported.pressed[i])
+        if (wasPressed)
             ReportButton(input, number, int32_t(i), true);
         reported.released[i] = reported.pressed[i] && !button.isDown;
     }
@@ -59,9 +59,6 @@ void PollJoysticks()
     {
         ResetLegacyInputState();
         std::fill(std::begin(s_Buttons), std::end(s_Buttons), ReportedButtons());
-        for (Host::Joystick& joystick : Host::GetJoysticks())
-            for (Host::Joystick::Axis& axis : joystick.axes)
-                axis.hasMoved = true; // to where it is: nobody hears of a stick that is held still
     }
     std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
     const size_t count = std::min(joysticks.size(), size_t(kJoystickCount));
@@ -72,12 +69,8 @@ void PollJoysticks()
 void FlushJoystickQueues()
 {
     for (Host::Joystick& joystick : Host::GetJoysticks())
-    {
-        for (Host::Joystick::Axis& axis : joystick.axes)
-            axis.hasMoved = false;
         for (Host::Joystick::Button& button : joystick.buttons)
             button.wasPressed = false;
-    }
 }
 
 int32_t GetJoystickCount()
