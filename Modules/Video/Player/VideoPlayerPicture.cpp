@@ -286,8 +286,8 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     const auto place = [&](float x, float y)
     {
         const float fromLeft = rect.x + x * rect.width - pixels.x;
-        return camera.ScreenToWorldPoint(
-            Vector3f(pixels.x + fromLeft * stretch, rect.y + y * rect.height, depth), kStereoEyeMono);
+        return camera.ScreenToWorldPoint(Vector3f(pixels.x + fromLeft * stretch, rect.y + y * rect.height, depth),
+                                         kStereoEyeMono);
     };
     const Vector3f origin = place(0, 0), right = place(1, 0) - origin, up = place(0, 1) - origin;
     Matrix4x4f matrix = Matrix4x4f::identity;
