@@ -193,7 +193,7 @@ void ResetInterpolationPoses(uint32_t handle)
     ForEachInterpolated(*scene,
                         [](InterpolationEntry& entry)
                         {
-                            if (entry.body->FollowsJump())
+                            if (entry.body->FollowsJump() || entry.body->IsHeldByTransform())
                                 return;
                             const PxTransform pose = entry.body->GetPoseBeforeStep();
                             ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
@@ -248,9 +248,9 @@ void InterpolateBodies(uint32_t handle)
     ForEachInterpolated(*scene,
                         [&](InterpolationEntry& entry)
                         {
-                            if (entry.isRestarted)
-                                return;
                             const Rigidbody& body = *entry.body;
+                            if (entry.isRestarted || body.IsHeldByTransform())
+                                return;
                             const PxTransform actor = body.GetActor()->getGlobalPose();
                             const bool isBehind = body.GetInterpolation() == kInterpolate;
                             const Pose pose =
