@@ -233,6 +233,48 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
     }
 }
 
+/// One follows the physics, one doesn't.
+TEST_F(AnimatedBodiesTest, FilmsMoveAllActorsAtOnePace)
+{
+    for (const float frame : {0.007F, 0.02F, 0.05F})
+    {
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        AnimationClip& clip = MakeClip("go", "", 0, 1);
+        AnimationEvent event;
+        event.functionName = "OnStep";
+        for (event.time = 0.03F; event.time < 0.7F; event.time += 0.1F)
+            clip.AddEvent(event);
+        PlayableGraph& graph = *PlayableGraph::Create().Get();
+        GameObject* actors[2];
+        const int32_t* steps[2];
+        for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+        {
+            actors[mode] = &MakeGameObject("actor", Vector3f::kZero);
+            steps[mode] = &GetField<int32_t>(AddScript(*actors[mode], "Game.ClipListener"), "count");
+            auto& animator = Add<Animator>(*actors[mode]);
+            animator.SetUpdateMode(mode);
+            animator.SetApplyRootMotion(true);
+            auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+            output.SetTarget(&animator);
+            output.SetSourcePlayable(&MakePlayable(graph, clip), 0);
+        }
+        graph.SetTimeUpdateMode(kGameTime);
+        graph.Play();
+        const auto getPlace = [&](AnimatorUpdateMode mode) { return actors[mode]->GetTransform()->GetPosition().x; };
+        for (float time = frame; time < 0.7F; time += frame)
+        {
+            RunFrame();
+            EXPECT_NEAR(getPlace(kAnimatorFollowsFrames), time, 1e-3F) << frame;
+            EXPECT_NEAR(getPlace(kAnimatorAnimatesPhysics), time, 0.021F + frame) << frame;
+        }
+        EXPECT_EQ(*steps[kAnimatorFollowsFrames], 7) << frame;
+        EXPECT_EQ(*steps[kAnimatorAnimatesPhysics], 7) << frame;
+        graph.Destroy();
+        for (GameObject* actor : actors)
+            DestroyObjectImmediate(actor);
+    }
+}
+
 /// Kinematic ones, on a ship that a script moves, beside a crate that slides. Animators that don't follow the physics
 /// move in each frame.
 TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)
