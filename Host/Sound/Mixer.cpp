@@ -176,8 +176,7 @@ void Mixer::ChooseRealChannels()
         const uint64_t search = NewSearch();
         for (Channel* channel : m_Candidates)
             channel->m_Audibility = channel->ComputeAudibility(search);
-        const auto getRank = [](const Channel* channel)
-        {
+        const auto getRank = [](const Channel* channel) {
             return std::tuple(channel->m_Audibility == 0, channel->m_Priority, -channel->m_Audibility,
                               !channel->m_HasGains);
         };
