@@ -184,6 +184,19 @@ static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Qu
     entry.localRotation = transform.GetLocalRotation();
 }
 
+/// Hands on a lift, say: what joints hang from them is pulled to where they are in the step, not to where one saw them.
+static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
+{
+    if (scene.GetInterpolatedBodies().empty())
+        return;
+    scene.ForEachBody(
+        [](Rigidbody& body)
+        {
+            if (body.GetParentBody() && body.IsHeldByTransform())
+                body.PushTransformToActor(true);
+        });
+}
+
 void ResetInterpolationPoses(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
@@ -198,6 +211,7 @@ void ResetInterpolationPoses(uint32_t handle)
                             const PxTransform pose = entry.body->GetPoseBeforeStep();
                             ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
                         });
+    TakeHeldBodiesAlong(*scene);
     TakeControllersAlong(*scene);
 }
 

@@ -540,6 +540,7 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
         }
         ResetInterpolationPoses(GetDefaultPhysicsScene());
         ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+        ExpectNear(turret.GetPosition(), GetTransform(turret).GetPosition());
     }
 }
 
