@@ -228,6 +228,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
     EyeStoriesTest() : VRSystem({"MockHMD"}, 128, 64)
     {
         AddEngineShader("BlitTexArraySlice");
+        AddEngineShader("Clear"); // with which Metal clears a part
         GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
         GetGraphicsSettings().SetCustomShader(kLensFlare, &AddEngineShader("Flare"));
         Mesh& cube = MakeMesh(GameData::CubeMesh());
