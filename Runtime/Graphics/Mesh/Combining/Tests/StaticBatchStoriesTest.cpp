@@ -1,3 +1,4 @@
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -11,6 +12,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -103,6 +105,8 @@ struct StaticBatchStoriesTest : testing::Test, RenderingSystem
                 pictures.push_back(Look());
         }
         pictures.push_back(Look());
+        vanished =
+            FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), pictures.back(), [&] { return Look(); });
         DestroyObjectHighLevel(street);
         return pictures;
     }
@@ -111,6 +115,7 @@ struct StaticBatchStoriesTest : testing::Test, RenderingSystem
     Mesh* meshes[3];
     GameObject* street = nullptr;
     int houseCount = 0;
+    std::string vanished; ///< what is wrong when parts are looked at
 };
 
 void StaticBatchStoriesTest::ChangeStreet(ToldStory& story)
@@ -230,7 +235,7 @@ TEST_F(StaticBatchStoriesTest, LookLikeHousesLeftAlone)
                         if (const size_t count = seen[i].CountDifferences(expected[i]); count > kAtEdges)
                             return plain.GetText() + std::to_string(count) + " pixels differ in picture " +
                                    std::to_string(i);
-                    return "";
+                    return vanished.empty() ? "" : plain.GetText() + vanished;
                 });
 }
 } // namespace
