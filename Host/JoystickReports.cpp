@@ -59,7 +59,7 @@ std::vector<uint8_t> Host::MakeInputReport(const Joystick& joystick)
         report[i / 8] |= uint8_t(joystick.buttons[i].isDown << i % 8);
     for (size_t i = 0; i < std::min(joystick.axes.size(), kMaxButtons); ++i)
     {
-        const auto position = int16_t(std::lround(joystick.axes[i].position * 32767));
+        const auto position = int16_t(std::lround(joystick.axes[i] * 32767));
         report.push_back(uint8_t(position & 0xFF));
         report.push_back(uint8_t(position >> 8 & 0xFF));
     }

@@ -22,7 +22,7 @@ Host::Joystick* Find(SDL_JoystickID id)
 void Move(SDL_JoystickID id, size_t axis, float position)
 {
     if (Host::Joystick* const joystick = Find(id); joystick && axis < joystick->axes.size())
-        joystick->axes[axis] = {position, true};
+        joystick->axes[axis] = position;
 }
 
 void MoveHat(const SDL_JoyHatEvent& hat)
@@ -45,7 +45,7 @@ void Press(const SDL_JoyButtonEvent& event)
         return;
     Host::Joystick::Button& button = joystick->buttons[event.button];
     button.isDown = event.state == SDL_PRESSED;
-    button.wasPressed |= button.isDown;
+    button.presses += button.isDown;
 }
 
 /// SDL has one queue for all events, which the desktop empties.
@@ -85,7 +85,7 @@ Host::Joystick Describe(SDL_Joystick* joystick)
             .productId = SDL_JoystickGetProduct(joystick),
             .productVersion = SDL_JoystickGetProductVersion(joystick),
             .isGamepad = SDL_JoystickGetType(joystick) == SDL_JOYSTICK_TYPE_GAMECONTROLLER,
-            .axes = std::vector<Host::Joystick::Axis>(size_t(axisCount)),
+            .axes = std::vector<float>(size_t(axisCount)),
             .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))};
 }
 
@@ -110,7 +110,7 @@ void OpenAll()
 }
 } // namespace
 
-std::vector<Host::Joystick>& Host::GetJoysticks()
+const std::vector<Host::Joystick>& Host::GetJoysticks()
 {
     return s_Joysticks;
 }

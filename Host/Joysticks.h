@@ -5,18 +5,13 @@
 
 namespace Host
 {
-/// A joystick or game pad, with what its user has done. Whoever has read one of the marks takes it away.
+/// A joystick or game pad, with what its user has done.
 struct Joystick
 {
-    struct Axis
-    {
-        float position = 0; ///< from -1 to 1, to the right and down
-        bool hasMoved = false;
-    };
     struct Button
     {
         bool isDown = false;
-        bool wasPressed = false;
+        uint32_t presses = 0; ///< so far: some are over before anybody looks
     };
 
     int32_t id = 0; ///< stays the same until it is unplugged
@@ -26,7 +21,8 @@ struct Joystick
     uint16_t productId = 0;
     uint16_t productVersion = 0;
     bool isGamepad = false;
-    std::vector<Axis> axes; ///< hats, which know 8 directions, have the last ones, two each
+    /// From -1 to 1, to the right and down. Hats, which know 8 directions, have the last ones, two each.
+    std::vector<float> axes;
     std::vector<Button> buttons;
 };
 
@@ -35,12 +31,12 @@ struct Joystick
 ///     StartJoysticks();
 ///     UpdateJoysticks();
 ///     if (GetJoystickGeneration() != m_Generation) ... // others than before
-///     for (Joystick& joystick : GetJoysticks())
-///         for (Joystick::Button& button : joystick.buttons)
-///             if (std::exchange(button.wasPressed, false)) ...
+///     for (const Joystick& joystick : GetJoysticks())
+///         for (const Joystick::Button& button : joystick.buttons)
+///             if (button.isDown) ...
 ///
 /// There are none until they are started. Main thread only.
-std::vector<Joystick>& GetJoysticks();
+const std::vector<Joystick>& GetJoysticks();
 
 void StartJoysticks();
 

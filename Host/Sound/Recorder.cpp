@@ -9,7 +9,8 @@
 
 namespace SoundKit
 {
-std::unique_ptr<Recorder> Recorder::Open(int32_t driver, std::shared_ptr<SoundContent> content, bool loops)
+std::unique_ptr<Recorder> Recorder::Open(int32_t driver, int32_t device, std::shared_ptr<SoundContent> content,
+                                         bool loops)
 {
     std::unique_ptr<Recorder> recorder(new Recorder);
     recorder->m_Driver = driver;
@@ -27,8 +28,8 @@ std::unique_ptr<Recorder> Recorder::Open(int32_t driver, std::shared_ptr<SoundCo
     { static_cast<Recorder*>(self)->Write(data, uint32_t(size)); };
     wanted.userdata = recorder.get();
     recorder->m_Content = std::move(content);
-    const std::string name = GetDeviceName(driver, true);
-    recorder->m_Device = SDL_OpenAudioDevice(driver == 0 ? nullptr : name.c_str(), 1, &wanted, nullptr, 0);
+    const std::string name = GetDeviceName(device, true);
+    recorder->m_Device = SDL_OpenAudioDevice(device == 0 ? nullptr : name.c_str(), 1, &wanted, nullptr, 0);
     if (!recorder->m_Device)
         return nullptr;
     SDL_PauseAudioDevice(recorder->m_Device, 0);
@@ -41,10 +42,15 @@ Recorder::~Recorder()
         SDL_CloseAudioDevice(m_Device);
 }
 
+bool Recorder::IsRecording() const
+{
+    return !m_IsFull && SDL_GetAudioDeviceStatus(m_Device) != SDL_AUDIO_STOPPED;
+}
+
 void Recorder::Write(const uint8_t* data, uint32_t size)
 {
     const uint32_t frameSize = m_Content->GetFrameSize();
-    for (uint32_t frames = size / frameSize; frames > 0 && !m_IsFull;)
+    for (uint32_t frames = size / frameSize; frames > 0 && IsRecording();)
     {
         const uint32_t frame = m_Frame;
         const uint32_t piece = std::min(frames, m_Content->m_Frames - frame);

@@ -12,13 +12,14 @@ class SoundContent;
 class Recorder
 {
 public:
-    /// Null when the device cannot be opened.
-    static std::unique_ptr<Recorder> Open(int32_t driver, std::shared_ptr<SoundContent> content, bool loops);
+    /// Of the machine's devices. Null when it cannot be opened. `driver` is what the system calls it.
+    static std::unique_ptr<Recorder> Open(int32_t driver, int32_t device, std::shared_ptr<SoundContent> content,
+                                          bool loops);
     ~Recorder();
 
     int32_t GetDriver() const { return m_Driver; }
     bool IsInto(const SoundContent& content) const { return m_Content.get() == &content; }
-    bool IsRecording() const { return !m_IsFull; }
+    bool IsRecording() const; ///< not when the sound is full, or the device was pulled out
     uint32_t GetPosition() const { return m_Frame; }
 
 private:

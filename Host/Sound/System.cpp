@@ -114,10 +114,11 @@ void System::SendEvent(int32_t event, void* data, uint32_t size)
         m_Event(*this, event, data, size, m_EventData);
 }
 
-int System::OnDeviceEvent(void* system, SDL_Event* event)
+int System::OnDeviceEvent(void* self, SDL_Event* event)
 {
+    System& system = *static_cast<System*>(self);
     if (event->type == SDL_AUDIODEVICEADDED || event->type == SDL_AUDIODEVICEREMOVED)
-        static_cast<System*>(system)->m_DevicesChanged = true;
+        (event->adevice.iscapture ? system.m_MicrophonesChanged : system.m_DevicesChanged) = true;
     return 0;
 }
 
@@ -310,6 +311,8 @@ Result System::Update()
     ApplyReverbs();
     if (m_DevicesChanged.exchange(false) && m_OutputType == kAutomaticOutput)
         SendEvent(kDevicesChanged);
+    if (m_MicrophonesChanged.exchange(false))
+        SendEvent(kMicrophonesChanged);
     return kOk;
 }
 
@@ -518,42 +521,62 @@ void System::Set3DSettings(float dopplerScale, float distanceFactor, float rollo
 
 int32_t System::GetRecordNumDrivers() const
 {
-    return CountDevices(true);
+    const int32_t count = CountDevices(true);
+    if (m_Recorders.empty())
+        m_RecordDrivers.clear();
+    for (int32_t device = 0; device < count; ++device)
+        if (std::string name = GetDeviceName(device, true); !std::ranges::count(m_RecordDrivers, name))
+            m_RecordDrivers.push_back(std::move(name));
+    return int32_t(m_RecordDrivers.size());
+}
+
+/// Where the machine has it now; -1 when it has been pulled out.
+int32_t System::FindRecordDevice(int32_t driver) const
+{
+    if (driver < 0 || driver >= GetRecordNumDrivers())
+        return -1;
+    int32_t device = CountDevices(true) - 1;
+    while (device >= 0 && GetDeviceName(device, true) != m_RecordDrivers[size_t(driver)])
+        --device;
+    return device;
 }
 
 Result System::GetRecordDriverInfo(int32_t driver, DriverInfo* info) const
 {
-    if (driver < 0 || driver >= GetRecordNumDrivers())
+    const int32_t device = FindRecordDevice(driver);
+    if (device < 0)
         return kInvalidParameter;
-    GetDeviceInfo(driver, true, info);
+    GetDeviceInfo(device, true, info);
     return kOk;
 }
 
 Result System::GetRecordDriverCaps(int32_t driver, RecordDriverCaps* caps) const
 {
-    if (driver < 0 || driver >= GetRecordNumDrivers())
+    const int32_t device = FindRecordDevice(driver);
+    if (device < 0)
         return kInvalidParameter;
     int32_t channels = 1;
     caps->formats = 1 << kPCM16 | 1 << kPCMFloat;
     caps->minimumFrequency = kSlowestRate;
     caps->maximumFrequency = kDefaultSampleRate;
-    GetDeviceFormat(driver, true, caps->maximumFrequency, channels);
+    GetDeviceFormat(device, true, caps->maximumFrequency, channels);
     return kOk;
 }
 
 Result System::RecordStart(int32_t driver, Sound& sound, bool loops)
 {
-    if (driver < 0 || driver >= GetRecordNumDrivers() || !sound.m_Content->m_Samples.Data())
+    const int32_t device = FindRecordDevice(driver);
+    if (device < 0 || !sound.m_Content->m_Samples.Data())
         return kInvalidParameter;
     RecordStop(driver);
-    std::unique_ptr<Recorder> recorder = Recorder::Open(driver, sound.m_Content, loops);
+    std::unique_ptr<Recorder> recorder = Recorder::Open(driver, device, sound.m_Content, loops);
     if (!recorder)
         return kOutputFailed;
     m_Recorders.push_back(std::move(recorder));
     return kOk;
 }
 
-Recorder* System::FindRecorder(int32_t driver) const
+const Recorder* System::FindRecorder(int32_t driver) const
 {
     for (const std::unique_ptr<Recorder>& recorder : m_Recorders)
         if (recorder->GetDriver() == driver)
@@ -561,11 +584,9 @@ Recorder* System::FindRecorder(int32_t driver) const
     return nullptr;
 }
 
-Result System::RecordStop(int32_t driver)
+void System::RecordStop(int32_t driver)
 {
-    const Recorder* stopped = FindRecorder(driver);
-    std::erase_if(m_Recorders, [&](const std::unique_ptr<Recorder>& recorder) { return recorder.get() == stopped; });
-    return driver >= 0 && driver < GetRecordNumDrivers() ? kOk : kInvalidParameter;
+    std::erase_if(m_Recorders, [&](const std::unique_ptr<Recorder>& each) { return each->GetDriver() == driver; });
 }
 
 void System::StopRecordingInto(const SoundContent& content)
@@ -573,18 +594,16 @@ void System::StopRecordingInto(const SoundContent& content)
     std::erase_if(m_Recorders, [&](const std::unique_ptr<Recorder>& recorder) { return recorder->IsInto(content); });
 }
 
-Result System::IsRecording(int32_t driver, bool* isRecording) const
+bool System::IsRecording(int32_t driver) const
 {
     const Recorder* recorder = FindRecorder(driver);
-    *isRecording = recorder && recorder->IsRecording();
-    return driver >= 0 && driver < GetRecordNumDrivers() ? kOk : kInvalidParameter;
+    return recorder && recorder->IsRecording();
 }
 
-Result System::GetRecordPosition(int32_t driver, uint32_t* frame) const
+uint32_t System::GetRecordPosition(int32_t driver) const
 {
     const Recorder* recorder = FindRecorder(driver);
-    *frame = recorder ? recorder->GetPosition() : 0;
-    return driver >= 0 && driver < GetRecordNumDrivers() ? kOk : kInvalidParameter;
+    return recorder ? recorder->GetPosition() : 0;
 }
 
 // --- Capture ---

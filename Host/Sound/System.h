@@ -87,10 +87,11 @@ struct SoundDescription
 /// The numbers are part of the interface.
 enum SystemEvent : int32_t
 {
-    kDevicesChanged = 0,
-    kThreadEnds = 9,   ///< one of the kit's own; from that thread
-    kMixBegins = 14,   ///< with the number of samples, all channels; from the mixer thread
-    kMixCompletes = 15 ///< with the samples, to be changed
+    kDevicesChanged = 0, ///< those that play
+    kThreadEnds = 9,     ///< one of the kit's own; from that thread
+    kMixBegins = 14,     ///< with the number of samples, all channels; from the mixer thread
+    kMixCompletes = 15,  ///< with the samples, to be changed
+    kMicrophonesChanged = 16
 };
 using EventFunction = Result (*)(System& system, int32_t event, void* data, uint32_t size, void* userData);
 
@@ -176,16 +177,16 @@ public:
     using RolloffFunction = float (*)(Channel& channel, float distance);
     void Set3DRolloffCallback(RolloffFunction function) { m_Rolloff = function; }
 
-    // --- Recording ---
+    // --- Recording. While one device records, all keep their numbers, whatever is plugged in or out. ---
 
-    int32_t GetRecordNumDrivers() const;
+    int32_t GetRecordNumDrivers() const; ///< with those that have been pulled out
     Result GetRecordDriverInfo(int32_t driver, DriverInfo* info) const;
     Result GetRecordDriverCaps(int32_t driver, RecordDriverCaps* caps) const;
     /// Into a sound made with kOpenUser. Ends with it, or when it is full.
     Result RecordStart(int32_t driver, Sound& sound, bool loops);
-    Result RecordStop(int32_t driver);
-    Result IsRecording(int32_t driver, bool* isRecording) const;
-    Result GetRecordPosition(int32_t driver, uint32_t* frame) const;
+    void RecordStop(int32_t driver);
+    bool IsRecording(int32_t driver) const;
+    uint32_t GetRecordPosition(int32_t driver) const; ///< in sample frames
 
     // --- Capture: nothing is mixed but what the caller asks for, and the device is silent. ---
 
@@ -218,11 +219,12 @@ private:
     Channel* TakeFreeChannel();
     void FinishChannel(Channel& channel);
     void StopSound(const Sound& sound);
-    Recorder* FindRecorder(int32_t driver) const;
+    int32_t FindRecordDevice(int32_t driver) const;
+    const Recorder* FindRecorder(int32_t driver) const;
     void StopRecordingInto(const SoundContent& content);
     void SendEvent(int32_t event, void* data = nullptr, uint32_t size = 0);
     void ApplyReverbs();
-    static int OnDeviceEvent(void* system, SDL_Event* event);
+    static int OnDeviceEvent(void* self, SDL_Event* event);
 
     FileFunctions m_Files;
     EventFunction m_Event = nullptr;
@@ -235,6 +237,7 @@ private:
     mutable bool m_UsesDevices = false; // SDL's part for sound is there
     bool m_HasSoundServer = false;      // when it was last looked for
     std::atomic<bool> m_DevicesChanged{false};
+    std::atomic<bool> m_MicrophonesChanged{false};
     int32_t m_SpeakerMode = kStereo;
     std::atomic<int32_t> m_SampleRate{0}; // 0: the driver's
     std::atomic<uint32_t> m_BlockFrames{1024};
@@ -250,6 +253,7 @@ private:
     std::unique_ptr<LoadingThread> m_Loading;
     std::unique_ptr<MixerThread> m_MixerThread;
     std::vector<std::unique_ptr<Recorder>> m_Recorders;
+    mutable std::vector<std::string> m_RecordDrivers; // names, by number
     std::vector<Reverb*> m_Reverbs;
 };
 } // namespace SoundKit

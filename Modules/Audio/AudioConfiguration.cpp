@@ -215,6 +215,9 @@ SoundKit::Result AudioManager::FMODSystemCallback(SoundKit::System&, int32_t eve
     case SoundKit::kDevicesChanged:
         manager.OutputDevicesChanged();
         break;
+    case SoundKit::kMicrophonesChanged:
+        manager.GetMicrophone().ForgetDevices();
+        break;
     case SoundKit::kThreadEnds:
         GetMemoryManager().ThreadCleanup();
         break;

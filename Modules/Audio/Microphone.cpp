@@ -8,6 +8,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/LogEntry.h"
 
+#include <algorithm>
 #include <cstring>
 
 dynamic_array<core::string> Microphone::GetMicrophoneDevices()
@@ -43,14 +44,17 @@ int32_t Microphone::GetMicrophoneDeviceIDFromName(core::string_ref name)
     if (!m_Manager.CheckFMODResult(system ? SoundKit::kOk : SoundKit::kInvalidHandle,
                                    "Failed to get number of recording devices"))
         return -1;
-    for (int32_t device = 0; device < system->GetRecordNumDrivers(); ++device)
+    int32_t first = -1; // that has not been pulled out
+    for (int32_t device = 0, count = system->GetRecordNumDrivers(); device < count; ++device)
     {
         SoundKit::DriverInfo info;
-        if (system->GetRecordDriverInfo(device, &info) == SoundKit::kOk &&
-            std::memcmp(info.guid, m_Manager.GetDefaultRecordingDevice().data, sizeof info.guid) == 0)
+        if (system->GetRecordDriverInfo(device, &info) != SoundKit::kOk)
+            continue;
+        if (std::memcmp(info.guid, m_Manager.GetDefaultRecordingDevice().data, sizeof info.guid) == 0)
             return device;
+        first = first < 0 ? device : first;
     }
-    return 0;
+    return std::max(first, 0);
 }
 
 void Microphone::GetRecordDeviceCaps(int32_t device, int32_t& minimumFrequency, int32_t& maximumFrequency)
@@ -99,10 +103,8 @@ AudioClip* Microphone::StartRecord(int32_t device, bool loops, int32_t seconds, 
                                    "Failed to create sound clip for recording"))
         return nullptr;
     AudioClip* clip = AudioClip::Create();
-    const SoundKit::SoundDescription description = {.length = uint32_t(size),
-                                                    .format = format,
-                                                    .channels = 1,
-                                                    .frequency = frequency};
+    const SoundKit::SoundDescription description = {
+        .length = uint32_t(size), .format = format, .channels = 1, .frequency = frequency};
     constexpr uint32_t kMode = SoundKit::kOpenUser | SoundKit::k3D;
     SoundHandle sound;
     if (!m_Manager.CheckFMODResult(
@@ -133,13 +135,11 @@ bool Microphone::EndRecord(int32_t device)
 bool Microphone::IsRecording(int32_t device) const
 {
     const SoundKit::System* system = m_Manager.GetFMODSystem();
-    bool isRecording = false;
-    return system && system->IsRecording(device, &isRecording) == SoundKit::kOk && isRecording;
+    return system && system->IsRecording(device);
 }
 
 uint32_t Microphone::GetRecordPosition(int32_t device) const
 {
     const SoundKit::System* system = m_Manager.GetFMODSystem();
-    uint32_t frame = 0;
-    return system && system->GetRecordPosition(device, &frame) == SoundKit::kOk ? frame : 0;
+    return system ? system->GetRecordPosition(device) : 0;
 }

@@ -33,6 +33,8 @@ public:
     uint32_t GetRecordPosition(int32_t device) const; ///< in sample frames
     bool IsAnyDeviceRecording() const { return !m_RecordingDevices.empty(); }
 
+    /// Devices were plugged in or out: they may have other numbers.
+    void ForgetDevices() { m_DevicesByName.clear(); }
     /// The sound system has started anew.
     void ForgetRecordingDevices() { m_RecordingDevices.clear(); }
 

@@ -223,8 +223,13 @@ void DirectorManager::SampleTime()
 void DirectorManager::FixedSampleTime()
 {
     const TimeHolder& time = GetTimeManager().GetFixedTime();
+    m_FixedTime = m_Time; // the sound's clock, and how fast the game goes
+    m_FixedTime.timeScale = m_Time.timeScale != 0 ? m_Time.timeScale : 1;
     m_FixedTime.deltaTime = time.m_DeltaTime;
-    m_FixedTime.unscaledDeltaTime = time.m_UnscaledDeltaTime;
+    m_FixedTime.unscaledDeltaTime = m_FixedTime.dspDeltaTime =
+        std::max(0.0F, time.m_UnscaledDeltaTime - std::exchange(m_SecondsWithoutSteps, 0.0F));
+    const double sinceFrame = time.m_CurFrameTime - GetTimeManager().GetDynamicTime().m_LastFrameTime;
+    m_NextFixedStep = {m_NextFixedStep.number + 1, std::max(0.0, sinceFrame) / m_FixedTime.timeScale};
     CountFrames(kDirectorFixedUpdate, kDirectorFixedUpdatePostPhysics);
 }
 
@@ -245,8 +250,12 @@ void DirectorManager::RunPhase(DirectorPhase phase)
     ProfilerMarker::AutoSample sample(s_Update);
     m_IsInStep = true;
     ProcessCommands();
+    if (phase == kDirectorUpdate && m_Time.timeScale == 0)
+        PrepareWithoutSteps();
     PrepareFrame(phase);
+    m_FixedStep = phase <= kDirectorFixedUpdatePostPhysics ? m_NextFixedStep : DirectorFixedStep();
     ProcessFrame(phase);
+    m_FixedStep = {};
     ProcessCommands();
     m_IsInStep = false;
 }
@@ -309,11 +318,30 @@ void DirectorManager::PrepareFrame(DirectorPhase phase)
 
     for (const GraphList* graphs : {&jobGraphs, &mainThreadGraphs})
         for (PlayableGraph* graph : *graphs)
-            if (graph->m_Flags & PlayableGraph::kAreOutputsDirty)
-            {
-                m_AreProcessListsDirty = true;
-                graph->RefreshOutputs();
-            }
+            RefreshOutputs(*graph);
+}
+
+void DirectorManager::RefreshOutputs(PlayableGraph& graph)
+{
+    if (!(graph.m_Flags & PlayableGraph::kAreOutputsDirty))
+        return;
+    m_AreProcessListsDirty = true;
+    graph.RefreshOutputs();
+}
+
+/// While the game's time stands, there are no fixed steps. Graphs that follow them go on if their clock does.
+void DirectorManager::PrepareWithoutSteps()
+{
+    m_SecondsWithoutSteps += m_Time.unscaledDeltaTime;
+    PlayableGraphWalk walk;
+    for (PlayableGraph& graph : m_ActiveGraphs)
+    {
+        if (graph.m_UpdatePhase > kDirectorFixedUpdatePostPhysics || graph.GetTimeUpdateMode() == kGameTime)
+            continue;
+        ++graph.m_FrameID;
+        PrepareGraph(graph, m_Time, false);
+        RefreshOutputs(graph);
+    }
 }
 
 void DirectorManager::ProcessFrame(DirectorPhase phase)
@@ -358,7 +386,9 @@ void DirectorManager::RebuildProcessLists(PlayableGraph& graph)
 
 void DirectorManager::EvaluateNow(PlayableGraph& graph, double deltaTime)
 {
+    const DirectorFixedStep step = std::exchange(m_FixedStep, {}); // scripts may ask for it in there
     graph.Evaluate(m_Time.GetAudioClock(graph), m_Time.sampleRate, deltaTime);
+    m_FixedStep = step;
 }
 
 void DirectorManager::DeferredEvaluate()

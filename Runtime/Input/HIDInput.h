@@ -8,11 +8,11 @@
 /// Once. Until then there are none.
 void StartHIDInput();
 
-/// Hands what happened since the last frame to the input manager. A button that was pressed is down for a frame at
-/// least. After one was plugged in or out, all buttons count as let go until they are pressed again; sticks are where
-/// they are.
+/// Tells the input manager where sticks are, and which buttons were pressed or let go since the last frame. One that
+/// was pressed is down for a frame at least. After a joystick was plugged in or out, all buttons count as let go until
+/// they are pressed again.
 void PollJoysticks();
-/// Forgets what happened since the last frame.
+/// Forgets which buttons were pressed since the last frame.
 void FlushJoystickQueues();
 
 int32_t GetJoystickCount(); ///< that are plugged in

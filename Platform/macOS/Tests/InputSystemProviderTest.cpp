@@ -203,6 +203,20 @@ TEST_F(InputSystemProviderTest, JoysticksSendTheirReports)
     EXPECT_EQ(device.IOCTL(MakeInputCode("RSET"), nullptr, 0), 1);
     EXPECT_EQ(device.IOCTL(MakeInputCode("SYNC"), nullptr, 0), 1);
     EXPECT_EQ(system.events[2].substr(kReport), std::string(6, '\0'));
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.events.back().substr(kReport), system.events[0].substr(kReport)) << "it is held still";
+    const auto press = [&](bool isDown)
+    {
+        SDL_JoystickSetVirtualButton(joystick, 0, isDown);
+        SDL_JoystickUpdate();
+    };
+    press(true);
+    press(false);
+    const size_t before = system.events.size();
+    UpdateInputSystemDevices();
+    ASSERT_EQ(system.events.size(), before + 2) << "quick as it was";
+    EXPECT_EQ(system.events[before][kReport], 1);
+    EXPECT_EQ(system.events[before + 1][kReport], 0);
     const int64_t size = device.IOCTL(MakeInputCode("HIDS"), nullptr, 0);
     std::string descriptor(size_t(size), '\0');
     EXPECT_EQ(device.IOCTL(MakeInputCode("HIDD"), descriptor.data(), int32_t(size - 1)), -1);

@@ -1,5 +1,6 @@
 #include "Runtime/Director/Tests/DirectorSystem.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/JobThreads.h"
 
 #include <gtest/gtest.h>
@@ -30,6 +31,20 @@ struct Probe : Playable
     int lastPort = -1;
     double delta = 0;
     PlayableFrameInfo seen;
+};
+
+/// All of it happens in the steps of the physics.
+struct StepOutput : PlayableOutput
+{
+    explicit StepOutput(PlayableGraph& graph) : PlayableOutput(graph, kPlayableScript) {}
+
+    ScriptingClassPtr GetScriptingType() const override { return nullptr; }
+    void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) override
+    {
+        entries.push_back({[](std::span<PlayableOutput* const>) {}, kDirectorFixedUpdate});
+    }
+    void BindTarget(Object*) override {}
+    void OnTopologyChanged() override {}
 };
 
 struct GraphEvaluationTest : testing::Test, DirectorSystem
@@ -83,6 +98,42 @@ TEST_F(GraphEvaluationTest, WaitsForAClock)
     EXPECT_EQ(source.prepared, 1);
     graph.SetTimeUpdateMode(kManual);
     EXPECT_FALSE(graph.IsPlaying());
+}
+
+TEST_F(GraphEvaluationTest, FixedStepsLoseNoTime)
+{
+    TimeManager& time = GetTimeManager();
+    time.SetCaptureDeltaTime(0);
+    double now = GetTimeSinceStartup();
+    const auto runHalfASecond = [&](float timeScale)
+    {
+        time.SetTimeScale(timeScale);
+        for (int i = 0; i < 10; ++i)
+        {
+            time.Update(now += 0.05);
+            GetDirectorManager().SampleTime();
+            while (time.StepFixedTime())
+            {
+                GetDirectorManager().FixedSampleTime();
+                GetDirectorManager().RunPhase(kDirectorFixedUpdate);
+            }
+            GetDirectorManager().RunPhase(kDirectorUpdate);
+        }
+    };
+    runHalfASecond(1);
+    for (const auto& [mode, seconds] : {std::pair(kDSPClock, 1.5), {kGameTime, 1.0}, {kUnscaledGameTime, 1.5}})
+    {
+        PlayableGraph& graph = *PlayableGraph::Create().Get();
+        Probe& source = graph.CreatePlayable<Probe>();
+        graph.CreateOutput<StepOutput>().SetSourcePlayable(&source, 0);
+        graph.SetTimeUpdateMode(mode);
+        graph.SetUpdatePhase(kDirectorFixedUpdate);
+        graph.Play();
+        runHalfASecond(1);
+        runHalfASecond(0);
+        runHalfASecond(1);
+        EXPECT_NEAR(source.GetTime(), seconds, 0.05) << mode;
+    }
 }
 
 TEST_F(GraphEvaluationTest, DelaysPassInTheTimeOfThoseAbove)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/LegacyInput.h"
 #include "Runtime/Input/VirtualJoysticks.h"
 #include "Tests/Support/ObjectSystem.h"
 
@@ -89,6 +90,19 @@ TEST_F(HIDInputTest, AButtonIsDownForAFrameAtLeast)
     EXPECT_EQ(GetButton(3), "vv");
     Poll();
     EXPECT_EQ(GetButton(3), "__");
+
+    // In a long frame, while another scene is loaded, say
+    ResetLegacyInputState();
+    Poll();
+    EXPECT_EQ(GetButton(3), "..") << "it is still the old press";
+    Press(3, false);
+    Press(3, true);
+    Poll();
+    EXPECT_EQ(GetButton(3), "vv");
+    Press(3, false);
+    Press(3, true);
+    Poll();
+    EXPECT_EQ(GetButton(3), "vv") << "as often as it was pressed";
 }
 
 TEST_F(HIDInputTest, UnpluggingLetsGoOfEverything)
@@ -105,6 +119,17 @@ TEST_F(HIDInputTest, UnpluggingLetsGoOfEverything)
     GetJoystickNames(names);
     EXPECT_TRUE(names.empty());
     EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0) << "at once: their keys are let go of only now";
+}
+
+/// Another scene begins, say.
+TEST_F(HIDInputTest, AStickThatIsHeldStillOutlivesAReset)
+{
+    SDL_JoystickSetVirtualAxis(joystick, 0, SDL_JOYSTICK_AXIS_MAX);
+    Poll();
+    ResetLegacyInputState();
+    EXPECT_EQ(input.GetJoystickPosition(1, 0), 0);
+    Poll();
+    EXPECT_EQ(input.GetJoystickPosition(1, 0), 1);
 }
 
 /// Two players; the second one's joystick comes while the first one is playing.

@@ -254,6 +254,7 @@ TEST_F(MeshTransferTest, EmptiesDamagedMeshes)
         {"format", [](StoredObject& mesh) { mesh["m_VertexData"]["m_Channels"][1]["format"] = 99; }},
         {"offset", [](StoredObject& mesh) { mesh["m_VertexData"]["m_Channels"][1]["offset"] = 24; }},
         {"count", [](StoredObject& mesh) { mesh["m_VertexData"]["m_VertexCount"] = 4; }},
+        {"no vertices", [](StoredObject& mesh) { mesh["m_VertexData"]["m_DataSize"] = ""; }},
         {"index format", [](StoredObject& mesh) { mesh["m_IndexFormat"] = 7; }},
         {"indices", [](StoredObject& mesh) { mesh["m_SubMeshes"][0]["indexCount"] = 4; }},
         {"topology", [](StoredObject& mesh) { mesh["m_SubMeshes"][0]["topology"] = -1; }},
