@@ -5,6 +5,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -442,6 +444,40 @@ TEST_F(AnimationTest, ScriptsSeeWhatMovedBefore)
     EXPECT_EQ(seat.GetTransform()->GetLocalPosition().y, 0); // waits, as nobody needs it yet
     AnimationManager::Get().WritePoses();
     EXPECT_EQ(seat.GetTransform()->GetLocalPosition().y, 0.5F);
+}
+
+/// The next face has its shapes in another order, and others.
+TEST_F(AnimationTest, FacesSmileOnWhenTheyAreExchanged)
+{
+    const auto makeFace = [](std::initializer_list<const char*> shapes)
+    {
+        auto* face = CreateEngineObject<Mesh>();
+        face->SetVertices(&Vector3f::kZero, 1);
+        ScriptingExceptionPtr exception = nullptr;
+        for (const char* shape : shapes)
+            face->AddBlendShapeFrame(shape, 100, {&Vector3f::kOne, 1}, {}, {}, &exception);
+        return PPtr<Mesh>(face);
+    };
+    AnimationClip& clip = MakeClip("smile");
+    const AnimationCurve curve = MakeLine(0, 100);
+    clip.SetCurve("", &SkinnedMeshRenderer::GetClassType(), {}, "blendShape.Smile", &curve);
+    puppet.AddClip(clip, "smile");
+    puppet.Play("smile", kStopSameLayer);
+    auto& renderer = Add<SkinnedMeshRenderer>(root);
+    const auto getWeights = [&]
+    {
+        Advance(0.25F);
+        return std::array{renderer.GetBlendShapeWeight(0), renderer.GetBlendShapeWeight(1)};
+    };
+    EXPECT_EQ(getWeights(), (std::array{0.0F, 0.0F})); // there is no face yet
+    renderer.SetMesh(makeFace({"Blink", "Smile"}));
+    EXPECT_EQ(getWeights(), (std::array{0.0F, 50.0F}));
+    renderer.SetMesh(makeFace({"Smile", "Frown"}));
+    renderer.SetBlendShapeWeight(1, 0);
+    EXPECT_EQ(getWeights(), (std::array{75.0F, 0.0F}));
+    renderer.SetMesh(makeFace({"Frown"}));
+    renderer.SetBlendShapeWeight(0, 0);
+    EXPECT_EQ(getWeights(), (std::array{0.0F, 0.0F}));
 }
 
 TEST_F(AnimationTest, TargetsMayGoAtAnyTime)
