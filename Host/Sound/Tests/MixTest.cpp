@@ -218,6 +218,8 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     channels[0]->SetPriority(128);
     channels[0]->SetVolume(std::numeric_limits<float>::quiet_NaN()); // which is silent
     EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
+    channels[0]->SetPriority(0);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f)); // nor does silence take a place when it is important
     for (int i = 0; i < 61; ++i)
         PlayLevel();
     Channel* none = nullptr;

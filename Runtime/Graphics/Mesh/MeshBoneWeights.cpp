@@ -291,6 +291,8 @@ void Mesh::UpdateBonesAABB()
     if (maxBone < 0 || size_t(maxBone) >= data.bindPoses.size())
         return LogErrorObject(GetInstanceID(), "Bone index is not within the number of bones.");
     m_BonesAABB.resize(data.bindPoses.size());
+    if (!data.HasBoneWeights())
+        return;
 
     // Between which points blend shapes may move each vertex.
     dynamic_array<Vector3f> positions(kMemTempAlloc), low(kMemTempAlloc), high(kMemTempAlloc);

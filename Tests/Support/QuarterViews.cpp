@@ -1,0 +1,51 @@
+#include "Tests/Support/QuarterViews.h"
+
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+/// In a quarter, those that are no edges: all around them differ, too.
+static size_t CountDifferences(const Picture& a, const Picture& b, uint32_t column, uint32_t row)
+{
+    constexpr int kUnseen = 2;
+    const auto differs = [&](uint32_t x, uint32_t y)
+    {
+        const size_t place = (size_t(y) * a.width + x) * 4;
+        return !std::equal(&a.rows[place], &a.rows[place] + 4, &b.rows[place],
+                           [](int one, int other) { return std::abs(one - other) <= kUnseen; });
+    };
+    size_t count = 0;
+    for (uint32_t y = row * a.height / 2 + 1; y + 1 < (row + 1) * a.height / 2; ++y)
+        for (uint32_t x = column * a.width / 2 + 1; x + 1 < (column + 1) * a.width / 2; ++x)
+            count += differs(x, y) && differs(x - 1, y) && differs(x + 1, y) && differs(x, y - 1) && differs(x, y + 1);
+    return count;
+}
+
+std::string FindWhatVanishes(Camera& camera, const Picture& whole, const std::function<Picture()>& look)
+{
+    constexpr size_t kAtCorners = 2;
+    Transform& transform = *camera.GetGameObject().GetTransform();
+    const Vector3f place = transform.GetPosition();
+    const float size = 1 / camera.GetProjectionMatrix().Get(1, 1),
+                width = size * float(whole.width) / float(whole.height);
+    std::string fault;
+    camera.SetOrthographicSize(size / 2);
+    for (const uint32_t row : {0, 1})
+        for (const uint32_t column : {0, 1})
+        {
+            camera.SetNormalizedViewportRect({float(column) / 2, row == 0 ? 0.5F : 0, 0.5F, 0.5F});
+            transform.SetPosition(place +
+                                  Vector3f(column == 0 ? -width / 2 : width / 2, row == 0 ? size / 2 : -size / 2, 0));
+            const size_t count = CountDifferences(whole, look(), column, row);
+            if (count > kAtCorners && fault.empty())
+                fault = std::to_string(count) + " pixels differ where only the " + (row == 0 ? "upper " : "lower ") +
+                        (column == 0 ? "left" : "right") + " quarter is looked at";
+        }
+    camera.SetNormalizedViewportRect({0, 0, 1, 1});
+    camera.SetOrthographicSize(size);
+    transform.SetPosition(place);
+    return fault;
+}
