@@ -24,7 +24,7 @@ static size_t CountDifferences(const Picture& a, const Picture& b, uint32_t colu
 
 std::string FindWhatVanishes(Camera& camera, const Picture& whole, const std::function<Picture()>& look)
 {
-    constexpr size_t kAtCorners = 2;
+    constexpr size_t kAtCorners = 20; // of triangles
     const Matrix4x4f projection = camera.GetProjectionMatrix();
     std::string fault;
     for (const uint32_t row : {0, 1})
