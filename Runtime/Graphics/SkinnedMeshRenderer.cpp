@@ -225,6 +225,11 @@ Transform& SkinnedMeshRenderer::GetActualRootBone() const
     return root ? *root : *GetGameObject().GetTransform();
 }
 
+int32_t SkinnedMeshRenderer::FindBlendShape(uint32_t nameHash) const
+{
+    return m_CachedMesh ? m_CachedMesh->GetSharedMeshData().blendShapes.FindChannelByNameHash(nameHash) : -1;
+}
+
 float SkinnedMeshRenderer::GetBlendShapeWeight(uint32_t shape) const
 {
     const uint32_t count = m_CachedMesh ? m_CachedMesh->GetBlendShapeCount() : 0;
