@@ -173,6 +173,11 @@ TEST_F(InputSystemProviderTest, GamePadsComeTellWhatChangesAndGo)
     EXPECT_EQ(system.events[0].size(), 104U);
     EXPECT_EQ(system.Get<uint32_t>(0, 24), 1U << 11);
     EXPECT_EQ(system.Get<Vector2f>(0, 28), Vector2f(0, 1));
+    EXPECT_EQ(gamepad.IOCTL(MakeInputCode("RSET"), nullptr, 0), -1);
+    gamepad.Poll();
+    gamepad.Poll();
+    ASSERT_EQ(system.events.size(), 2U) << "it is held still";
+    EXPECT_EQ(system.Get<Vector2f>(1, 28), Vector2f(0, 1));
 
     system.devices.erase("ExtendedGamepad");
     system.devices.erase("HID"); // which it is, too

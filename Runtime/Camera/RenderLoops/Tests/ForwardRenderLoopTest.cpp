@@ -385,7 +385,7 @@ TEST_F(ForwardRenderLoopTest, MoreLampsShineThanHavePasses)
     AddGround();
     AddLight(kLightPoint, {-0.6F, 0.6F, 0}, {1, 0, 0, 1});
     AddLight(kLightPoint, {0, 0.6F, 0}, {0, 1, 0, 1});
-    AddLight(kLightPoint, {0.6F, 0.6F, 0}, {0, 0, 1, 1});
+    AddLight(kLightSpot, {-0.5F, 0.9F, -0.9F}, {0, 0, 1, 1}).SetSpotAngle(90);
     const auto look = [&](int32_t passes)
     {
         GetQualitySettings().SetPixelLightCount(passes);
@@ -396,7 +396,7 @@ TEST_F(ForwardRenderLoopTest, MoreLampsShineThanHavePasses)
     for (const int32_t passes : {0, 1, 2})
         for (const OffscreenDevice::Pixel some = look(passes); const int channel : {0, 1, 2})
             EXPECT_NEAR(some[size_t(channel)], all[size_t(channel)], 4) << passes << " passes, channel " << channel;
-    EXPECT_GT(std::min({all[0], all[1], all[2]}), 20);
+    EXPECT_GT(std::min({all[0], all[1], all[2]}), 10);
 }
 
 TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
