@@ -10,6 +10,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
 #include <array>
@@ -506,4 +507,25 @@ TEST_F(AnimationTest, TargetsMayGoAtAnyTime)
     DestroyObjectImmediate(&clip);
     Advance(0.1F);
     EXPECT_FLOAT_EQ(limbs[3]->GetTransform()->GetLocalPosition().x, 0.3F);
+}
+
+TEST_F(AnimationTest, CompressedTurnsAreAllThereOrLeftOut)
+{
+    GameData::StoredObject stored = TakeStored(MakeClip("turn"));
+    stored["m_Compressed"] = true;
+    AnimationClip& clip = MakeClip("turn");
+    ReadStored(clip, stored);
+    AnimationCurveQuat curve;
+    curve.AddKeyWithTangents(0, Quaternionf::kIdentity);
+    curve.AddKeyWithTangents(1, Quaternionf(0, 1, 0, 0));
+    clip.AddRotationCurve(curve, "");
+    stored = TakeStored(clip);
+    for (const char* const damaged : {"", "m_Times", "m_Slopes"})
+    {
+        GameData::StoredObject copy = stored;
+        if (*damaged)
+            copy["m_CompressedRotationCurves"][0][damaged]["m_BitSize"] = 32;
+        ReadStored(clip, copy);
+        EXPECT_EQ(clip.GetRotationCurves()[0].curve.GetKeyCount(), *damaged ? 0 : 2) << damaged;
+    }
 }
