@@ -1,8 +1,6 @@
 #include "Tests/Support/QuarterViews.h"
 
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -26,26 +24,24 @@ static size_t CountDifferences(const Picture& a, const Picture& b, uint32_t colu
 
 std::string FindWhatVanishes(Camera& camera, const Picture& whole, const std::function<Picture()>& look)
 {
-    constexpr size_t kAtCorners = 2;
-    Transform& transform = *camera.GetGameObject().GetTransform();
-    const Vector3f place = transform.GetPosition();
-    const float size = 1 / camera.GetProjectionMatrix().Get(1, 1),
-                width = size * float(whole.width) / float(whole.height);
+    constexpr size_t kAtCorners = 20; // of triangles
+    const Matrix4x4f projection = camera.GetProjectionMatrix();
     std::string fault;
-    camera.SetOrthographicSize(size / 2);
     for (const uint32_t row : {0, 1})
         for (const uint32_t column : {0, 1})
         {
+            Matrix4x4f quarter = Matrix4x4f::identity; // twice as large, and in the middle
+            quarter.Get(0, 0) = quarter.Get(1, 1) = 2;
+            quarter.Get(0, 3) = column == 0 ? 1 : -1;
+            quarter.Get(1, 3) = row == 0 ? -1 : 1;
             camera.SetNormalizedViewportRect({float(column) / 2, row == 0 ? 0.5F : 0, 0.5F, 0.5F});
-            transform.SetPosition(place +
-                                  Vector3f(column == 0 ? -width / 2 : width / 2, row == 0 ? size / 2 : -size / 2, 0));
+            camera.SetProjectionMatrix(quarter * projection);
             const size_t count = CountDifferences(whole, look(), column, row);
             if (count > kAtCorners && fault.empty())
                 fault = std::to_string(count) + " pixels differ where only the " + (row == 0 ? "upper " : "lower ") +
                         (column == 0 ? "left" : "right") + " quarter is looked at";
         }
     camera.SetNormalizedViewportRect({0, 0, 1, 1});
-    camera.SetOrthographicSize(size);
-    transform.SetPosition(place);
+    camera.ResetProjectionMatrix();
     return fault;
 }

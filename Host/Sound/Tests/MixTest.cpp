@@ -109,6 +109,12 @@ TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
     outer->SetMute(true);
     EXPECT_EQ(GetLevel(), 0);
     outer->SetMute(false);
+    channel->Stop();
+    Render(2);
+    outer->SetMute(true);
+    channel = PlayLevel(inner);
+    EXPECT_EQ(Render(1)[0], 0) << "It begins in a group that is silent already.";
+    outer->SetMute(false);
 
     outer->SetPitch(0.5f);
     inner->SetPitch(0.5f);

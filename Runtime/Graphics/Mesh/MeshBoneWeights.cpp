@@ -172,6 +172,12 @@ void Mesh::SetBindposes(const Matrix4x4f* bindPoses, size_t count)
     ReportChange();
 }
 
+void Mesh::SetBoneNameHashes(const dynamic_array<uint32_t>& bones, uint32_t rootBone)
+{
+    m_BoneNameHashes = bones;
+    m_RootBoneNameHash = rootBone;
+}
+
 // --- What follows from them ---
 
 void Mesh::DropSkinCaches()
