@@ -207,6 +207,10 @@ void VideoMediaPlayback::OnStop()
 /// film's beginning.
 bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
 {
+    // Those that are ready may be of a later loop.
+    double next = 0;
+    if (m_Output->GetNextFrameTime(next) && next > loopTime + m_Media->FrameToTime(frame + 2) + kVideoTimeTolerance)
+        return false;
     // It was never shown, and decoding is past it, since it couldn't keep up.
     if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
         return false;
