@@ -197,7 +197,7 @@ struct DamagedScenesTest : testing::TestWithParam<SceneKind>, AnimationModuleRun
 };
 } // namespace
 
-/// Each by itself: a hundred times as many cases a second as with whole scenes.
+/// Each by itself: some fifteen times as fast as whole scenes.
 TEST_P(DamagedScenesTest, AssetsEndNothing)
 {
     SerializedFile scene;
