@@ -364,6 +364,9 @@ void DirectorManager::ProcessFrame(DirectorPhase phase)
 
 void DirectorManager::RebuildProcessLists(PlayableGraph& graph)
 {
+    const DirectorPhase phase = graph.GetUpdatePhase();
+    graph.ChooseUpdatePhase(); // somebody may follow the physics no longer
+    m_ArePhaseListsDirty |= graph.GetUpdatePhase() != phase;
     if (graph.HasCycle())
         return;
     dynamic_array<ProcessEntry> entries(kMemTempAlloc);

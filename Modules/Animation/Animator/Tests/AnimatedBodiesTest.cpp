@@ -335,6 +335,25 @@ TEST_F(AnimatedBodiesTest, ScriptsHoldAndSetBackActorsOfFilms)
         EXPECT_NEAR(actor->GetPosition().x, 0.3F + 50 * 0.007F, 0.04F);
 }
 
+/// And back again, while the film runs.
+TEST_F(AnimatedBodiesTest, ActorsOfFilmsMayCeaseToFollowThePhysics)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    AnimationPlayableOutput& output = MakeActor(graph, kAnimatorAnimatesPhysics);
+    output.SetSourcePlayable(&MakePlayable(graph, MakeClip("go", "", 0, 1)), 0);
+    graph.SetTimeUpdateMode(kGameTime);
+    RunFrame(); // with all fixed steps that were due
+    graph.Play();
+    Animator& animator = *output.GetTarget();
+    for (int frame = 0; frame < 120; ++frame)
+    {
+        animator.SetUpdateMode(frame / 30 % 2 ? kAnimatorFollowsFrames : kAnimatorAnimatesPhysics);
+        RunFrame();
+        EXPECT_NEAR(animator.GetGameObject().GetTransform()->GetPosition().x, float(frame) * 0.007F, 0.03F);
+    }
+}
+
 /// In a state that is twice as fast as its clip.
 TEST_F(AnimatedBodiesTest, ActorsOfFilmsTakeEvenSteps)
 {
