@@ -115,8 +115,13 @@ void UnicodeInputView::SetInputMethodsEnabled(bool isEnabled)
 
 void UnicodeInputView::UpdateInputMethods()
 {
-    if (!m_HasInputMethods && GetInputManager().IsIMECompositionEnabled())
+    const bool isEnabled = GetInputManager().IsIMECompositionEnabled();
+    if (isEnabled && !m_HasInputMethods)
         SetInputMethodsEnabled(true);
+    if (isEnabled || m_MarkedText.empty())
+        return;
+    SetMarkedText({}); // its text field is gone
+    SetInputMethodsEnabled(false);
 }
 
 void UnicodeInputView::AbandonMarkedText()

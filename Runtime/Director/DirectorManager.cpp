@@ -223,8 +223,11 @@ void DirectorManager::SampleTime()
 void DirectorManager::FixedSampleTime()
 {
     const TimeHolder& time = GetTimeManager().GetFixedTime();
+    m_FixedTime = m_Time; // the sound's clock, and how fast the game goes
+    m_FixedTime.timeScale = m_Time.timeScale != 0 ? m_Time.timeScale : 1;
     m_FixedTime.deltaTime = time.m_DeltaTime;
-    m_FixedTime.unscaledDeltaTime = time.m_UnscaledDeltaTime;
+    m_FixedTime.unscaledDeltaTime = m_FixedTime.dspDeltaTime =
+        std::max(0.0F, time.m_UnscaledDeltaTime - std::exchange(m_SecondsWithoutSteps, 0.0F));
     CountFrames(kDirectorFixedUpdate, kDirectorFixedUpdatePostPhysics);
 }
 
@@ -245,6 +248,8 @@ void DirectorManager::RunPhase(DirectorPhase phase)
     ProfilerMarker::AutoSample sample(s_Update);
     m_IsInStep = true;
     ProcessCommands();
+    if (phase == kDirectorUpdate && m_Time.timeScale == 0)
+        PrepareWithoutSteps();
     PrepareFrame(phase);
     ProcessFrame(phase);
     ProcessCommands();
@@ -309,11 +314,39 @@ void DirectorManager::PrepareFrame(DirectorPhase phase)
 
     for (const GraphList* graphs : {&jobGraphs, &mainThreadGraphs})
         for (PlayableGraph* graph : *graphs)
-            if (graph->m_Flags & PlayableGraph::kAreOutputsDirty)
-            {
-                m_AreProcessListsDirty = true;
-                graph->RefreshOutputs();
-            }
+            RefreshOutputs(*graph);
+}
+
+void DirectorManager::RefreshOutputs(PlayableGraph& graph)
+{
+    if (!(graph.m_Flags & PlayableGraph::kAreOutputsDirty))
+        return;
+    m_AreProcessListsDirty = true;
+    graph.RefreshOutputs();
+}
+
+static bool HasOnlyAnimations(const PlayableGraph& graph)
+{
+    bool hasOthers = false;
+    graph.ForEachOutput([&](const PlayableOutput& output) { hasOthers |= output.GetKind() != kPlayableAnimation; });
+    return !hasOthers;
+}
+
+/// While the game's time stands, there are no fixed steps. Films that follow them go on if their clock does, or else
+/// their sounds have to stand, too.
+void DirectorManager::PrepareWithoutSteps()
+{
+    m_SecondsWithoutSteps += m_Time.unscaledDeltaTime;
+    PlayableGraphWalk walk;
+    for (PlayableGraph& graph : m_ActiveGraphs)
+    {
+        const bool stands = graph.GetTimeUpdateMode() == kGameTime && HasOnlyAnimations(graph);
+        if (graph.m_UpdatePhase > kDirectorFixedUpdatePostPhysics || stands)
+            continue;
+        ++graph.m_FrameID;
+        PrepareGraph(graph, m_Time, false);
+        RefreshOutputs(graph);
+    }
 }
 
 void DirectorManager::ProcessFrame(DirectorPhase phase)

@@ -105,6 +105,8 @@ private:
 
     void CountFrames(DirectorPhase first, DirectorPhase last);
     void PrepareFrame(DirectorPhase phase);
+    void PrepareWithoutSteps();
+    void RefreshOutputs(PlayableGraph& graph);
     void ProcessFrame(DirectorPhase phase);
     void RebuildPhaseLists();
     void RebuildProcessLists(PlayableGraph& graph);
@@ -116,6 +118,7 @@ private:
 
     DirectorTimeBlock m_Time;
     DirectorTimeBlock m_FixedTime;
+    float m_SecondsWithoutSteps = 0; // since the last fixed step; graphs have had them
 
     IntrusiveList<PlayableGraph> m_ActiveGraphs; // those that play
     IntrusiveList<PlayableGraph> m_InactiveGraphs;

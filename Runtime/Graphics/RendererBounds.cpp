@@ -12,9 +12,9 @@ bool CalculateRendererLocalAABB(Renderer* renderer, AABB& box)
         box = AABB::kZero;
         return false;
     }
-    // Parts of static batches are drawn by the transform of their root.
+    // Parts of static batches, and skinned meshes, may be drawn by another transform.
     const Transform& transform = *renderer->GetGameObject().GetTransform();
-    box = TransformAABB(box, transform.GetWorldToLocalMatrix() * renderer->GetLocalToWorldMatrix());
+    box = TransformAABB(box, transform.GetWorldToLocalMatrix() * renderer->GetWorldMatrix());
     return true;
 }
 

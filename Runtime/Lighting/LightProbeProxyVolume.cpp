@@ -133,7 +133,7 @@ private:
         constexpr float kNothing = 1.1920929e-7F;
         if (m_WorldToVolume)
             m_Box.Encapsulate(TransformMinMaxAABBCorners(MinMaxAABB(renderer.GetLocalAABB()),
-                                                         *m_WorldToVolume * renderer.GetLocalToWorldMatrix()));
+                                                         *m_WorldToVolume * renderer.GetWorldMatrix()));
         else if (SqrMagnitude(renderer.GetWorldAABB().m_Extent) > kNothing)
             m_Box.Encapsulate(MinMaxAABB(renderer.GetWorldAABB()));
     }

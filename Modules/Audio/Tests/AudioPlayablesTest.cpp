@@ -22,6 +22,11 @@ struct AudioPlayablesTest : testing::Test, AudioSystem
         {
             GetTimeManager().Update(now += double(kBlock) / kRate);
             GetDirectorManager().SampleTime();
+            while (GetTimeManager().StepFixedTime())
+            {
+                GetDirectorManager().FixedSampleTime();
+                GetDirectorManager().RunPhase(kDirectorFixedUpdate);
+            }
             GetDirectorManager().RunPhase(kDirectorUpdate);
             GetDirectorManager().RunPhase(kDirectorLateUpdate);
             const std::vector<float> frame = PlayFrames(1);
@@ -79,6 +84,19 @@ TEST_F(AudioPlayablesTest, MixersWeighTheirInputs)
     PlayDirected(2);
     EXPECT_NEAR(Measure(PlayDirected(10), 500), loud, 0.01f);
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AudioPlayablesTest, AreHeardBesideWhatFollowsThePhysics)
+{
+    MakeOutput(MakePlayable(500));
+    graph.SetTimeUpdateMode(kGameTime);
+    graph.SetUpdatePhase(kDirectorFixedUpdate);
+    graph.Play();
+    PlayDirected(5);
+    EXPECT_GT(Measure(PlayDirected(10), 500), 0.1f);
+    GetTimeManager().SetTimeScale(0);
+    PlayDirected(5);
+    EXPECT_LT(Measure(PlayDirected(10), 500), 0.01f);
 }
 
 TEST_F(AudioPlayablesTest, ClipsKeepToTheirDelays)

@@ -227,6 +227,14 @@ TEST_F(ScreenManagerTest, ShowsTextWhileItIsComposed)
     desktop.window->onChange(WindowChange::FocusLost);
     EXPECT_EQ(input.GetCompositionString(), "");
     EXPECT_EQ(TakeGUIEvents(), "4:0,0 4:0,110 4:0,105 ") << "it counts as typed";
+
+    desktop.Send(composed);
+    screen->GetMainView()->UpdateInputMethods();
+    EXPECT_EQ(input.GetCompositionString(), "ni");
+    input.SetTextFieldInput(false);
+    screen->GetMainView()->UpdateInputMethods();
+    EXPECT_EQ(input.GetCompositionString(), "") << "nobody shows it any more";
+    EXPECT_FALSE(desktop.hasInputMethods);
 }
 
 TEST_F(ScreenManagerTest, FurtherDisplaysHaveWindowsOfTheirOwn)

@@ -1,5 +1,6 @@
 #include "Runtime/Director/Tests/DirectorSystem.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/JobThreads.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +84,43 @@ TEST_F(GraphEvaluationTest, WaitsForAClock)
     EXPECT_EQ(source.prepared, 1);
     graph.SetTimeUpdateMode(kManual);
     EXPECT_FALSE(graph.IsPlaying());
+}
+
+TEST_F(GraphEvaluationTest, FixedStepsLoseNoTime)
+{
+    TimeManager& time = GetTimeManager();
+    time.SetCaptureDeltaTime(0);
+    double now = GetTimeSinceStartup();
+    const auto runHalfASecond = [&](float timeScale)
+    {
+        time.SetTimeScale(timeScale);
+        for (int i = 0; i < 10; ++i)
+        {
+            time.Update(now += 0.05);
+            GetDirectorManager().SampleTime();
+            while (time.StepFixedTime())
+            {
+                GetDirectorManager().FixedSampleTime();
+                GetDirectorManager().RunPhase(kDirectorFixedUpdate);
+            }
+            GetDirectorManager().RunPhase(kDirectorUpdate);
+        }
+    };
+    runHalfASecond(1);
+    for (const auto& [mode, seconds] : {std::pair(kDSPClock, 1.5), {kGameTime, 1.0}, {kUnscaledGameTime, 1.5}})
+    {
+        PlayableGraph& graph = *PlayableGraph::Create().Get();
+        Probe& source = graph.CreatePlayable<Probe>();
+        graph.CreateOutput<ScriptPlayableOutput>().SetSourcePlayable(&source, 0);
+        graph.SetTimeUpdateMode(mode);
+        graph.SetUpdatePhase(kDirectorFixedUpdate);
+        graph.Play();
+        runHalfASecond(1);
+        runHalfASecond(0);
+        EXPECT_EQ(source.seen.effectiveSpeed, mode == kGameTime ? 0 : 1) << "sounds stand with the game";
+        runHalfASecond(1);
+        EXPECT_NEAR(source.GetTime(), seconds, 0.05) << mode;
+    }
 }
 
 TEST_F(GraphEvaluationTest, DelaysPassInTheTimeOfThoseAbove)

@@ -144,7 +144,7 @@ inline bool ReportOpenGenericClass(ScriptingClassPtr scriptClass)
 }
 
 /// The object to read into. What the owner has under the id is filled anew, as long as it is of that class. Null when
-/// there can be none: then nothing more is read.
+/// there can be none.
 inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferState& references, RefId id,
                                                        const StoredManagedType& type)
 {
@@ -165,11 +165,8 @@ inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferS
     };
     const ScriptingObjectPtr object = findOrCreate(FindClassWithRedirection(type));
     if (!object)
-    {
-        references.hasFailed = true;
         SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__, "Unknown managed type referenced: %s",
                         FormatManagedTypeName(type).c_str());
-    }
     return object;
 }
 
@@ -245,6 +242,7 @@ private:
             return true;
         }
         const ScriptingObjectPtr object = FindOrCreateReferencedObject(m_References, id, type);
+        m_References.hasFailed = !object;
         if (!object)
             return false;
         ReadFields(type, object);
@@ -399,7 +397,11 @@ bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferSt
     }
     const ScriptingObjectPtr object = FindOrCreateReferencedObject(references, id, type);
     if (!object)
-        return false;
+    {
+        references.AddNullId(id);
+        references.hasFailed = !TransferFunction::kIsJSON; // saved games outlive classes, and keep all others
+        return !references.hasFailed;
+    }
     const ScriptingClassPtr scriptClass = scripting_object_get_class(object);
     if (transfer.BeginField("data", scripting_class_get_name(scriptClass)))
     {

@@ -101,9 +101,10 @@ TEST_F(ScriptObjectJSONTest, ObjectsByReferenceAreThereOnce)
         {R"({"first":{"rid":5},"references":{"version":3}})", "null null",
          "The list of [SerializeReference] objects being deserialized is from a more recent version of Quarn. This is "
          "not supported and objects will be skipped.\n"},
-        {R"({"first":{"rid":5},"references":{"RefIds":[)"
-         R"({"rid":5,"type":{"class":"Ghost","ns":"Game","asm":"Game"},"data":{}}]}})",
-         "null null", "Unknown managed type referenced: Game Game.Ghost\n"},
+        {R"({"first":{"rid":5},"second":{"rid":6},"references":{"RefIds":[)"
+         R"({"rid":5,"type":{"class":"Ghost","ns":"Game","asm":"Game"},"data":{}},)"
+         R"({"rid":6,"type":{"class":"Node","ns":"Game","asm":"Game"},"data":{"value":2,"next":{"rid":5}}}]}})",
+         "null 2 -> first,", "Unknown managed type referenced: Game Game.Ghost\n"},
         {R"({"first":{"rid":5},"second":{"rid":6},"references":{"RefIds":[)"
          R"({"rid":5,"type":{"class":"List`1","ns":"System.Collections.Generic","asm":"mscorlib"},"data":{}},)"
          R"({"rid":6,"type":{"class":"Node","ns":"Game","asm":"Game"},"data":{"value":2}}]}})",

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Logging/LogStringOnce.h"
@@ -316,6 +317,9 @@ TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
     ribbon.SetUpdateWhenOffscreen(true);
     UpdateAndRender();
     EXPECT_NEAR(ribbon.GetWorldAABB().GetMax().y, 8, 1e-4F);
+    AABB own; // colliders and levels of detail go by it
+    EXPECT_TRUE(CalculateRendererLocalAABB(&ribbon, own));
+    EXPECT_NEAR(own.GetMax().y, 4, 1e-4F);
     Bend(ribbon, 1.57079633F); // the upper half lies to the left
     UpdateAndRender();
     EXPECT_LT(ribbon.GetWorldAABB().GetMax().y, 6.5F); // as wide as the shape can make it
