@@ -45,7 +45,7 @@ void Press(const SDL_JoyButtonEvent& event)
         return;
     Host::Joystick::Button& button = joystick->buttons[event.button];
     button.isDown = event.state == SDL_PRESSED;
-    button.wasPressed |= button.isDown;
+    button.presses += button.isDown;
 }
 
 /// SDL has one queue for all events, which the desktop empties.
@@ -110,7 +110,7 @@ void OpenAll()
 }
 } // namespace
 
-std::vector<Host::Joystick>& Host::GetJoysticks()
+const std::vector<Host::Joystick>& Host::GetJoysticks()
 {
     return s_Joysticks;
 }

@@ -11,7 +11,7 @@ struct Joystick
     struct Button
     {
         bool isDown = false;
-        bool wasPressed = false; ///< whoever has read it takes it away
+        uint32_t presses = 0; ///< so far: some are over before anybody looks
     };
 
     int32_t id = 0; ///< stays the same until it is unplugged
@@ -31,12 +31,12 @@ struct Joystick
 ///     StartJoysticks();
 ///     UpdateJoysticks();
 ///     if (GetJoystickGeneration() != m_Generation) ... // others than before
-///     for (Joystick& joystick : GetJoysticks())
-///         for (Joystick::Button& button : joystick.buttons)
-///             if (std::exchange(button.wasPressed, false)) ...
+///     for (const Joystick& joystick : GetJoysticks())
+///         for (const Joystick::Button& button : joystick.buttons)
+///             if (button.isDown) ...
 ///
 /// There are none until they are started. Main thread only.
-std::vector<Joystick>& GetJoysticks();
+const std::vector<Joystick>& GetJoysticks();
 
 void StartJoysticks();
 

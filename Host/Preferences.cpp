@@ -95,12 +95,12 @@ Host::Preferences& Host::Preferences::GetStandard()
 
 Host::Preferences::Preferences(std::string file) : m_File(std::move(file))
 {
-    if (Read(m_Values) == kFileDamaged)
+    if (Read(m_Values, m_KnownBytes) == kFileDamaged)
         SetProblem("The preferences in '" + m_File +
                    "' are damaged: the game begins without them, and keeps the file beside the new one");
 }
 
-Host::Preferences::FileState Host::Preferences::Read(PropertyMap& values)
+Host::Preferences::FileState Host::Preferences::Read(PropertyMap& values, std::optional<std::string>& good)
 {
     const Descriptor file(open(m_File.c_str(), O_RDONLY | O_CLOEXEC));
     if (file < 0 && errno == ENOENT)
@@ -111,10 +111,11 @@ Host::Preferences::FileState Host::Preferences::Read(PropertyMap& values)
         SetProblem("The preferences in '" + m_File + "' cannot be read, and nothing is saved: " + strerror(errno));
         return kFileUnreadable;
     }
-    std::optional<PropertyMap> decoded = DecodePropertyList(*bytes);
+    std::optional<PropertyMap> decoded = bytes == m_KnownBytes ? m_Values : DecodePropertyList(*bytes);
     if (!decoded)
         return kFileDamaged;
     values = std::move(*decoded);
+    good = bytes;
     return kFileGood;
 }
 
@@ -192,7 +193,8 @@ bool Host::Preferences::Synchronize()
     }
 
     PropertyMap values;
-    const FileState state = Read(values);
+    std::optional<std::string> bytes;
+    const FileState state = Read(values, bytes);
     if (state == kFileUnreadable)
         return m_Changes.empty();
     if (state == kFileDamaged)
@@ -205,7 +207,8 @@ bool Host::Preferences::Synchronize()
 
     if (!m_Changes.empty())
     {
-        if (!ReplaceFile(m_File, EncodePropertyList(values), state == kFileDamaged))
+        bytes = EncodePropertyList(values);
+        if (!ReplaceFile(m_File, *bytes, state == kFileDamaged))
         {
             tellUnsaved(errno);
             return false;
@@ -215,5 +218,6 @@ bool Host::Preferences::Synchronize()
     }
     m_Changes.clear();
     m_Values = std::move(values);
+    m_KnownBytes = std::move(bytes);
     return true;
 }

@@ -52,7 +52,8 @@ private:
         kFileDamaged,
         kFileUnreadable
     };
-    FileState Read(PropertyMap& values);
+    /// `good`: what the file holds, if that can be used.
+    FileState Read(PropertyMap& values, std::optional<std::string>& good);
     void SetProblem(std::string problem);
 
     const std::string m_File;
@@ -60,6 +61,7 @@ private:
     std::string m_Problem;
     bool m_IsProblemTold = false;
     PropertyMap m_Values;
+    std::optional<std::string> m_KnownBytes; // as long as the file is these, m_Values has what it holds
     PropertyMap m_Defaults;
     std::map<std::string, std::optional<Property>, std::less<>> m_Changes; // since the last writing; nothing: removed
 };

@@ -357,6 +357,11 @@ struct Microphone
     {
         return CallEngine<"QuarnEngine.Microphone::IsRecording", bool>(FindDevice(device));
     }
+    /// Up to where it has written, in samples: AudioClip::GetData has what lies before.
+    static int32_t GetPosition(std::string_view device)
+    {
+        return CallEngine<"QuarnEngine.Microphone::GetRecordPosition", int32_t>(FindDevice(device));
+    }
 
 private:
     static int32_t FindDevice(std::string_view name)

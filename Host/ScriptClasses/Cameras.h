@@ -102,6 +102,9 @@ struct Camera : Behaviour
         CallEngine<"QuarnEngine.Camera::set_targetTexture">(this, texture);
     }
 
+    /// Displays.h has further ones.
+    void SetTargetDisplay(int32_t display) { CallEngine<"QuarnEngine.Camera::set_targetDisplay">(this, display); }
+
     CameraClearFlags GetClearFlags()
     {
         return CallEngine<"QuarnEngine.Camera::get_clearFlags", CameraClearFlags>(this);

@@ -31,6 +31,8 @@ struct Canvas : Behaviour
     void SetRenderMode(RenderMode mode) { CallEngine<"QuarnEngine.Canvas::set_renderMode">(this, mode); }
     void SetWorldCamera(Camera* camera) { CallEngine<"QuarnEngine.Canvas::set_worldCamera">(this, camera); }
     void SetPlaneDistance(float distance) { CallEngine<"QuarnEngine.Canvas::set_planeDistance">(this, distance); }
+    /// Of an overlay: see Displays.h.
+    void SetTargetDisplay(int32_t display) { CallEngine<"QuarnEngine.Canvas::set_targetDisplay">(this, display); }
     bool IsRootCanvas() { return CallEngine<"QuarnEngine.Canvas::get_isRootCanvas", bool>(this); }
     Canvas* GetRootCanvas() { return CallEngine<"QuarnEngine.Canvas::get_rootCanvas", Canvas*>(this); }
     float GetScaleFactor() { return CallEngine<"QuarnEngine.Canvas::get_scaleFactor", float>(this); }

@@ -29,6 +29,7 @@ struct JsonUtility
     template <class T>
     static T* FromJson(std::string_view text)
     {
+        static_assert(!std::is_base_of_v<Object, T>, "the player makes these: create one, and overwrite it");
         return static_cast<T*>(Read(text, nullptr, Type::Of<T>()));
     }
     /// Into an object that is there already. Fields that the text doesn't name stay.

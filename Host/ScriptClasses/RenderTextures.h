@@ -56,7 +56,12 @@ struct RenderTexture : Texture
         if (descriptor.width < 1 || descriptor.height < 1)
             Throw<System::ArgumentException>("There is no render texture of this size.");
         CallEngine<"QuarnEngine.RenderTexture::Internal_Create">(this);
-        CallEngine<"QuarnEngine.RenderTexture::SetRenderTextureDescriptor_Injected">(this, descriptor);
+        RenderTextureDescriptor complete = descriptor;
+        constexpr uint32_t kSRGB = 4; // without it, the engine takes the linear format
+        if (CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::IsSRGBFormat", bool>(
+                descriptor.colorFormat))
+            complete.flags |= kSRGB;
+        CallEngine<"QuarnEngine.RenderTexture::SetRenderTextureDescriptor_Injected">(this, complete);
     }
 
     /// A borrowed one, for a moment's use.

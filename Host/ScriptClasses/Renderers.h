@@ -131,6 +131,12 @@ struct SkinnedMeshRenderer : Renderer
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::SetBlendShapeWeight">(this, shape, weight);
     }
+    /// For cameras that a script renders several times in a frame, with another pose each time: or else all pictures
+    /// show the first one.
+    void SetForceMatrixRecalculationPerRender(bool forces)
+    {
+        CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_forceMatrixRecalculationPerRender">(this, forces);
+    }
     /// As it stands now.
     void BakeMesh(Mesh* mesh, bool useScale = false)
     {

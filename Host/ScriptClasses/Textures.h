@@ -87,6 +87,12 @@ struct Texture2D : Texture
         constexpr int32_t kImage = 0, kMip = 0;
         return CallEngine<"QuarnEngine.Texture2D::GetPixelImpl_Injected", Color>(this, kImage, kMip, x, y);
     }
+    /// From what is drawn into, which is RenderTexture::SetActive's or the screen, to a place in this picture.
+    void ReadPixels(const Rect& source, int32_t x = 0, int32_t y = 0)
+    {
+        constexpr bool kUpdateMipMaps = true;
+        CallEngine<"QuarnEngine.Texture2D::ReadPixelsImpl_Injected">(this, source, x, y, kUpdateMipMaps);
+    }
     /// To the graphics device, with the smaller levels made anew. After the last time, scripts may give the pixels up.
     void Apply(bool makeNoLongerReadable = false)
     {

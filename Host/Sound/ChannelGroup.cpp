@@ -98,12 +98,23 @@ void ChannelGroup::SetVolume(float volume)
 {
     MixerLock lock(m_System.m_Mixer.get());
     m_Head->m_Volume = std::isfinite(volume) ? volume : 0;
+    BeginWithGain();
 }
 
 void ChannelGroup::SetMute(bool isMuted)
 {
     MixerLock lock(m_System.m_Mixer.get());
     m_Head->m_IsMuted = isMuted;
+    BeginWithGain();
+}
+
+/// What is heard gets there within a block. What begins now has the new gain from its first sample on.
+void ChannelGroup::BeginWithGain()
+{
+    for (int32_t i = 0; i < m_Head->GetNumInputs(); ++i)
+        if (m_Head->GetInput(i)->IsHeard())
+            return;
+    m_Head->SkipToGain();
 }
 
 void ChannelGroup::SetPitch(float pitch)

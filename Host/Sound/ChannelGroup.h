@@ -61,6 +61,7 @@ private:
     ~ChannelGroup();
     void SetParent(ChannelGroup* parent);
     float GetPitch() const;
+    void BeginWithGain();
 
     System& m_System;
     const std::string m_Name;

@@ -163,6 +163,7 @@ void Mixer::MixBlock(float* out)
 }
 
 /// The most important ones, of equally important ones the loudest, and of equally loud ones those that are heard now.
+/// What is silent or out of earshot takes no place from others, however important it is.
 void Mixer::ChooseRealChannels()
 {
     m_Candidates.clear();
@@ -175,8 +176,10 @@ void Mixer::ChooseRealChannels()
         const uint64_t search = NewSearch();
         for (Channel* channel : m_Candidates)
             channel->m_Audibility = channel->ComputeAudibility(search);
-        const auto getRank = [](const Channel* channel)
-        { return std::tuple(channel->m_Priority, -channel->m_Audibility, !channel->m_HasGains); };
+        const auto getRank = [](const Channel* channel) {
+            return std::tuple(channel->m_Audibility == 0, channel->m_Priority, -channel->m_Audibility,
+                              !channel->m_HasGains);
+        };
         std::nth_element(m_Candidates.begin(), m_Candidates.begin() + ptrdiff_t(limit), m_Candidates.end(),
                          [&](const Channel* a, const Channel* b) { return getRank(a) < getRank(b); });
     }

@@ -37,6 +37,7 @@ public:
 
     float m_Volume = 1;
     bool m_IsMuted = false;
+    void SkipToGain() { m_LastGain = GetGain(); }
 
     static constexpr uint32_t kHistoryFrames = 16384;
     /// The newest samples of one channel; those that there are not are 0.

@@ -114,10 +114,11 @@ void System::SendEvent(int32_t event, void* data, uint32_t size)
         m_Event(*this, event, data, size, m_EventData);
 }
 
-int System::OnDeviceEvent(void* system, SDL_Event* event)
+int System::OnDeviceEvent(void* self, SDL_Event* event)
 {
+    System& system = *static_cast<System*>(self);
     if (event->type == SDL_AUDIODEVICEADDED || event->type == SDL_AUDIODEVICEREMOVED)
-        static_cast<System*>(system)->m_DevicesChanged = true;
+        (event->adevice.iscapture ? system.m_MicrophonesChanged : system.m_DevicesChanged) = true;
     return 0;
 }
 
@@ -310,6 +311,8 @@ Result System::Update()
     ApplyReverbs();
     if (m_DevicesChanged.exchange(false) && m_OutputType == kAutomaticOutput)
         SendEvent(kDevicesChanged);
+    if (m_MicrophonesChanged.exchange(false))
+        SendEvent(kMicrophonesChanged);
     return kOk;
 }
 

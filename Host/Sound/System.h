@@ -87,10 +87,11 @@ struct SoundDescription
 /// The numbers are part of the interface.
 enum SystemEvent : int32_t
 {
-    kDevicesChanged = 0,
-    kThreadEnds = 9,   ///< one of the kit's own; from that thread
-    kMixBegins = 14,   ///< with the number of samples, all channels; from the mixer thread
-    kMixCompletes = 15 ///< with the samples, to be changed
+    kDevicesChanged = 0, ///< those that play
+    kThreadEnds = 9,     ///< one of the kit's own; from that thread
+    kMixBegins = 14,     ///< with the number of samples, all channels; from the mixer thread
+    kMixCompletes = 15,  ///< with the samples, to be changed
+    kMicrophonesChanged = 16
 };
 using EventFunction = Result (*)(System& system, int32_t event, void* data, uint32_t size, void* userData);
 
@@ -223,7 +224,7 @@ private:
     void StopRecordingInto(const SoundContent& content);
     void SendEvent(int32_t event, void* data = nullptr, uint32_t size = 0);
     void ApplyReverbs();
-    static int OnDeviceEvent(void* system, SDL_Event* event);
+    static int OnDeviceEvent(void* self, SDL_Event* event);
 
     FileFunctions m_Files;
     EventFunction m_Event = nullptr;
@@ -236,6 +237,7 @@ private:
     mutable bool m_UsesDevices = false; // SDL's part for sound is there
     bool m_HasSoundServer = false;      // when it was last looked for
     std::atomic<bool> m_DevicesChanged{false};
+    std::atomic<bool> m_MicrophonesChanged{false};
     int32_t m_SpeakerMode = kStereo;
     std::atomic<int32_t> m_SampleRate{0}; // 0: the driver's
     std::atomic<uint32_t> m_BlockFrames{1024};

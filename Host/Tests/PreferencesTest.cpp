@@ -167,6 +167,9 @@ TEST(Preferences, LoseNothingThatWasSaved)
     Host::Preferences preferences(file);
     const std::optional<Property> before = preferences.Get("name 0");
     preferences.Set("name 0", std::string(100000, 'x'));
+    Host::Preferences other(file);
+    other.Set("other", int64_t(1));
+    EXPECT_TRUE(other.Synchronize());
     const rlimit full = {.rlim_cur = 10000, .rlim_max = limit.rlim_max};
     setrlimit(RLIMIT_FSIZE, &full);
     EXPECT_FALSE(preferences.Synchronize());
@@ -174,6 +177,7 @@ TEST(Preferences, LoseNothingThatWasSaved)
     EXPECT_EQ(Host::Preferences(file).Get("name 0"), before);
     EXPECT_TRUE(preferences.Synchronize());
     EXPECT_EQ(Host::Preferences(file).Get("name 0"), preferences.Get("name 0"));
+    EXPECT_EQ(Host::Preferences(file).Get("other"), Property(int64_t(1)));
 }
 
 TEST(Bundle, IsDescribedByItsPropertyList)

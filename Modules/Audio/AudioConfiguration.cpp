@@ -213,8 +213,10 @@ SoundKit::Result AudioManager::FMODSystemCallback(SoundKit::System&, int32_t eve
     switch (event)
     {
     case SoundKit::kDevicesChanged:
-        manager.GetMicrophone().ForgetDevices();
         manager.OutputDevicesChanged();
+        break;
+    case SoundKit::kMicrophonesChanged:
+        manager.GetMicrophone().ForgetDevices();
         break;
     case SoundKit::kThreadEnds:
         GetMemoryManager().ThreadCleanup();

@@ -184,6 +184,19 @@ static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Qu
     entry.localRotation = transform.GetLocalRotation();
 }
 
+/// Hands on a lift, say: what joints hang from them is pulled to where they are in the step, not to where one saw them.
+static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
+{
+    if (scene.GetInterpolatedBodies().empty())
+        return;
+    scene.ForEachBody(
+        [](Rigidbody& body)
+        {
+            if (body.GetParentBody() && body.IsHeldByTransform())
+                body.PushTransformToActor(true);
+        });
+}
+
 void ResetInterpolationPoses(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
@@ -193,11 +206,12 @@ void ResetInterpolationPoses(uint32_t handle)
     ForEachInterpolated(*scene,
                         [](InterpolationEntry& entry)
                         {
-                            if (entry.body->FollowsJump())
+                            if (entry.body->FollowsJump() || entry.body->IsHeldByTransform())
                                 return;
                             const PxTransform pose = entry.body->GetPoseBeforeStep();
                             ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
                         });
+    TakeHeldBodiesAlong(*scene);
     TakeControllersAlong(*scene);
 }
 
@@ -248,9 +262,9 @@ void InterpolateBodies(uint32_t handle)
     ForEachInterpolated(*scene,
                         [&](InterpolationEntry& entry)
                         {
-                            if (entry.isRestarted)
-                                return;
                             const Rigidbody& body = *entry.body;
+                            if (entry.isRestarted || body.IsHeldByTransform())
+                                return;
                             const PxTransform actor = body.GetActor()->getGlobalPose();
                             const bool isBehind = body.GetInterpolation() == kInterpolate;
                             const Pose pose =

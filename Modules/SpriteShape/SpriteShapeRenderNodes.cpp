@@ -77,13 +77,13 @@ void SpriteShapeRenderer::RebuildRenderData()
     UpdateLocalBounds();
 }
 
-/// Each part has a texture of its own, and may have further ones. Since parts follow each other without a new pass,
-/// they all have what one of them has: from the material, if not from their sprite.
+/// Each part may have a texture of its own, and further ones. Since parts follow each other without a new pass,
+/// and shapes each other, they all have what one of them has: from the material, if not from their sprite.
 void SpriteShapeRenderer::UpdateDrawEntries(SpriteShapeRenderData& data) const
 {
-    static const FastPropertyName s_BaseMap("_BaseMap");
+    static const FastPropertyName s_MainTex("_MainTex"), s_BaseMap("_BaseMap");
     data.ReleaseProperties();
-    std::set<FastPropertyName> furtherNames;
+    std::set<FastPropertyName> names = {s_MainTex, s_BaseMap};
     for (size_t i = 0; i < data.sprites.size(); ++i)
     {
         auto* const sheet = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
@@ -92,7 +92,7 @@ void SpriteShapeRenderer::UpdateDrawEntries(SpriteShapeRenderData& data) const
         if (sprite)
             SetSecondarySpriteTextures(*sheet, sprite->GetRenderData());
         for (uint32_t k = 0; k < sheet->GetPropertyCount(kShaderPropTexture); ++k)
-            furtherNames.insert(sheet->GetProperty(k, kShaderPropTexture).name);
+            names.insert(sheet->GetProperty(k, kShaderPropTexture).name);
 
         const bool isFill = i == 0 && data.hasFill;
         const Texture2D* const texture = isFill   ? static_cast<Texture2D*>(m_ShapeTexture)
@@ -106,9 +106,9 @@ void SpriteShapeRenderer::UpdateDrawEntries(SpriteShapeRenderData& data) const
         const size_t slot = i == 0 && data.hasFill ? 0 : 1;
         const Material* const material =
             slot < GetMaterialArray().size() ? static_cast<Material*>(GetMaterialArray()[slot]) : nullptr;
-        for (const FastPropertyName name : furtherNames)
+        for (const FastPropertyName name : names)
         {
-            if (data.properties[i]->HasProperty(name))
+            if (data.properties[i]->GetTexture(name))
                 continue;
             const Texture* own = material ? material->GetProperties().GetTexture(name) : nullptr;
             if (!own)

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
+#include <utility>
 
 namespace
 {
@@ -28,11 +30,13 @@ private:
 
     NativeInputEvent& GetEvent() { return *reinterpret_cast<NativeInputEvent*>(m_Event.data()); }
     int64_t Send(const std::vector<uint8_t>& report);
+    void SendIfNew(std::vector<uint8_t> report);
 
     const int32_t m_JoystickID;
     const std::vector<uint8_t> m_Descriptor;
     std::vector<uint8_t> m_LastReport;
-    std::vector<uint8_t> m_Event; // with the report
+    std::vector<Host::Joystick::Button> m_Buttons; // as they were then
+    std::vector<uint8_t> m_Event;                  // with the report
 };
 std::vector<std::unique_ptr<HIDInputDevice>> s_Devices;
 
@@ -40,6 +44,7 @@ HIDInputDevice::HIDInputDevice(const Host::Joystick& joystick)
     : m_JoystickID(joystick.id)
     , m_Descriptor(Host::MakeReportDescriptor(joystick))
     , m_LastReport(Host::MakeInputReport(joystick).size())
+    , m_Buttons(joystick.buttons)
     , m_Event(kHeaderSize + m_LastReport.size())
 {
     const core::string capabilities = core::Format(
@@ -75,7 +80,23 @@ int64_t HIDInputDevice::Send(const std::vector<uint8_t>& report)
 
 void HIDInputDevice::Update(const Host::Joystick& joystick)
 {
-    std::vector<uint8_t> report = Host::MakeInputReport(joystick);
+    std::optional<Host::Joystick> between; // with buttons that are as they were, but were pressed meanwhile
+    for (size_t i = 0; i < m_Buttons.size(); ++i)
+    {
+        const Host::Joystick::Button now = joystick.buttons[i], last = std::exchange(m_Buttons[i], now);
+        if (now.presses == last.presses || now.isDown != last.isDown)
+            continue;
+        if (!between)
+            between = joystick;
+        between->buttons[i].isDown = !now.isDown;
+    }
+    if (between)
+        SendIfNew(Host::MakeInputReport(*between));
+    SendIfNew(Host::MakeInputReport(joystick));
+}
+
+void HIDInputDevice::SendIfNew(std::vector<uint8_t> report)
+{
     if (report == m_LastReport)
         return;
     m_LastReport = std::move(report);
@@ -90,7 +111,8 @@ int64_t HIDInputDevice::IOCTL(uint32_t code, void* buffer, int32_t size)
     case MakeInputCode("SYNC"):
         return Send({}); // the last one
     case MakeInputCode("RSET"):
-        return Send(std::vector<uint8_t>(m_LastReport.size()));
+        std::ranges::fill(m_LastReport, 0); // what is still held is told anew
+        return Send(m_LastReport);
     case MakeInputCode("HIDS"):
         return descriptorSize;
     case MakeInputCode("HIDD"):

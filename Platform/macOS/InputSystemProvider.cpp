@@ -417,6 +417,13 @@ public:
 
     const std::shared_ptr<Host::GameController>& GetController() const { return m_Controller; }
 
+    /// The package resets the pad by itself, but has to hear of what is still held.
+    int64_t IOCTL(uint32_t code, void*, int32_t) override
+    {
+        if (code == kReset)
+            m_WasReset = true;
+        return -1;
+    }
     bool NeedsPolling() const override { return true; }
     void Poll() override
     {
@@ -430,7 +437,9 @@ public:
                                     .rightTrigger = now.rightTrigger,
                                     .motion = {}};
         m_Event.deviceID = m_ID;
-        if (m_Event.deviceID == 0 || memcmp(&state, &m_Event.state, sizeof(state)) == 0)
+        if (m_Event.deviceID == 0)
+            return;
+        if (!m_WasReset.exchange(false) && memcmp(&state, &m_Event.state, sizeof(state)) == 0)
             return;
         m_Event.state = state;
         m_Event.time = GetTimeSinceStartup();
@@ -440,6 +449,7 @@ public:
 private:
     const std::shared_ptr<Host::GameController> m_Controller;
     std::atomic<uint16_t> m_ID{0}; ///< it may be asked before it knows its number
+    std::atomic<bool> m_WasReset{false};
     NativeStateEvent<GamepadState, MakeInputCode("GPAD")> m_Event;
 };
 std::vector<std::unique_ptr<Gamepad>> s_Gamepads;

@@ -27,9 +27,10 @@ uniform mat4 quarn_WorldToLight;
 uniform vec4 _LightPos, _LightDir, _LightColor, _LightShadowData;
 out vec4 color;
 
+#pragma include ShadowFade.glsl
 #ifdef SHADOWS_SCREEN
 uniform IMAGE_SAMPLER _ShadowMapTexture;
-float getShadow(vec3 place) { return texture(_ShadowMapTexture, inSlice(texCoord)).r; }
+float getShadow(vec3 place, float depth) { return texture(_ShadowMapTexture, inSlice(texCoord)).r; }
 #else
 #pragma include LampShadow.glsl
 #endif
@@ -37,7 +38,6 @@ float getShadow(vec3 place) { return texture(_ShadowMapTexture, inSlice(texCoord
 #ifdef SHADOWS_SHADOWMASK
 uniform IMAGE_SAMPLER _CameraGBufferTexture4;
 uniform vec4 quarn_OcclusionMaskSelector;
-#pragma include ShadowFade.glsl
 float withBakedShadow(float drawn, vec3 place, float depth)
 {
     float baked = dot(texture(_CameraGBufferTexture4, inSlice(texCoord)), quarn_OcclusionMaskSelector);
@@ -45,12 +45,7 @@ float withBakedShadow(float drawn, vec3 place, float depth)
     return min(drawn, baked);
 #elif defined(SHADOWS_SCREEN) || defined(SHADOWS_DEPTH) || defined(SHADOWS_CUBE)
     // They begin where the drawn ones end.
-    baked = mix(1.0, baked, getShadowFade(place, depth));
-#ifdef SHADOWS_SCREEN
-    return drawn + baked - 1.0; // these have faded as much
-#else
-    return min(drawn, baked);
-#endif
+    return drawn + mix(1.0, baked, getShadowFade(place, depth)) - 1.0; // these have faded as much
 #else
     return baked;
 #endif
@@ -80,7 +75,7 @@ void main()
 #elif defined(DIRECTIONAL_COOKIE)
     falloff *= textureLod(_LightTexture0, inLight.xy, 0.0).a;
 #endif
-    float shadow = withBakedShadow(getShadow(place), place, found.w);
+    float shadow = withBakedShadow(getShadow(place, found.w), place, found.w);
     float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * shadow;
     color = vec4(texture(_CameraGBufferTexture0, inSlice(texCoord)).rgb * _LightColor.rgb * light, 0);
 #ifndef QUARN_HDR_ON

@@ -1,4 +1,4 @@
-// The light of a lamp, or of a further sun, on a surface. Its baked shadow is 1 where there is none.
+// The light of a lamp, or of a further sun, on a surface. Its baked shadow is 1 where there is none. Comes after Fog.glsl.
 uniform sampler2D _LightTextureB0;
 #ifdef POINT_COOKIE
 uniform samplerCube _LightTexture0;
@@ -9,8 +9,9 @@ uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
 #ifdef SHADOWS_SCREEN
 #pragma include ImageShadow.glsl
-float getShadow(vec3 place) { return getImageShadow(); }
+float getShadow(vec3 place, float depth) { return getImageShadow(); }
 #else
+#pragma include ShadowFade.glsl
 #pragma include LampShadow.glsl
 #endif
 vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
@@ -28,6 +29,6 @@ vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normal, toLight), 0.0) * min(getShadow(place), bakedShadow);
+    float light = max(dot(normal, toLight), 0.0) * min(getShadow(place, getDepth()), bakedShadow);
     return _LightColor0.rgb * (falloff * light);
 }

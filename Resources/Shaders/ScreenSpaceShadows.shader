@@ -108,5 +108,5 @@ void main()
     vec4 coord = (quarn_WorldToShadow0 * place) * isWithin.x + (quarn_WorldToShadow1 * place) * isWithin.y +
                  (quarn_WorldToShadow2 * place) * isWithin.z + (quarn_WorldToShadow3 * place) * isWithin.w;
     float light = dot(isWithin, vec4(1)) > 0.0 ? getLight(coord.xyz) : 1.0;
-    color = vec4(min(mix(_LightShadowData.x, 1.0, light) + getShadowFade(place.xyz, found.w), 1.0));
+    color = vec4(fadeShadow(light, place.xyz, found.w));
 }

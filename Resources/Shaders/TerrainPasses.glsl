@@ -26,6 +26,7 @@ void main()
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
 #pragma include LightAround.glsl
+#pragma include FurtherLamps.glsl
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 #pragma include BakedLight.glsl
 #pragma include ShadowFade.glsl
@@ -45,7 +46,7 @@ void main()
 #ifdef LIGHTMAP_ON
     vec3 light = getBakedLightAndSun(lightmapCoord, n, sun, shadow, fade);
 #else
-    vec3 light = getLightAround(n) + sun * shadow;
+    vec3 light = getLightAround(n) + sun * shadow + getFurtherLamps(place, n);
 #endif
     vec3 surface = getSurface(uv) * light;
     color = vec4(mix(quarn_FogColor.rgb * getShare(uv), surface, getClearness()), 1);

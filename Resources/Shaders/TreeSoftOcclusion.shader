@@ -18,25 +18,27 @@
 #pragma include ImagePlace.glsl
 in vec3 in_NORMAL0;
 in vec2 in_TEXCOORD0;
-out vec3 normal, inImage;
+out vec3 place, normal, inImage;
 out vec2 uv;
 void main()
 {
     SELECT_EYE
-    gl_Position = quarn_MatrixVP * getPlace();
+    place = getPlace().xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
     inImage = getPlaceInImage(gl_Position);
     normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
     uv = in_TEXCOORD0;
 }
 #pragma fragment
 #pragma include LightAround.glsl
+#pragma include FurtherLamps.glsl
 #pragma include TreeDissolve.glsl
 #pragma include Fog.glsl
 #pragma include ImageShadow.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _TreeInstanceColor, _WorldSpaceLightPos0, _LightColor0;
 uniform float _Cutoff;
-in vec3 normal;
+in vec3 place, normal;
 in vec2 uv;
 out vec4 color;
 void main()
@@ -47,7 +49,8 @@ void main()
     dissolve(_TreeInstanceColor.a);
     vec3 n = normalize(normal);
     vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
-    color.rgb = inFog(color.rgb * _TreeInstanceColor.rgb * (getLightAround(n) + sun * getImageShadow()));
+    vec3 light = getLightAround(n) + sun * getImageShadow() + getFurtherLamps(place, n);
+    color.rgb = inFog(color.rgb * _TreeInstanceColor.rgb * light);
     color.a = 1.0;
 }
 #pragma pass Lamp

@@ -229,6 +229,7 @@ void Camera::AddToManager()
     if (m_ImplicitAspect)
         ResetAspect();
     m_LastPosition = GetPosition();
+    m_TimeOfLastPosition = GetTimeManager().GetCurTime();
     m_Velocity = Vector3f::kZero;
     ResetMotionVectorMatrices();
 }
@@ -311,8 +312,13 @@ void Camera::UpdateVelocity()
     const Vector3f position = GetPosition();
     const TimeManager& time = GetTimeManager();
     if (std::exchange(m_FrameOfVelocity, time.GetFrameCount()) != time.GetFrameCount())
+    {
         m_Velocity = Vector3f::kZero;
-    m_Velocity += (position - m_LastPosition) * time.GetActiveTime().m_InvDeltaTime; // it may move between two renders
+        // Frames may have passed in which it wasn't rendered.
+        const auto passed = float(time.GetCurTime() - std::exchange(m_TimeOfLastPosition, time.GetCurTime()));
+        m_InvTimeOfWay = passed > time.GetDeltaTime() ? 1 / passed : time.GetActiveTime().m_InvDeltaTime;
+    }
+    m_Velocity += (position - m_LastPosition) * m_InvTimeOfWay; // it may move between two renders
     m_LastPosition = position;
 }
 

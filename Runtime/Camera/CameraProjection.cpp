@@ -1,8 +1,10 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/Camera/XRRenderInterface.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -255,7 +257,9 @@ void Camera::SetAspect(float aspect)
 void Camera::ResetAspect()
 {
     const Rectf rect = GetPixelRect(true);
-    m_Aspect = rect.height != 0 ? rect.width / rect.height : 1;
+    const bool holdsBothEyes =
+        GetSinglePassStereoMode() == kSinglePassStereoSideBySide && GetStereoView().eyeTextures[0];
+    m_Aspect = rect.height != 0 ? rect.width / rect.height * (holdsBothEyes ? 0.5F : 1) : 1;
     m_ImplicitAspect = true;
     MarkProjectionsDirty();
     if (GetUsePhysicalProperties())

@@ -25,6 +25,12 @@ bool CameraTargetBuffers::IsWholeTarget() const
            std::abs(viewport.width - 1) <= kTolerance && std::abs(viewport.height - 1) <= kTolerance;
 }
 
+int32_t CameraTargetBuffers::GetSampleCount() const
+{
+    const int32_t wanted = GetQualitySettings().GetCurrent().antiAliasing;
+    return targetTexture ? std::max(wanted, targetTexture->GetDescriptor().antiAliasing) : wanted;
+}
+
 void CameraStack::AddCamera(Camera& camera)
 {
     cameraIDs.push_back(camera.GetInstanceID());
@@ -41,8 +47,7 @@ void CameraStack::AddCamera(Camera& camera)
 void CameraStack::DropWhatCannotBe()
 {
     hdr &= GetGraphicsSettings().GetCurrentTierSettings().useHDR;
-    msaa &= !deferred && GetGraphicsCaps().m_HasMultiSampledRenderTextures &&
-            GetQualitySettings().GetCurrent().antiAliasing > 1;
+    msaa &= !deferred && GetGraphicsCaps().m_HasMultiSampledRenderTextures && targetBuffers.GetSampleCount() > 1;
 }
 
 dynamic_array<CameraStack> FindCameraStacks(const dynamic_array<int32_t>& cameraIDs)

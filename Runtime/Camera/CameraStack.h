@@ -14,6 +14,8 @@ struct CameraTargetBuffers
     /// Whether cameras with these can draw one after another into the same place.
     bool IsSameTarget(const CameraTargetBuffers& other) const;
     bool IsWholeTarget() const; ///< rather than a part of it
+    /// Of each pixel: what the quality level wants, or more if the texture has them.
+    int32_t GetSampleCount() const;
 
     Rectf viewport = Rectf(0, 0, 0, 0); ///< in parts of the target
     RenderTexture* targetTexture = nullptr;

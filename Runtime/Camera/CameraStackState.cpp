@@ -122,7 +122,7 @@ RenderTextureDesc CameraStackState::MakeTargetDesc() const
     RenderTextureDesc desc;
     desc.width = desc.height = -1;
     constexpr int32_t kMostSamples = 8;
-    desc.antiAliasing = msaa ? std::min(GetQualitySettings().GetCurrent().antiAliasing, kMostSamples) : 1;
+    desc.antiAliasing = msaa ? std::min(targetBuffers.GetSampleCount(), kMostSamples) : 1;
     desc.colorFormat = GetCameraTargetGraphicsFormat(hdr, deferred);
     desc.flags |= kRTFlagSRGB;
     if (IsDynamicallyScalable())

@@ -129,8 +129,10 @@ struct CameraState
     float m_Depth = 0;                                  ///< cameras render from the lowest to the highest
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_LastPosition = Vector3f::kZero;
-    int64_t m_FrameOfVelocity = -1; ///< in which the ways between its renders add up
-    float m_OrthographicSize = 5;   ///< half the height of what it sees
+    double m_TimeOfLastPosition = 0; ///< when the frame of the velocity began
+    int64_t m_FrameOfVelocity = -1;  ///< in which the ways between its renders add up
+    float m_InvTimeOfWay = 0;        ///< since the last frame in which it was rendered
+    float m_OrthographicSize = 5;    ///< half the height of what it sees
     float m_NearClip = 0.3F;
     float m_FarClip = 1000;
     int32_t m_RenderingPath = kRenderPathUsePlayerSettings;

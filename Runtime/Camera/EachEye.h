@@ -15,3 +15,10 @@ void DrawEachEye(GfxDevice& device, const Draw& draw)
     }
     device.SetStereoActiveEye(activeEyes);
 }
+
+/// For shaders that show each eye something else, while the device draws one eye after the other. Where it draws both at
+/// once, StereoVertex.glsl tells them.
+inline void TellShadersWhichEye(GfxDevice& device, StereoEye eye)
+{
+    device.GetBuiltinParams().SetVector(kShaderVecStereoEyeIndex, Vector4f(eye == kStereoEyeRight, 0, 0, 0));
+}

@@ -228,6 +228,8 @@ void DirectorManager::FixedSampleTime()
     m_FixedTime.deltaTime = time.m_DeltaTime;
     m_FixedTime.unscaledDeltaTime = m_FixedTime.dspDeltaTime =
         std::max(0.0F, time.m_UnscaledDeltaTime - std::exchange(m_SecondsWithoutSteps, 0.0F));
+    const double sinceFrame = time.m_CurFrameTime - GetTimeManager().GetDynamicTime().m_LastFrameTime;
+    m_NextFixedStep = {m_NextFixedStep.number + 1, std::max(0.0, sinceFrame) / m_FixedTime.timeScale};
     CountFrames(kDirectorFixedUpdate, kDirectorFixedUpdatePostPhysics);
 }
 
@@ -251,7 +253,9 @@ void DirectorManager::RunPhase(DirectorPhase phase)
     if (phase == kDirectorUpdate && m_Time.timeScale == 0)
         PrepareWithoutSteps();
     PrepareFrame(phase);
+    m_FixedStep = phase <= kDirectorFixedUpdatePostPhysics ? m_NextFixedStep : DirectorFixedStep();
     ProcessFrame(phase);
+    m_FixedStep = {};
     ProcessCommands();
     m_IsInStep = false;
 }
@@ -325,23 +329,14 @@ void DirectorManager::RefreshOutputs(PlayableGraph& graph)
     graph.RefreshOutputs();
 }
 
-static bool HasOnlyAnimations(const PlayableGraph& graph)
-{
-    bool hasOthers = false;
-    graph.ForEachOutput([&](const PlayableOutput& output) { hasOthers |= output.GetKind() != kPlayableAnimation; });
-    return !hasOthers;
-}
-
-/// While the game's time stands, there are no fixed steps. Films that follow them go on if their clock does, or else
-/// their sounds have to stand, too.
+/// While the game's time stands, there are no fixed steps. Graphs that follow them go on if their clock does.
 void DirectorManager::PrepareWithoutSteps()
 {
     m_SecondsWithoutSteps += m_Time.unscaledDeltaTime;
     PlayableGraphWalk walk;
     for (PlayableGraph& graph : m_ActiveGraphs)
     {
-        const bool stands = graph.GetTimeUpdateMode() == kGameTime && HasOnlyAnimations(graph);
-        if (graph.m_UpdatePhase > kDirectorFixedUpdatePostPhysics || stands)
+        if (graph.m_UpdatePhase > kDirectorFixedUpdatePostPhysics || graph.GetTimeUpdateMode() == kGameTime)
             continue;
         ++graph.m_FrameID;
         PrepareGraph(graph, m_Time, false);
@@ -391,7 +386,9 @@ void DirectorManager::RebuildProcessLists(PlayableGraph& graph)
 
 void DirectorManager::EvaluateNow(PlayableGraph& graph, double deltaTime)
 {
+    const DirectorFixedStep step = std::exchange(m_FixedStep, {}); // scripts may ask for it in there
     graph.Evaluate(m_Time.GetAudioClock(graph), m_Time.sampleRate, deltaTime);
+    m_FixedStep = step;
 }
 
 void DirectorManager::DeferredEvaluate()

@@ -28,6 +28,13 @@ enum DirectorCommandKind : uint32_t
     kDirectorEvaluate = 6
 };
 
+/// A step of the physics, for what is evaluated in it while frames move its graph.
+struct DirectorFixedStep
+{
+    uint32_t number = 0; ///< 0: there is none at present
+    double seconds = 0;  ///< since the last frame, without the time scale
+};
+
 /// Runs all playable graphs, in the steps that it has in the player's loop.
 ///
 /// What is done to a graph as a whole (see DirectorCommandKind) waits as a command until a step begins or ends, and
@@ -60,6 +67,8 @@ public:
     /// In the present frame, without moving the time on; now, if nothing stands against it.
     void QueueEvaluation(const PlayableGraphHandle& graph);
     void EvaluateNow(PlayableGraph& graph, double deltaTime);
+
+    const DirectorFixedStep& GetFixedStep() const { return m_FixedStep; }
 
     /// The next frame takes no time, for whoever has kept the game waiting.
     void ResetFrameTiming();
@@ -119,6 +128,8 @@ private:
     DirectorTimeBlock m_Time;
     DirectorTimeBlock m_FixedTime;
     float m_SecondsWithoutSteps = 0; // since the last fixed step; graphs have had them
+    DirectorFixedStep m_NextFixedStep;
+    DirectorFixedStep m_FixedStep; // while outputs are processed in it
 
     IntrusiveList<PlayableGraph> m_ActiveGraphs; // those that play
     IntrusiveList<PlayableGraph> m_InactiveGraphs;

@@ -291,6 +291,7 @@ void PlayableGraph::PrepareFrame(EvaluationType type, uint64_t audioClock, uint3
     m_IsEvaluating = true;
     m_Flags |= kIsBeingPrepared;
     m_LastDeltaTime = deltaTime;
+    ++m_PrepareCount;
     m_LastTimeScale = timeScale;
     PlayableFrameInfo frame;
     frame.frameID = m_FrameID;

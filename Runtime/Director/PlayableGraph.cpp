@@ -51,10 +51,23 @@ void PlayableGraph::SetResolver(ScriptingObjectPtr resolver)
 
 // --- Playing ---
 
+/// Cameras and sounds beside somebody who follows the physics want frames. He is evaluated in between.
+void PlayableGraph::ChooseUpdatePhase()
+{
+    if (m_UpdatePhase > kDirectorFixedUpdatePostPhysics)
+        return;
+    dynamic_array<ProcessEntry> entries(kMemTempAlloc);
+    ForEachOutput([&](PlayableOutput& output) { output.RegisterEvaluation(entries); });
+    const auto isInFrame = [](const ProcessEntry& entry) { return entry.phase > kDirectorFixedUpdatePostPhysics; };
+    if (std::any_of(entries.begin(), entries.end(), isInFrame))
+        m_UpdatePhase = kDirectorUpdate;
+}
+
 void PlayableGraph::Play()
 {
     if (m_Flags & kIsPlaying)
         return;
+    ChooseUpdatePhase();
     if ((m_Flags & kIsJobSafe) && !AreAllPlayablesJobSafe())
         m_Flags &= ~kIsJobSafe;
     if (m_TimeUpdateMode != kManual)

@@ -82,6 +82,9 @@ public:
     bool IsBeingEvaluated() const { return m_IsEvaluating; }
     /// How long the last frame was, in the time that the game sees.
     double GetLastGameDelta() const { return m_LastDeltaTime * m_LastTimeScale; }
+    double GetLastDelta() const { return m_LastDeltaTime; } ///< without the time scale
+    uint32_t GetPrepareCount() const { return m_PrepareCount; }
+    DirectorPhase GetUpdatePhase() const { return m_UpdatePhase; }
 
     /// What scripts ask when they look for something by its name.
     void SetResolver(ScriptingObjectPtr resolver);
@@ -146,6 +149,7 @@ public:
 
     void RequestNotificationDispatch();
 
+    void ChooseUpdatePhase();
     void PrepareFrame(EvaluationType type, uint64_t audioClock, uint32_t sampleRate, bool isInJob, double deltaTime,
                       float timeScale);
     int64_t GetTickRemainder() const { return m_TickRemainder; }
@@ -211,6 +215,7 @@ private:
     uint64_t m_FrameID = 0xDEADBEEF;
     int64_t m_TickRemainder = 0; // of the last frame, while it matches a frame rate
     double m_LastDeltaTime = 0;
+    uint32_t m_PrepareCount = 0;
     float m_LastTimeScale = 1;
     int32_t m_PlayableCount = 0;
     IntrusiveList<Playable> m_Playables;

@@ -384,6 +384,27 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
     }
 }
 
+/// What callbacks copied or took out of a hierarchy goes with its scene. False when there was nothing.
+static bool DestroyLateRootObjects()
+{
+    bool hasDestroyed = false;
+    dynamic_array<int32_t> late(kMemTempAlloc);
+    CollectSceneRootGameObjects(late);
+    for (const int32_t root : late)
+    {
+        GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
+        const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
+        const RuntimeScene* scene = transform ? transform->GetScene() : nullptr;
+        if (!scene || scene->GetLoadingState() != kSceneUnloading)
+            continue;
+        DestroyObjectImmediate(gameObject);
+        hasDestroyed = true;
+        if (Object::FindLoaded(root))
+            DestroyObjectDelayed(gameObject, 0); // busy: one of its callbacks has waited for the new scene
+    }
+    return hasDestroyed;
+}
+
 void DestroySceneRootObjects()
 {
     if (GfxDevice* device = GetUncheckedGfxDevice())
@@ -404,20 +425,9 @@ void DestroySceneRootObjects()
                 DestroyObjectDelayed(gameObject, 0); // it is busy: one of its callbacks has waited for the new scene
         }
 
-    // What callbacks copied or took out of a hierarchy goes with its scene. Once: it may copy itself each time.
-    dynamic_array<int32_t> late(kMemTempAlloc);
-    CollectSceneRootGameObjects(late);
-    for (const int32_t root : late)
-    {
-        GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
-        const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
-        const RuntimeScene* scene = transform ? transform->GetScene() : nullptr;
-        if (!scene || scene->GetLoadingState() != kSceneUnloading)
-            continue;
-        DestroyObjectImmediate(gameObject);
-        if (Object::FindLoaded(root))
-            DestroyObjectDelayed(gameObject, 0); // busy, as above
-    }
+    constexpr int kMostRounds = 10; // barrels leave fires behind, and these smoke; others copy themselves without end
+    for (int round = 0; round < kMostRounds && DestroyLateRootObjects(); ++round)
+        ;
 
     GlobalCallbacks::Get().sceneObjectsUnloaded.Invoke();
     PrintfConsole("UnloadTime: %f ms\n", (GetTimeSinceStartup() - start) * 1000);

@@ -58,8 +58,11 @@ void ClearByDrawing(GfxDevice& device, uint32_t clearFlags, const ColorRGBAf& co
     Material* material = GetClearMaterial();
     if (!material)
         return;
-    SavedDeviceMatrices saved(device);
-    LoadPixelOrthoMatrix(Rectf(0, 0, 1, 1), device, true);
+    const SavedDeviceMatrices saved(device);
+    const StereoStateScope savedEyes(device);
+    LoadFullScreenOrthoMatrix(device);
+    if (device.GetSinglePassStereo() != kSinglePassStereoNone)
+        LoadFullScreenOrthoMatrixStereo(device);
     device.SetWorldMatrix(Matrix4x4f::identity);
     const uint32_t channels = material->SetPass(int32_t(clearFlags & kGfxClearAll));
     if (channels == Material::kCannotBeSet)
@@ -77,7 +80,8 @@ void ClearByDrawing(GfxDevice& device, uint32_t clearFlags, const ColorRGBAf& co
     targets.cubeFace = device.GetActiveCubeFace();
     targets.depthSlice = device.GetActiveDepthSlice();
     const RenderSurfaceBase* first = targets.colorCount > 0 ? targets.color[0] : targets.depth;
-    const int32_t sliceCount = targets.depthSlice == kAllDepthSlices && first ? first->depth : 1;
+    const bool reachesAllSlices = device.GetSinglePassStereo() == kSinglePassStereoInstancing;
+    const int32_t sliceCount = targets.depthSlice == kAllDepthSlices && first && !reachesAllSlices ? first->depth : 1;
     if (targets.colorCount <= 1 && sliceCount <= 1)
     {
         DrawClearQuad(device, channels, color, depth);

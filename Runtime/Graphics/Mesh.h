@@ -286,6 +286,7 @@ public:
     void SetBindposes(const Matrix4x4f* bindPoses, size_t count);
     // The CRC-32 of the paths of the bones' transforms, for animators that know bones by these. Set by who has made the
     // mesh; 0, and none, when nobody has.
+    void SetBoneNameHashes(const dynamic_array<uint32_t>& bones, uint32_t rootBone);
     const dynamic_array<uint32_t>& GetBoneNameHashes() const { return m_BoneNameHashes; }
     uint32_t GetRootBoneNameHash() const { return m_RootBoneNameHash; }
     /// What each bone moves, in the space of its bind pose. Empty, with an error, when bones and bind poses don't

@@ -170,14 +170,23 @@ void SkinnedMeshRenderer::ResolveMesh()
 
 void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
 {
+    // A coat reaches further than the shirt before it. Bounds that a script has set hold for both.
+    m_DirtyAABB = m_DirtyAABB || (mesh.GetInstanceID() && mesh != m_Mesh);
     m_Mesh = mesh;
     ResolveMesh();
     GetTextureStreamingManager().RendererMaterialChanged(*this);
     ReportChange();
 }
 
+/// They couldn't be found as long as there was no mesh, or no bones.
+static void FindBoundsUnlessKnown(const AABB& bounds, bool& areDirty)
+{
+    areDirty = areDirty || bounds.GetExtent() == Vector3f::kZero;
+}
+
 void SkinnedMeshRenderer::OnDidModifyMesh()
 {
+    FindBoundsUnlessKnown(m_AABB, m_DirtyAABB);
     m_NeedsSkinning = true;
     m_BoneTransforms.Clear(); // its boxes must be found again, too
     m_SkeletonBones.Clear();
@@ -207,6 +216,7 @@ void SkinnedMeshRenderer::SetClothSlot(int32_t slot)
 void SkinnedMeshRenderer::SetBones(const dynamic_array<PPtr<Transform>>& bones)
 {
     m_Bones = bones;
+    FindBoundsUnlessKnown(m_AABB, m_DirtyAABB);
     m_BoneTransforms.Clear();
     m_SkeletonBones.Clear();
     MarkDirty();
@@ -223,6 +233,11 @@ Transform& SkinnedMeshRenderer::GetActualRootBone() const
 {
     auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(m_RootBone.GetInstanceID()));
     return root ? *root : *GetGameObject().GetTransform();
+}
+
+int32_t SkinnedMeshRenderer::FindBlendShape(uint32_t nameHash) const
+{
+    return m_CachedMesh ? m_CachedMesh->GetSharedMeshData().blendShapes.FindChannelByNameHash(nameHash) : -1;
 }
 
 float SkinnedMeshRenderer::GetBlendShapeWeight(uint32_t shape) const

@@ -57,6 +57,8 @@ public:
     /// Its own transform when there is no other. Jobs that ask hold the object registry.
     Transform& GetActualRootBone() const;
 
+    /// By the CRC-32 of its name. -1 when the mesh has none.
+    int32_t FindBlendShape(uint32_t nameHash) const;
     /// 0 for shapes that the mesh doesn't have.
     float GetBlendShapeWeight(uint32_t shape) const;
     void SetBlendShapeWeight(uint32_t shape, float weight);

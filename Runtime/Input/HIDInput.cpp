@@ -6,6 +6,7 @@
 #include "Runtime/Input/LegacyInput.h"
 
 #include <algorithm>
+#include <array>
 #include <bitset>
 #include <utility>
 
@@ -15,7 +16,8 @@ namespace
 struct ReportedButtons
 {
     std::bitset<kJoystickButtonCount> pressed;
-    std::bitset<kJoystickButtonCount> released; ///< to be told in the next frame
+    std::bitset<kJoystickButtonCount> released;              ///< to be told in the next frame
+    std::array<uint32_t, kJoystickButtonCount> presses = {}; ///< that it has heard of, or never will
 };
 ReportedButtons s_Buttons[kJoystickCount + 1]; // by number
 uint32_t s_Generation;                         // of the joysticks that they belong to
@@ -27,7 +29,7 @@ void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool is
     input.SetAnyJoystickButton(button, isDown);
 }
 
-void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
+void PollJoystick(InputManager& input, int32_t number, const Host::Joystick& joystick)
 {
     for (size_t axis = 0; axis < joystick.axes.size(); ++axis)
         input.SetJoystickPosition(number, int32_t(axis), joystick.axes[axis]);
@@ -36,10 +38,11 @@ void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
     const size_t buttonCount = std::min(joystick.buttons.size(), size_t(kJoystickButtonCount));
     for (size_t i = 0; i < buttonCount; ++i)
     {
-        Host::Joystick::Button& button = joystick.buttons[i];
-        if (reported.released[i])
+        const Host::Joystick::Button& button = joystick.buttons[i];
+        const bool wasPressed = std::exchange(reported.presses[i], button.presses) != button.presses;
+        if (reported.released[i] || (reported.pressed[i] && wasPressed))
             ReportButton(input, number, int32_t(i), false);
-        if (std::exchange(button.wasPressed, false) && !reported.pressed[i])
+        if (wasPressed)
             ReportButton(input, number, int32_t(i), true);
         reported.released[i] = reported.pressed[i] && !button.isDown;
     }
@@ -56,10 +59,10 @@ void PollJoysticks()
     Host::UpdateJoysticks();
     if (std::exchange(s_Generation, Host::GetJoystickGeneration()) != Host::GetJoystickGeneration())
     {
-        ResetLegacyInputState();
         std::fill(std::begin(s_Buttons), std::end(s_Buttons), ReportedButtons());
+        ResetLegacyInputState();
     }
-    std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
+    const std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
     const size_t count = std::min(joysticks.size(), size_t(kJoystickCount));
     for (size_t i = 0; i < count; ++i)
         PollJoystick(GetInputManager(), int32_t(i + 1), joysticks[i]);
@@ -67,9 +70,13 @@ void PollJoysticks()
 
 void FlushJoystickQueues()
 {
-    for (Host::Joystick& joystick : Host::GetJoysticks())
-        for (Host::Joystick::Button& button : joystick.buttons)
-            button.wasPressed = false;
+    const std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
+    for (size_t i = 0; i < std::min(joysticks.size(), size_t(kJoystickCount)); ++i)
+    {
+        const std::vector<Host::Joystick::Button>& buttons = joysticks[i].buttons;
+        for (size_t button = 0; button < std::min(buttons.size(), size_t(kJoystickButtonCount)); ++button)
+            s_Buttons[i + 1].presses[button] = buttons[button].presses;
+    }
 }
 
 int32_t GetJoystickCount()

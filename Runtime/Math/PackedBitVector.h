@@ -16,6 +16,11 @@ public:
 
     uint32_t GetCount() const { return m_NumItems; }
     const dynamic_array<uint8_t>& GetData() const { return m_Data; }
+    /// Whether all numbers are there. Equal ones take no bits, so that only the caller knows how many there may be.
+    bool IsComplete(uint64_t mostEqual) const
+    {
+        return m_BitSize == 0 ? m_NumItems <= mostEqual : uint64_t(m_NumItems) * m_BitSize <= m_Data.size() * 8;
+    }
 
 protected:
     PackedBitVector() = default;

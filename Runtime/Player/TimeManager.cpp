@@ -110,6 +110,15 @@ void TimeManager::DidLoadLevel()
     m_SkipFirstUpdate = m_UseDefaultDelta = true;
 }
 
+void TimeManager::ResetDeltaAfterPause()
+{
+    m_UseDefaultDelta = true;
+    // The unscaled clock went on. What follows it goes on from here, and doesn't make up for the pause.
+    const double missed = std::max(0.0, GetRealtimeSinceStartup() - m_DynamicTime.m_UnscaledTime);
+    for (TimeHolder* time : {&m_DynamicTime, &m_FixedTime, &m_ActiveTime})
+        time->m_UnscaledTime += missed;
+}
+
 // --- Settings ---
 
 void TimeManager::Reset()

@@ -74,7 +74,7 @@ public:
 
     void ResetTime(bool playing); ///< before the first scene
     void DidLoadLevel();          ///< the time it took does not count
-    void ResetDeltaAfterPause() { m_UseDefaultDelta = true; }
+    void ResetDeltaAfterPause();  ///< nor does a pause
 
     /// Whoever comes to one of these moments tells so, and may be held up: see FramePacing.h.
     void NotifyFramePhase(FramePhase phase);

@@ -81,6 +81,7 @@ float getFade() { return getShadowFade(place, getDepth()); }
 #else
 float getFade() { return 1.0; }
 #endif
+#pragma include ../../Resources/Shaders/FurtherLamps.glsl
 #ifdef LIGHTMAP_ON
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
@@ -92,7 +93,8 @@ in vec2 lightmapCoord;
 vec3 getLight(vec4 n, vec3 sun)
 {
     vec4 light = texture(quarn_DynamicLightmap, lightmapCoord);
-    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow();
+    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow() +
+           getFurtherLamps(place, n.xyz);
 }
 #else
 #pragma include ../../Resources/Shaders/ProbeVolume.glsl
@@ -102,7 +104,7 @@ vec3 getLight(vec4 n, vec3 sun)
 {
     vec3 around = getProbeLight(place, n, vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)));
     float shadow = min(getImageShadow(), getProbeShadow(place, quarn_OcclusionMaskSelector));
-    return fromLinear(max(around, vec3(0))) + sun * shadow;
+    return fromLinear(max(around, vec3(0))) + sun * shadow + getFurtherLamps(place, n.xyz);
 }
 #endif
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;

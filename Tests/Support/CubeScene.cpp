@@ -11,6 +11,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/Picture.h"
 #include "Tests/Support/SceneObjects.h"
 
 CubeScene::CubeScene()
@@ -75,8 +76,9 @@ int64_t CubeScene::CountDraws()
 int CubeScene::SumLight()
 {
     RenderFrame();
+    const Picture picture = window.GetPicture();
     int sum = 0;
-    for (int i = 0; i < window.width * window.height; ++i)
-        sum += window.GetPixel(i % window.width, i / window.width)[0];
+    for (size_t red = 0; red < picture.rows.size(); red += 4)
+        sum += picture.rows[red];
     return sum;
 }

@@ -109,6 +109,12 @@ TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
     outer->SetMute(true);
     EXPECT_EQ(GetLevel(), 0);
     outer->SetMute(false);
+    channel->Stop();
+    Render(2);
+    outer->SetMute(true);
+    channel = PlayLevel(inner);
+    EXPECT_EQ(Render(1)[0], 0) << "It begins in a group that is silent already.";
+    outer->SetMute(false);
 
     outer->SetPitch(0.5f);
     inner->SetPitch(0.5f);
@@ -218,6 +224,8 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     channels[0]->SetPriority(128);
     channels[0]->SetVolume(std::numeric_limits<float>::quiet_NaN()); // which is silent
     EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
+    channels[0]->SetPriority(0);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f)); // nor does silence take a place when it is important
     for (int i = 0; i < 61; ++i)
         PlayLevel();
     Channel* none = nullptr;

@@ -1,4 +1,5 @@
 #include "Host/Sound/Tests/SoundKitTest.h"
+#include "Tests/Support/TemporaryFolder.h"
 
 #include <SDL2/SDL.h>
 #include <algorithm>
@@ -150,4 +151,29 @@ TEST_F(RecordingTest, MicrophonesComeAndGoBesideOthersThatRecord)
     green->Release();
     blue->Release();
     EXPECT_EQ(ListNames(), (Names{"Green"})) << "nobody records";
+}
+
+/// Or all that plays would begin anew.
+TEST(MicrophonesTest, AreNoLoudspeakers)
+{
+    const TemporaryFolder folder;
+    const SoundDeviceRecorder device(folder / "output.raw");
+    std::vector<int32_t> events;
+    System system;
+    system.SetCallback(
+        [](System&, int32_t event, void*, uint32_t, void* told)
+        {
+            if (event == kDevicesChanged || event == kMicrophonesChanged)
+                static_cast<std::vector<int32_t>*>(told)->push_back(event);
+            return kOk;
+        },
+        &events);
+    ASSERT_EQ(system.Init(8), kOk);
+    for (const uint32_t isForRecording : {1, 0})
+    {
+        SDL_Event event = {.adevice = {.type = SDL_AUDIODEVICEADDED, .iscapture = uint8_t(isForRecording)}};
+        SDL_PushEvent(&event);
+        system.Update();
+    }
+    EXPECT_EQ(events, (std::vector<int32_t>{kMicrophonesChanged, kDevicesChanged}));
 }

@@ -91,6 +91,12 @@ private:
     std::vector<Job> m_Jobs;
 };
 
+static float GetDeltaTime(const PlayableGraph& graph)
+{
+    const bool isStep = GetDirectorManager().GetFixedStep().number != 0;
+    return isStep ? GetTimeManager().GetFixedDeltaTime() : float(graph.GetLastGameDelta());
+}
+
 AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass, bool timePasses)
 {
     static uint32_t s_LastStep = 0;
@@ -114,7 +120,7 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
         {
             animator->m_Sources.clear();
             Job& job = m_Jobs.emplace_back(*animator);
-            job.input.deltaTime = timePasses ? float(output.GetGraph().GetLastGameDelta()) : 0;
+            job.input.deltaTime = timePasses ? GetDeltaTime(output.GetGraph()) : 0;
             job.input.needsRootMotion =
                 animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours || animator->SupportsOnAnimatorMove();
         }

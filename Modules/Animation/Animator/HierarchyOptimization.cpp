@@ -51,6 +51,24 @@ static void ForEachSkinnedMesh(const Transform& root, Function function)
 
 // --- Away with them ---
 
+/// Meshes that scripts make don't know the names by which the animator will have their bones.
+static void NameBones(const SkinnedMeshRenderer& renderer, const Transform& root)
+{
+    Mesh* const mesh = renderer.GetMesh();
+    const size_t count = mesh ? mesh->GetSharedMeshData().bindPoses.size() : 0;
+    if (count == 0 || renderer.GetBones().size() < count)
+        return;
+    const dynamic_array<uint32_t>& known = mesh->GetBoneNameHashes();
+    if (known.size() == count && std::find(known.begin(), known.end(), 0U) == known.end())
+        return;
+    const auto getName = [&](const Transform* bone)
+    { return bone ? HashName(CalculateTransformPath(*bone, &root)) : 0; };
+    dynamic_array<uint32_t> names(kMemTempAlloc);
+    for (size_t i = 0; i < count; ++i)
+        names.push_back(getName(renderer.GetBones()[i]));
+    mesh->SetBoneNameHashes(names, getName(renderer.GetRootBone()));
+}
+
 /// The renderer goes where its root bone is, which may not be there for long.
 static void ReplaceRootBone(SkinnedMeshRenderer& renderer, const Transform& rootBone)
 {
@@ -129,6 +147,7 @@ void OptimizeTransformHierarchy(GameObject& gameObject, std::span<const core::st
     ForEachSkinnedMesh(root,
                        [&](SkinnedMeshRenderer& renderer)
                        {
+                           NameBones(renderer, root);
                            const Transform* rootBone = renderer.GetRootBone();
                            const auto isExposed = [&](const core::string& path)
                            { return CalculateTransformPath(*rootBone, gameObject.GetTransform()) == path; };

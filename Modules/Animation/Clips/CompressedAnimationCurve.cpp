@@ -47,7 +47,8 @@ void CompressedAnimationCurve::DecompressQuaternionCurve(QuaternionCurve& target
     const size_t count = m_Values.GetCount();
     const bool hasOwnOutSlopes = m_Slopes.GetCount() == count * 8;
     if (m_Values.GetData().size() / 4 < count || m_Times.GetCount() != count ||
-        (m_Slopes.GetCount() != count * 4 && !hasOwnOutSlopes))
+        (m_Slopes.GetCount() != count * 4 && !hasOwnOutSlopes) || !m_Times.IsComplete(count) ||
+        !m_Slopes.IsComplete(count * 8))
         return;
 
     dynamic_array<uint32_t> steps(count, kMemTempAlloc);

@@ -9,6 +9,7 @@
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 #include "Modules/Animation/Retargeting/HumanRetargeting.h"
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
+#include "Runtime/Director/DirectorManager.h"
 
 #include <cmath>
 
@@ -194,7 +195,29 @@ void AnimationClipPlayable::AdvanceTime(double delta)
 {
     if (!std::exchange(m_HasSetTime, false))
         m_PreviousTime = GetTime();
+    if (const PlayableGraph* graph = GetGraph())
+    {
+        m_Pace = graph->GetLastDelta() > 0 ? delta / graph->GetLastDelta() : 0;
+        m_PaceCount = graph->GetPrepareCount();
+    }
     AnimationPlayable::AdvanceTime(delta);
+}
+
+/// Of a frame there may be several steps of the physics, or none. They go on from each other.
+AnimationClipPlayable::Span AnimationClipPlayable::GetSpan() const
+{
+    const DirectorFixedStep& step = GetDirectorManager().GetFixedStep();
+    const PlayableGraph* graph = GetGraph();
+    if (step.number == 0 || !graph || graph->GetUpdatePhase() <= kDirectorFixedUpdatePostPhysics)
+        return {m_PreviousTime, GetTime()};
+    if (m_StepNumber != step.number)
+    {
+        const bool goesOn = m_StepNumber != 0 && m_StepNumber + 1 == step.number;
+        const bool moves = m_PaceCount == graph->GetPrepareCount();
+        m_StepSpan = {goesOn ? m_StepSpan.end : m_PreviousTime, GetTime() + (moves ? m_Pace * step.seconds : 0)};
+        m_StepNumber = step.number;
+    }
+    return m_StepSpan;
 }
 
 /// Never below: a time that is meant to have reached something has.
@@ -209,8 +232,9 @@ static double RoundUp(double value)
 ClipMuscleInput AnimationClipPlayable::GetInput(const AnimationPassInput& input) const
 {
     const double length = m_Evaluation->GetLength();
-    return {.time = length == 0 ? 0 : RoundUp(GetTime() / length),
-            .previousTime = length == 0 ? 0 : RoundUp(m_PreviousTime / length),
+    const Span span = GetSpan();
+    return {.time = length == 0 ? 0 : RoundUp(span.end / length),
+            .previousTime = length == 0 ? 0 : RoundUp(span.start / length),
             .speed = playback.speed,
             .cycleOffset = playback.cycleOffset,
             .frameRate = playback.frameRate,
@@ -519,10 +543,11 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     const ClipMuscleConstant& constant = m_Evaluation->constant;
     const float length = m_Evaluation->GetLength();
     const float divisor = length == 0 ? 1 : length;
-    const bool runsBack = !m_StateMemory && HasFlag(kHasMovedOn) && !HasFlag(kHasLooped) && GetTime() < m_PreviousTime;
+    const Span span = GetSpan();
+    const bool runsBack = !m_StateMemory && HasFlag(kHasMovedOn) && !HasFlag(kHasLooped) && span.end < span.start;
     const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed * (runsBack ? -1 : 1);
-    const float timesAtEnd = m_HasEventRange ? m_EventRangeEnd : float(GetTime()) / divisor;
-    const float timesAtStart = m_HasEventRange ? m_EventRangeStart : float(m_PreviousTime) / divisor;
+    const float timesAtEnd = m_HasEventRange ? m_EventRangeEnd : float(span.end) / divisor;
+    const float timesAtStart = m_HasEventRange ? m_EventRangeStart : float(span.start) / divisor;
 
     // In seconds of the clip. Of a looping one the range goes on over the end, in the direction in which it plays.
     double from, to;

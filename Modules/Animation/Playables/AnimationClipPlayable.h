@@ -70,6 +70,12 @@ private:
 
     static void OnClipChanged(void* playable, AssetChange change);
 
+    /// The part of its time that is evaluated now.
+    struct Span
+    {
+        double start, end;
+    };
+    Span GetSpan() const;
     ClipMuscleInput GetInput(const AnimationPassInput& input) const;
     ClipTime GetClipTime(double normalizedTime) const;
     void WriteRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
@@ -90,6 +96,10 @@ private:
     AssetReference m_ClipReference;
     std::unique_ptr<Evaluation> m_Evaluation; // of a clip that the animator knows
     double m_PreviousTime = 0;
+    double m_Pace = 0; // when it last moved on
+    uint32_t m_PaceCount = 0;
+    mutable uint32_t m_StepNumber = 0;
+    mutable Span m_StepSpan = {};
     bool m_IsRootMotionProcessed = false; // in this frame
 
     // For events.

@@ -186,6 +186,9 @@ public:
     const InterpolationEntry* GetEntryOnItsWay() const;
     /// A script has placed a body above it since the last step, and it goes along.
     bool FollowsJump() const;
+    /// Its transform alone says where it is, as for what lies in a hand: between steps it stays there, and isn't shown
+    /// on its way.
+    bool IsHeldByTransform() const;
     /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
     physx::PxTransform GetPoseBeforeStep() const;
     uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }

@@ -251,6 +251,17 @@ bool Rigidbody::FollowsJump() const
     return above;
 }
 
+bool Rigidbody::IsHeldByTransform() const
+{
+    PxTransform target;
+    if (!m_IsKinematic || !m_KinematicFollowsTransform)
+        return false;
+    const PxTransform pose = m_Actor->getGlobalPose();
+    const InterpolationEntry* entry = GetInterpolationEntry();
+    return (!m_Actor->getKinematicTarget(target) || PoseMatches(target, pose)) &&
+           (!entry || entry->isRestarted || PoseMatches(ToPx(entry->position, entry->rotation), pose));
+}
+
 PxTransform Rigidbody::GetPoseBeforeStep() const
 {
     PxTransform target;

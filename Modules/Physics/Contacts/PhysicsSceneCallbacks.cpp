@@ -1,5 +1,6 @@
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
 
+#include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsScriptingClasses.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -20,10 +21,8 @@ void PhysicsSceneCallbacks::onConstraintBreak(PxConstraintInfo* constraints, uin
     {
         const auto* joint = static_cast<const PxJoint*>(constraints[i].externalReference);
         const auto* component = static_cast<const Object*>(joint->userData);
-        PxVec3 force, torque;
-        constraints[i].constraint->getForce(force, torque);
         if (component)
-            m_Scene.brokenJoints.push_back({component->GetInstanceID(), force.magnitude()});
+            m_Scene.brokenJoints.push_back({component->GetInstanceID(), 0}); // its force is still that of the last step
     }
 }
 
@@ -88,6 +87,14 @@ void ReportContacts(const PhysicsSceneRecord& scene)
     invocation.Invoke();
 }
 
+float MeasureForce(const BrokenJoint& broken)
+{
+    Vector3f force(Vector3f::kZero), torque;
+    if (const auto* joint = dynamic_object_cast<Joint>(Object::IDToPointer(broken.instanceID)))
+        joint->GetCurrentForces(force, torque);
+    return Magnitude(force);
+}
+
 /// A joint that has broken is gone afterwards, also where nobody hears of it.
 void ReportBrokenJoint(const BrokenJoint& broken)
 {
@@ -110,6 +117,9 @@ void ReportToScripts(PhysicsSceneRecord& scene)
         scene.triggers.Report();
         ReportContacts(scene);
     }
-    for (const BrokenJoint& joint : std::exchange(scene.brokenJoints, dynamic_array<BrokenJoint>(kMemPhysics)))
+    auto brokenJoints = std::exchange(scene.brokenJoints, dynamic_array<BrokenJoint>(kMemPhysics));
+    for (BrokenJoint& joint : brokenJoints)
+        joint.force = MeasureForce(joint);
+    for (const BrokenJoint& joint : brokenJoints)
         ReportBrokenJoint(joint);
 }

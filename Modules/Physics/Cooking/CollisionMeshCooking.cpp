@@ -144,6 +144,16 @@ CookingResult CookTriangles(const Mesh& mesh, const CollisionGeometry& geometry,
     return result;
 }
 
+/// For a faster simulation, PhysX adds up the surfaces of all triangles. It never ends when no float holds them.
+bool IsImmense(const CollisionGeometry& geometry)
+{
+    constexpr float kLimit = 1e14F;
+    return std::ranges::any_of(geometry.vertices,
+                               [](const Vector3f& v) {
+                                   return std::max({std::abs(v.x), std::abs(v.y), std::abs(v.z)}) > kLimit;
+                               });
+}
+
 CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform, uint32_t transformType,
                    PxOutputStream* stream)
 {
@@ -158,6 +168,8 @@ CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix
     if (transformType != 0)
         TransformVectors(transform, geometry.vertices.data(), geometry.vertices.data(), int(geometry.vertices.size()));
 
+    if (IsImmense(geometry))
+        options &= ~uint32_t(kCookForFasterSimulation);
     PxCooking* cooking =
         PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), ChooseParameters(options));
     const CookingResult result =

@@ -18,6 +18,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -210,6 +211,8 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
     {
         constexpr size_t kAtEdges = 4;
         const Picture seen = Look();
+        if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
+            return fault;
         camera->SetEnabled(false);
         const Picture small = Look();
         camera->SetEnabled(true);

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <cmath>
@@ -280,6 +281,8 @@ TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
         }
         const Picture seen = look();
         std::string fault = seen.LooksLike(look()) ? "" : "the next frame looks different";
+        if (fault.empty())
+            fault = FindWhatVanishes(*camera, seen, look);
         for (const int isOff : {1, 0})
             for (const auto& member : shapes.members)
                 member.owner->GetGameObject().SetActive(!isOff && member.values.back() == 0);

@@ -12,6 +12,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -103,6 +104,10 @@ struct TextStoriesTest : testing::Test, TextSystem
         constexpr size_t kRounded = 30; // letters lie elsewhere in the texture
         const Picture seen = Look();
         const auto isSame = [&] { return seen.CountDifferences(Look()) <= kRounded; };
+        if (std::string fault =
+                FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
+            !fault.empty())
+            return fault;
         for (TextMesh*& text : texts)
         {
             GameObject& original = text->GetGameObject();

@@ -27,16 +27,38 @@ static bool Overlap(const Float4& a, const Float4& b)
     return GetSetLanes(a < -Swizzle<2, 3, 0, 1>(b)) == 0xF;
 }
 
-void CanvasDepthGrid::Reset(size_t partCount, const MinMaxAABB& bounds)
+/// How many cells along an axis are twice as long as a part is on average: a long list has many rows, but no columns.
+static float CountCells(const dynamic_array<SplitInstruction>& parts, int axis, float extent)
 {
-    m_CellsPerAxis = std::clamp(int32_t(std::sqrt(float(partCount)) / 3), 1, 32);
+    float sum = 0;
+    size_t count = 0;
+    for (const SplitInstruction& part : parts)
+        if (part.IsDrawn())
+        {
+            sum += std::min(extent, -part.box[axis + 2] - part.box[axis]);
+            ++count;
+        }
+    return extent * float(count) / (2 * sum);
+}
+
+void CanvasDepthGrid::Reset(const dynamic_array<SplitInstruction>& parts, const MinMaxAABB& bounds)
+{
+    const float most = std::max(float(parts.size()) / 4, 1.0F);
+    float counts[2];
     for (int axis = 0; axis < 2; ++axis)
     {
+        const float extent = bounds.m_Max[axis] - bounds.m_Min[axis];
+        counts[axis] = std::min(most, std::max(1.0F, CountCells(parts, axis, extent))); // which may be no number
+    }
+    const float excess = std::sqrt(std::max(counts[0] * counts[1] / most, 1.0F));
+    for (int axis = 0; axis < 2; ++axis)
+    {
+        m_CellCounts[axis] = std::max(int32_t(counts[axis] / excess), 1);
         m_Origin[axis] = bounds.m_Min[axis];
-        m_CellsPerUnit[axis] = float(m_CellsPerAxis) / (bounds.m_Max[axis] - bounds.m_Min[axis]);
+        m_CellsPerUnit[axis] = float(m_CellCounts[axis]) / (bounds.m_Max[axis] - bounds.m_Min[axis]);
     }
     m_Heads.clear();
-    m_Heads.resize(size_t(m_CellsPerAxis) * m_CellsPerAxis, kNone);
+    m_Heads.resize(size_t(m_CellCounts[0]) * m_CellCounts[1], kNone);
     m_Nodes.clear();
     m_FreeNode = kNone;
 }
@@ -45,7 +67,7 @@ bool CanvasDepthGrid::HasGoodCellsFor(const MinMaxAABB& bounds) const
 {
     for (int axis = 0; axis < 2; ++axis)
         if (const float cells = (bounds.m_Max[axis] - bounds.m_Min[axis]) * m_CellsPerUnit[axis];
-            !(cells >= float(m_CellsPerAxis) / 2 && cells <= float(m_CellsPerAxis) * 2))
+            !(cells >= float(m_CellCounts[axis]) / 2 && cells <= float(m_CellCounts[axis]) * 2))
             return false;
     return true;
 }
@@ -54,7 +76,7 @@ bool CanvasDepthGrid::HasGoodCellsFor(const MinMaxAABB& bounds) const
 int32_t CanvasDepthGrid::GetCell(float place, int axis) const
 {
     const float cell = (place - m_Origin[axis]) * m_CellsPerUnit[axis];
-    return cell > 0 ? int32_t(std::min(cell, float(m_CellsPerAxis - 1))) : 0;
+    return cell > 0 ? int32_t(std::min(cell, float(m_CellCounts[axis] - 1))) : 0;
 }
 
 template <class Function>
@@ -63,7 +85,7 @@ void CanvasDepthGrid::ForEachCell(const Float4& box, Function function) const
     const int32_t firstX = GetCell(box[0], 0), lastX = GetCell(-box[2], 0), lastY = GetCell(-box[3], 1);
     for (int32_t y = GetCell(box[1], 1); y <= lastY; ++y)
         for (int32_t x = firstX; x <= lastX; ++x)
-            function(size_t(y * m_CellsPerAxis + x));
+            function(size_t(y * m_CellCounts[0] + x));
 }
 
 int32_t CanvasDepthGrid::FindDepth(const dynamic_array<SplitInstruction>& parts, uint32_t part, int32_t least)
@@ -201,7 +223,7 @@ bool CanvasDrawOrder::FindPlaces(size_t mostSteps)
 
 void CanvasDrawOrder::BeginAnew(const MinMaxAABB& bounds)
 {
-    m_Grid.Reset(m_Parts.size(), bounds);
+    m_Grid.Reset(m_Parts, bounds);
     m_MustBeginAnew = false;
     m_PlacedEnd = 0;
     m_Entries.clear();

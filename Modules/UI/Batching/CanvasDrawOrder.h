@@ -7,8 +7,8 @@
 class CanvasDepthGrid
 {
 public:
-    /// Forgets all.
-    void Reset(size_t partCount, const MinMaxAABB& bounds);
+    /// Forgets all, and gets cells that suit the parts. Those lie within the bounds.
+    void Reset(const dynamic_array<SplitInstruction>& parts, const MinMaxAABB& bounds);
     /// How large the cells are changes nothing but the time that it takes.
     bool HasGoodCellsFor(const MinMaxAABB& bounds) const;
 
@@ -39,7 +39,7 @@ private:
     void ForEachCell(const Float4& box, Function function) const;
     int32_t TakeNode();
 
-    int32_t m_CellsPerAxis = 0;
+    int32_t m_CellCounts[2] = {}; // along x and y
     float m_Origin[2] = {};
     float m_CellsPerUnit[2] = {};
     dynamic_array<int32_t> m_Heads{kMemRenderer};

@@ -307,6 +307,28 @@ TEST(LayoutTest, ElementsLieWhereTheirStylesSay)
     }
 }
 
+/// At any width, as when a window is resized.
+TEST(LayoutTest, EqualPartsThatFillALineStayThere)
+{
+    for (int width = 100; width < 200; ++width)
+    {
+        Panel panel(1);
+        const YGNodeRef root = panel.elements[0]->node;
+        YGNodeStyleSetFlexDirection(root, YGFlexDirectionRow);
+        YGNodeStyleSetFlexWrap(root, YGWrapWrap);
+        YGNodeStyleSetWidth(root, float(width) + 0.7F);
+        YGNodeStyleSetPadding(root, YGEdgeAll, 3.3F);
+        for (int i = 0; i < 5; ++i)
+        {
+            panel.Add(root, 1);
+            YGNodeStyleSetWidthPercent(panel.elements.back()->node, 20);
+        }
+        panel.LayOut(root);
+        EXPECT_EQ(YGNodeLayoutGetTop(panel.elements.back()->node), YGNodeLayoutGetTop(panel.elements[1]->node))
+            << width;
+    }
+}
+
 TEST(LayoutStoriesTest, ElementsLieWhereTheyDoInANewLayout)
 {
     TellStories({.count = 3000, .length = 25},

@@ -113,6 +113,7 @@ void VRDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode)
     m_EyeCamera = {camera.GetInstanceID(), camera.GetWorldToCameraMatrix(), ClipToEye(camera.m_NormalizedViewPortRect)};
     m_CurrentEye = int32_t(eye);
     GfxDevice& device = *GetGfxDevice();
+    TellShadersWhichEye(device, eye);
     if (mode == kSinglePassStereoNone)
         device.SetStereoActiveEye(1 << eye); // else the camera has said which
     CameraStackState* const stack = GetRenderManager().GetCurrentStackState();
@@ -135,6 +136,7 @@ void VRDevice::EndEye(Camera&, StereoEye)
     m_EyeCamera.instanceID = 0;
     m_EyeCamera.isInHalf = false;
     GfxDevice& device = *GetGfxDevice();
+    TellShadersWhichEye(device, kStereoEyeLeft);
     device.SetSinglePassStereo(kSinglePassStereoNone);
     device.SetStereoActiveEye(kStereoActiveEyeBoth);
 }

@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Billboards/BillboardRenderer.h"
 #include "Runtime/Graphics/LOD/LODGroup.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -228,6 +229,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
     EyeStoriesTest() : VRSystem({"MockHMD"}, 128, 64)
     {
         AddEngineShader("BlitTexArraySlice");
+        AddEngineShader("Clear");
+        GetGraphicsCaps().m_HasScissoredClear = false; // as on Metal: parts are cleared by drawing
         GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
         GetGraphicsSettings().SetCustomShader(kLensFlare, &AddEngineShader("Flare"));
         Mesh& cube = MakeMesh(GameData::CubeMesh());

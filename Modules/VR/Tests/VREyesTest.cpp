@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -120,6 +121,31 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
     const bool couldInstance = std::exchange(canInstance, false);
     EXPECT_EQ(GetDevice().GetStereoRenderingPath(), kStereoMultiPass);
     canInstance = couldInstance;
+}
+
+/// As films and photographs with depth have them. What hangs before the camera is as wide as an eye sees.
+TEST_F(VREyesTest, EachEyeMaySeeAPictureOfItsOwn)
+{
+    AddEngineShader("BlitTexArraySlice");
+    Camera& camera = AddCamera();
+    Texture2D& pictures = *MakeObject<Texture2D>();
+    pictures.InitTexture(2, 1, kTextureFormatRGBA32);
+    pictures.SetPixel(0, 0, 0, 0, {1, 0, 0, 1});
+    pictures.SetPixel(0, 0, 1, 0, {0, 1, 0, 1});
+    pictures.UpdateImageData();
+    Material& film = *Material::CreateMaterial(AddEngineShader("VideoComposite"), 0);
+    film.SetTexture(FastPropertyName("_MainTex"), &pictures);
+    film.SetTextureScaleAndOffset(FastPropertyName("_MainTex"), Vector2f(1, 1), Vector2f(0.25F, 0));
+    film.SetVector(FastPropertyName("_RightEyeUVOffset"), Vector4f(0.5F, 0, 0, 0));
+    AddSquare({}, {0, 0, 1}, 0.5F).GetComponent<Renderer>()->SetMaterial(film.GetInstanceID(), 0);
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        SCOPED_TRACE(path);
+        Restart(path);
+        EXPECT_GT(window.GetPixel(64, 64)[0], 200);
+        EXPECT_GT(window.GetPixel(192, 64)[1], 200);
+        EXPECT_FLOAT_EQ(camera.m_Aspect, 0.9F);
+    }
 }
 
 /// A mirror, say, that a script draws while an image effect runs.

@@ -207,13 +207,17 @@ void VideoMediaPlayback::OnStop()
 /// film's beginning.
 bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
 {
+    // Those that are ready may be of a later loop.
+    double next = 0;
+    if (m_Output->GetNextFrameTime(next) && next > loopTime + m_Media->FrameToTime(frame + 2) + kVideoTimeTolerance)
+        return false;
     // It was never shown, and decoding is past it, since it couldn't keep up.
     if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
         return false;
     const int64_t present = m_Media->TimeToFrame(GetTime());
-    // A film that has ended is at its beginning once it loops, which is still to be shown.
+    // A film that has ended is at its beginning once it loops, but nobody may be reading that yet.
     const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
-    return frame == present || (frame == present + 1 && !hasBegunAnew);
+    return !hasBegunAnew && (frame == present || frame == present + 1);
 }
 
 void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)

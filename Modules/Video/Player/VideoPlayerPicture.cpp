@@ -271,7 +271,12 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     material->SetFloat(s_Alpha, m_TargetCameraAlpha);
     material->SetVector(s_RightEye, Vector4f(isSideBySide ? 0.5f : 0, isOverUnder ? -0.5f : 0, 0, 0));
 
-    const Rectf rect = FitVideoRect(camera.GetPixelRect(false));
+    const Rectf pixels = camera.GetPixelRect(false);
+    Rectf seen = pixels;
+    if (camera.GetStereoEnabled())
+        seen.width = pixels.height * camera.m_Aspect; // of one eye, where both share a texture
+    const Rectf rect = FitVideoRect(seen);
+    const float stretch = seen.width > 0 ? pixels.width / seen.width : 1;
     const float nearPlane = camera.GetProjectionNear(), range = camera.GetProjectionFar() - nearPlane;
     float depth = nearPlane + 0.00005f * range;
     if (m_RenderMode == kVideoCameraFarPlane)
@@ -280,7 +285,8 @@ void VideoPlayer::RenderToCamera(Camera& camera)
         depth = std::max(depth, 0.5f);
     const auto place = [&](float x, float y)
     {
-        return camera.ScreenToWorldPoint(Vector3f(rect.x + x * rect.width, rect.y + y * rect.height, depth),
+        const float fromLeft = rect.x + x * rect.width - pixels.x;
+        return camera.ScreenToWorldPoint(Vector3f(pixels.x + fromLeft * stretch, rect.y + y * rect.height, depth),
                                          kStereoEyeMono);
     };
     const Vector3f origin = place(0, 0), right = place(1, 0) - origin, up = place(0, 1) - origin;

@@ -30,7 +30,8 @@ public:
     /// Null when the data are damaged. Holds until the next call. The first row is the lowest: strides are negative.
     const vpx_image_t* Decode(std::span<const uint8_t> frame)
     {
-        if (vpx_codec_decode(&m_Codec, frame.data(), unsigned(frame.size()), nullptr, 0) != VPX_CODEC_OK)
+        if (!CanHoldItsPicture(frame) ||
+            vpx_codec_decode(&m_Codec, frame.data(), unsigned(frame.size()), nullptr, 0) != VPX_CODEC_OK)
             return nullptr;
         vpx_codec_iter_t iterator = nullptr;
         vpx_image_t* const picture = vpx_codec_get_frame(&m_Codec, &iterator);
@@ -40,6 +41,18 @@ public:
     }
 
 private:
+    /// A picture that needs no other tells its size, and each 16 by 16 pixels of it take some bits. A damaged size can
+    /// be immense.
+    static bool CanHoldItsPicture(std::span<const uint8_t> frame)
+    {
+        constexpr size_t kHeaderSize = 10;
+        if (frame.size() < kHeaderSize || (frame[0] & 1))
+            return true;
+        const auto countBlocks = [&](size_t place)
+        { return ((frame[place] | (frame[place + 1] & 63) << 8) + 15) / 16; };
+        return size_t(countBlocks(6)) * size_t(countBlocks(8)) <= frame.size() * 8;
+    }
+
     vpx_codec_ctx_t m_Codec;
     bool m_IsOpen = false;
 };

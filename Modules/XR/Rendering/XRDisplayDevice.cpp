@@ -551,15 +551,10 @@ static bool IsWhole(const Rectf& viewport)
            std::abs(viewport.width - 1) <= kTolerance && std::abs(viewport.height - 1) <= kTolerance;
 }
 
-static void TellShaders(bool isRightEye)
-{
-    GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecStereoEyeIndex, Vector4f(isRightEye, 0, 0, 0));
-}
-
 void XRDisplayDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode)
 {
     m_Eye = int32_t(eye);
-    TellShaders(eye != kStereoEyeLeft);
+    TellShadersWhichEye(*GetGfxDevice(), eye);
     if (mode == kSinglePassStereoNone)
         GetGfxDevice()->SetStereoActiveEye(1U << eye);
     if (CameraStackState* const state = GetRenderManager().GetCurrentStackState())
@@ -571,7 +566,7 @@ void XRDisplayDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo m
 void XRDisplayDevice::EndEye(Camera&, StereoEye)
 {
     m_Eye = -1;
-    TellShaders(false);
+    TellShadersWhichEye(*GetGfxDevice(), kStereoEyeLeft);
     GetGfxDevice()->SetStereoActiveEye(kStereoActiveEyeBoth);
 }
 

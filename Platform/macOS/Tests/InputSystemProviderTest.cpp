@@ -173,6 +173,11 @@ TEST_F(InputSystemProviderTest, GamePadsComeTellWhatChangesAndGo)
     EXPECT_EQ(system.events[0].size(), 104U);
     EXPECT_EQ(system.Get<uint32_t>(0, 24), 1U << 11);
     EXPECT_EQ(system.Get<Vector2f>(0, 28), Vector2f(0, 1));
+    EXPECT_EQ(gamepad.IOCTL(MakeInputCode("RSET"), nullptr, 0), -1);
+    gamepad.Poll();
+    gamepad.Poll();
+    ASSERT_EQ(system.events.size(), 2U) << "it is held still";
+    EXPECT_EQ(system.Get<Vector2f>(1, 28), Vector2f(0, 1));
 
     system.devices.erase("ExtendedGamepad");
     system.devices.erase("HID"); // which it is, too
@@ -203,6 +208,20 @@ TEST_F(InputSystemProviderTest, JoysticksSendTheirReports)
     EXPECT_EQ(device.IOCTL(MakeInputCode("RSET"), nullptr, 0), 1);
     EXPECT_EQ(device.IOCTL(MakeInputCode("SYNC"), nullptr, 0), 1);
     EXPECT_EQ(system.events[2].substr(kReport), std::string(6, '\0'));
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.events.back().substr(kReport), system.events[0].substr(kReport)) << "it is held still";
+    const auto press = [&](bool isDown)
+    {
+        SDL_JoystickSetVirtualButton(joystick, 0, isDown);
+        SDL_JoystickUpdate();
+    };
+    press(true);
+    press(false);
+    const size_t before = system.events.size();
+    UpdateInputSystemDevices();
+    ASSERT_EQ(system.events.size(), before + 2) << "quick as it was";
+    EXPECT_EQ(system.events[before][kReport], 1);
+    EXPECT_EQ(system.events[before + 1][kReport], 0);
     const int64_t size = device.IOCTL(MakeInputCode("HIDS"), nullptr, 0);
     std::string descriptor(size_t(size), '\0');
     EXPECT_EQ(device.IOCTL(MakeInputCode("HIDD"), descriptor.data(), int32_t(size - 1)), -1);

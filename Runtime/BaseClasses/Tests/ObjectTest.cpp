@@ -124,7 +124,7 @@ TEST(ObjectTableTest, AnyInstanceIDWillDo)
     InstanceIDSet set;
     std::map<int32_t, Object*> model;
     std::mt19937 random(3);
-    constexpr int32_t kStarts[] = {-100, 1000, -40'000'000, 40'000'000, INT_MIN, INT_MAX - 200};
+    constexpr int32_t kStarts[] = {-100, 1000, -40'000'000, 20'000'000, 26'000'000, 40'000'000, INT_MIN, INT_MAX - 200};
     for (int i = 0; i < 20'000; ++i)
     {
         const int32_t id = kStarts[random() % std::size(kStarts)] + int32_t(random() % 200);

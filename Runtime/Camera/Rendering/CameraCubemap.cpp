@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/EachEye.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Camera/RenderPipeline.h"
@@ -243,7 +244,7 @@ void Camera::RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCam
     if (isStereo)
     {
         shaderContext.keywords.Enable(kBuiltinKeywordStereoCubemapRenderOn);
-        GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecStereoEyeIndex, Vector4f(float(eye), 0, 0, 0));
+        TellShadersWhichEye(*GetGfxDevice(), eye);
     }
     if (isStereo && m_CameraType != kCameraPreview)
     {
@@ -258,5 +259,8 @@ void Camera::RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCam
         RenderAlone(kRenderFlagExplicit | kRenderFlagSetRenderTarget, nullptr, "");
     picture.DiscardContents(false, true);
     if (isStereo)
+    {
         shaderContext.keywords.Disable(kBuiltinKeywordStereoCubemapRenderOn);
+        TellShadersWhichEye(*GetGfxDevice(), kStereoEyeLeft);
+    }
 }

@@ -174,6 +174,19 @@ TEST_F(RenderManagerTest, StacksDrawIntoATextureWhenTheyMust)
     const_cast<TierGraphicsSettings&>(graphics.GetCurrentTierSettings()).useHDR = true;
     camera.SetHDR(true);
     EXPECT_EQ(getMode(), kTargetIntermediate);
+
+    // With as many samples as the texture that the picture is for.
+    camera.SetAllowMSAA(true);
+    RenderTexture& smooth = AddTexture(16, 16);
+    smooth.Release();
+    smooth.SetAntiAliasing(4);
+    camera.SetTargetTexture(&smooth);
+    CameraStackState state;
+    state.InitForCamera(camera);
+    EXPECT_TRUE(state.msaa);
+    EXPECT_EQ(state.targetBuffers.GetSampleCount(), 4);
+    state.Release();
+
     camera.SetTargetTexture(&AddTexture(16, 16, kFormatRGBA16_SFloat));
     EXPECT_EQ(getMode(), kTargetExplicit);
 }

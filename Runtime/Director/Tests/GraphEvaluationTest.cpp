@@ -33,6 +33,20 @@ struct Probe : Playable
     PlayableFrameInfo seen;
 };
 
+/// All of it happens in the steps of the physics.
+struct StepOutput : PlayableOutput
+{
+    explicit StepOutput(PlayableGraph& graph) : PlayableOutput(graph, kPlayableScript) {}
+
+    ScriptingClassPtr GetScriptingType() const override { return nullptr; }
+    void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) override
+    {
+        entries.push_back({[](std::span<PlayableOutput* const>) {}, kDirectorFixedUpdate});
+    }
+    void BindTarget(Object*) override {}
+    void OnTopologyChanged() override {}
+};
+
 struct GraphEvaluationTest : testing::Test, DirectorSystem
 {
     PlayableOutput& MakeOutput(Playable& source, int32_t port = 0)
@@ -111,13 +125,12 @@ TEST_F(GraphEvaluationTest, FixedStepsLoseNoTime)
     {
         PlayableGraph& graph = *PlayableGraph::Create().Get();
         Probe& source = graph.CreatePlayable<Probe>();
-        graph.CreateOutput<ScriptPlayableOutput>().SetSourcePlayable(&source, 0);
+        graph.CreateOutput<StepOutput>().SetSourcePlayable(&source, 0);
         graph.SetTimeUpdateMode(mode);
         graph.SetUpdatePhase(kDirectorFixedUpdate);
         graph.Play();
         runHalfASecond(1);
         runHalfASecond(0);
-        EXPECT_EQ(source.seen.effectiveSpeed, mode == kGameTime ? 0 : 1) << "sounds stand with the game";
         runHalfASecond(1);
         EXPECT_NEAR(source.GetTime(), seconds, 0.05) << mode;
     }

@@ -238,21 +238,25 @@ void CustomRenderTextureManager::InitializeTextures()
              m_Textures, [](const CustomRenderTexture& texture) { return texture.NeedsInitialization(); },
              "Custom Render Textures contain a cyclic dependency. Initiliaze order will not be sorted"))
     {
-        const auto draw = [&](int32_t image) { DrawInitialization(*texture, image); };
-        ForEachImage(*texture, texture, draw);
+        const auto draw = [&](RenderTexture& target)
+        { ForEachImage(*texture, &target, [&](int32_t image) { DrawInitialization(*texture, target, image); }); };
+        draw(*texture);
         if (texture->IsDoubleBuffered())
-            ForEachImage(*texture, texture->GetRenderTarget(), draw);
+            draw(*texture->GetRenderTarget());
         texture->InitializationDone();
     }
 }
 
-void CustomRenderTextureManager::DrawInitialization(CustomRenderTexture& texture, int32_t image)
+void CustomRenderTextureManager::DrawInitialization(CustomRenderTexture& texture, RenderTexture& target, int32_t image)
 {
-    constexpr Graphics::BlitOptions kIntoTarget = {.pass = 0, .flags = 0};
+    // A blit may activate the target anew.
+    const bool isCube = texture.GetDimension() == kTexDimCube;
+    const Graphics::BlitOptions intoTarget = {
+        .pass = 0, .flags = 0, .destinationSlice = isCube ? 0 : image, .cubeFace = isCube ? image : -1};
     if (Material* material = texture.GetUsedInitializationMaterial())
     {
         SetPlace(*material, texture, image);
-        Graphics::Blit(nullptr, &texture, *material, kIntoTarget);
+        Graphics::Blit(nullptr, &target, *material, intoTarget);
         return;
     }
     const Texture* source = texture.GetInitializationTexture();
@@ -268,7 +272,7 @@ void CustomRenderTextureManager::DrawInitialization(CustomRenderTexture& texture
     {
         material->SetColor(FastPropertyName("_Color"), texture.GetInitializationColor());
         material->SetTexture(FastPropertyName("_MainTex"), source);
-        Graphics::Blit(nullptr, &texture, *material, kIntoTarget);
+        Graphics::Blit(nullptr, &target, *material, intoTarget);
     }
 }
 

@@ -5,6 +5,7 @@
 
 class CustomRenderTexture;
 class Material;
+class RenderTexture;
 
 /// Has the custom render textures painted, once a frame: first those that others read. Main thread only.
 class CustomRenderTextureManager
@@ -28,7 +29,7 @@ private:
     void InitializeTextures();
     void UpdateTextures();
     /// `image` is a cube's face, or a volume's slice.
-    void DrawInitialization(CustomRenderTexture& texture, int32_t image);
+    void DrawInitialization(CustomRenderTexture& texture, RenderTexture& target, int32_t image);
     static void DrawUpdate(CustomRenderTexture& texture, Material& material, int32_t image);
 
     List m_NewTextures{kMemTexture};

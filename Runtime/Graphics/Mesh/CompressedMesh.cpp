@@ -136,17 +136,21 @@ void CompressedMesh::CompressBones(const Mesh& mesh)
 
 bool CompressedMesh::IsSound() const
 {
-    constexpr uint32_t kMostValues = 1 << 28; // numbers without bits need no data
     const uint32_t count = m_Vertices.GetCount() / 3;
     const auto fits = [&](const PackedBitVector& values, const PackedBitVector* signs, uint32_t signsPerVertex) {
         return values.GetCount() == 0 ||
                (values.GetCount() == 2 * count && signs->GetCount() == signsPerVertex * count);
     };
+    constexpr uint64_t kMostEqual = 1 << 24, kMostPerVertex = 8 * 4;
+    const auto isComplete = [&](const PackedBitVector* values) { return values->IsComplete(kMostPerVertex * count); };
     return m_Vertices.GetCount() % 3 == 0 && fits(m_Normals, &m_NormalSigns, 1) &&
            fits(m_Tangents, &m_TangentSigns, 2) &&
            (m_FloatColors.GetCount() == 0 || m_FloatColors.GetCount() == 4 * count) &&
-           std::max({m_Vertices.GetCount(), m_UV.GetCount(), m_Weights.GetCount(), m_BoneIndices.GetCount(),
-                     m_Triangles.GetCount()}) <= kMostValues;
+           m_Vertices.IsComplete(kMostEqual) && m_Triangles.IsComplete(kMostEqual) &&
+           std::ranges::all_of(
+               std::to_array<const PackedBitVector*>({&m_UV, &m_Normals, &m_NormalSigns, &m_Tangents, &m_TangentSigns,
+                                                      &m_FloatColors, &m_Weights, &m_BoneIndices}),
+               isComplete);
 }
 
 void CompressedMesh::Decompress(Mesh& mesh) const

@@ -172,6 +172,12 @@ void Mesh::SetBindposes(const Matrix4x4f* bindPoses, size_t count)
     ReportChange();
 }
 
+void Mesh::SetBoneNameHashes(const dynamic_array<uint32_t>& bones, uint32_t rootBone)
+{
+    m_BoneNameHashes = bones;
+    m_RootBoneNameHash = rootBone;
+}
+
 // --- What follows from them ---
 
 void Mesh::DropSkinCaches()
@@ -291,6 +297,8 @@ void Mesh::UpdateBonesAABB()
     if (maxBone < 0 || size_t(maxBone) >= data.bindPoses.size())
         return LogErrorObject(GetInstanceID(), "Bone index is not within the number of bones.");
     m_BonesAABB.resize(data.bindPoses.size());
+    if (!data.HasBoneWeights())
+        return;
 
     // Between which points blend shapes may move each vertex.
     dynamic_array<Vector3f> positions(kMemTempAlloc), low(kMemTempAlloc), high(kMemTempAlloc);

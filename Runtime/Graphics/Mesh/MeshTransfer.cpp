@@ -231,7 +231,11 @@ void Mesh::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_StreamData, "m_StreamData");
     if constexpr (TransferFunction::kIsReading)
-        if (!m_SharedData->IsSound())
+    {
+        const VertexData& vertices = m_SharedData->vertices;
+        const bool mustHaveVertices = m_StreamData.path.empty() && !transfer.HasFlag(kTransferWithoutHierarchy);
+        if (!m_SharedData->IsSound() || (mustHaveVertices && vertices.GetDataSize() > 0 && !vertices.GetData()))
             DropDamagedGeometry();
+    }
 }
 IMPLEMENT_OBJECT_TRANSFER(Mesh)

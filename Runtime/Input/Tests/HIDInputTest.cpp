@@ -90,6 +90,19 @@ TEST_F(HIDInputTest, AButtonIsDownForAFrameAtLeast)
     EXPECT_EQ(GetButton(3), "vv");
     Poll();
     EXPECT_EQ(GetButton(3), "__");
+
+    // In a long frame, while another scene is loaded, say
+    ResetLegacyInputState();
+    Poll();
+    EXPECT_EQ(GetButton(3), "..") << "it is still the old press";
+    Press(3, false);
+    Press(3, true);
+    Poll();
+    EXPECT_EQ(GetButton(3), "vv");
+    Press(3, false);
+    Press(3, true);
+    Poll();
+    EXPECT_EQ(GetButton(3), "vv") << "as often as it was pressed";
 }
 
 TEST_F(HIDInputTest, UnpluggingLetsGoOfEverything)

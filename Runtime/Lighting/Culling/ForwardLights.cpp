@@ -344,6 +344,19 @@ void SetupNoLight(const LightShaderContext& context)
     SetKindKeyword(nullptr, context.properties.keywords);
 }
 
+/// The cosine at the edge of its beam, how soon it is bright within, how fast it falls off, and its range, squared.
+static Vector4f GetShape(const SharedLightData& light)
+{
+    constexpr float kHalfDegree = kDegreesToRadians / 2;
+    const float range = Square(light.GetRange());
+    const float falloff = light.m_Type == kLightDirectional ? 0 : kFalloff / range;
+    if (light.m_Type != kLightSpot)
+        return {-1, 1, falloff, range};
+    const float outer = std::cos(light.m_SpotAngle * kHalfDegree);
+    const float inner = std::cos(light.m_SpotAngle * kHalfDegree / 2);
+    return {outer, inner == outer ? 1 : 1 / (inner - outer), falloff, range};
+}
+
 void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                             const LightShaderContext& context)
 {
@@ -360,6 +373,9 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
         y[int(i)] = position.y;
         z[int(i)] = position.z;
         falloff[int(i)] = kFalloff / Square(light.GetRange());
+        context.constants.SetVector(BuiltinShaderVector(kShaderVecSpotDirection0 + i),
+                                    Vector4f(-GetDirection(light), 0)); // in the world, as the places are
+        context.constants.SetVector(BuiltinShaderVector(kShaderVecLightAtten0 + i), GetShape(light));
         float share = each.occlusion;
         if (i == 0 && lighting.pixelLightCount > 0 && each.light == lights[firstVertexLight - 1].light)
             share *= 1 - lighting.lastPixelLightFade; // the rest has a pass
@@ -384,7 +400,6 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
 void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                        const LightShaderContext& context)
 {
-    constexpr float kHalfDegree = kDegreesToRadians / 2;
     const auto set = [&](BuiltinShaderVector first, uint32_t i, const Vector4f& value)
     { context.constants.SetVector(BuiltinShaderVector(first + i), value); };
     bool hasSpots = false, hasPoints = false;
@@ -400,24 +415,14 @@ void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_arra
         const ForwardLight& each = lights[lighting.firstLight + lighting.pixelLightCount + i];
         const SharedLightData& light = *each.light->lightData;
         const bool isDirectional = light.m_Type == kLightDirectional;
-        const float range = Square(light.GetRange());
-        const float falloff = isDirectional ? 0 : kFalloff / range;
         set(kShaderVecVertexLightColor0, i, light.shaderColor * (each.light->fade * each.occlusion));
         set(kShaderVecLightPosition0, i,
             isDirectional ? Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0)
                           : Vector4f(context.view.MultiplyPoint3(light.GetPosition()), 1));
-        if (light.m_Type == kLightSpot)
-        {
-            const float outer = std::cos(light.m_SpotAngle * kHalfDegree);
-            const float inner = std::cos(light.m_SpotAngle * kHalfDegree / 2);
-            set(kShaderVecSpotDirection0, i, Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0));
-            set(kShaderVecLightAtten0, i, {outer, inner == outer ? 1 : 1 / (inner - outer), falloff, range});
-        }
-        else
-        {
-            set(kShaderVecSpotDirection0, i, Vector4f(0, 0, 1, 0));
-            set(kShaderVecLightAtten0, i, {-1, 1, falloff, range});
-        }
+        set(kShaderVecSpotDirection0, i,
+            light.m_Type == kLightSpot ? Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0)
+                                       : Vector4f(0, 0, 1, 0));
+        set(kShaderVecLightAtten0, i, GetShape(light));
         hasSpots |= light.m_Type == kLightSpot;
         hasPoints |= !isDirectional;
     }

@@ -1,4 +1,5 @@
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
@@ -74,6 +75,33 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
     time.SetTimeScale(2);
     Frame(0.001);
     EXPECT_FLOAT_EQ(time.GetDeltaTime(), 1);
+}
+
+TEST_F(TimeManagerTest, NobodyMakesUpForAPause)
+{
+    constexpr double kPause = 0.05, kFrame = 0.01;
+    const auto wait = [&](double until)
+    {
+        while (time.GetRealtimeSinceStartup() < until)
+            ;
+    };
+    wait(0.001);
+    double last = GetTimeSinceStartup();
+    for (int frame = 0; frame < 3; ++frame)
+        time.Update(last += 0.0001);
+    while (time.StepFixedTime())
+        ;
+    const double paused = time.GetDynamicTime().m_UnscaledTime;
+    wait(paused + kPause);
+    time.ResetDeltaAfterPause();
+    const double resumed = time.GetDynamicTime().m_UnscaledTime;
+    EXPECT_GE(resumed, paused + kPause) << "the unscaled clock went on";
+    EXPECT_EQ(time.GetActiveTime().m_UnscaledTime, resumed);
+
+    time.Update(last + resumed - paused + kFrame);
+    EXPECT_NEAR(time.GetDynamicTime().m_UnscaledDeltaTime, kFrame, 1e-6);
+    ASSERT_TRUE(time.StepFixedTime());
+    EXPECT_LT(time.GetFixedTime().m_UnscaledDeltaTime, kPause);
 }
 
 TEST_F(TimeManagerTest, SettingsStayInBounds)

@@ -7,6 +7,7 @@
 #include "Runtime/Sprites/Tests/PackedSprite.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -135,6 +136,8 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         LookAway(false);
         Picture seen = Look();
         const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
+        if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
+            return fault;
         for (GameObject* root : GetRoots())
         {
             const bool isActive = root->IsSelfActive();

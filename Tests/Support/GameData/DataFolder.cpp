@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/Physics2DComponents.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 
+#include <algorithm>
 #include <fstream>
 #include <stdexcept>
 
@@ -114,6 +115,19 @@ ObjectRef DataFolder::AddScript(std::string className, std::string namespaceName
     return {1, script.pathID};
 }
 
+/// Players choose a quality level by its name, before there are any quality settings.
+static void ListQualityLevels(const std::vector<StoredObject>& managers, Field& names)
+{
+    const auto found = std::ranges::find(managers, "QualitySettings", &StoredObject::className);
+    if (found == managers.end())
+        return;
+    names.Clear();
+    StoredObject quality = *found;
+    Field& levels = quality["m_QualitySettings"];
+    for (size_t i = 0; i < levels.Size(); ++i)
+        names.Append().children = levels[i]["name"].children;
+}
+
 std::string DataFolder::ManagersFile() const
 {
     std::vector<std::string> scenePaths;
@@ -132,6 +146,7 @@ std::string DataFolder::ManagersFile() const
         {
             manager["companyName"] = companyName;
             manager["productName"] = productName;
+            ListQualityLevels(managers, manager["qualitySettingsNames"]);
         }
         else if (manager.className == "BuildSettings")
             manager["scenes"] = scenePaths;

@@ -601,6 +601,8 @@ std::string GetRareFunctions(const std::string& code)
         {"textureLod(", "static inline float4 textureLod(sampler2DArray s, float3 p, float l)\n{\n    return "
                         "s.image.sample(s.settings, p.xy, uint(p.z + 0.5), level(l));\n}\n"},
         {"atan(", "using metal::atan;\nstatic inline float atan(float y, float x) { return atan2(y, x); }\n"},
+        {"mod(", "template <class T, class U>\nstatic inline T mod(T x, U y)\n{\n    return x - y * floor(x / y);\n}\n"},
+        {"inversesqrt(", "template <class T>\nstatic inline T inversesqrt(T x)\n{\n    return rsqrt(x);\n}\n"},
         {"dFdx", "static inline float2 dFdx(float2 v) { return dfdx(v); }\n"
                  "static inline float2 dFdy(float2 v) { return dfdy(v); }\n"},
         {"sampler3D",

@@ -35,7 +35,7 @@ struct Bumper : MonoBehaviour
             GetTransform()->SetPosition(GetTransform()->GetPosition() - hit->moveDirection * 0.01f);
     }
 
-    void OnJointBreak(float force) { heard += force > 5 ? "break " : "weak break "; }
+    void OnJointBreak(float force) { heard += force > 500 ? "break " : "weak break "; }
 
     std::string heard;
     bool hasStayed = false;
@@ -330,8 +330,8 @@ void CheckJoints()
     Expect(joint->GetConnectedBody() == door);
     Simulate(20);
     Expect(joint->GetCurrentForce().Length() > 5 && load->heard.empty());
-    joint->SetBreakForce(5);
-    load->GetComponent<Rigidbody>()->WakeUp(); // nothing breaks in its sleep
+    joint->SetBreakForce(500);
+    load->GetComponent<Rigidbody>()->AddForce({0, -1000, 0});
     Simulate(2);
     Expect(load->heard == "break " && !load->GetComponent<FixedJoint>());
 

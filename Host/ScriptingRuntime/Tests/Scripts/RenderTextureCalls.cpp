@@ -11,6 +11,9 @@ void CheckRenderTextures()
     ExpectThrows<System::ArgumentException>([] { New<RenderTexture>(RenderTextureDescriptor{.width = -1}); });
     auto* texture = New<RenderTexture>(RenderTextureDescriptor{.width = 64, .height = 32});
     Expect(texture->GetWidth() == 64 && texture->GetDescriptor().height == 32 && !texture->IsCreated());
+    for (const GraphicsFormat format : {GraphicsFormat::kRGBA8_SRGB, GraphicsFormat::kRGBA8_UNorm})
+        Expect(New<RenderTexture>(RenderTextureDescriptor{.colorFormat = format})->GetDescriptor().colorFormat ==
+               format);
     texture->SetWidth(48);
     Expect(texture->GetWidth() == 48);
     RenderTexture::SetActive(texture);

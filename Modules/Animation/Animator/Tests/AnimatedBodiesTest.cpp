@@ -127,18 +127,21 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         RunFrame([] {});
     }
 
-    /// Goes a metre a second, on and on.
-    static Animator& LetGo(GameObject& gameObject, AnimatorUpdateMode mode, const char* part = "")
+    static AnimatorController& MakeController(AnimationClip& clip)
     {
-        AnimationClip& clip = MakeClip("go", part, 0, 1);
         const_cast<ClipMuscleConstant*>(clip.GetMuscleClip())->m_LoopTime = true;
         auto* controller = CreateEngineObject<AnimatorController>();
         ReadStored(*controller, GameData::AnimatorController(
                                     {.stateMachines = {{.states = {{.name = "Go", .motions = {{{.clip = 0}}}}}}},
                                      .clips = {{clip.GetInstanceID()}}}));
+        return *controller;
+    }
+    /// Goes a metre a second, on and on.
+    static Animator& LetGo(GameObject& gameObject, AnimatorUpdateMode mode, const char* part = "")
+    {
         auto& animator = Add<Animator>(gameObject);
         animator.SetUpdateMode(mode);
-        animator.SetRuntimeAnimatorController(controller);
+        animator.SetRuntimeAnimatorController(&MakeController(MakeClip("go", part, 0, 1)));
         return animator;
     }
 
@@ -230,6 +233,61 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
             EXPECT_NEAR(position.y, 0.5F, 0.05F) << frame;
             DestroyObjectImmediate(moved);
         }
+    }
+}
+
+/// One follows the physics, one doesn't. Both have a clip, or a state machine that begins anew half-way.
+TEST_F(AnimatedBodiesTest, FilmsMoveAllActorsAtOnePace)
+{
+    for (const auto& [frame, hasStates] :
+         {std::pair(0.007F, false), {0.02F, false}, {0.05F, false}, {0.007F, true}, {0.02F, true}, {0.05F, true}})
+    {
+        SCOPED_TRACE(std::to_string(frame) + (hasStates ? " with states" : ""));
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        AnimationClip& clip = MakeClip("go", "", 0, 1);
+        AnimationEvent event;
+        event.functionName = "OnStep";
+        for (event.time = 0.03F; event.time < 0.7F; event.time += 0.1F)
+            clip.AddEvent(event);
+        PlayableGraph& graph = *PlayableGraph::Create().Get();
+        GameObject* actors[2];
+        const int32_t* steps[2];
+        std::vector<AnimatorControllerPlayable*> machines;
+        for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+        {
+            actors[mode] = &MakeGameObject("actor", Vector3f::kZero);
+            steps[mode] = &GetField<int32_t>(AddScript(*actors[mode], "Game.ClipListener"), "count");
+            auto& animator = Add<Animator>(*actors[mode]);
+            animator.SetUpdateMode(mode);
+            animator.SetApplyRootMotion(true);
+            auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+            output.SetTarget(&animator);
+            if (!hasStates)
+            {
+                output.SetSourcePlayable(&MakePlayable(graph, clip), 0);
+                continue;
+            }
+            machines.push_back(&graph.CreatePlayable<AnimatorControllerPlayable>());
+            machines.back()->SetController(&MakeController(clip));
+            output.SetSourcePlayable(machines.back(), 0);
+        }
+        graph.SetTimeUpdateMode(kGameTime);
+        graph.Play();
+        const auto getPlace = [&](AnimatorUpdateMode mode) { return actors[mode]->GetTransform()->GetPosition().x; };
+        for (float time = frame; time < 0.7F; time += frame)
+        {
+            RunFrame();
+            EXPECT_NEAR(getPlace(kAnimatorFollowsFrames), time, hasStates ? frame + 1e-3F : 1e-3F);
+            EXPECT_NEAR(getPlace(kAnimatorAnimatesPhysics), time, 0.021F + 2 * frame);
+            if (time > 0.36F)
+                for (AnimatorControllerPlayable* machine : std::exchange(machines, {}))
+                    machine->GotoState({GameData::NameID("Go"), -1, 0, 0, 0, false});
+        }
+        EXPECT_EQ(*steps[kAnimatorFollowsFrames], 7);
+        EXPECT_EQ(*steps[kAnimatorAnimatesPhysics], 7);
+        graph.Destroy();
+        for (GameObject* actor : actors)
+            DestroyObjectImmediate(actor);
     }
 }
 

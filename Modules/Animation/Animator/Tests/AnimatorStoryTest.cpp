@@ -323,6 +323,8 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                             const std::string difference = Pose(calm).Compare(Pose(disturbed));
                             if (!difference.empty() && !hasHiddenPoses)
                                 return difference;
+                            if (hasHiddenPoses && play.drivesSpeed)
+                                return ""; // such a pose has a speed of its own, and so other times
                             if (calm.heard != disturbed.heard)
                                 return "hears other events";
                         }

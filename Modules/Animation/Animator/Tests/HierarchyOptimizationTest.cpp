@@ -159,6 +159,17 @@ TEST_F(HierarchyOptimizationTest, FiguresLookTheSameWithoutTheirTransforms)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+/// Scripts that merge clothes have no way to name the bones.
+TEST_F(HierarchyOptimizationTest, MeshesLearnTheNamesOfTheirBones)
+{
+    mesh.SetBoneNameHashes({}, 0);
+    OptimizeTransformHierarchy(optimized, {});
+    ExpectSamePictures("hand/sword");
+    DeoptimizeTransformHierarchy(optimized);
+    ExpectSamePictures("hips/spine/hand/sword");
+    EXPECT_EQ(log.TakeText(), "");
+}
+
 TEST_F(HierarchyOptimizationTest, FiguresMayGoWhileTheirTransformsComeBack)
 {
     RunFrame();

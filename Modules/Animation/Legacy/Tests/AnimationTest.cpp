@@ -5,9 +5,12 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
 #include <array>
@@ -443,6 +446,40 @@ TEST_F(AnimationTest, ScriptsSeeWhatMovedBefore)
     EXPECT_EQ(seat.GetTransform()->GetLocalPosition().y, 0.5F);
 }
 
+/// The next face has its shapes in another order, and others.
+TEST_F(AnimationTest, FacesSmileOnWhenTheyAreExchanged)
+{
+    const auto makeFace = [](std::initializer_list<const char*> shapes)
+    {
+        auto* face = CreateEngineObject<Mesh>();
+        face->SetVertices(&Vector3f::kZero, 1);
+        ScriptingExceptionPtr exception = nullptr;
+        for (const char* shape : shapes)
+            face->AddBlendShapeFrame(shape, 100, {&Vector3f::kOne, 1}, {}, {}, &exception);
+        return PPtr<Mesh>(face);
+    };
+    AnimationClip& clip = MakeClip("smile");
+    const AnimationCurve curve = MakeLine(0, 100);
+    clip.SetCurve("", &SkinnedMeshRenderer::GetClassType(), {}, "blendShape.Smile", &curve);
+    puppet.AddClip(clip, "smile");
+    puppet.Play("smile", kStopSameLayer);
+    auto& renderer = Add<SkinnedMeshRenderer>(root);
+    const auto getWeights = [&]
+    {
+        Advance(0.25F);
+        return std::array{renderer.GetBlendShapeWeight(0), renderer.GetBlendShapeWeight(1)};
+    };
+    EXPECT_EQ(getWeights(), (std::array{0.0F, 0.0F})); // there is no face yet
+    renderer.SetMesh(makeFace({"Blink", "Smile"}));
+    EXPECT_EQ(getWeights(), (std::array{0.0F, 50.0F}));
+    renderer.SetMesh(makeFace({"Smile", "Frown"}));
+    renderer.SetBlendShapeWeight(1, 0);
+    EXPECT_EQ(getWeights(), (std::array{75.0F, 0.0F}));
+    renderer.SetMesh(makeFace({"Frown"}));
+    renderer.SetBlendShapeWeight(0, 0);
+    EXPECT_EQ(getWeights(), (std::array{0.0F, 0.0F}));
+}
+
 TEST_F(AnimationTest, TargetsMayGoAtAnyTime)
 {
     std::vector<GameObject*> limbs;
@@ -470,4 +507,25 @@ TEST_F(AnimationTest, TargetsMayGoAtAnyTime)
     DestroyObjectImmediate(&clip);
     Advance(0.1F);
     EXPECT_FLOAT_EQ(limbs[3]->GetTransform()->GetLocalPosition().x, 0.3F);
+}
+
+TEST_F(AnimationTest, CompressedTurnsAreAllThereOrLeftOut)
+{
+    GameData::StoredObject stored = TakeStored(MakeClip("turn"));
+    stored["m_Compressed"] = true;
+    AnimationClip& clip = MakeClip("turn");
+    ReadStored(clip, stored);
+    AnimationCurveQuat curve;
+    curve.AddKeyWithTangents(0, Quaternionf::kIdentity);
+    curve.AddKeyWithTangents(1, Quaternionf(0, 1, 0, 0));
+    clip.AddRotationCurve(curve, "");
+    stored = TakeStored(clip);
+    for (const char* const damaged : {"", "m_Times", "m_Slopes"})
+    {
+        GameData::StoredObject copy = stored;
+        if (*damaged)
+            copy["m_CompressedRotationCurves"][0][damaged]["m_BitSize"] = 32;
+        ReadStored(clip, copy);
+        EXPECT_EQ(clip.GetRotationCurves()[0].curve.GetKeyCount(), *damaged ? 0 : 2) << damaged;
+    }
 }

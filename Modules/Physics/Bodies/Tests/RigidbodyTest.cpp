@@ -515,25 +515,33 @@ TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
     ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
 }
 
+/// Also what lies in a hand that a script moves in each frame.
 TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenSteps)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01f);
-    Rigidbody& car = MakeBody();
-    Rigidbody& turret = MakeBody({1, 0, 0});
-    GetTransform(turret).SetParent(&GetTransform(car));
-    turret.SetIsKinematic(true);
-    for (Rigidbody* body : {&turret, &car}) // in this order
-        body->SetInterpolation(kInterpolate);
-    car.SetVelocity({0, 0, 5});
-    for (int i = 0; i < 20; ++i)
+    for (const float handSpeed : {0.0f, 0.01f})
     {
+        Rigidbody& car = MakeBody();
+        Transform& hand = *MakeGameObject("Hand", {0, 0, 0}).GetTransform();
+        hand.SetParent(&GetTransform(car));
+        Rigidbody& turret = MakeBody({1, 0, 0});
+        GetTransform(turret).SetParent(&hand);
+        turret.SetIsKinematic(true);
+        for (Rigidbody* body : {&turret, &car}) // in this order
+            body->SetInterpolation(kInterpolate);
+        car.SetVelocity({0, 0, 5});
+        for (int i = 0; i < 20; ++i)
+        {
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+            Step();
+            GetTimeManager().Update(0);
+            InterpolateBodies(GetDefaultPhysicsScene());
+            hand.SetLocalPosition({0, handSpeed * float(i), 0});
+        }
         ResetInterpolationPoses(GetDefaultPhysicsScene());
-        Step();
-        GetTimeManager().Update(0);
-        InterpolateBodies(GetDefaultPhysicsScene());
+        ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+        ExpectNear(turret.GetPosition(), GetTransform(turret).GetPosition());
     }
-    ResetInterpolationPoses(GetDefaultPhysicsScene());
-    ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
 }
 
 /// Scripts turn whoever looks around, and let go of what flies.

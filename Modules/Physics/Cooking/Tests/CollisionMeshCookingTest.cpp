@@ -109,3 +109,16 @@ TEST_F(CollisionMeshCookingTest, BrokenMeshesDoNoHarm)
         Step();
     }
 }
+
+TEST_F(CollisionMeshCookingTest, ImmenseMeshesAreCooked)
+{
+    std::vector<Vector3f> vertices;
+    std::vector<uint16_t> indices;
+    for (int i = 0; i < 36; ++i)
+    {
+        vertices.push_back(Vector3f(float(i % 3 == 1), float(i % 3 == 2), float(i)) * 1e19F);
+        indices.push_back(uint16_t(i));
+    }
+    EXPECT_TRUE(
+        CookCollisionMesh(MakeTriangles(vertices, indices), false, kCookForFasterSimulation, Matrix4x4f::identity, 0));
+}

@@ -7,6 +7,7 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/PackedSprite.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/ToldStory.h"
 
 namespace
@@ -107,6 +108,8 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         LookAway(false);
         const auto isSame = [&](const Picture& seen) { return seen.CountDifferences(Look()) == 0; };
         Picture seen = Look();
+        if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
+            return fault;
         const bool isActive = grid->IsSelfActive();
         grid->SetActive(!isActive);
         grid->SetActive(isActive);

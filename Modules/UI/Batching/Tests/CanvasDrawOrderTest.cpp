@@ -98,4 +98,27 @@ TEST_F(CanvasDrawOrderTest, WhatOverlapsStaysInItsOrder)
                         !(a.KeepsPlace() || b.KeepsPlace() || (overlap && NeedsOtherDraw(a, b))));
         }
 }
+
+/// Rows as wide as the list, with an entry on each.
+TEST_F(CanvasDrawOrderTest, LongListsTakeFewComparisons)
+{
+    constexpr uint32_t kCount = 4000;
+    dynamic_array<SplitInstruction> parts(kCount, kMemDefault);
+    for (uint32_t i = 0; i < kCount; ++i)
+    {
+        const float bottom = float(i / 2) * 20, width = i % 2 ? 60 : 300;
+        parts[i].box = Float4{0, bottom, -width, -(bottom + 18)};
+        parts[i].vertexCount = 4;
+        parts[i].material = int32_t(i % 2);
+    }
+    CanvasDepthGrid grid;
+    grid.Reset(parts, {{0, 0, 0}, {300, kCount * 10, 0}});
+    for (uint32_t i = 0; i < kCount; ++i)
+    {
+        const int32_t depth = grid.FindDepth(parts, i, 0);
+        EXPECT_EQ(depth, int32_t(i % 2));
+        grid.Add(parts[i].box, i, depth);
+    }
+    EXPECT_LT(grid.GetStepCount(), 10 * kCount);
+}
 } // namespace

@@ -411,6 +411,27 @@ TEST_F(VideoPlayerTest, RecordedFilmsEndWithTheirLastFrame)
     EXPECT_EQ(player.GetFrame(), kFrameCount - 1);
 }
 
+TEST_F(VideoPlayerTest, WhoLoopsAfterTheLastFrameIsPutAtTheFirst)
+{
+    constexpr int kShort = 12;
+    const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
+    const std::string film = GameData::PlatformFilm(description, "mp4", "libx264");
+    if (film.empty())
+        GTEST_SKIP() << "the machine lacks the libraries";
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetURL(folder.Write("film.mp4", film).c_str());
+    player.Play();
+    PlayWhile([&] { return player.GetFrame() < 1; });
+    for (int i = 0; i < kShort + 3; ++i)
+        PlayFrame();
+    player.SetLooping(true);
+    player.SetFrame(0);
+    PlayFrame();
+    PlayFrame();
+    EXPECT_LT(player.GetFrame(), kShort - 1);
+}
+
 /// Wherever a film is sent, whatever came before, it goes on from there, and leaves out no frame. It ends when it
 /// doesn't loop at its last one.
 TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)

@@ -150,6 +150,12 @@ TEST_F(WebMTest, SurvivesWrongSizes)
     Image y(20, 40, kFormatAlpha8_UNorm), u(100, 3, kFormatAlpha8_UNorm);
     EXPECT_TRUE(media->ReadVideoFramePlanes(y, u, u, frame));
     EXPECT_FALSE(Open(GameData::Film({.frameCount = 1, .statedWidth = 1 << 20})));
+
+    // The picture itself says that it is 16383 pixels wide and high.
+    std::string film = GameData::Film({.frameCount = 1});
+    const size_t size = film.find("\x9D\x01\x2A") + 3;
+    ASSERT_TRUE(Open(film.replace(size, 4, "\xFF\x3F\xFF\x3F")));
+    EXPECT_FALSE(media->ReadVideoFrame(image, frame));
 }
 
 TEST_F(WebMTest, DecodesSoundBesideThePictures)

@@ -153,12 +153,16 @@ TEST_F(PlayerMainTest, RunsAGameInAWindow)
         GTEST_SKIP() << "no Xvfb";
     data.bootConfig.erase("headless");
     data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = true; // the game loads behind it
+    data.Manager("QualitySettings") = GameData::DefaultQualitySettings({"Low", "Medium", "High"});
     const GameData::ObjectRef script = data.AddScript("WindowWitness", "Game");
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
-    EXPECT_EQ(Play("street://lantern/2 -logfile - -screen-fullscreen 0 -screen-width 800 -screen-height 600"), 5)
+    EXPECT_EQ(Play("street://lantern/2 -logfile - -screen-quality medium -screen-fullscreen 0 -screen-width 800 "
+                   "-screen-height 600"),
+              5)
         << output;
     EXPECT_THAT(output, HasSubstr("street://lantern/2\n"
+                                  "quality level 1\n"
                                   "800x600 mode 3\n"
                                   "320x200 mode 1\n"
                                   "640x400 mode 3\n"));

@@ -379,6 +379,26 @@ TEST_F(ForwardRenderLoopTest, LampsOutOfViewTakeNobodysPlace)
     EXPECT_EQ(window.GetPixel(80, 40), before);
 }
 
+/// Those that get no pass of their own shine all the same, and none jumps when another one takes its place.
+TEST_F(ForwardRenderLoopTest, MoreLampsShineThanHavePasses)
+{
+    AddGround();
+    AddLight(kLightPoint, {-0.6F, 0.6F, 0}, {1, 0, 0, 1});
+    AddLight(kLightPoint, {0, 0.6F, 0}, {0, 1, 0, 1});
+    AddLight(kLightSpot, {-0.5F, 0.9F, -0.9F}, {0, 0, 1, 1}).SetSpotAngle(90);
+    const auto look = [&](int32_t passes)
+    {
+        GetQualitySettings().SetPixelLightCount(passes);
+        RenderFrame();
+        return window.GetPixel(80, 40);
+    };
+    const OffscreenDevice::Pixel all = look(3);
+    for (const int32_t passes : {0, 1, 2})
+        for (const OffscreenDevice::Pixel some = look(passes); const int channel : {0, 1, 2})
+            EXPECT_NEAR(some[size_t(channel)], all[size_t(channel)], 4) << passes << " passes, channel " << channel;
+    EXPECT_GT(std::min({all[0], all[1], all[2]}), 10);
+}
+
 TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
 {
     constexpr float kDepth = 10;

@@ -185,6 +185,13 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
             EXPECT_EQ(camera.m_Velocity, Vector3f(speed, 0, 0)) << i;
         }
     }
+    for (int i = 0; i < 4; ++i) // the last of which is rendered
+    {
+        time.Update(now += 0.5);
+        transform.SetPosition(transform.GetPosition() + Vector3f(1, 0, 0));
+    }
+    RenderFrame();
+    EXPECT_EQ(camera.m_Velocity, Vector3f(2, 0, 0));
 }
 
 TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)

@@ -1,7 +1,9 @@
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTextureManager.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/EngineShaders.h"
@@ -149,6 +151,21 @@ TEST_F(CustomRenderTextureTest, PaintsZones)
         std::to_array<UpdateZoneInfo>({{{0, 0, 0.5F}, {1, 1, 0.25F}}, {{0, 0, 0.9F}, {1, 1, 0.25F}}}));
     for (int slice = 0; slice < 8; ++slice)
         EXPECT_EQ(texture.IsImageUpdated(slice), slice >= 3) << slice;
+}
+
+TEST_F(CustomRenderTextureTest, BeginsWithThePictureInEachSlice)
+{
+    AddEngineShader("BlitCopy");
+    CustomRenderTexture& air = Make("Air", {0, 0, 1, 1});
+    air.SetDimension(kTexDim3D);
+    air.SetVolumeDepth(4);
+    air.SetDepthStencilFormat(kFormatNone);
+    air.SetMaterial(nullptr);
+    air.SetInitializationTexture(GetBuiltinWhiteTexture());
+    NextFrame();
+    window.Activate();
+    ShowTexture(air, "sampler3D", "texture(_MainTex, vec3(uv, 0.6))");
+    EXPECT_EQ(window.GetPixel(4, 4), (Pixel{0, 0, 255, 255}));
 }
 
 TEST_F(CustomRenderTextureTest, PaintsFirstWhatOthersRead)

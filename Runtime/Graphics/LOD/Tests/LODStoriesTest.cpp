@@ -18,6 +18,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoryCast.h"
@@ -288,6 +289,8 @@ std::string LODStoriesTest::FindDifference()
     const auto isSame = [&] { return seen.LooksLike(settle()); };
     if (!isSame())
         return "it looks different later";
+    if (std::string fault = FindWhatVanishes(*view.members[0].owner, seen, settle); !fault.empty())
+        return fault;
     GetBuildSettings().enableDynamicBatching = false;
     const bool isSameAlone = isSame();
     GetBuildSettings().enableDynamicBatching = true;

@@ -14,6 +14,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoryCast.h"
@@ -223,6 +224,8 @@ std::string TrailStoriesTest::FindDifference()
     trail.GetGameObject().SetActive(false);
     if (!seen.LooksLike(Look()))
         return "it looks different";
+    if (std::string fault = FindWhatVanishes(camera, seen, [&] { return Look(); }); !fault.empty())
+        return fault;
 
     if (quiet->GetParameters().textureMode == kLineTextureStatic) // a mesh has it from the front on
         return "";

@@ -25,17 +25,26 @@ const BlendShapeData* FindBlendShapes(Object& target)
     return mesh ? &mesh->GetSharedMeshData().blendShapes : nullptr;
 }
 
-/// "blendShape.Smile": the weight of a blend shape.
+SkinnedMeshRenderer& GetRenderer(const BoundCurve& curve)
+{
+    return static_cast<SkinnedMeshRenderer&>(*curve.target);
+}
+
+/// "blendShape.Smile": the weight of a blend shape. It is bound by its name: faces are exchanged while they smile, and
+/// the next mesh may have the shape elsewhere, or not at all.
 class BlendShapeAnimationBinding final : public AnimationBindingInterface
 {
 public:
     float GetFloatValue(const BoundCurve& curve) const override
     {
-        return static_cast<SkinnedMeshRenderer&>(*curve.target).GetBlendShapeWeight(curve.propertyIndex);
+        const SkinnedMeshRenderer& renderer = GetRenderer(curve);
+        return renderer.GetBlendShapeWeight(uint32_t(renderer.FindBlendShape(curve.propertyIndex)));
     }
     void SetFloatValue(const BoundCurve& curve, float value) const override
     {
-        static_cast<SkinnedMeshRenderer&>(*curve.target).SetBlendShapeWeight(curve.propertyIndex, value);
+        SkinnedMeshRenderer& renderer = GetRenderer(curve);
+        if (const int32_t shape = renderer.FindBlendShape(curve.propertyIndex); shape >= 0)
+            renderer.SetBlendShapeWeight(uint32_t(shape), value);
     }
     void SetPPtrValue(const BoundCurve&, int32_t) const override {}
     int32_t GetPPtrValue(const BoundCurve&) const override { return 0; }
@@ -48,14 +57,9 @@ public:
         binding.attribute = CRC32End(CRC32Update(CRC32Begin(), name.data(), name.size()));
         return true;
     }
-    const NativeTypeRecord* BindValue(Object& target, const GenericBinding& binding,
-                                      uint32_t& propertyIndex) const override
+    const NativeTypeRecord* BindValue(Object&, const GenericBinding& binding, uint32_t& propertyIndex) const override
     {
-        const BlendShapeData* shapes = FindBlendShapes(target);
-        const int32_t shape = shapes ? shapes->FindChannelByNameHash(binding.attribute) : -1;
-        if (shape < 0)
-            return nullptr;
-        propertyIndex = uint32_t(shape);
+        propertyIndex = binding.attribute;
         return &GetValueType(kFloatType);
     }
 
@@ -71,7 +75,8 @@ public:
     }
     core::string AttributeToPropertyPath(const BoundCurve& curve) const override
     {
-        return core::string(kPathPrefix) + core::IntToString(int32_t(curve.propertyIndex)) + "]";
+        return core::string(kPathPrefix) + core::IntToString(GetRenderer(curve).FindBlendShape(curve.propertyIndex)) +
+               "]";
     }
 };
 } // namespace

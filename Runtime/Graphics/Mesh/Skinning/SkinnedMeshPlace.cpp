@@ -71,6 +71,16 @@ bool SkinnedMeshRenderer::IsMovedByBones() const
     return !m_CachedMesh || m_CachedMesh->GetSharedMeshData().HasBoneWeights();
 }
 
+/// Empty ones don't count.
+static AABB Join(const AABB& a, const AABB& b)
+{
+    if (a.GetExtent() == Vector3f::kZero || b.GetExtent() == Vector3f::kZero)
+        return a.GetExtent() == Vector3f::kZero ? b : a;
+    MinMaxAABB both(a);
+    both.Encapsulate(MinMaxAABB(b));
+    return both.ToAABB();
+}
+
 void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
 {
     const TransformAccess root = GetActualRootBone().GetTransformAccessUnsynced();
@@ -99,7 +109,7 @@ void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
     else if (m_DirtyAABB)
         bounds = m_CachedMesh->GetLocalBounds();
     if (std::exchange(m_DirtyAABB, false))
-        m_AABB = bounds;
+        m_AABB = bounds = Join(m_AABB, bounds);
 
     m_Data.localBounds = bounds;
     if (leavesOutScale)

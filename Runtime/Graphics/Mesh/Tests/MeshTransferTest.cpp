@@ -177,9 +177,18 @@ TEST_F(MeshTransferTest, UnpacksCompressedMeshes)
     EXPECT_EQ(twice.GetSharedMeshData().GetBoneWeights<BoneWeights4>()[1], bones[1]);
     EXPECT_EQ(log.TakeText(), "");
 
-    packed["m_Vertices"]["m_NumItems"] = 10;
-    EXPECT_EQ(Read(stored).GetVertexCount(), 0u);
-    EXPECT_EQ(log.TakeText(), "Corrupt compressed mesh\n");
+    // No triples, fewer than there should be, and equal ones without end
+    const std::pair<const char*, uint32_t> damages[] = {
+        {"m_Vertices", 10}, {"m_Triangles", 300}, {"m_Weights", 1 << 27}};
+    packed["m_Weights"]["m_BitSize"] = 0;
+    for (const auto& [name, count] : damages)
+    {
+        Field& number = packed[name]["m_NumItems"];
+        const uint64_t sound = std::exchange(number.bits, count);
+        EXPECT_EQ(Read(stored).GetVertexCount(), 0u) << name;
+        EXPECT_EQ(log.TakeText(), "Corrupt compressed mesh\n") << name;
+        number.bits = sound;
+    }
 }
 
 TEST_F(MeshTransferTest, ReadsOldVersions)
@@ -254,6 +263,7 @@ TEST_F(MeshTransferTest, EmptiesDamagedMeshes)
         {"format", [](StoredObject& mesh) { mesh["m_VertexData"]["m_Channels"][1]["format"] = 99; }},
         {"offset", [](StoredObject& mesh) { mesh["m_VertexData"]["m_Channels"][1]["offset"] = 24; }},
         {"count", [](StoredObject& mesh) { mesh["m_VertexData"]["m_VertexCount"] = 4; }},
+        {"no vertices", [](StoredObject& mesh) { mesh["m_VertexData"]["m_DataSize"] = ""; }},
         {"index format", [](StoredObject& mesh) { mesh["m_IndexFormat"] = 7; }},
         {"indices", [](StoredObject& mesh) { mesh["m_SubMeshes"][0]["indexCount"] = 4; }},
         {"topology", [](StoredObject& mesh) { mesh["m_SubMeshes"][0]["topology"] = -1; }},

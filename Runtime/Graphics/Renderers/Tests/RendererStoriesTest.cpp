@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -21,6 +22,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoryCast.h"
@@ -432,6 +434,10 @@ std::string RendererStoriesTest::FindDifference()
 {
     Picture seen = Look();
     const auto isSame = [&] { return seen.LooksLike(Look()); };
+    if (std::string fault =
+            FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
+        !fault.empty())
+        return fault;
     for (const auto& member : objects.members)
     {
         GameObject& object = *member.owner;

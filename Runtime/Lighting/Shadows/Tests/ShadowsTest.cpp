@@ -141,6 +141,38 @@ TEST_F(ShadowsTest, SoftShadowsHaveWiderEdges)
     EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
 }
 
+/// As those of suns do: none comes or goes at once when somebody walks by.
+TEST_F(ShadowsTest, ShadowsOfLampsFadeWithTheDistance)
+{
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    AddGround();
+    AddCube({0, 0.5F, 0}, {0, 0, 0, 1});
+    Light& lamp = AddLight(kLightSpot, {-0.8F, 2, -0.8F}, {1, 1, 1, 1});
+    lamp.SetSpotAngle(90);
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+        for (const LightType type : {kLightSpot, kLightPoint})
+        {
+            SCOPED_TRACE(testing::Message() << "path " << path << ", light " << type);
+            m_Camera.SetRenderingPath(path);
+            lamp.SetType(type);
+            lamp.SetShadows(kShadowNone);
+            const int without = SumLight();
+            lamp.SetShadows(kShadowHard);
+            GetQualitySettings().SetShadowDistance(40);
+            const int shadow = without - SumLight();
+            EXPECT_GT(shadow, without / 20);
+            int last = 0;
+            for (float distance = 1; distance < 10; distance += 0.25F)
+            {
+                GetQualitySettings().SetShadowDistance(distance);
+                const int present = without - SumLight();
+                EXPECT_NEAR(present, last, shadow / 3) << distance;
+                last = present;
+            }
+            EXPECT_NEAR(last, shadow, shadow / 20);
+        }
+}
+
 TEST_F(ShadowsTest, DistantShadowsAreAsSharpAsNearOnes)
 {
     GetQualitySettings().SetShadowDistance(60);

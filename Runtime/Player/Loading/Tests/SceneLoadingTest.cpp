@@ -146,11 +146,14 @@ TEST_F(SceneLoadingTest, ScriptsDecideWhatSurvivesUntilTheLastMoment)
         GameObject& menu = FindGameObject("menu");
         CloneObject(menu);
         EXPECT_TRUE(GetSceneManager().DontDestroyOnLoad(menu));
+        CloneObject(FindGameObject("testator"));
+        s_Errand = [] { CloneObject(FindGameObject("testator(Clone)")); };
     };
     Load("Cave", kLoadSceneSingle);
     for (const char* name : {"keeper", "menu", "cave"})
         EXPECT_TRUE(FindGameObject(name).IsActive()) << name;
-    EXPECT_ANY_THROW(FindGameObject("menu(Clone)"));
+    for (const char* name : {"menu(Clone)", "testator(Clone)", "testator(Clone)(Clone)"})
+        EXPECT_ANY_THROW(FindGameObject(name)) << name;
 }
 
 TEST_F(SceneLoadingTest, WhoIsBusyWhileItsSceneIsReplacedGoesNextFrame)

@@ -21,6 +21,13 @@ TEST(MetalTranslation, TellsLocalVariablesFromWhatIsGlobal)
         EXPECT_THAT(TranslateFragment(std::string("void main() { ") + glsl + " }"), HasSubstr(metal));
 }
 
+TEST(MetalTranslation, BringsFunctionsThatMetalLacks)
+{
+    for (const std::string name : {"atan", "inversesqrt", "mod"})
+        EXPECT_THAT(TranslateFragment("void main() { color = vec4(" + name + "(normal.x, 2)); }"),
+                    HasSubstr(" " + name + "("));
+}
+
 TEST(MetalTranslation, RefusesUniformsThatMetalCannotName)
 {
     EXPECT_THROW(TranslateFragment("uniform float constant;\nvoid main() {}"), std::runtime_error);

@@ -104,6 +104,7 @@ struct WindowWitness : MonoBehaviour
     {
         static InternalCall<String*()> s_GetURL("QuarnEngine.Application::get_absoluteURL");
         puts(s_GetURL()->Utf8().c_str());
+        printf("quality level %d\n", QualitySettings::GetQualityLevel());
         StartCoroutine(ChangeTheWindow());
     }
 

@@ -311,6 +311,32 @@ TEST_F(SkinnedMeshTest, RenderersAreStored)
     EXPECT_EQ(WriteStored(renderer), StoredBytes(stored));
 }
 
+/// Or else they vanish when somebody looks at them closely.
+TEST_F(SkinnedMeshTest, ClothesThatArePutOnLaterHaveBounds)
+{
+    Mesh &none = *Mesh::Create(), &ribbon = MakeRibbon();
+    const auto getTop = [](SkinnedMeshRenderer& renderer)
+    {
+        UpdateAndRender();
+        return renderer.GetWorldAABB().GetMax().y;
+    };
+    SkinnedMeshRenderer& place = AddRibbon(none, 0, 1);
+    const dynamic_array<PPtr<Transform>> bones = place.GetBones();
+    place.SetBones({});
+    EXPECT_EQ(getTop(place), 0);
+    place.SetMesh(PPtr<Mesh>(&ribbon));
+    EXPECT_EQ(getTop(place), 0);
+    place.SetBones(bones);
+    EXPECT_FLOAT_EQ(getTop(place), 4);
+
+    SkinnedMeshRenderer& scarf = AddRibbon(none, 1, 1);
+    scarf.SetLocalBounds({{0, 0.5F, 0}, {1, 0.5F, 3}});
+    EXPECT_FLOAT_EQ(getTop(scarf), 1);
+    scarf.SetMesh(PPtr<Mesh>(&ribbon));
+    EXPECT_FLOAT_EQ(getTop(scarf), 4);
+    EXPECT_FLOAT_EQ(scarf.GetWorldAABB().GetMax().z, 3); // as the script had it
+}
+
 TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
 {
     SkinnedMeshRenderer& ribbon = AddRibbon(MakeRibbon(), 0, 2);
