@@ -117,10 +117,16 @@ void GfxDeviceGLES::SetGraphicsContext(uint64_t handle)
     GetFramebuffers().OnContextActivated(m_BackBufferColor, m_BackBufferDepth);
 }
 
-void GfxDeviceGLES::ForgetGraphicsContext(uint64_t number)
+/// Some drivers keep the framebuffers of a context that has gone, and all textures in them.
+void GfxDeviceGLES::ForgetGraphicsContext(uint64_t handle)
 {
-    if (m_Api.GetContextTag() == number)
-        SetGraphicsContext(reinterpret_cast<uintptr_t>(GetCurrentGraphicsContext()));
+    const uint64_t number = reinterpret_cast<GraphicsContextHandle>(handle)->context->GetNumber();
+    if (m_Contexts->Has(number))
+    {
+        SetGraphicsContext(handle);
+        GetFramebuffers().DeleteAll();
+    }
+    SetGraphicsContext(reinterpret_cast<uintptr_t>(GetCurrentGraphicsContext()));
     m_Contexts->Remove(number);
 }
 

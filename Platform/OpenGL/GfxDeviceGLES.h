@@ -84,7 +84,7 @@ public:
     /// Draws with this context from now on: a GraphicsContextHandle.
     void SetGraphicsContext(uint64_t context) override;
     /// It is about to go. The device draws with another one already.
-    void ForgetGraphicsContext(uint64_t number);
+    void ForgetGraphicsContext(uint64_t context);
     /// For images of another size than the window, which the back buffer's surfaces hold then. Leaves black borders.
     void BlitBackBufferToWindow(const RectInt& target);
     void MakeContextCurrent(bool isRenderThread) override;

@@ -221,8 +221,9 @@ void DestroyGraphicsContext(GraphicsContextHandle& context)
     if (context == s_Current)
         MakeGraphicsContextCurrent(s_Master);
     GfxDevice* const device = GetRealGfxDevice();
+    context->context->SetSurface(nullptr); // which may have gone with its window
     if (device && IsOpenGL(*device))
-        static_cast<GfxDeviceGLES*>(device)->ForgetGraphicsContext(context->context->GetNumber());
+        static_cast<GfxDeviceGLES*>(device)->ForgetGraphicsContext(reinterpret_cast<uintptr_t>(context));
     Free(context);
 }
 

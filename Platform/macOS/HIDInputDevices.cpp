@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
-#include <optional>
 #include <utility>
 
 namespace
@@ -80,18 +79,21 @@ int64_t HIDInputDevice::Send(const std::vector<uint8_t>& report)
 
 void HIDInputDevice::Update(const Host::Joystick& joystick)
 {
-    std::optional<Host::Joystick> between; // with buttons that are as they were, but were pressed meanwhile
+    std::vector<size_t> hidden; // pressed meanwhile, which the present state doesn't show
     for (size_t i = 0; i < m_Buttons.size(); ++i)
     {
         const Host::Joystick::Button now = joystick.buttons[i], last = std::exchange(m_Buttons[i], now);
-        if (now.presses == last.presses || now.isDown != last.isDown)
-            continue;
-        if (!between)
-            between = joystick;
-        between->buttons[i].isDown = !now.isDown;
+        if (now.presses != last.presses && (last.isDown || !now.isDown))
+            hidden.push_back(i);
     }
-    if (between)
-        SendIfNew(Host::MakeInputReport(*between));
+    if (!hidden.empty())
+        for (const bool isDown : {false, true})
+        {
+            Host::Joystick between = joystick;
+            for (const size_t button : hidden)
+                between.buttons[button].isDown = isDown;
+            SendIfNew(Host::MakeInputReport(between));
+        }
     SendIfNew(Host::MakeInputReport(joystick));
 }
 

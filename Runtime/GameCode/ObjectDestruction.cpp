@@ -384,7 +384,7 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
     }
 }
 
-/// What callbacks copied or took out of a hierarchy goes with its scene. False when there was nothing.
+/// What callbacks copied or took out of a hierarchy goes with its scene. False when nothing went.
 static bool DestroyLateRootObjects()
 {
     bool hasDestroyed = false;
@@ -398,9 +398,10 @@ static bool DestroyLateRootObjects()
         if (!scene || scene->GetLoadingState() != kSceneUnloading)
             continue;
         DestroyObjectImmediate(gameObject);
-        hasDestroyed = true;
         if (Object::FindLoaded(root))
             DestroyObjectDelayed(gameObject, 0); // busy: one of its callbacks has waited for the new scene
+        else
+            hasDestroyed = true;
     }
     return hasDestroyed;
 }

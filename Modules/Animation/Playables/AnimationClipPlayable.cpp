@@ -187,6 +187,8 @@ void AnimationClipPlayable::SetTime(double time)
 {
     m_WasSetToSameTime |= m_HasSetTime && time == GetTime();
     m_PreviousTime = GetTime();
+    if (m_HasSetTime) // twice: what it moves goes on from there
+        m_StepSpan.end = m_PreviousTime;
     m_HasSetTime = true;
     AnimationPlayable::SetTime(time);
 }
@@ -195,12 +197,15 @@ void AnimationClipPlayable::AdvanceTime(double delta)
 {
     if (!std::exchange(m_HasSetTime, false))
         m_PreviousTime = GetTime();
+    AnimationPlayable::AdvanceTime(delta);
     if (const PlayableGraph* graph = GetGraph())
     {
-        m_Pace = graph->GetLastDelta() > 0 ? delta / graph->GetLastDelta() : 0;
+        // Scripts may hold it, or take it elsewhere, which is no pace.
+        const double moved = HasFlag(kHasLooped) ? delta : GetTime() - m_PreviousTime;
+        const double usual = std::clamp(moved, std::min(delta, 0.0), std::max(delta, 0.0));
+        m_Pace = graph->GetLastDelta() > 0 ? usual / graph->GetLastDelta() : 0;
         m_PaceCount = graph->GetPrepareCount();
     }
-    AnimationPlayable::AdvanceTime(delta);
 }
 
 /// Of a frame there may be several steps of the physics, or none. They go on from each other.

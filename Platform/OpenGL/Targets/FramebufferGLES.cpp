@@ -598,6 +598,14 @@ void FramebufferGLES::QueueReleaseFromOtherContext(const RenderSurfaceGLES& surf
         m_Released.push_back({surface.textureID, surface.renderbuffer, surface.stencilRenderbuffer});
 }
 
+void FramebufferGLES::DeleteAll()
+{
+    for (auto& [key, framebuffer] : m_Framebuffers)
+        m_Api.DeleteFramebuffer(framebuffer, {});
+    m_Framebuffers.clear();
+    m_Api.DeleteFramebuffer(m_LayeredResolveFramebuffer, {});
+}
+
 void FramebufferGLES::DestroyAll()
 {
     m_Framebuffers.clear();

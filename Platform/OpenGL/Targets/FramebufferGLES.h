@@ -100,6 +100,8 @@ public:
     void ReleaseRenderSurface(RenderSurfaceGLES& surface);
     /// For a context that is not current: its framebuffers follow when it is.
     void QueueReleaseFromOtherContext(const RenderSurfaceGLES& surface);
+    /// Before the context goes, while it is current.
+    void DeleteAll();
     /// Forgets all framebuffers, which are gone with their context.
     void DestroyAll();
 

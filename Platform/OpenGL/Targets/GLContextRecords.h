@@ -29,6 +29,7 @@ public:
     /// Once the context is current on this thread. Its record is made on first use. All of OpenGL's state is the
     /// engine's own afterwards.
     GLContextRecord& Activate(uint64_t context);
+    bool Has(uint64_t context) const { return m_Contexts.contains(context); }
     /// Before the context goes. It must not be the one that was activated last.
     void Remove(uint64_t context);
     /// After all contexts are lost: empties the records.

@@ -1,3 +1,5 @@
+#include "Platform/OpenGL/GLApi.h"
+#include "Platform/OpenGL/GraphicsContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Tests/Support/OffscreenDevice.h"
@@ -13,4 +15,23 @@ TEST(GfxDeviceGLESTest, HasComputeShadersOnlyWhenAskedForTheFirstLevelWithThem)
         EXPECT_EQ(GetGraphicsCaps().HasShaderCapabilities(kShaderCapsCompute), level == kGfxLevelCore43) << level;
         EXPECT_EQ(offscreen.GetPixel(0, 0), (OffscreenDevice::Pixel{0, 0, 0, 255}));
     }
+}
+
+TEST(GfxDeviceGLESTest, FramebuffersGoWithTheirContext)
+{
+    OffscreenDevice offscreen;
+    GraphicsContextHandle window = CreateWindowGraphicsContext(GetRequestedGLContextLevel(), false, true, kFormatNone);
+    ASSERT_TRUE(MakeGraphicsContextCurrent(window));
+    offscreen.Activate();
+    offscreen.device.Clear(kGfxClearColor, {1, 0, 0, 1}, 1, 0);
+    GLApi& api = GetGLApi();
+    GLint framebuffer = 0;
+    api.glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &framebuffer);
+    ASSERT_NE(framebuffer, 0);
+
+    DestroyGraphicsContext(window);
+    api.glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
+    EXPECT_EQ(api.glGetError(), GLenum(GL_INVALID_OPERATION)) << "all textures in it would stay";
+    offscreen.Activate();
+    EXPECT_EQ(offscreen.GetPixel(0, 0), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }

@@ -215,13 +215,24 @@ TEST_F(InputSystemProviderTest, JoysticksSendTheirReports)
         SDL_JoystickSetVirtualButton(joystick, 0, isDown);
         SDL_JoystickUpdate();
     };
+    size_t told = system.events.size();
+    const auto update = [&]
+    {
+        UpdateInputSystemDevices();
+        std::string states;
+        for (; told < system.events.size(); ++told)
+            states += system.events[told][kReport] ? 'v' : '^';
+        return states;
+    };
     press(true);
     press(false);
-    const size_t before = system.events.size();
-    UpdateInputSystemDevices();
-    ASSERT_EQ(system.events.size(), before + 2) << "quick as it was";
-    EXPECT_EQ(system.events[before][kReport], 1);
-    EXPECT_EQ(system.events[before + 1][kReport], 0);
+    EXPECT_EQ(update(), "v^") << "quick as it was";
+    press(true);
+    EXPECT_EQ(update(), "v");
+    press(false);
+    press(true);
+    press(false);
+    EXPECT_EQ(update(), "^v^");
     const int64_t size = device.IOCTL(MakeInputCode("HIDS"), nullptr, 0);
     std::string descriptor(size_t(size), '\0');
     EXPECT_EQ(device.IOCTL(MakeInputCode("HIDD"), descriptor.data(), int32_t(size - 1)), -1);

@@ -97,7 +97,10 @@ void FlareManager::UpdateVisibility(Layer& layer, Camera& camera) const
     constexpr float kFarAway = 10000;
     const CameraProjectionCache projection = camera.GetProjectionCache(kStereoEyeMono, false);
     const Vector3f eye = camera.GetPosition();
-    const float passed = GetTimeManager().GetDeltaTime();
+    const TimeManager& time = GetTimeManager();
+    // Frames that weren't rendered count, too.
+    const float passed =
+        std::max(time.GetDeltaTime(), float(time.GetCurTime() - std::exchange(layer.time, time.GetCurTime())));
     for (size_t i = 0; i < m_Flares.size(); ++i)
     {
         const FlareSource& source = m_Flares[i].source;

@@ -5,6 +5,8 @@
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
+#include <limits>
+
 class Camera;
 class Component;
 class Flare;
@@ -50,8 +52,9 @@ private:
     struct Layer
     {
         const FlareLayer* layer;
-        dynamic_array<float> visibility; ///< of each entry, from 0 to 1
-        int64_t frame = -1;              ///< in which they have changed last
+        dynamic_array<float> visibility;                       ///< of each entry, from 0 to 1
+        int64_t frame = -1;                                    ///< in which they have changed last
+        double time = std::numeric_limits<double>::infinity(); ///< of that
     };
 
     Layer* FindLayer(const FlareLayer& layer);

@@ -109,7 +109,7 @@ void Close()
     ExpectThrows<System::ArgumentNullException>([] { s_Manager->Update(); });
 }
 
-/// Tells of its film, and ends the game with its second loop.
+/// Tells of its film, and ends the game with the second loop, or the next one of which a slow machine shows something.
 struct Projectionist : MonoBehaviour
 {
     void Awake()
@@ -117,15 +117,22 @@ struct Projectionist : MonoBehaviour
         Listen();
         auto* player = GetComponent<VideoPlayer>();
         player->SetSendFrameReadyEvents(true);
+        player->frameReady = [this](int64_t frame)
+        {
+            Debug::Log("frame " + std::to_string(frame));
+            hasBegunAnew |= frame < lastFrame;
+            lastFrame = frame;
+        };
         player->loopPointReached = [this]
         {
             Debug::Log("end");
-            if (++loops == 2)
+            if (hasBegunAnew)
                 Application::Quit(7);
         };
     }
 
-    int32_t loops = 0;
+    int64_t lastFrame = 0;
+    bool hasBegunAnew = false;
 };
 const auto s_Projectionist = Class<Projectionist, MonoBehaviour>("Game.Projectionist");
 

@@ -291,6 +291,48 @@ TEST_F(AnimatedBodiesTest, FilmsMoveAllActorsAtOnePace)
     }
 }
 
+/// Also the one who follows the physics.
+TEST_F(AnimatedBodiesTest, ScriptsHoldAndSetBackActorsOfFilms)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    const Transform* actors[2];
+    AnimationClipPlayable* clips[2];
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+    {
+        GameObject& actor = MakeGameObject("actor", Vector3f::kZero);
+        actors[mode] = actor.GetTransform();
+        auto& animator = Add<Animator>(actor);
+        animator.SetUpdateMode(mode);
+        animator.SetApplyRootMotion(true);
+        auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+        output.SetTarget(&animator);
+        clips[mode] = &MakePlayable(graph, MakeClip("go", "", 0, 1));
+        output.SetSourcePlayable(clips[mode], 0);
+    }
+    graph.SetTimeUpdateMode(kGameTime);
+    graph.Play();
+    const auto setTime = [&](double time)
+    {
+        for (AnimationClipPlayable* clip : clips)
+            clip->SetTime(time);
+    };
+    for (int frame = 0; frame < 50; ++frame)
+        RunFrame();
+    for (int frame = 0; frame < 50; ++frame)
+    {
+        RunFrame([&] { setTime(0.3); });
+        for (const Transform* actor : actors)
+            EXPECT_NEAR(actor->GetPosition().x, 0.3F, frame < 10 ? 0.1F : 1e-4F) << frame;
+    }
+    setTime(0);
+    setTime(0); // twice: nobody walks back
+    for (int frame = 0; frame < 50; ++frame)
+        RunFrame();
+    for (const Transform* actor : actors)
+        EXPECT_NEAR(actor->GetPosition().x, 0.3F + 50 * 0.007F, 0.04F);
+}
+
 /// Kinematic ones, on a ship that a script moves, beside a crate that slides. Animators that don't follow the physics
 /// move in each frame.
 TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)

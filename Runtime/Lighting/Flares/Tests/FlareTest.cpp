@@ -109,6 +109,19 @@ TEST_F(FlareTest, ShinesThroughTheMiddleOfTheView)
     EXPECT_TRUE(window.Shows("Flare"));
 }
 
+TEST_F(FlareTest, FadesAsFastWhereOnlySomeFramesAreRendered)
+{
+    auto& source = Add<LensFlare>(MakeGameObject("lamp", {-3, 2, 8}));
+    source.SetFlare(&MakeFlare());
+    source.SetFadeSpeed(0.25F);
+    RenderNextFrame();
+    EXPECT_LT(window.GetPixel(40, 85)[0], 200);
+    for (int i = 0; i < 2; ++i)
+        GetTimeManager().Update(0);
+    RenderNextFrame();
+    EXPECT_EQ(window.GetPixel(40, 85)[0], 255);
+}
+
 TEST_F(FlareTest, FadesBehindCollidersHalfAsFast)
 {
     struct Wall : FakePhysicsQueries

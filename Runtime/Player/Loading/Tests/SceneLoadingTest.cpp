@@ -17,6 +17,7 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameObjectSystem.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -163,6 +164,7 @@ TEST_F(SceneLoadingTest, WhoIsBusyWhileItsSceneIsReplacedGoesNextFrame)
     testator.GetTransform()->SetParent(FindGameObject("menu").GetTransform());
     s_Errand = [] { Load("Cave", kLoadSceneSingle); };
     testator.SetActive(false);
+    EXPECT_LE(std::ranges::count(log.GetText(), '\n'), 3) << "told once, not in each attempt: " << log.GetText();
     EXPECT_EQ(GetScenes(), "Cave ");
     GetDelayedCallManager().Update(kRunDynamicFrameRate);
     EXPECT_ANY_THROW(FindGameObject("testator"));

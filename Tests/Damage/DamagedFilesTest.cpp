@@ -1,0 +1,233 @@
+#include "Host/PropertyList.h"
+#include "Host/Sound/Decoding/Decoder.h"
+#include "Host/Sound/Decoding/SoundFile.h"
+#include "Modules/AI/NavMesh/NavMeshQuery.h"
+#include "Modules/AI/NavMesh/NavMeshTileFormat.h"
+#include "Modules/Analytics/RemoteSettings/RemoteConfigStore.h"
+#include "Modules/Analytics/Upload/EventContainer.h"
+#include "Modules/ImageConversion/ImageDecoder.h"
+#include "Modules/ImageConversion/ImageEncoders.h"
+#include "Modules/TextRendering/Layout/Markup.h"
+#include "Modules/Video/VideoMedia.h"
+#include "Modules/WebRequest/Transport/CookieCache.h"
+#include "Modules/WebRequest/WebHeaderList.h"
+#include "Runtime/Files/Archives/ArchiveStorage.h"
+#include "Runtime/Files/FileSystemEntry.h"
+#include "Runtime/Graphics/Image.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/DamagedData.h"
+#include "Tests/Support/GameData/Archive.h"
+#include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/NavMeshFloor.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <gtest/gtest.h>
+
+// What is read by itself, from a game's own files, its players' or a server.
+
+namespace
+{
+using Bytes = std::span<const uint8_t>;
+
+struct FileKind
+{
+    const char* name;
+    std::vector<std::string> (*getExamples)();
+    void (*read)(Bytes file, const TemporaryFolder& folder);
+};
+
+std::string ToText(Bytes file)
+{
+    return {file.begin(), file.end()};
+}
+
+void ReadPicture(Bytes file, const TemporaryFolder&)
+{
+    const std::unique_ptr<ImageDecoder> decoder = ImageDecoder::Open(file);
+    if (!decoder || int64_t(decoder->GetWidth()) * decoder->GetHeight() > 1 << 20)
+        return;
+    Image image(decoder->GetWidth(), decoder->GetHeight(), decoder->GetNaturalFormat());
+    decoder->Decode(image);
+}
+std::vector<std::string> WritePictures()
+{
+    std::vector<std::string> files;
+    Image image(4, 4, kFormatRGBA8_UNorm);
+    memset(image.GetPixels(), 100, 64);
+    for (const TextureEncodeFormat format : {kEncodePNG, kEncodeJPG, kEncodeEXR, kEncodeTGA})
+    {
+        dynamic_array<uint8_t> file;
+        EncodeImage(image, format, 75, file);
+        files.emplace_back(file.begin(), file.end());
+    }
+    return files;
+}
+
+void ReadSound(Bytes file, const TemporaryFolder&)
+{
+    std::unique_ptr<SoundKit::Decoder> decoder;
+    SoundKit::Decoder::Open(std::make_unique<SoundKit::SoundFile>(file.data(), file.size()), decoder);
+    if (!decoder || decoder->m_Channels <= 0 || decoder->m_Channels > 64)
+        return;
+    std::vector<float> samples(1000 * size_t(decoder->m_Channels));
+    for (int i = 0; i < 4; ++i)
+        decoder->Read(samples.data(), 1000, SoundKit::kPCMFloat);
+    decoder->Seek(100);
+    decoder->Read(samples.data(), 1000, SoundKit::kPCMFloat);
+}
+
+void ReadFilm(Bytes file, const TemporaryFolder& folder)
+{
+    folder.Write("film.webm", ToText(file));
+    const std::unique_ptr<VideoMedia> media = CreateVideoMedia(kVideoMediaWebM);
+    if (!media->OpenRange("film.webm", 0, 0, {}))
+        return;
+    const VideoMediaInfo& info = media->GetInfo();
+    if (info.width == 0 || info.height == 0 || info.width > 256 || info.height > 256)
+        return;
+    Image image(int(info.width), int(info.height), kFormatRGBA8_UNorm);
+    VideoFrameInfo frame;
+    dynamic_array<float> samples;
+    for (int i = 0; i < 4; ++i)
+    {
+        media->ReadVideoFrame(image, frame);
+        media->ReadAudioSamples(0, 1000, samples);
+    }
+}
+
+void ReadArchive(Bytes file, const TemporaryFolder& folder)
+{
+    folder.Write("archive", ToText(file));
+    auto* const storage = new ArchiveStorage;
+    if (storage->Open(FileSystemEntry("archive")) == kArchiveOK && storage->EnsureOpen(true))
+    {
+        std::vector<uint8_t> buffer(1000);
+        uint64_t read = 0;
+        for (const ArchiveNode& node : storage->GetNodes())
+            storage->Read(node.offset, std::min<uint64_t>(node.size, buffer.size()), buffer.data(), read);
+        storage->Close();
+    }
+    storage->Release();
+}
+std::vector<std::string> WriteArchives()
+{
+    using GameData::BlockKind;
+    std::vector<std::string> files;
+    for (const BlockKind kind : {BlockKind::LZ4, BlockKind::Stored, BlockKind::LZMA, BlockKind::StreamedLZMA})
+    {
+        GameData::Archive archive;
+        archive.nodes = {{"lamps", std::string(300, 'a') + std::string(300, 'b'), 4}, {"lamps.resS", "123456"}};
+        archive.blockKinds = {kind};
+        archive.blockSize = 250;
+        files.push_back(archive.Bytes());
+    }
+    return files;
+}
+
+/// Somebody looks for a way through it.
+void ReadGround(Bytes file, const TemporaryFolder&)
+{
+    NavMeshTileLayout tile;
+    if (file.size() < sizeof(NavMeshTileHeader) || !GetTileDataLayout(file.data(), tile) ||
+        GetTileDataSize(*tile.m_Header) != file.size() || !IsTileDataConsistent(tile))
+        return;
+    NavMeshFloor floor(8);
+    floor.Add(ToText(file));
+    floor.Add(GameData::FloorTile(1, 0, 8));
+    floor.FindCorners({1.5F, 0, 1.5F}, {14.5F, 0, 6.5F});
+}
+
+const FileKind kFiles[] = {
+    {"PropertyLists",
+     []
+     {
+         return std::vector{
+             Host::EncodePropertyList({{"Volume", 0.5}, {"Lives", int64_t(3)}, {"Name", std::string("Ada")}}),
+             std::string("<plist version=\"1.0\"><dict><key>Is</key><true/><key>Bits</key>"
+                         "<data>AAECAwQ=</data></dict></plist>")};
+     },
+     [](Bytes file, const TemporaryFolder&) { Host::DecodePropertyList(ToText(file)); }},
+    {"RemoteSettings",
+     [] { return std::vector<std::string>{R"({"prefs": {"boxes": 12, "list": [1, 2.5, "\u00e4"]}})"}; },
+     [](Bytes file, const TemporaryFolder&)
+     {
+         auto* const store = new RemoteConfigStore;
+         store->ApplyResponse(ToText(file).c_str(), false, true, 200);
+         store->Release();
+     }},
+    {"Markup",
+     [] { return std::vector<std::string>{"<b>bold</b><size=30>big</size><color=#ff00ff>x</color><quad x=0.1 />"}; },
+     [](Bytes file, const TemporaryFolder&)
+     {
+         const std::vector<uint16_t> text(file.begin(), file.end());
+         dynamic_array<MarkupTag> tags;
+         dynamic_array<MarkupLink> links;
+         ParseMarkup(text.data(), text.size(), tags, links);
+     }},
+    {"WebHeaders",
+     [] { return std::vector<std::string>{"Content-Type: text/html\r\nSet-Cookie: a=b; path=/\r\nX: 1\r\n\r\n"}; },
+     [](Bytes file, const TemporaryFolder&)
+     {
+         WebHeaderList headers;
+         ParseHeaderLines(headers, ToText(file).c_str());
+         for (const WebHeaderList::Header& header : headers)
+             headers.Find(header.name);
+     }},
+    {"Cookies", [] { return std::vector<std::string>{"example.com\tTRUE\t/lamps\tFALSE\t0\tcolour\tred"}; },
+     [](Bytes file, const TemporaryFolder&)
+     {
+         CookieCache cache;
+         const core::string domain = "example.com", path = "/lamps";
+         cache.Merge(cache.TakeSnapshot(), {ToText(file).c_str()});
+         cache.Clear(&domain, &path);
+     }},
+    {"SavedEvents",
+     []
+     { return std::vector<std::string>{"(s)|{\"session\":1}\n(g)|events\n(5){\"type\":\"a\"}\n{\"type\":\"b\"}\n"}; },
+     [](Bytes file, const TemporaryFolder& folder)
+     {
+         folder.Write("events/17.0a1b2c3d/e", ToText(file));
+         EventContainer().Load("events", "17.0a1b2c3d");
+     }},
+    {"Pictures", &WritePictures, &ReadPicture},
+    {"Sounds",
+     []
+     {
+         const TestSamples tone = MakeTone(600, 480);
+         return std::vector{WriteWAV(tone), WriteWAV(tone, 32), WriteSoundFile(tone, "ogg"),
+                            WriteSoundFile(tone, "mp3")};
+     },
+     &ReadSound},
+    {"Films",
+     []
+     {
+         return std::vector{GameData::Film({.width = 16, .height = 16, .frameCount = 4}),
+                            GameData::Film({.width = 16, .height = 16, .frameCount = 4, .hasAlpha = true})};
+     },
+     &ReadFilm},
+    {"Archives", &WriteArchives, &ReadArchive},
+    {"Ground",
+     [] {
+         return std::vector{GameData::FloorTile(0, 0, 8).Bytes(), GameData::FloorTile(0, 0, 2, {"#0", "01"}).Bytes()};
+     },
+     &ReadGround},
+};
+
+struct DamagedFilesTest : testing::TestWithParam<FileKind>, GameObjectSystem
+{
+    CapturedLog log;
+};
+} // namespace
+
+TEST_P(DamagedFilesTest, EndNothing)
+{
+    ReadDamaged(GetParam().getExamples(),
+                [this](Bytes file)
+                {
+                    GetParam().read(file, folder);
+                    log.TakeText();
+                });
+}
+INSTANTIATE_TEST_SUITE_P(, DamagedFilesTest, testing::ValuesIn(kFiles),
+                         [](const auto& info) { return std::string(info.param.name); });
