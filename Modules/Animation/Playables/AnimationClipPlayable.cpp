@@ -200,10 +200,10 @@ void AnimationClipPlayable::AdvanceTime(double delta)
     AnimationPlayable::AdvanceTime(delta);
     if (const PlayableGraph* graph = GetGraph())
     {
-        // Scripts may hold it, or take it elsewhere, which is no pace.
-        const double moved = HasFlag(kHasLooped) ? delta : GetTime() - m_PreviousTime;
-        const double usual = std::clamp(moved, std::min(delta, 0.0), std::max(delta, 0.0));
-        m_Pace = graph->GetLastDelta() > 0 ? usual / graph->GetLastDelta() : 0;
+        double moved = HasFlag(kHasLooped) ? delta : GetTime() - m_PreviousTime;
+        if (!m_StateMemory) // scripts may hold it, or take it elsewhere, which is no pace
+            moved = std::clamp(moved, std::min(delta, 0.0), std::max(delta, 0.0));
+        m_Pace = graph->GetLastDelta() > 0 ? moved / graph->GetLastDelta() : 0;
         m_PaceCount = graph->GetPrepareCount();
     }
 }

@@ -127,14 +127,25 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         RunFrame([] {});
     }
 
-    static AnimatorController& MakeController(AnimationClip& clip)
+    static AnimatorController& MakeController(AnimationClip& clip, float speed = 1)
     {
         const_cast<ClipMuscleConstant*>(clip.GetMuscleClip())->m_LoopTime = true;
         auto* controller = CreateEngineObject<AnimatorController>();
-        ReadStored(*controller, GameData::AnimatorController(
-                                    {.stateMachines = {{.states = {{.name = "Go", .motions = {{{.clip = 0}}}}}}},
-                                     .clips = {{clip.GetInstanceID()}}}));
+        ReadStored(*controller,
+                   GameData::AnimatorController(
+                       {.stateMachines = {{.states = {{.name = "Go", .motions = {{{.clip = 0}}}, .speed = speed}}}},
+                        .clips = {{clip.GetInstanceID()}}}));
         return *controller;
+    }
+    /// Has no source yet.
+    static AnimationPlayableOutput& MakeActor(PlayableGraph& graph, AnimatorUpdateMode mode)
+    {
+        auto& animator = Add<Animator>(MakeGameObject("actor", Vector3f::kZero));
+        animator.SetUpdateMode(mode);
+        animator.SetApplyRootMotion(true);
+        auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+        output.SetTarget(&animator);
+        return output;
     }
     /// Goes a metre a second, on and on.
     static Animator& LetGo(GameObject& gameObject, AnimatorUpdateMode mode, const char* part = "")
@@ -255,13 +266,9 @@ TEST_F(AnimatedBodiesTest, FilmsMoveAllActorsAtOnePace)
         std::vector<AnimatorControllerPlayable*> machines;
         for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
         {
-            actors[mode] = &MakeGameObject("actor", Vector3f::kZero);
+            AnimationPlayableOutput& output = MakeActor(graph, mode);
+            actors[mode] = &output.GetTarget()->GetGameObject();
             steps[mode] = &GetField<int32_t>(AddScript(*actors[mode], "Game.ClipListener"), "count");
-            auto& animator = Add<Animator>(*actors[mode]);
-            animator.SetUpdateMode(mode);
-            animator.SetApplyRootMotion(true);
-            auto& output = graph.CreateOutput<AnimationPlayableOutput>();
-            output.SetTarget(&animator);
             if (!hasStates)
             {
                 output.SetSourcePlayable(&MakePlayable(graph, clip), 0);
@@ -300,13 +307,8 @@ TEST_F(AnimatedBodiesTest, ScriptsHoldAndSetBackActorsOfFilms)
     AnimationClipPlayable* clips[2];
     for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
     {
-        GameObject& actor = MakeGameObject("actor", Vector3f::kZero);
-        actors[mode] = actor.GetTransform();
-        auto& animator = Add<Animator>(actor);
-        animator.SetUpdateMode(mode);
-        animator.SetApplyRootMotion(true);
-        auto& output = graph.CreateOutput<AnimationPlayableOutput>();
-        output.SetTarget(&animator);
+        AnimationPlayableOutput& output = MakeActor(graph, mode);
+        actors[mode] = output.GetTarget()->GetGameObject().GetTransform();
         clips[mode] = &MakePlayable(graph, MakeClip("go", "", 0, 1));
         output.SetSourcePlayable(clips[mode], 0);
     }
@@ -331,6 +333,31 @@ TEST_F(AnimatedBodiesTest, ScriptsHoldAndSetBackActorsOfFilms)
         RunFrame();
     for (const Transform* actor : actors)
         EXPECT_NEAR(actor->GetPosition().x, 0.3F + 50 * 0.007F, 0.04F);
+}
+
+/// In a state that is twice as fast as its clip.
+TEST_F(AnimatedBodiesTest, ActorsOfFilmsTakeEvenSteps)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    MakeActor(graph, kAnimatorFollowsFrames);
+    AnimationPlayableOutput& output = MakeActor(graph, kAnimatorAnimatesPhysics);
+    auto& machine = graph.CreatePlayable<AnimatorControllerPlayable>();
+    machine.SetController(&MakeController(MakeClip("go", "", 0, 1), 2));
+    output.SetSourcePlayable(&machine, 0);
+    graph.SetTimeUpdateMode(kGameTime);
+    graph.Play();
+    const Transform& actor = *output.GetTarget()->GetGameObject().GetTransform();
+    for (int frame = 0; frame < 60; ++frame)
+    {
+        const float last = actor.GetPosition().x;
+        RunFrame();
+        const float step = actor.GetPosition().x - last;
+        if (step == 0 || frame < 10)
+            continue;
+        EXPECT_NEAR(step, 0.04F, 1e-3F) << frame;
+    }
+    EXPECT_GT(actor.GetPosition().x, 0.5F);
 }
 
 /// Kinematic ones, on a ship that a script moves, beside a crate that slides. Animators that don't follow the physics
