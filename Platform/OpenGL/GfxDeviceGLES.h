@@ -161,12 +161,8 @@ public:
     bool HasTexture(TextureID texture) const override;
     void GenerateMips(RenderSurfaceBase* surface) override;
     void CopyTexture(TextureID source, TextureID destination) override;
-    void CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, TextureID destination,
-                          int destinationElement, int destinationMip, int destinationMipCount) override;
-    void CopyTextureRegion(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, int sourceX,
-                           int sourceY, int sourceZ, int width, int height, int depth, TextureID destination,
-                           int destinationElement, int destinationMip, int destinationMipCount, int destinationX,
-                           int destinationY, int destinationZ) override;
+    void CopyTextureSlice(const TextureSlice& source, const TextureSlice& destination) override;
+    void CopyTextureRegion(const TexturePart& source, const TexturePlace& destination) override;
     void GetSparseTextureTileSize(TextureID texture, int width, int height, GraphicsFormat format, int mipCount,
                                   uint32_t& outWidth, uint32_t& outHeight) override;
     void UploadSparseTextureTile(TextureID texture, int tileX, int tileY, int mip, const void* data, int32_t size,

@@ -7,8 +7,9 @@ uniform vec4 quarn_LightAtten0, quarn_LightAtten1, quarn_LightAtten2, quarn_Ligh
 vec3 getFurtherLamp(vec3 lamp, vec4 color, vec4 spot, vec4 shape, vec3 place, vec3 normal)
 {
     vec3 way = lamp - place;
-    vec3 toLamp = normalize(way);
-    float falloff = dot(way, way) * shape.z; // 25 at the end of its range
+    float square = max(dot(way, way), 1e-6); // places of lamps that there aren't lie at the origin
+    vec3 toLamp = way * inversesqrt(square);
+    float falloff = square * shape.z; // 25 at the end of its range
     float light = clamp((25.0 - falloff) / 9.0, 0.0, 1.0) / (1.0 + falloff);
     light *= clamp((max(dot(toLamp, spot.xyz), 0.0) - shape.x) * shape.y, 0.0, 1.0);
     return color.rgb * (light * max(dot(toLamp, normal), 0.0));

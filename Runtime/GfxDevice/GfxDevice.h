@@ -161,6 +161,27 @@ struct UploadSurfaceRegion
     uint32_t mipCount; ///< of the texture
 };
 
+/// One image of a texture: of an array or a cube map it is an element.
+struct TextureSlice
+{
+    TextureID texture;
+    int element = 0;
+    int mip = 0;
+    int mipCount = 1; ///< of the texture
+};
+struct TexturePlace : TextureSlice
+{
+    int x = 0;
+    int y = 0;
+    int z = 0;
+};
+struct TexturePart : TexturePlace
+{
+    int width = 1;
+    int height = 1;
+    int depth = 1;
+};
+
 /// How large a texture becomes on the device when its first levels are left out.
 struct TextureUploadSizes
 {
@@ -602,17 +623,8 @@ public:
     virtual int32_t NextGfxCounter();
     virtual void GenerateMips(RenderSurfaceBase* surface) {}
     virtual void CopyTexture(TextureID source, TextureID destination) {}
-    virtual void CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount,
-                                  TextureID destination, int destinationElement, int destinationMip,
-                                  int destinationMipCount)
-    {
-    }
-    virtual void CopyTextureRegion(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, int sourceX,
-                                   int sourceY, int sourceZ, int width, int height, int depth, TextureID destination,
-                                   int destinationElement, int destinationMip, int destinationMipCount,
-                                   int destinationX, int destinationY, int destinationZ)
-    {
-    }
+    virtual void CopyTextureSlice(const TextureSlice& source, const TextureSlice& destination) {}
+    virtual void CopyTextureRegion(const TexturePart& source, const TexturePlace& destination) {}
     /// Makes a texture whose memory comes tile by tile, and tells the size of its tiles. 1 x 1 when there is no such
     /// thing.
     virtual void GetSparseTextureTileSize(TextureID texture, int width, int height, GraphicsFormat format, int mipCount,

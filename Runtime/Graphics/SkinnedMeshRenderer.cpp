@@ -178,15 +178,15 @@ void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
     ReportChange();
 }
 
-/// They couldn't be found as long as there was no mesh, or no bones.
-static void FindBoundsUnlessKnown(const AABB& bounds, bool& areDirty)
+/// As they are when they were looked for without a mesh, or without bones.
+static bool AreEmpty(const AABB& bounds)
 {
-    areDirty = areDirty || bounds.GetExtent() == Vector3f::kZero;
+    return bounds.GetExtent() == Vector3f::kZero;
 }
 
 void SkinnedMeshRenderer::OnDidModifyMesh()
 {
-    FindBoundsUnlessKnown(m_AABB, m_DirtyAABB);
+    m_DirtyAABB |= AreEmpty(m_AABB);
     m_NeedsSkinning = true;
     m_BoneTransforms.Clear(); // its boxes must be found again, too
     m_SkeletonBones.Clear();
@@ -216,7 +216,7 @@ void SkinnedMeshRenderer::SetClothSlot(int32_t slot)
 void SkinnedMeshRenderer::SetBones(const dynamic_array<PPtr<Transform>>& bones)
 {
     m_Bones = bones;
-    FindBoundsUnlessKnown(m_AABB, m_DirtyAABB);
+    m_DirtyAABB |= AreEmpty(m_AABB);
     m_BoneTransforms.Clear();
     m_SkeletonBones.Clear();
     MarkDirty();

@@ -182,10 +182,14 @@ bool GraphineGfxDevice::UploadGPURectangles(const TileCopy* tiles, uint32_t coun
     if (m_IsShuttingDown)
         return true;
     for (const TileCopy* tile = tiles; tile != tiles + count; ++tile)
+    {
+        const TextureSlice from = {tile->source->textureID, int(tile->sourceElement), 0, int(tile->source->mipCount)};
+        const TextureSlice to = {tile->destination->textureID, int(tile->element), int(tile->mip),
+                                 int(tile->destination->mipCount)};
         GetGfxDevice()->CopyTextureRegion(
-            tile->source->textureID, int(tile->sourceElement), 0, int(tile->source->mipCount), int(tile->sourceX),
-            int(tile->sourceY), 0, int(tile->width), int(tile->height), 1, tile->destination->textureID,
-            int(tile->element), int(tile->mip), int(tile->destination->mipCount), int(tile->x), int(tile->y), 0);
+            {{from, int(tile->sourceX), int(tile->sourceY)}, int(tile->width), int(tile->height)},
+            {to, int(tile->x), int(tile->y)});
+    }
     return true;
 }
 

@@ -220,36 +220,32 @@ void GfxDeviceMetal::CopyTexture(TextureID sourceID, TextureID destinationID)
                            .size = GetLevelSize(*source, 0)});
 }
 
-void GfxDeviceMetal::CopyTextureSlice(TextureID sourceID, int sourceElement, int sourceMip, int,
-                                      TextureID destinationID, int destinationElement, int destinationMip, int)
+void GfxDeviceMetal::CopyTextureSlice(const TextureSlice& source, const TextureSlice& destination)
 {
-    const CopyTextures textures = FindCopyTextures(sourceID, destinationID);
-    if (!textures.HasLevels(sourceMip, destinationMip))
+    const CopyTextures textures = FindCopyTextures(source.texture, destination.texture);
+    if (!textures.HasLevels(source.mip, destination.mip))
         return;
     EndRenderEncoding();
-    CopyTextureConverting(*m_Context.GetBlitEncoder(), textures.source, destinationID, textures.destination,
-                          {.source = {uint32_t(sourceElement), uint32_t(sourceMip)},
-                           .destination = {uint32_t(destinationElement), uint32_t(destinationMip)},
-                           .size = GetLevelSize(*textures.source, uint32_t(sourceMip))});
+    CopyTextureConverting(*m_Context.GetBlitEncoder(), textures.source, destination.texture, textures.destination,
+                          {.source = {uint32_t(source.element), uint32_t(source.mip)},
+                           .destination = {uint32_t(destination.element), uint32_t(destination.mip)},
+                           .size = GetLevelSize(*textures.source, uint32_t(source.mip))});
 }
 
-void GfxDeviceMetal::CopyTextureRegion(TextureID sourceID, int sourceElement, int sourceMip, int, int sourceX,
-                                       int sourceY, int sourceZ, int width, int height, int depth,
-                                       TextureID destinationID, int destinationElement, int destinationMip, int,
-                                       int destinationX, int destinationY, int destinationZ)
+void GfxDeviceMetal::CopyTextureRegion(const TexturePart& source, const TexturePlace& destination)
 {
-    const CopyTextures textures = FindCopyTextures(sourceID, destinationID);
-    if (!textures.HasLevels(sourceMip, destinationMip))
+    const CopyTextures textures = FindCopyTextures(source.texture, destination.texture);
+    if (!textures.HasLevels(source.mip, destination.mip))
         return;
     EndRenderEncoding();
-    CopyTextureConverting(*m_Context.GetBlitEncoder(), textures.source, destinationID, textures.destination,
-                          {.source = {uint32_t(sourceElement),
-                                      uint32_t(sourceMip),
-                                      {uint32_t(sourceX), uint32_t(sourceY), uint32_t(sourceZ)}},
-                           .destination = {uint32_t(destinationElement),
-                                           uint32_t(destinationMip),
-                                           {uint32_t(destinationX), uint32_t(destinationY), uint32_t(destinationZ)}},
-                           .size = {uint32_t(width), uint32_t(height), uint32_t(depth)}});
+    const auto getPlace = [](const TexturePlace& place) -> TextureCopyRegion::Place {
+        return {
+            uint32_t(place.element), uint32_t(place.mip), {uint32_t(place.x), uint32_t(place.y), uint32_t(place.z)}};
+    };
+    CopyTextureConverting(*m_Context.GetBlitEncoder(), textures.source, destination.texture, textures.destination,
+                          {.source = getPlace(source),
+                           .destination = getPlace(destination),
+                           .size = {uint32_t(source.width), uint32_t(source.height), uint32_t(source.depth)}});
 }
 
 void GfxDeviceMetal::GenerateMips(RenderSurfaceBase* surface)

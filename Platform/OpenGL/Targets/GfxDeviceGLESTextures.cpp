@@ -356,33 +356,32 @@ void GfxDeviceGLES::CopyTexture(TextureID source, TextureID destination)
                int(from->mipCount), int(from->width), int(from->height), isVolume ? int(from->depth) : 1);
 }
 
-void GfxDeviceGLES::CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount,
-                                     TextureID destination, int destinationElement, int destinationMip,
-                                     int destinationMipCount)
+void GfxDeviceGLES::CopyTextureSlice(const TextureSlice& source, const TextureSlice& destination)
 {
-    const GLTextureRecord* texture = FindTextureRecord(source);
-    const int width = texture ? GetLevelSize(int(texture->width), sourceMip) : 0;
-    const int height = texture ? GetLevelSize(int(texture->height), sourceMip) : 0;
-    CopyTextureRegion(source, sourceElement, sourceMip, sourceMipCount, 0, 0, 0, width, height, 1, destination,
-                      destinationElement, destinationMip, destinationMipCount, 0, 0, 0);
+    const GLTextureRecord* texture = FindTextureRecord(source.texture);
+    TexturePart all = {{source}};
+    all.width = texture ? GetLevelSize(int(texture->width), source.mip) : 0;
+    all.height = texture ? GetLevelSize(int(texture->height), source.mip) : 0;
+    CopyTextureRegion(all, {destination});
 }
 
-void GfxDeviceGLES::CopyTextureRegion(TextureID source, int sourceElement, int sourceMip, int, int sourceX, int sourceY,
-                                      int sourceZ, int width, int height, int depth, TextureID destination,
-                                      int destinationElement, int destinationMip, int, int destinationX,
-                                      int destinationY, int destinationZ)
+static GLApi::CopyPlace GetCopyPlace(const GLTextureRecord& texture, const TexturePlace& place)
 {
-    const GLTextureRecord* from = FindCopyTexture(source, "source");
-    const GLTextureRecord* to = from ? FindCopyTexture(destination, "destination") : nullptr;
-    if (!to || !CheckCopyCompatible(*from, *to) || sourceMip >= int(from->mipCount) ||
-        destinationMip >= int(to->mipCount))
+    return {texture.name, texture.target, place.mip, place.x, place.y, place.z, place.element};
+}
+
+void GfxDeviceGLES::CopyTextureRegion(const TexturePart& source, const TexturePlace& destination)
+{
+    const GLTextureRecord* from = FindCopyTexture(source.texture, "source");
+    const GLTextureRecord* to = from ? FindCopyTexture(destination.texture, "destination") : nullptr;
+    if (!to || !CheckCopyCompatible(*from, *to) || source.mip >= int(from->mipCount) ||
+        destination.mip >= int(to->mipCount))
         return;
-    if (sourceMip > 0)
-        m_Contexts->mipQueue.GenerateMipsOf(m_Api, source);
-    GetFramebuffers().KeepContents(destination);
-    CopyImages(m_Api, *from, *to, {from->name, from->target, sourceMip, sourceX, sourceY, sourceZ, sourceElement},
-               {to->name, to->target, destinationMip, destinationX, destinationY, destinationZ, destinationElement}, 1,
-               1, width, height, std::max(depth, 1));
+    if (source.mip > 0)
+        m_Contexts->mipQueue.GenerateMipsOf(m_Api, source.texture);
+    GetFramebuffers().KeepContents(destination.texture);
+    CopyImages(m_Api, *from, *to, GetCopyPlace(*from, source), GetCopyPlace(*to, destination), 1, 1, source.width,
+               source.height, std::max(source.depth, 1));
 }
 
 // --- Sparse textures: their memory comes tile by tile ---

@@ -635,21 +635,13 @@ public:
     {
         RecordAndSubmit<kGfxCmd_CopyTexture>(source, destination);
     }
-    void CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, TextureID destination,
-                          int destinationElement, int destinationMip, int destinationMipCount) override
+    void CopyTextureSlice(const TextureSlice& source, const TextureSlice& destination) override
     {
-        RecordAndSubmit<kGfxCmd_CopyTextureSlice>(source, sourceElement, sourceMip, sourceMipCount, destination,
-                                                  destinationElement, destinationMip, destinationMipCount);
+        RecordAndSubmit<kGfxCmd_CopyTextureSlice>(source, destination);
     }
-    void CopyTextureRegion(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, int sourceX,
-                           int sourceY, int sourceZ, int width, int height, int depth, TextureID destination,
-                           int destinationElement, int destinationMip, int destinationMipCount, int destinationX,
-                           int destinationY, int destinationZ) override
+    void CopyTextureRegion(const TexturePart& source, const TexturePlace& destination) override
     {
-        RecordAndSubmit<kGfxCmd_CopyTextureRegion>(source, sourceElement, sourceMip, sourceMipCount, sourceX, sourceY,
-                                                   sourceZ, width, height, depth, destination, destinationElement,
-                                                   destinationMip, destinationMipCount, destinationX, destinationY,
-                                                   destinationZ);
+        RecordAndSubmit<kGfxCmd_CopyTextureRegion>(source, destination);
     }
     void GetSparseTextureTileSize(TextureID texture, int width, int height, GraphicsFormat format, int mipCount,
                                   uint32_t& outWidth, uint32_t& outHeight) override

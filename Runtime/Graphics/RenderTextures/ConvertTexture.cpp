@@ -115,8 +115,8 @@ bool Graphics::ConvertTextureSlice(Texture* source, int sourceElement, Texture* 
         return false;
     const int mipCount = temporary->GetMipmapCount();
     for (int mip = 0; mip < mipCount; ++mip)
-        GetGfxDevice()->CopyTextureSlice(temporary->GetTextureID(), sourceElement, mip, mipCount,
-                                         destination->GetTextureID(), destinationElement, mip, mipCount);
+        GetGfxDevice()->CopyTextureSlice({temporary->GetTextureID(), sourceElement, mip, mipCount},
+                                         {destination->GetTextureID(), destinationElement, mip, mipCount});
     RenderBufferManager::Get()->ReleaseTempBuffer(temporary);
     return true;
 }

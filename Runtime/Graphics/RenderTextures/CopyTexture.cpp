@@ -161,7 +161,7 @@ ImageReference GetLevelImage(const TextureLevel& level, const TextureElementData
     const int width = std::max(texture.GetDataWidth() >> level.mip, 1);
     const int height = std::max(texture.GetDataHeight() >> level.mip, 1);
     uint8_t* pixels = element.data + texture.GetPixelDataOffset(level.mip);
-    if (texture.GetDimension() == kTexDim3D)
+    if (texture.GetDimension() == kTexDim3D) // of 3 slices, the next level has 1
         pixels += ComputeSliceOffset3D(level.element, texture.GetDataWidth(), texture.GetDataHeight(),
                                        texture.GetSliceCount(), level.mip, format);
     return ImageReference(width, height, ComputeTextureRowBytes(width, format), format, pixels);
@@ -261,8 +261,8 @@ static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
     if (!part)
         return;
     GfxDevice& device = *GetGfxDevice();
-    device.CopyTextureRegion(texture.GetTextureID(), copied.element, 0, texture.GetMipmapCount(), rect.x, rect.y, 0,
-                             rect.width, rect.height, 1, part->GetTextureID(), 0, 0, 1, 0, 0, 0);
+    const TextureSlice whole = {texture.GetTextureID(), copied.element, 0, texture.GetMipmapCount()};
+    device.CopyTextureRegion({{whole, rect.x, rect.y}, rect.width, rect.height}, {{part->GetTextureID()}});
     const SavedRenderTargets saved(device);
     const bool writesSRGB = device.GetSRGBWrite();
     device.SetSRGBWrite(IsSRGBFormat(desc.colorFormat));
@@ -338,36 +338,32 @@ bool Graphics::CopyTextureSliceAllMips(Texture* source, int sourceElement, Textu
 namespace
 {
 /// Volumes have their slices in depth, all others as elements.
-struct DevicePlace
+TexturePlace GetDevicePlace(const TextureLevel& level, int x, int y)
 {
-    explicit DevicePlace(const TextureLevel& level)
-        : id(level.texture->GetTextureID()), mip(level.mip), mipCount(level.texture->GetMipmapCount())
-    {
-        (level.texture->GetDimension() == kTexDim3D ? z : element) = level.element;
-        z = std::min(z >> mip, std::max(level.texture->GetSliceCount() >> mip, 1) - 1); // of 3 slices, 1 is left
-    }
-    TextureID id;
-    int element = 0;
-    int z = 0;
-    int mip;
-    int mipCount;
-};
+    const Texture& texture = *level.texture;
+    TexturePlace place = {{texture.GetTextureID(), 0, level.mip, texture.GetMipmapCount()}, x, y};
+    if (texture.GetDimension() == kTexDim3D)
+        place.z = std::min(level.element >> level.mip, std::max(texture.GetSliceCount() >> level.mip, 1) - 1);
+    else
+        place.element = level.element;
+    return place;
+}
 
 void CopyOnDevice(const TextureLevel& source, const RectInt& rect, const TextureLevel& destination, int x, int y)
 {
     ResolveSource(*source.texture);
-    const DevicePlace from(source), to(destination);
-    GetGfxDevice()->CopyTextureRegion(from.id, from.element, from.mip, from.mipCount, rect.x, rect.y, from.z,
-                                      rect.width, rect.height, 1, to.id, to.element, to.mip, to.mipCount, x, y, to.z);
+    GetGfxDevice()->CopyTextureRegion({GetDevicePlace(source, rect.x, rect.y), rect.width, rect.height},
+                                      GetDevicePlace(destination, x, y));
     DrawCopyIntoSamples(destination, RectInt(x, y, rect.width, rect.height));
 }
 
 void CopyLevelOnDevice(const TextureLevel& source, const TextureLevel& destination)
 {
     ResolveSource(*source.texture);
-    GetGfxDevice()->CopyTextureSlice(source.texture->GetTextureID(), source.element, source.mip,
-                                     source.texture->GetMipmapCount(), destination.texture->GetTextureID(),
-                                     destination.element, destination.mip, destination.texture->GetMipmapCount());
+    const auto getSlice = [](const TextureLevel& level) -> TextureSlice {
+        return {level.texture->GetTextureID(), level.element, level.mip, level.texture->GetMipmapCount()};
+    };
+    GetGfxDevice()->CopyTextureSlice(getSlice(source), getSlice(destination));
     DrawCopyIntoSamples(destination,
                         RectInt(0, 0, destination.texture->GetDataWidth(), destination.texture->GetDataHeight()));
 }

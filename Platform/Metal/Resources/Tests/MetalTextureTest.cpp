@@ -252,7 +252,7 @@ TEST_P(MetalTextureTest, CopiesKeepTheBytesWhateverTheFormats)
     Upload(m_A, kFormatRGBA8_UNorm, 4, 4, pixels);
     Upload(m_B, kFormatBGRA8_UNorm, 4, 4, Bytes(64, 0));
     const Gpu::Ref<Gpu::Texture> before = GetTextureRecord(m_B)->texture;
-    m_Metal.device.CopyTextureRegion(m_A, 0, 0, 1, 1, 1, 0, 2, 1, 1, m_B, 0, 0, 1, 0, 3, 0);
+    m_Metal.device.CopyTextureRegion({{{m_A}, 1, 1}, 2}, {{m_B}, 0, 3});
     EXPECT_NE(GetTextureRecord(m_B)->texture, before) << "the old one allowed no other view";
     Bytes expected(64, 0);
     std::copy_n(&pixels[20], 8, &expected[48]);
@@ -261,7 +261,7 @@ TEST_P(MetalTextureTest, CopiesKeepTheBytesWhateverTheFormats)
     // A block becomes a pixel.
     Upload(m_A, kFormatBC1_UNorm, 8, 4, MakeBytes(16));
     Upload(m_B, kFormatRG32_UInt, 2, 1, Bytes(16, 0));
-    m_Metal.device.CopyTextureSlice(m_A, 0, 0, 1, m_B, 0, 0, 1);
+    m_Metal.device.CopyTextureSlice({m_A}, {m_B});
     EXPECT_EQ(Read(m_B, kFormatRG32_UInt, 2, 1), MakeBytes(16));
 }
 

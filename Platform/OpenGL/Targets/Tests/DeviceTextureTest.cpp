@@ -208,9 +208,9 @@ TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)
         m_Device->UploadTextureCube(copy, nullptr, 0, 0, kSize, kFormatRGBA8_UNorm, kMipCount, kUploadWithoutData);
         m_Device->CopyTexture(cube, copy);
         EXPECT_EQ(Sample(copy, "samplerCube", kDirections[5], 3), GetImageColor(5, 3));
-        m_Device->CopyTextureSlice(array, 4, 1, 0, copy, 2, 1, 0);
+        m_Device->CopyTextureSlice({array, 4, 1}, {copy, 2, 1});
         EXPECT_EQ(Sample(copy, "samplerCube", kDirections[2], 1), GetImageColor(4, 1));
-        m_Device->CopyTextureRegion(volume, 0, 0, 0, 0, 0, face, 2, 1, 1, flat, 0, 0, 0, 0, 0, 0);
+        m_Device->CopyTextureRegion({{{volume}, 0, 0, face}, 2}, {{flat}});
         EXPECT_EQ(Sample(flat, "sampler2D", "vec2(1.5, 0.5) / 8.0"), GetImageColor(face, 0));
         EXPECT_EQ(Sample(flat, "sampler2D", "vec2(2.5, 0.5) / 8.0"), GetImageColor(0, 0));
 
@@ -220,7 +220,7 @@ TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)
         setup.colorCount = 1;
         setup.colorLoadActions[0] = kGfxLoadDontCare;
         m_Device->SetRenderTargets(setup);
-        m_Device->CopyTextureSlice(array, face, 0, 0, m_Target->textureID, 0, 0, 0);
+        m_Device->CopyTextureSlice({array, face}, {m_Target->textureID});
         EXPECT_EQ(ReadPixel(), GetImageColor(face, 0));
         m_Device->DeleteTexture(copy);
     }

@@ -109,7 +109,7 @@ void UseDevice(GfxDevice& device, int round)
     static const std::string s_Kept(100, 'k');
     device.UploadTexture2D(TextureID(3), kTexDim2D, s_Kept.data(), 100, 4, 5, kFormatRGBA8_UNorm, 6,
                            kUploadTakeOverData);
-    device.CopyTextureRegion(TextureID(1), 2, 3, 4, 5, 6, 7, 8, 9, 10, TextureID(11), 12, 13, 14, 15, 16, 17);
+    device.CopyTextureRegion({{{TextureID(1), 2, 3, 4}, 5, 6, 7}, 8, 9, 10}, {{TextureID(11), 12, 13, 14}, 15, 16, 17});
 
     ComputeProgramHandle program = device.CreateComputeProgram("code", 4, "kernel");
     ComputeProgramHandle nameless = device.CreateComputeProgram(large.data(), large.size(), nullptr);
@@ -259,7 +259,7 @@ void CallTheRest(GfxDevice& device)
     device.UploadSparseTextureTile(texture, 1, 2, 3, "tile", 4, 5);
     device.SetTextureName(texture, "");
     device.CopyTexture(texture, target);
-    device.CopyTextureSlice(texture, 1, 2, 3, target, 4, 5, 6);
+    device.CopyTextureSlice({texture, 1, 2, 3}, {target, 4, 5, 6});
     device.DeleteTexture(texture);
     uint32_t width = 0, height = 0;
     device.GetSparseTextureTileSize(texture, 8, 8, kFormatRGBA8_UNorm, 1, width, height);

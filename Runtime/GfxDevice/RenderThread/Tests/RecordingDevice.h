@@ -158,10 +158,10 @@ public:
         Write("UploadTexture2D", texture, dimension, data ? Bytes(data, size) : "none", size, width, height, format,
               mipCount, flags);
     }
-    void CopyTextureRegion(TextureID source, int a, int b, int c, int d, int e, int f, int g, int h, int i, TextureID j,
-                           int k, int l, int m, int n, int o, int p) override
+    void CopyTextureRegion(const TexturePart& a, const TexturePlace& b) override
     {
-        Write("CopyTextureRegion", source, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p);
+        Write("CopyTextureRegion", a.texture, a.element, a.mip, a.mipCount, a.x, a.y, a.z, a.width, a.height, a.depth,
+              b.texture, b.element, b.mip, b.mipCount, b.x, b.y, b.z);
     }
 
     // Frames
@@ -340,8 +340,8 @@ public:
     RECORD_5(SetColorSurfaceParams, RenderSurfaceBase*, uint32_t, uint32_t, bool, float)
     RECORD_6(SetDepthSurfaceParams, RenderSurfaceBase*, uint8_t, uint32_t, uint32_t, bool, float)
     RECORD_6(GrabIntoRenderTexture, RenderSurfaceHandle, RenderSurfaceHandle, int, int, int, int)
-    RECORD(CopyTextureSlice, (TextureID a, int b, int c, int d, TextureID e, int f, int g, int h), a, b, c, d, e, f, g,
-           h)
+    RECORD(CopyTextureSlice, (const TextureSlice& a, const TextureSlice& b), a.texture, a.element, a.mip, a.mipCount,
+           b.texture, b.element, b.mip, b.mipCount)
     RECORD(UpdateNativeTexture,
            (TextureID a, void* b, TextureDimension c, GraphicsFormat d, uint32_t e, uint32_t f, uint32_t g, uint32_t h,
             uint32_t i, uint32_t j),
