@@ -28,8 +28,7 @@ TEST_F(GlobalManagersTest, FillTheirSlotsAndLoadTheirAssets)
     data.Remove("BuildSettings");
     data.Remove("MonoManager");
     data.Remove("TimeManager");
-    data.Manager("QualitySettings").classID = TagManager::kPersistentTypeID; // a damaged file
-    data.Manager("QualitySettings").fields = data.Manager("TagManager").fields;
+    data.Manager("QualitySettings") = data.Manager("TagManager"); // a damaged file
 
     EXPECT_EQ(Load(), "");
     EXPECT_EQ(GetTagManager().NameToTag("Moth"), 20000);
