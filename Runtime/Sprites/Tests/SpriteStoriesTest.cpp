@@ -136,8 +136,6 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         LookAway(false);
         Picture seen = Look();
         const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
-        if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
-            return fault;
         for (GameObject* root : GetRoots())
         {
             const bool isActive = root->IsSelfActive();
@@ -164,6 +162,8 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
                 renderer->SetPropertyBlockForMaterial(0, nullptr);
             }
         seen = Look();
+        if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
+            return fault; // skeletons would have to set the bounds of what they bend
         for (GameObject* root : GetRoots())
         {
             objects.push_back(&static_cast<GameObject&>(*CloneObject(*root)));
