@@ -46,32 +46,21 @@ extern "C"
         const auto place = reinterpret_cast<uint64_t>(__builtin_return_address(0));
         ++s_Counts[place * 0x9E3779B97F4A7C15 >> 48];
     }
+#define COMPARE(name, Type)                                                                                            \
+    void __sanitizer_cov_trace_##name(Type left, Type right)                                                           \
+    {                                                                                                                  \
+        Compare(left, right);                                                                                          \
+    }
+    COMPARE(cmp2, uint16_t)
+    COMPARE(cmp4, uint32_t)
+    COMPARE(cmp8, uint64_t)
+    COMPARE(const_cmp2, uint16_t)
+    COMPARE(const_cmp4, uint32_t)
+    COMPARE(const_cmp8, uint64_t)
+#undef COMPARE
+    // A byte, or a float, is found by chance.
     void __sanitizer_cov_trace_cmp1(uint8_t, uint8_t) {}
-    void __sanitizer_cov_trace_cmp2(uint16_t left, uint16_t right)
-    {
-        Compare(left, right);
-    }
-    void __sanitizer_cov_trace_cmp4(uint32_t left, uint32_t right)
-    {
-        Compare(left, right);
-    }
-    void __sanitizer_cov_trace_cmp8(uint64_t left, uint64_t right)
-    {
-        Compare(left, right);
-    }
     void __sanitizer_cov_trace_const_cmp1(uint8_t, uint8_t) {}
-    void __sanitizer_cov_trace_const_cmp2(uint16_t left, uint16_t right)
-    {
-        Compare(left, right);
-    }
-    void __sanitizer_cov_trace_const_cmp4(uint32_t left, uint32_t right)
-    {
-        Compare(left, right);
-    }
-    void __sanitizer_cov_trace_const_cmp8(uint64_t left, uint64_t right)
-    {
-        Compare(left, right);
-    }
     void __sanitizer_cov_trace_cmpf(float, float) {}
     void __sanitizer_cov_trace_cmpd(double, double) {}
     void __sanitizer_cov_trace_switch(uint64_t, uint64_t*) {}

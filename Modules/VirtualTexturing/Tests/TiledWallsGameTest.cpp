@@ -78,10 +78,8 @@ struct TiledWallsGameTest : testing::Test
         addWall("Painted", "MadeTiles.shader", MakeWall(0.6F, 0.05F, 1.5F, 0.95F));
         addWall("Drawn", "MadeTiles.shader", MakeWall(0.6F, -0.95F, 1.5F, -0.05F));
         const GameData::GameObjectRef eye = AddGameObject(scene, "Eye", {.position = {0, 0, -3}});
-        GameData::StoredObject camera = GameData::Camera();
+        GameData::StoredObject camera = GameData::OrthographicCamera(1.2F);
         camera["m_HDR"] = false; // draws into the window itself
-        camera["orthographic"] = true;
-        camera["orthographic size"] = 1.2F;
         AddBehaviour(scene, eye, std::move(camera));
         AddScriptComponent(scene, eye, game.data.AddScript("TiledWalls", "Game"), {});
         setenv("HOST_GPU_DEVICES", "1", 1);

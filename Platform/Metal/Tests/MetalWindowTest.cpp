@@ -144,14 +144,12 @@ struct MetalWindowTest : testing::Test
 
     void AddCamera(int display, const std::array<float, 3>& background)
     {
-        GameData::StoredObject camera = GameData::Camera();
+        GameData::StoredObject camera = GameData::OrthographicCamera(6);
         camera["m_ClearFlags"] = 2;
         for (size_t i = 0; i < background.size(); ++i)
             camera["m_BackGroundColor"][std::string(1, "rgb"[i])] = background[i];
         camera["m_TargetDisplay"] = display;
         camera["m_HDR"] = false;
-        camera["orthographic"] = true;
-        camera["orthographic size"] = 6;
         AddBehaviour(scene, AddGameObject(scene, "eye", {.position = {0, 0, -4}}), std::move(camera));
     }
 

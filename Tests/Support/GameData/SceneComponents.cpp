@@ -55,6 +55,14 @@ StoredObject Camera()
             .version = 2};
 }
 
+StoredObject OrthographicCamera(float size)
+{
+    StoredObject camera = Camera();
+    camera["orthographic"] = true;
+    camera["orthographic size"] = size;
+    return camera;
+}
+
 StoredObject Light()
 {
     const Field shadows =

@@ -14,6 +14,7 @@ namespace GameData
 // --- Behaviours ---
 
 StoredObject Camera();
+StoredObject OrthographicCamera(float size); ///< half the height of what it sees
 StoredObject Light();
 StoredObject ReflectionProbe(); ///< baked, and without a texture
 StoredObject LightProbeProxyVolume();

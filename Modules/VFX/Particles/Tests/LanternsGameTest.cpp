@@ -37,10 +37,8 @@ TEST(LanternsGameTest, LightsThem)
     const GameData::GameObjectRef street = AddGameObject(scene, "Street");
     AddBehaviour(scene, street, GameData::VisualEffect(scene.Add(effect.stored)));
     AddScriptComponent(scene, street, game.data.AddScript("Lamplighter", "Game"), {});
-    GameData::StoredObject camera = GameData::Camera();
+    GameData::StoredObject camera = GameData::OrthographicCamera(4);
     camera["m_HDR"] = false; // draws into the window itself
-    camera["orthographic"] = true;
-    camera["orthographic size"] = 4;
     AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {4, 4, -5}}), std::move(camera));
 
     const std::string window = "-logfile - -screen-fullscreen 0 -screen-width 320 -screen-height 320 -force-glcore";

@@ -24,10 +24,7 @@ using VFXParticleSystemTest = ParticleFixture;
 TEST_F(VFXParticleSystemTest, LightsLanterns)
 {
     GameData::SerializedFile scene;
-    GameData::StoredObject camera = GameData::Camera();
-    camera["orthographic"] = true;
-    camera["orthographic size"] = 4;
-    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {4, 4, -5}}), camera);
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {4, 4, -5}}), GameData::OrthographicCamera(4));
     LoadScene(scene);
     VisualEffect& effect = MakeEffect(MakeAsset(MakeLanterns().stored));
     ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
@@ -102,10 +99,7 @@ TEST_F(VFXParticleSystemTest, MovesEffectsTogetherAsAlone)
 TEST_F(VFXParticleSystemTest, DrawsEffectsTogetherAsAlone)
 {
     GameData::SerializedFile scene;
-    GameData::StoredObject camera = GameData::Camera();
-    camera["orthographic"] = true;
-    camera["orthographic size"] = 8;
-    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), camera);
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), GameData::OrthographicCamera(8));
     LoadScene(scene);
     material.SetEnableInstancingVariants(true);
     ParticleEffect stored = MakeLanterns();
@@ -337,10 +331,8 @@ struct VFXMeshesTest : ParticleFixture
 TEST_F(VFXMeshesTest, AreDrawn)
 {
     GameData::SerializedFile scene;
-    GameData::StoredObject camera = GameData::Camera();
-    camera["orthographic"] = true;
-    camera["orthographic size"] = 2.5F;
-    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {2.5F, 2.5F, -5}}), camera);
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {2.5F, 2.5F, -5}}),
+                 GameData::OrthographicCamera(2.5F));
     LoadScene(scene);
     ShowMeshes();
     RenderFrame();

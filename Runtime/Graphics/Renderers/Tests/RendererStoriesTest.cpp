@@ -307,10 +307,7 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
     {
         TypeRegistry::CallPostInitializeClass(); // static batches have a transform of their own
         GameData::SerializedFile scene;
-        GameData::StoredObject camera = GameData::Camera();
-        camera["orthographic"] = true;
-        camera["orthographic size"] = 4;
-        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), std::move(camera));
+        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::OrthographicCamera(4));
         LoadScene(scene);
         GameData::SerializedFile assets;
         assets.Add(GameData::Mesh(GameData::CubeMesh()));

@@ -26,10 +26,7 @@ struct StaticBatchStoriesTest : testing::Test, RenderingSystem
     StaticBatchStoriesTest()
     {
         GameData::SerializedFile scene;
-        GameData::StoredObject camera = GameData::Camera();
-        camera["orthographic"] = true;
-        camera["orthographic size"] = 4;
-        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), std::move(camera));
+        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::OrthographicCamera(4));
         LoadScene(scene);
         Shader& shader = AddShaderFile("Runtime/Graphics/Renderers/Tests/Tinted.shader");
         constexpr ColorRGBAf kColors[] = {{1, 1, 1, 1}, {1, 0.5F, 0, 1}, {0, 0.5F, 1, 1}};
