@@ -53,6 +53,8 @@ public:
     /// For scripts: not for the default scene, unless the settings leave it to them. What is refused is logged.
     bool SimulateScript(uint32_t handle, float step);
     bool Simulate(PhysicsSceneWorld& scene, float step);
+    /// Whether each fixed step of the game is one of the scene. Others go by frames, or as scripts want.
+    bool FollowsFixedSteps(uint32_t handle) const;
     /// Between steps: has transforms show bodies on their way.
     void InterpolatePoses(PhysicsSceneWorld& scene);
 
