@@ -162,6 +162,8 @@ void SimulatePhysics(uint32_t handle, float step)
     WriteBackPoses(*scene);
     ReportToScripts(*scene);
     scene->SetIsSimulating(false);
+    if (scene->isUnwanted)
+        ReleasePhysicsScene(handle);
 }
 
 // --- Between steps ---

@@ -110,12 +110,12 @@ uint32_t Physics2DManager::CreatePhysicsScene()
 
 void Physics2DManager::ReleasePhysicsScene(uint32_t handle)
 {
-    for (auto& scene : m_Scenes)
-        if (scene->GetHandle() == handle && handle != m_DefaultScene)
-        {
-            m_Scenes.erase(&scene);
-            return;
-        }
+    PhysicsSceneWorld* scene = GetPhysicsScene(handle);
+    if (!scene || handle == m_DefaultScene)
+        return;
+    scene->isUnwanted = true;
+    if (!scene->isSimulating)
+        m_Scenes.erase(std::ranges::find(m_Scenes, scene, [](const auto& each) { return each.get(); }));
 }
 
 PhysicsSceneWorld* Physics2DManager::GetPhysicsScene(uint32_t handle) const
@@ -225,6 +225,8 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     scene.BreakJoints(step);
     scene.GetContacts().SendCallbacks();
     scene.isSimulating = false;
+    if (scene.isUnwanted)
+        ReleasePhysicsScene(scene.GetHandle());
     return true;
 }
 
