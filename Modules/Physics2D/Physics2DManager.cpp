@@ -293,6 +293,12 @@ Vector2f Physics2DManager::GetBodyVelocity(const Rigidbody2D& body) const
     return body.GetVelocity();
 }
 
+ScriptingObjectPtr Physics2DManager::ConvertCollision2DForScript(const CollisionPair2D& collision)
+{
+    const auto stepped = std::ranges::count_if(m_Scenes, [](const auto& scene) { return scene->isSimulating; });
+    return m_ScriptCollisions.Convert(collision, stepped > 1);
+}
+
 bool Physics2DManager::IsKinematic(const Rigidbody2D& body) const
 {
     return body.GetBodyType() == kKinematicRigidbody;

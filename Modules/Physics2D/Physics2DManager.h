@@ -76,10 +76,7 @@ public:
     Vector2f GetGravity() const override;
     Vector2f GetBodyVelocity(const Rigidbody2D& body) const override;
     bool IsKinematic(const Rigidbody2D& body) const override;
-    ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) override
-    {
-        return m_ScriptCollisions.Convert(collision);
-    }
+    ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) override;
     GameObject* GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance, uint32_t layerMask) override;
     void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
                                    std::span<const ParticleSweeps> sweeps, int32_t particleCount,
