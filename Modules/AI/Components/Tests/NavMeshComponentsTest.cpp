@@ -112,7 +112,6 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     EXPECT_TRUE(agent.IsOnNavMesh());
 }
 
-/// Each has a hierarchy of its own, or shares it: the same happens to all of them.
 TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
 {
     NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});
@@ -134,6 +133,7 @@ TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
     EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 0, 6}, 0.1F));
 }
 
+/// Each has a hierarchy of its own, or shares it: the same happens to all of them.
 TEST_F(NavMeshComponentsTest, ManyAgentsAreWrittenBackTogether)
 {
     manager.AddNavMeshData(MakeData({FloorTile(0, 0, 30)}));
