@@ -84,6 +84,7 @@ public:
 
     bool IsSimulating() const { return m_IsSimulating; } ///< from the start of a step until all is reported
     void SetIsSimulating(bool isSimulating) { m_IsSimulating = isSimulating; }
+    bool isUnwanted = false; ///< goes as soon as the step is over
     /// Counts the steps.
     uint32_t GetStepCount() const { return m_StepCount; }
 
