@@ -7,6 +7,8 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
@@ -89,6 +91,18 @@ TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
     for (int i = 0; i < 10; ++i)
         hammer.SetBodyType(i % 2 == 0 ? kKinematicRigidbody : kDynamicRigidbody);
     EXPECT_LT(Magnitude(hammer.GetVelocity()), 0.001F);
+}
+
+TEST_F(Physics2DTest, BodiesFlyOnInAnotherScene)
+{
+    GameObject& ball = MakeGameObject("Ball", {});
+    PlayerSceneManager::MoveRootToScene(*ball.GetTransform(), *GetSceneManager().CreateScene(0));
+    auto& body = Add<Rigidbody2D>(ball);
+    body.SetVelocity({3, 4});
+    body.SetAngularVelocity(90);
+    PlayerSceneManager::MoveRootToScene(*ball.GetTransform(), *GetSceneManager().CreateScene(kLocalPhysics2D));
+    EXPECT_EQ(body.GetVelocity(), Vector2f(3, 4));
+    EXPECT_FLOAT_EQ(body.GetAngularVelocity(), 90);
 }
 
 TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
