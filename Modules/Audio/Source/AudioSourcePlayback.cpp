@@ -280,6 +280,9 @@ void AudioSource::UpdatePauseState()
             if (time > pauseTime)
                 SetScheduledTime(type, time + now - pauseTime);
         }
+        // Paused sources aren't updated. What has changed meanwhile is heard at once.
+        UpdateParameters();
+        ForEachOwnChannel([this](SoundChannelInstance& channel) { ApplyToChannel(channel); });
     }
     const bool isMainWaiting = m_ScheduledNode.IsInList(); // it is not its turn yet
     ForEachOwnChannel(
