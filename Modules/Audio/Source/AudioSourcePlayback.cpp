@@ -275,7 +275,13 @@ void AudioSource::UpdatePauseState()
     if (isPaused && m_PauseClock == 0)
         m_PauseClock = std::max<uint64_t>(now, 1);
     if (!isPaused && m_PauseClock != 0)
-        MoveScheduledClocks(m_PauseClock, int64_t(now - std::exchange(m_PauseClock, 0)));
+    {
+        const uint64_t pauseClock = std::exchange(m_PauseClock, 0);
+        MoveScheduledClocks(pauseClock, int64_t(now - pauseClock));
+        // Paused sources aren't updated. What has changed meanwhile is heard at once.
+        UpdateParameters();
+        ForEachOwnChannel([this](SoundChannelInstance& channel) { ApplyToChannel(channel); });
+    }
     const bool isMainWaiting = m_ScheduledNode.IsInList(); // it is not its turn yet
     ForEachOwnChannel(
         [&](SoundChannelInstance& channel)

@@ -329,6 +329,23 @@ TEST_F(AudioSourceTest, MusicOfAPauseMenuPlaysOn)
     EXPECT_TRUE(isHeard()) << "the game goes on";
 }
 
+/// As by a menu, at whose end the sound thread may well be faster than the next update.
+TEST_F(AudioSourceTest, WhatChangesInAPauseHoldsFromItsEndOn)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.Play();
+    PlayFrames(2);
+    manager.SetListenerPause(true);
+    PlayFrames(2);
+    source.SetMute(true);
+    PlayFrames(2);
+    manager.SetListenerPause(false);
+    std::vector<float> block(kBlock * 2);
+    manager.GetRenderer().Render(block.data(), kBlock * 2);
+    EXPECT_EQ(FindStart(block), -1);
+}
+
 TEST_F(AudioSourceTest, BeginsAnewWhenItWasPausedAtTheEnd)
 {
     AudioSource& source = AddSource();
