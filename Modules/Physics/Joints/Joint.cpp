@@ -285,9 +285,9 @@ Joint::Place Joint::GetPlace() const
     const Transform* connected = GetConnectedTransform();
     const Vector3f anchor = own.TransformPoint(m_Anchor);
     if (!connected)
-        return {Conjugate(own.GetRotation()), anchor, 0, true};
+        return {Conjugate(own.GetRotation()), anchor, {}, true};
     return {Conjugate(own.GetRotation()) * connected->GetRotation(), connected->InverseTransformPoint(anchor),
-            connected->GetInstanceID(), true};
+            connected, true};
 }
 
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
@@ -307,7 +307,8 @@ void Joint::UpdateRest()
     m_Rest.connected = place.connected;
     m_Rest.isKnown = true;
     const Actors actors = GetActors();
-    if (place.connected == 0 || (actors.first && actors.second)) // or else the connected body may still be on its way
+    const bool isComplete = place.connected.IsNull() || (actors.first && actors.second);
+    if (isComplete) // or else the connected body may still be on its way
     {
         m_PlaceWhenOff = {};
         m_WasOff = false;

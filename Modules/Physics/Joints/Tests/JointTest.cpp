@@ -8,6 +8,7 @@
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -196,6 +197,9 @@ TEST_F(JointTest, AnglesOutliveAPause)
             Step(100);
             expectAngle(45);
         }
+        auto& copy = static_cast<GameObject&>(*CloneObject(door.GetGameObject()));
+        EXPECT_NEAR(copy.GetComponent<HingeJoint>()->GetAngle(), 45, 1);
+        copy.Deactivate();
         // Whoever turns it meanwhile says where it belongs.
         door.GetGameObject().Deactivate();
         GetTransform(door).SetRotation(Quaternionf::kIdentity);
@@ -238,7 +242,8 @@ TEST_F(JointTest, LimitsOutliveAPause)
     }
 }
 
-/// A drawer opens no further when it, or its cupboard, was off for a moment, and a weight hangs no lower.
+/// A drawer opens no further when it, or its cupboard, was off for a moment, and a weight hangs no lower; nor do
+/// copies.
 TEST_F(JointTest, PlacesOutliveAPause)
 {
     using S = ConfigurableJointSettings;
@@ -275,6 +280,13 @@ TEST_F(JointTest, PlacesOutliveAPause)
             Step(300);
             ExpectNear(body.GetPosition(), place, 0.05f);
         }
+        auto& copy = static_cast<GameObject&>(*CloneObject(body.GetGameObject()));
+        body.GetGameObject().Deactivate();
+        Step(300);
+        ExpectNear(GetBody(*copy.GetTransform()).GetPosition(), place, 0.05f);
+        copy.Deactivate();
+        body.GetGameObject().Activate();
+
         // Whoever moves it meanwhile says where it belongs.
         body.GetGameObject().Deactivate();
         GetTransform(body).SetPosition({0, 4, 0});
