@@ -89,6 +89,11 @@ void ArticulationBody::CheckConsistency()
 {
     Super::CheckConsistency();
     m_Mass = ClampMass(m_Mass);
+    for (float* const resistance : {&m_LinearDamping, &m_AngularDamping, &m_JointFriction})
+        if (std::isnan(*resistance))
+            *resistance = 0;
+    RepairMassCenter(m_CenterOfMass, m_ImplicitCom);
+    RepairInertia(m_InertiaTensor, m_InertiaRotation, m_ImplicitTensor);
     for (ArticulationDrive* drive : {&m_Joint.xDrive, &m_Joint.yDrive, &m_Joint.zDrive})
     {
         if (!drive->IsFinite())

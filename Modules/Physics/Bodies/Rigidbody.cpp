@@ -20,6 +20,7 @@
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <cmath>
 #include <utility>
 
 REGISTER_NATIVE_CLASS(Rigidbody, "Physics", {.initialize = &Rigidbody::InitializeClass})
@@ -133,6 +134,11 @@ void Rigidbody::CheckConsistency()
     Super::CheckConsistency();
     if (!(m_Mass > kSmallestMass))
         m_Mass = kSmallestMass;
+    for (float* const drag : {&m_Drag, &m_AngularDrag})
+        if (std::isnan(*drag))
+            *drag = 0;
+    RepairMassCenter(m_CenterOfMass, m_ImplicitCom);
+    RepairInertia(m_InertiaTensor, m_InertiaRotation, m_ImplicitTensor);
 }
 
 void Rigidbody::Reset()

@@ -353,7 +353,8 @@ void Joint::BodyScaled()
     if (own.GetLocalScale() != m_ScaleOfFrames) // it grows where it is, without its parents
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
-        const Vector3f before = own.GetPosition() + own.TransformDirection(FromPx(m_Joint->getLocalPose(index).p));
+        const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
+        const Vector3f before = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
         const Transform* connected = GetConnectedTransform();
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
@@ -392,8 +393,9 @@ void Joint::UpdateJointFrames(JointFrameChange change)
 void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transform, const WorldFrame& frame,
                           JointFrameChange change)
 {
-    const auto toLocal = [&](const Vector3f& direction)
-    { return transform ? transform->InverseTransformDirection(direction) : direction; };
+    // An actor is turned like its transform, but never mirrored like its parents.
+    const Quaternionf toActor = transform ? Conjugate(transform->GetRotation()) : Quaternionf::kIdentity;
+    const auto toLocal = [&](const Vector3f& direction) { return RotateVectorByQuat(toActor, direction); };
 
     PxTransform pose = m_Joint->getLocalPose(actor);
     if (change & kJointPositionsChanged)

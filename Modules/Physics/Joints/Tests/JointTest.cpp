@@ -457,6 +457,35 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
 }
 
+TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
+{
+    GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
+    puppet.GetTransform()->SetLocalScale({-1, 1, 1});
+    const auto makePart = [&](const Vector3f& position, const Vector3f& angles) -> Rigidbody&
+    {
+        GameObject& part = MakeGameObject("Part", position);
+        part.GetTransform()->SetLocalRotation(EulerToQuaternion(angles));
+        part.GetTransform()->SetParent(puppet.GetTransform(), Transform::kKeepLocalPose);
+        auto& body = Add<Rigidbody>(part);
+        body.SetUseGravity(false);
+        return body;
+    };
+    Rigidbody& chest = makePart({0, 1, 0}, {0.1f, 0.2f, 0.3f});
+    for (Rigidbody* const holder : {static_cast<Rigidbody*>(nullptr), &chest})
+    {
+        Rigidbody& limb = makePart({2, 0, 0}, {0.3f, 0.4f, 0.5f});
+        auto& joint = Add<HingeJoint>(limb.GetGameObject());
+        joint.SetConnectedBody(holder);
+        joint.SetAnchor({-1, 0.5f, 0});
+        joint.SetAxis({0.2f, 0, 1});
+        const Vector3f position = GetTransform(limb).GetPosition();
+        const Quaternionf rotation = GetTransform(limb).GetRotation();
+        Step(20);
+        ExpectNear(GetTransform(limb).GetPosition(), position);
+        EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+    }
+}
+
 TEST_F(JointTest, SpringJointsKeepDistances)
 {
     auto& spring = MakeJoint<SpringJoint>({4, 0, 0});
