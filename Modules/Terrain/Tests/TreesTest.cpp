@@ -207,11 +207,14 @@ TEST_F(TreesTest, UprightPicturesForHeadMountedDisplays)
 {
     struct : FakeVRDevice
     {
-        bool IsDeviceActive() override { return true; }
+        bool IsDeviceActive() override { return isWorn; }
+        bool isWorn = false;
     } device;
     for (const char* file : {"CameraFacingBillboardTree", "TreeAlbedoRendertex", "TreeNormalRendertex"})
         AddEngineShader(file);
     Plant({&MakePrefab(MakeBark(shader))});
+    RenderFrame();
+    device.isWorn = true;
     terrain.GetSettings().treeBillboardDistance = 40;
     terrain.GetSettings().treeCrossFadeLength = 20;
     Look({64, 22, -8}, {0.2F, 3, 0});

@@ -15,7 +15,6 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/PerlinNoise.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Modules/WindModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -46,7 +45,7 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
     : SharedObject(kMemTerrain)
     , m_DataID(data.GetInstanceID())
     , m_Position(terrainPosition)
-    , m_StandsUpright(GetVRDeviceInterface() && GetVRDeviceInterface()->IsDeviceActive())
+    , m_StandsUpright(data.GetTreeDatabase().m_StandUpright)
     , m_LODTrees(data, terrainPosition, motionVectorMode)
     , m_Billboards(data, terrainPosition)
     , m_Imposter(data, m_StandsUpright)
