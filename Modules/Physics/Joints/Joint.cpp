@@ -360,20 +360,28 @@ const Transform* Joint::GetConnectedTransform() const
     return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
+Joint::Scales Joint::GetScales() const
+{
+    const Transform* connected = GetConnectedTransform();
+    return {GetGameObject().GetTransform()->GetLocalScale(), connected ? connected->GetLocalScale() : Vector3f::kOne};
+}
+
 void Joint::BodyScaled()
 {
     if (!IsActive() || !GetUsableJoint())
         return;
     const Transform& own = *GetGameObject().GetTransform();
-    if (own.GetLocalScale() != m_ScaleOfFrames) // it grows where it is, without its parents
+    const Scales before = m_ScalesOfFrames, now = GetScales();
+    const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
+    if (now.own != before.own && !growAlike) // it grows where it is, without its parents and the other body
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
         const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
-        const Vector3f before = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
+        const Vector3f lastAnchor = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
         const Transform* connected = GetConnectedTransform();
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
-        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(before);
+        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(lastAnchor);
     }
     UpdateJointFrames(kJointPositionsChanged);
     WakeJointActors();
@@ -395,7 +403,7 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     if (m_AutoConfigureConnectedAnchor)
         m_ConnectedAnchor = m_Rest.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
-    m_ScaleOfFrames = GetGameObject().GetTransform()->GetLocalScale();
+    m_ScalesOfFrames = GetScales();
     const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
     const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);

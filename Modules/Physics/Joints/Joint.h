@@ -196,7 +196,14 @@ private:
         bool isKnown = false;
     };
 
+    struct Scales // local ones
+    {
+        Vector3f own = Vector3f::kOne;
+        Vector3f connected = Vector3f::kOne;
+    };
+
     Place GetPlace() const;
+    Scales GetScales() const;
     void UpdateRest();
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
@@ -209,11 +216,11 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
-    Place m_Rest;                              // where both frames are the same
-    Place m_PlaceWhenOff;                      // unknown while both bodies are on
-    Vector3f m_ScaleOfFrames = Vector3f::kOne; // local
-    bool m_WasOff = false;                     // the own one, not just the connected one
-    ListNode<Joint> m_ConnectedNode{this};     // in the list of the connected body
+    Place m_Rest;         // where both frames are the same
+    Place m_PlaceWhenOff; // unknown while both bodies are on
+    Scales m_ScalesOfFrames;
+    bool m_WasOff = false;                 // the own one, not just the connected one
+    ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;
     PPtr<ArticulationBody> m_ConnectedArticulationBody;

@@ -500,6 +500,22 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
 }
 
+/// Somebody doubles a machine part by part.
+TEST_F(JointTest, MachinesGrowAsAWhole)
+{
+    Rigidbody& crane = MakeBody();
+    auto& arm = MakeJoint<FixedJoint>({0, 2, 1});
+    arm.SetAnchor({0, -0.5f, 0});
+    arm.SetConnectedBody(&crane);
+    for (Transform* part : {&GetTransform(crane), &GetTransform(arm)})
+    {
+        part->SetLocalScale({2, 2, 2});
+        part->SetPosition(part->GetPosition() * 2);
+    }
+    Step(20);
+    ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
+}
+
 TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
 {
     GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
