@@ -202,7 +202,9 @@ private:
         Vector3f connected = Vector3f::kOne;
     };
 
-    Place GetPlace() const;
+    Place FindPlace(const physx::PxTransform& way) const;
+    Place GetPlace() const;     ///< as the physics has the bodies
+    Place GetSeenPlace() const; ///< as their transforms show them, which may be late, each in its own way
     Scales GetScales() const;
     void UpdateRest();
     template <class Body>
