@@ -17,7 +17,8 @@
 
 Vector3f Rigidbody::GetVelocity() const
 {
-    return m_Actor ? FromPx(m_Actor->getLinearVelocity()) : Vector3f::kZero;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? FromPx(actor->getLinearVelocity()) : Vector3f::kZero;
 }
 
 void Rigidbody::SetVelocity(const Vector3f& velocity)
@@ -39,7 +40,7 @@ void Rigidbody::SetVelocity(const Vector3f& velocity)
     for (uint32_t axis = 0; axis < 3; ++axis)
         if (m_Constraints & kFreezePositionX << axis)
             free[axis] = 0;
-    m_Actor->setLinearVelocity(free);
+    GetWeighedActor()->setLinearVelocity(free);
 }
 
 Vector3f Rigidbody::GetAngularVelocity() const
@@ -73,7 +74,7 @@ void Rigidbody::SetAngularVelocity(const Vector3f& velocity)
                 free[axis] = 0;
         free = frame.rotate(free);
     }
-    m_Actor->setAngularVelocity(free);
+    GetWeighedActor()->setAngularVelocity(free);
 }
 
 Vector3f Rigidbody::GetPointVelocity(const Vector3f& worldPoint) const

@@ -126,6 +126,7 @@ void Joint::ReleasePhysXJoint()
     const Actors actors = GetActors();
     ReleaseAndForget(m_Joint);
     m_AreFramesStale = true;
+    RefilterPair(actors);
     Wake(actors);
 }
 
@@ -182,6 +183,14 @@ void Joint::Wake(const Actors& actors)
     WakeActor(actors.second);
 }
 
+/// PhysX finds out whether two bodies may touch when they come near each other, and not again for a joint that comes or
+/// goes.
+void Joint::RefilterPair(const Actors& actors)
+{
+    if (actors.first && actors.second && actors.first->getScene())
+        actors.first->getScene()->resetFiltering(*actors.first);
+}
+
 PxRigidActor* Joint::PrepareConnectedActor()
 {
     m_ConnectedNode.Unlink();
@@ -210,7 +219,13 @@ Joint::Actors Joint::PrepareActors()
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
         connected = nullptr;
-    return AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
+    const Actors actors = AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
+    if (!IsHolding(actors))
+    {
+        RefilterPair(GetActors());
+        RefilterPair(actors);
+    }
+    return actors;
 }
 
 void Joint::RememberPlace()
@@ -486,8 +501,11 @@ void Joint::SetBreakTorque(float torque)
 void Joint::SetEnableCollision(bool enable)
 {
     Store(m_EnableCollision, enable);
-    if (PxJoint* joint = GetUsableJoint())
-        joint->setConstraintFlag(PxConstraintFlag::eCOLLISION_ENABLED, enable);
+    PxJoint* joint = GetUsableJoint();
+    if (!joint || joint->getConstraintFlags().isSet(PxConstraintFlag::eCOLLISION_ENABLED) == enable)
+        return;
+    joint->setConstraintFlag(PxConstraintFlag::eCOLLISION_ENABLED, enable);
+    RefilterPair(GetActors());
 }
 
 void Joint::SetEnablePreprocessing(bool enable)

@@ -143,7 +143,8 @@ protected:
     void ApplyCommonSettings();
     void ConnectActors(const Actors& actors);
     void ApplyFrameChange(JointFrameChange change);
-    static void Wake(const Actors& actors);  ///< those that can sleep
+    static void Wake(const Actors& actors); ///< those that can sleep
+    static void RefilterPair(const Actors& actors);
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world

@@ -146,6 +146,49 @@ TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
     }
 }
 
+/// Also bodies that have been one in the other all the time: they part only where no joint keeps them from touching.
+TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
+{
+    const auto fix = [](Rigidbody& plate, Rigidbody& crate) -> FixedJoint&
+    {
+        auto& joint = Add<FixedJoint>(plate.GetGameObject());
+        joint.SetConnectedBody(&crate);
+        return joint;
+    };
+    const struct
+    {
+        const char* what;
+        std::function<void(FixedJoint&)> change;
+    } cases[] = {{"the joint is gone", [](FixedJoint& joint) { DestroyObjectImmediate(&joint); }},
+                 {"it holds the plate alone", [](FixedJoint& joint) { joint.SetConnectedBody({}); }},
+                 {"both may touch", [](FixedJoint& joint)
+                  {
+                      joint.SetEnableCollision(true);
+                      Step();
+                      DestroyObjectImmediate(&joint);
+                  }}};
+    for (const auto& [what, change] : cases)
+    {
+        SCOPED_TRACE(what);
+        Rigidbody& crate = MakeBody();
+        Rigidbody& plate = MakeBody({0.5f, 0, 0});
+        const auto getDistance = [&] { return plate.GetPosition().x - crate.GetPosition().x; };
+        FixedJoint& joint = fix(plate, crate);
+        Step(5);
+        EXPECT_NEAR(getDistance(), 0.5f, 1e-3f);
+        change(joint);
+        Step();
+        const float distance = getDistance();
+        EXPECT_GT(distance, 0.51f);
+        EXPECT_LT(distance, 0.99f);
+        fix(plate, crate); // in the midst of it
+        Step(5);
+        EXPECT_NEAR(getDistance(), distance, 1e-3f);
+        plate.GetGameObject().Deactivate();
+        crate.GetGameObject().Deactivate();
+    }
+}
+
 /// Another joint in PhysX takes over, and must not forget anything.
 TEST_F(JointTest, HingesKeepTheirSettingsWhenTheySwitchToASpring)
 {
