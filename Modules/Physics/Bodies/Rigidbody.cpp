@@ -296,7 +296,7 @@ void Rigidbody::Create(bool addToScene)
     PhysicsSceneRecord* scene = addToScene ? GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (scene)
     {
-        m_InScene = true;
+        m_InScene = m_HasRestedInStep = true;
         m_PhysicsScene = scene;
         SyncPoseFromTransform(); // before others can touch it where it isn't
         scene->GetPxScene()->addActor(*m_Actor);

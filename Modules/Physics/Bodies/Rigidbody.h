@@ -278,6 +278,7 @@ private:
     bool m_InScene = false;
     bool m_KinematicFollowsTransform = false; // the transform leads, also after a step
     bool m_DetectCollisions = true;
+    bool m_HasRestedInStep = true; // in the last one, or there was none yet
     enum TransformState : uint8_t
     {
         kTransformRests,

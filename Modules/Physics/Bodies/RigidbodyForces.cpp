@@ -106,11 +106,12 @@ void Rigidbody::Sleep()
 
 /// PhysX goes on moving a body that was put to sleep beside others that are awake, and still says that it sleeps. As
 /// one that is merely about to fall asleep, it does so with all that it touches, or wakes up. Not cars: their springs
-/// would push them meanwhile, and for ever.
+/// would push them meanwhile, and for ever. Nor those that have slept in the last step, whatever woke them since: PhysX
+/// leaves them asleep, but would say for ever that they are awake.
 void Rigidbody::SettleSleep()
 {
     m_SleepNode.Unlink();
-    if (m_IsKinematic || m_Vehicle || !m_Actor->isSleeping())
+    if (m_IsKinematic || m_Vehicle || m_HasRestedInStep || !m_Actor->isSleeping())
         return;
     m_Actor->setWakeCounter(std::numeric_limits<float>::min());
     m_Actor->setWakeCounter(0);

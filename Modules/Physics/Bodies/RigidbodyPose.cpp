@@ -232,9 +232,10 @@ bool Rigidbody::CarryOnItsWay()
 
 void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 {
+    m_HasRestedInStep = m_Actor->isSleeping();
     // Sleeping bodies are left alone, unless they were moved before they fell asleep, or by the body above.
     const bool isBehind = m_TransformState == kTransformIsBehind;
-    const bool moves = m_TransformState >= kTransformIsWatched || !m_Actor->isSleeping() ||
+    const bool moves = m_TransformState >= kTransformIsWatched || !m_HasRestedInStep ||
                        (m_ParentBody && m_ParentBody->m_TransformState == kTransformMoves);
     m_TransformState = moves ? kTransformMoves : kTransformRests;
     if (!moves)

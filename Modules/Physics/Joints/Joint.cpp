@@ -186,11 +186,15 @@ void Joint::Wake(const Actors& actors)
 }
 
 /// PhysX finds out whether two bodies may touch when they come near each other, and not again for a joint that comes or
-/// goes.
+/// goes. New data for their shapes has it look once more; what else they touch goes on.
 void Joint::RefilterPair(const Actors& actors)
 {
-    if (actors.first && actors.second && actors.first->getScene())
-        actors.first->getScene()->resetFiltering(*actors.first);
+    if (!actors.first || !actors.second)
+        return;
+    dynamic_array<PxShape*> shapes(actors.first->getNbShapes(), kMemTempAlloc);
+    actors.first->getShapes(shapes.data(), uint32_t(shapes.size()));
+    for (PxShape* const shape : shapes)
+        shape->setSimulationFilterData(shape->getSimulationFilterData());
 }
 
 PxRigidActor* Joint::PrepareConnectedActor()

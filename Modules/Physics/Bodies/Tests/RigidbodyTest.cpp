@@ -534,6 +534,26 @@ TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
     EXPECT_EQ(GetTransform(sleeper).GetPosition().y, 0);
 }
 
+TEST_F(RigidbodyTest, SleepersAreLeftAloneWhenTheyArePutToSleepAgain)
+{
+    BoxCollider& ground = Add<BoxCollider>(MakeGameObject("Ground", {0, 0, 0}));
+    Rigidbody& body = MakeBody({0, 1, 0});
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetUseGravity(true);
+    Step(100);
+    for (const bool isMoved : {false, true})
+    {
+        if (isMoved)
+            body.SetPosition({0.1f, 1, 0}); // which wakes it
+        body.Sleep();
+        Step(5);
+        EXPECT_TRUE(body.IsSleeping()) << isMoved;
+    }
+    ground.SetEnabled(false);
+    Step(20);
+    EXPECT_LT(GetTransform(body).GetPosition().y, 0.9f);
+}
+
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
 {
     const std::function<void(Rigidbody&)> cases[] = {[](Rigidbody& body) { body.Sleep(); },
