@@ -987,7 +987,7 @@ Array<GameObject*>* Scene::GetRootGameObjects() const
 namespace
 {
 
-AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustCompleteNextFrame)
+AsyncOperation* LoadScene(std::string_view name, bool additive, int32_t localPhysics, bool mustCompleteNextFrame)
 {
     struct Parameters
     {
@@ -996,20 +996,20 @@ AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustComplet
     };
     static InternalCall<AsyncOperation*(String*, int32_t buildIndex, const Parameters*, bool)> s_Call(
         "QuarnEngine.SceneManagement.SceneManagerAPIInternal::LoadSceneAsyncNameIndexInternal_Injected");
-    const Parameters parameters = {additive, 0};
+    const Parameters parameters = {additive, localPhysics};
     return s_Call(String::New(name), -1, &parameters, mustCompleteNextFrame);
 }
 
 } // namespace
 
-void SceneManager::LoadScene(std::string_view name, bool additive)
+void SceneManager::LoadScene(std::string_view name, bool additive, int32_t localPhysics)
 {
-    QuarnEngine::LoadScene(name, additive, true);
+    QuarnEngine::LoadScene(name, additive, localPhysics, true);
 }
 
-AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)
+AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive, int32_t localPhysics)
 {
-    return QuarnEngine::LoadScene(name, additive, false);
+    return QuarnEngine::LoadScene(name, additive, localPhysics, false);
 }
 
 AsyncOperation* SceneManager::UnloadSceneAsync(Scene scene)
@@ -1056,12 +1056,11 @@ bool SceneManager::SetActiveScene(Scene scene)
     return s_Call(&scene);
 }
 
-Scene SceneManager::CreateScene(std::string_view name)
+Scene SceneManager::CreateScene(std::string_view name, int32_t localPhysics)
 {
     static InternalCall<void(String*, const int32_t* localPhysics, Scene*)> s_Call(
         "QuarnEngine.SceneManagement.SceneManager::CreateScene_Injected");
     Scene scene;
-    const int32_t localPhysics = 0;
     s_Call(String::New(name), &localPhysics, &scene);
     return scene;
 }

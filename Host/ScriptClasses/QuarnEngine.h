@@ -616,11 +616,25 @@ struct Scene
     Array<GameObject*>* GetRootGameObjects() const;
 };
 
+/// Bits: what a scene has of its own. Nothing in there touches anything outside, and time stands still until a script
+/// steps it, which may be a hundred times in a frame:
+///
+///     Scene scene = SceneManager::CreateScene("Line of aim", kLocalPhysics3D);
+///     SceneManager::MoveGameObjectToScene(copyOfTable, scene);
+///     PhysicsScene::Get(scene).Simulate(Time::GetFixedDeltaTime()); // 2D: PhysicsScene2D
+enum LocalPhysics : int32_t
+{
+    kNoLocalPhysics = 0,
+    kLocalPhysics2D = 1,
+    kLocalPhysics3D = 2,
+};
+
 struct SceneManager
 {
     /// In the next frame, in the place of all others or beside them.
-    static void LoadScene(std::string_view name, bool additive = false);
-    static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false);
+    static void LoadScene(std::string_view name, bool additive = false, int32_t localPhysics = kNoLocalPhysics);
+    static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false,
+                                          int32_t localPhysics = kNoLocalPhysics);
     /// Null when it cannot be: one scene must remain.
     static AsyncOperation* UnloadSceneAsync(Scene scene);
 
@@ -629,7 +643,7 @@ struct SceneManager
     static Scene GetSceneByName(std::string_view name);
     static Scene GetActiveScene(); ///< new game objects go there
     static bool SetActiveScene(Scene scene);
-    static Scene CreateScene(std::string_view name);
+    static Scene CreateScene(std::string_view name, int32_t localPhysics = kNoLocalPhysics);
     static void MoveGameObjectToScene(GameObject* root, Scene scene);
 
     /// Told of each scene that is loaded, after its scripts have awoken and before they start. Null ends it.

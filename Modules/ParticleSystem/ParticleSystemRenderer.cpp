@@ -224,14 +224,12 @@ void ParticleSystemRenderer::Reset()
 {
     Super::Reset();
     m_Settings = {};
-    m_MeshBounds = {};
 }
 
 void ParticleSystemRenderer::ResetFromComponents()
 {
     Super::ResetFromComponents();
     m_Settings = {};
-    m_MeshBounds = {};
 }
 
 void ParticleSystemRenderer::MainThreadCleanup()

@@ -130,7 +130,7 @@ public:
     /// How particles choose among the first so many.
     ParticleMeshChoice GetMeshChoice(int32_t count) const;
     /// Around all meshes that are drawn. Empty without any.
-    const MinMaxAABB& GetMeshBounds() const { return m_MeshBounds; }
+    MinMaxAABB GetMeshBounds() const;
 
     // --- What the vertices hold ---
 
@@ -175,7 +175,6 @@ private:
 
     ParticleRendererSettings m_Settings;
     PPtr<Material> m_UnusedTrailMaterial;
-    MinMaxAABB m_MeshBounds;
     PPtr<Mesh> m_ValidMeshes[ParticleRendererSettings::kMaxMeshes];                             // the first of them
     SharedObjectRef<const ParticleMesh> m_ParticleMeshes[ParticleRendererSettings::kMaxMeshes]; // the same for jobs
 

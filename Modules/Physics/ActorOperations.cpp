@@ -2,6 +2,7 @@
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/Joints/Joint.h"
 
 dynamic_array<Collider*> GetColliders(const PxRigidActor* actor)
@@ -135,6 +136,23 @@ void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, 
         SetInertiaFrame(actor, frame.q);
         actor.setMassSpaceInertiaTensor(tensor);
     }
+}
+
+void RepairMassCenter(Vector3f& center, bool& isAutomatic)
+{
+    if (IsFinite(center))
+        return;
+    center = Vector3f::kZero;
+    isAutomatic = true;
+}
+
+void RepairInertia(Vector3f& tensor, Quaternionf& rotation, bool& isAutomatic)
+{
+    if (IsFinite(tensor) && IsFinite(rotation))
+        return;
+    tensor = Vector3f::kOne;
+    rotation = Quaternionf::kIdentity;
+    isAutomatic = true;
 }
 
 PxForceMode::Enum ToPx(ForceMode mode)

@@ -40,4 +40,8 @@ void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, 
 void SetMassCenter(PxRigidBody& actor, const PxVec3& center);
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation);
 
+/// What a body's file says of where its mass lies. Where that is no number, the shapes tell it in its place.
+void RepairMassCenter(Vector3f& center, bool& isAutomatic);
+void RepairInertia(Vector3f& tensor, Quaternionf& rotation, bool& isAutomatic);
+
 PxForceMode::Enum ToPx(ForceMode mode);

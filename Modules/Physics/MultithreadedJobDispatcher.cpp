@@ -28,7 +28,10 @@ void MultithreadedJobDispatcher::submitTask(PxBaseTask& task)
         task.run();
         task.release();
     };
-    GetJobQueueOrStandIn().ScheduleJob(run, &task);
+    if (m_RunsInPlace)
+        run(&task);
+    else
+        GetJobQueueOrStandIn().ScheduleJob(run, &task);
 }
 
 uint32_t MultithreadedJobDispatcher::getWorkerCount() const

@@ -11,4 +11,10 @@ public:
 
     void submitTask(PxBaseTask& task) override;
     uint32_t getWorkerCount() const override;
+
+    /// For small steps, which other threads would only delay: each task runs at once, where it is submitted.
+    void SetRunsInPlace(bool runsInPlace) { m_RunsInPlace = runsInPlace; }
+
+private:
+    bool m_RunsInPlace = false;
 };

@@ -169,8 +169,19 @@ void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
 
 // --- A step ---
 
+/// Its step is over before another thread would have woken. The result is the same either way.
+bool PhysicsSceneRecord::IsSmall() const
+{
+    constexpr size_t kBodies = 128, kBodiesInArticulation = 10;
+    size_t count = kBodiesInArticulation * m_Scene->getNbArticulations();
+    for (const dynamic_array<Rigidbody*>& bodies : m_Bodies)
+        count += bodies.size();
+    return count <= kBodies;
+}
+
 void PhysicsSceneRecord::Simulate(float step)
 {
+    MultithreadedJobDispatcher::Get().SetRunsInPlace(IsSmall());
     SimulationCompletionTask completion(*m_Scene->getTaskManager());
     m_Scene->simulate(step, &completion);
     completion.removeReference(); // from here on, the task is PhysX's alone

@@ -79,11 +79,12 @@ public:
 
     // --- A step ---
 
-    /// Runs PhysX on the job system and waits for it.
+    /// Runs PhysX, on the job system if there is much to do, and waits for it.
     void Simulate(float step);
 
     bool IsSimulating() const { return m_IsSimulating; } ///< from the start of a step until all is reported
     void SetIsSimulating(bool isSimulating) { m_IsSimulating = isSimulating; }
+    bool isUnwanted = false; ///< goes as soon as the step is over
     /// Counts the steps.
     uint32_t GetStepCount() const { return m_StepCount; }
 
@@ -97,6 +98,8 @@ public:
     dynamic_array<BrokenJoint> brokenJoints{kMemPhysics};
 
 private:
+    bool IsSmall() const;
+
     const uint32_t m_Handle;
     bool m_IsSimulating = false;
     uint32_t m_StepCount = 1;

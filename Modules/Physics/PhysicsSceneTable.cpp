@@ -41,7 +41,10 @@ uint32_t CreatePhysicsScene()
 void ReleasePhysicsScene(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
-    if (scene && handle != s_DefaultScene)
+    if (!scene || handle == s_DefaultScene)
+        return;
+    scene->isUnwanted = true;
+    if (!scene->IsSimulating())
         Release(scene);
 }
 

@@ -19,7 +19,8 @@ constexpr uint32_t kNoPhysicsScene = 0xFFFFFFFF;
 
 /// Handles are never used again.
 uint32_t CreatePhysicsScene();
-/// Unknown handles, and that of the default scene, do nothing.
+/// After its step, if that tells scripts something just now. Unknown handles, and that of the default scene, do
+/// nothing.
 void ReleasePhysicsScene(uint32_t handle);
 uint32_t GetDefaultPhysicsScene(); ///< kNoPhysicsScene while there is no physics
 PhysicsSceneRecord* GetPhysicsSceneRecord(uint32_t handle);

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
+#include "Modules/Physics/Bodies/ConstantForce.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
@@ -129,6 +130,12 @@ void SettleBodies(PhysicsSceneRecord& scene)
 }
 } // namespace
 
+bool FollowsFixedSteps(uint32_t handle)
+{
+    return handle == GetDefaultPhysicsScene() &&
+           GetPhysicsManager().GetSettings().simulationMode == kSimulateInFixedUpdate;
+}
+
 void SimulatePhysics(uint32_t handle, float step)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
@@ -146,6 +153,8 @@ void SimulatePhysics(uint32_t handle, float step)
     scene->lastSimulationTime = time.GetCurTime(); // of the fixed clock within a fixed step
     scene->lastSimulationDelta = step;
     scene->contacts.Clear();
+    if (!FollowsFixedSteps(handle))
+        ConstantForce::PushBodiesIn(handle);
     SettleBodies(*scene);
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
@@ -153,6 +162,8 @@ void SimulatePhysics(uint32_t handle, float step)
     WriteBackPoses(*scene);
     ReportToScripts(*scene);
     scene->SetIsSimulating(false);
+    if (scene->isUnwanted)
+        ReleasePhysicsScene(handle);
 }
 
 // --- Between steps ---

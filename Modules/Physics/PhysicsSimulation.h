@@ -7,6 +7,8 @@
 /// Moves everything on by that many seconds, brings transforms along, and tells scripts what has happened. Not from
 /// within such a message.
 void SimulatePhysics(uint32_t scene, float step);
+/// Whether each fixed step of the game is one of the scene. Others go by frames, or as scripts want.
+bool FollowsFixedSteps(uint32_t scene);
 
 // Bodies can be shown between two steps, or ahead of the last one: then their transforms leave the places that the
 // physics has given them, until the next step begins.

@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Effectors/ConstantForce2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Queries/ParticleQuery2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
@@ -109,12 +110,12 @@ uint32_t Physics2DManager::CreatePhysicsScene()
 
 void Physics2DManager::ReleasePhysicsScene(uint32_t handle)
 {
-    for (auto& scene : m_Scenes)
-        if (scene->GetHandle() == handle && handle != m_DefaultScene)
-        {
-            m_Scenes.erase(&scene);
-            return;
-        }
+    PhysicsSceneWorld* scene = GetPhysicsScene(handle);
+    if (!scene || handle == m_DefaultScene)
+        return;
+    scene->isUnwanted = true;
+    if (!scene->isSimulating)
+        m_Scenes.erase(std::ranges::find(m_Scenes, scene, [](const auto& each) { return each.get(); }));
 }
 
 PhysicsSceneWorld* Physics2DManager::GetPhysicsScene(uint32_t handle) const
@@ -163,6 +164,11 @@ void Physics2DManager::SetGravityAll(const Vector2f& gravity)
 
 // --- Steps ---
 
+bool Physics2DManager::FollowsFixedSteps(uint32_t handle) const
+{
+    return handle == m_DefaultScene && GetSimulationMode() == kSimulate2DInFixedUpdate;
+}
+
 bool Physics2DManager::SimulateScript(uint32_t handle, float step)
 {
     if (handle == m_DefaultScene && GetSimulationMode() != kSimulate2DByScript)
@@ -205,8 +211,10 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     if (!CanStep(scene, step))
         return false;
     scene.isSimulating = true;
-    scene.lastSimulationTime = GetTimeManager().GetFixedTime().m_CurFrameTime;
+    scene.lastSimulationTime = GetTimeManager().GetCurTime(); // of the fixed clock within a fixed step
     scene.lastSimulationStep = step;
+    if (!FollowsFixedSteps(scene.GetHandle()) && step > 0)
+        PhysicsUpdateBehaviour2D::PrepareStep(scene);
     SetupMovementStates(scene, step);
     const Physics2DSettings* settings = GetPhysics2DSettings();
     scene.Step(step, settings ? settings->GetVelocityIterations() : 8,
@@ -217,6 +225,8 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     scene.BreakJoints(step);
     scene.GetContacts().SendCallbacks();
     scene.isSimulating = false;
+    if (scene.isUnwanted)
+        ReleasePhysicsScene(scene.GetHandle());
     return true;
 }
 
@@ -281,6 +291,12 @@ Vector2f Physics2DManager::GetGravity() const
 Vector2f Physics2DManager::GetBodyVelocity(const Rigidbody2D& body) const
 {
     return body.GetVelocity();
+}
+
+ScriptingObjectPtr Physics2DManager::ConvertCollision2DForScript(const CollisionPair2D& collision)
+{
+    const auto stepped = std::ranges::count_if(m_Scenes, [](const auto& scene) { return scene->isSimulating; });
+    return m_ScriptCollisions.Convert(collision, stepped > 1);
 }
 
 bool Physics2DManager::IsKinematic(const Rigidbody2D& body) const

@@ -53,6 +53,8 @@ public:
     /// For scripts: not for the default scene, unless the settings leave it to them. What is refused is logged.
     bool SimulateScript(uint32_t handle, float step);
     bool Simulate(PhysicsSceneWorld& scene, float step);
+    /// Whether each fixed step of the game is one of the scene. Others go by frames, or as scripts want.
+    bool FollowsFixedSteps(uint32_t handle) const;
     /// Between steps: has transforms show bodies on their way.
     void InterpolatePoses(PhysicsSceneWorld& scene);
 
@@ -74,10 +76,7 @@ public:
     Vector2f GetGravity() const override;
     Vector2f GetBodyVelocity(const Rigidbody2D& body) const override;
     bool IsKinematic(const Rigidbody2D& body) const override;
-    ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) override
-    {
-        return m_ScriptCollisions.Convert(collision);
-    }
+    ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) override;
     GameObject* GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance, uint32_t layerMask) override;
     void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
                                    std::span<const ParticleSweeps> sweeps, int32_t particleCount,

@@ -78,6 +78,7 @@ public:
     void RemoveIgnoredPairs(const Collider2D& collider);
 
     bool isSimulating = false;
+    bool isUnwanted = false; ///< goes as soon as the step is over
     double lastSimulationTime = 0;
     float lastSimulationStep = 0;
 

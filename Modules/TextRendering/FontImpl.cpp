@@ -174,6 +174,7 @@ void FontImpl::SetCharacterRects(const dynamic_array<CharacterInfo>& characters)
 {
     m_CharacterRects = characters;
     RebuildCharacterSet();
+    RebuildTextsOfFonts(&m_Owner);
 }
 
 void FontImpl::SetupFontFaces()

@@ -310,7 +310,7 @@ void LightProbeProxyVolume::UpdateTextures(bool hasRealtimeLight)
     grid.hasHalfFloats = m_Format == kFormatRGBA16_SFloat;
     grid.light = targets[0]->GetElementData(0, true).data;
     grid.realtime = targets[1] ? targets[1]->GetElementData(0, true).data : nullptr;
-    FillProbeGrid(grid, probes);
+    m_HasAmbientLight = FillProbeGrid(grid, probes);
     for (Texture3D* const target : targets)
         if (target)
             target->Apply(false);

@@ -92,6 +92,7 @@ public:
     void SetDirty(bool isDirty) { m_IsDirty = isDirty; }
     /// Something has changed that it follows only if it is to refresh by itself.
     void OnChange() { m_IsDirty |= m_RefreshMode == kRefreshOnChange; }
+    void OnAmbientLightChange() { m_IsDirty |= m_HasAmbientLight && m_RefreshMode == kRefreshOnChange; }
 
     /// In the world, as of the last update.
     const AABB& GetWorldBounds() const { return m_WorldBounds; }
@@ -129,6 +130,7 @@ private:
     uint32_t m_GridSize[3] = {1, 1, 1};
     uint16_t m_FrameIndex = UINT16_MAX;
     bool m_IsDirty = true;
+    bool m_HasAmbientLight = false; // where there are no probes
     GraphicsFormat m_Format = kFormatNone; // none before there are textures
     TexturePair m_Light;
     TexturePair m_RealtimeLight;

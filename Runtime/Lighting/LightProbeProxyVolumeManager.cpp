@@ -5,6 +5,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/StaticObject.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -57,8 +58,13 @@ void LightProbeProxyVolumeManager::Update()
     m_Context.Reset();
     const LightingSettings* const lighting = GetLightingSettings();
     const bool hasRealtimeLight = lighting && lighting->GetRealtimeGI() && GetLODGroupManagerPtr()->HasGroups();
+    const SphericalHarmonicsL2& ambientProbe = GetRenderSettings().GetFinalAmbientProbe();
+    const bool hasAmbientChanged = !std::ranges::equal(ambientProbe.sh, m_AmbientProbe.sh);
+    m_AmbientProbe = ambientProbe;
     for (LightProbeProxyVolume* volume : m_Volumes)
     {
+        if (hasAmbientChanged)
+            volume->OnAmbientLightChange();
         volume->SetFrameIndex(uint16_t(m_Context.samples.size()));
         volume->UpdateBounds();
         if (m_Context.isEnabled)

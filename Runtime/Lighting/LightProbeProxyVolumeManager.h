@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Camera/ProbeVolumeContext.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
 
 class LightProbeProxyVolume;
 
@@ -22,6 +23,7 @@ public:
 private:
     dynamic_array<LightProbeProxyVolume*> m_Volumes{kMemManager};
     ProbeVolumeContext m_Context;
+    SphericalHarmonicsL2 m_AmbientProbe;
 };
 
 LightProbeProxyVolumeManager& GetLightProbeProxyVolumeList();

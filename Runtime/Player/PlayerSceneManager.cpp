@@ -314,8 +314,11 @@ void PlayerSceneManager::DestroyRootGameObjects(RuntimeScene& scene)
         DestroyObjectImmediate(root->GetGameObjectPtr());
         if (scene.GetRoots().GetFirst() != root)
             continue;
-        DetachTransformFromScene(*root);
         DestroyObjectDelayed(root->GetGameObjectPtr(), 0); // it is busy: one of its callbacks unloads the scene
+        if (GameObject* gameObject = root->GetGameObjectPtr())
+            gameObject->Deactivate(); // before the scene's physics goes
+        if (scene.GetRoots().GetFirst() == root)
+            DetachTransformFromScene(*root);
     }
 }
 

@@ -17,9 +17,10 @@ FileBlockCacheReader::FileBlockCacheReader(MemLabelId label, core::string_ref pa
     , m_ReadAhead(readAhead)
 {
     m_DirectCommand.path = m_Path;
+    const uint64_t longestRead = std::min(blockSize, m_FileSize); // most files are small
     for (Slot& slot : m_Slots)
     {
-        slot.buffer = static_cast<uint8_t*>(AllocateWithLabel(blockSize, 16, label));
+        slot.buffer = static_cast<uint8_t*>(AllocateWithLabel(longestRead, 16, label));
         slot.command.path = m_Path;
         slot.command.priority = 1;
     }

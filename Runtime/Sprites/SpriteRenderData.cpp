@@ -99,7 +99,9 @@ static bool NormalizeStoredMesh(SharedMeshData& mesh)
     uint32_t converted = mesh.vertices.GetChannelMask() & kFixedChannels;
     for (uint32_t i = 0; i < kShaderChannelCount; ++i)
         converted |= uint32_t(mesh.vertices.GetChannel(i).GetSize() % 4 != 0) << i;
-    ResizeSpriteVertexChannels(mesh, vertexCount, converted);
+    const uint32_t missing = vertexCount > 0 ? kSpriteChannels & ~mesh.vertices.GetChannelMask() : 0;
+    ResizeSpriteVertexChannels(mesh, vertexCount, converted | missing);
+    mesh.vertices.InitChannelsToDefault(0, vertexCount, missing);
     return mesh.GetIndices().Visit(
         [&](auto* first, size_t count)
         { return std::all_of(first, first + count, [&](uint32_t index) { return index < vertexCount; }); });

@@ -1,207 +1,156 @@
 #include "Runtime/BaseClasses/TypeRegistry.h"
-#include "Runtime/Files/AsyncUploadManager.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectCopy.h"
-#include "Tests/Support/AnimationSystem.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Damage/RunningGame.h"
+#include "Tests/Damage/SceneKinds.h"
+#include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
-#include "Tests/Support/GameData/AnimationClip.h"
-#include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Particles.h"
-#include "Tests/Support/GameData/Physics2DComponents.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/Texture.h"
-#include "Tests/Support/GameData/Tilemaps.h"
-#include "Tests/Support/Physics2DSystem.h"
-#include "Tests/Support/PhysicsSystem.h"
-#include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 using namespace GameData;
 
-// Small scenes of which one object at a time is damaged. All of it loads, lives for a frame, and goes.
+// Small scenes with damage join a game that runs. They live for some frames, and go.
 
 namespace
 {
-struct SceneKind
+constexpr int kUsualCases = 10;
+constexpr char kWitness[] = "witness"; // nobody damages or knows it: whatever happens to others, it comes
+
+DataFolder MakeGame()
 {
-    const char* name;
-    void (*fill)(SerializedFile& scene, const GameObjectRef& place);
+    DataFolder data;
+    data.bootConfig = {{"force-gfx-direct", ""}, {"job-worker-count", "1"}};
+    AddWhatScenesNeed(data);
+    SerializedFile& home = data.AddScene("Assets/Home.quarn").objects;
+    StoredObject camera = Camera();
+    camera["m_TargetTexture"] = home.Add(RenderTexture("view", 32, 32));
+    AddBehaviour(home, AddGameObject(home, "eye", {.position = {0, 0, -3}}), std::move(camera));
+    data.AddScene("Assets/Damaged.quarn");
+    return data;
+}
+
+/// The witness is its last game object.
+SerializedFile MakeScene(const SceneKind& kind)
+{
+    SerializedFile scene;
+    kind.fill(scene, AddGameObject(scene, "place"));
+    AddGameObject(scene, kWitness);
+    std::ranges::sort(scene.objects, {}, &StoredObject::pathID); // as they lie in the file
+    return scene;
+}
+
+/// A file of which parts are exchanged, without writing it anew.
+class PatchedFile
+{
+public:
+    explicit PatchedFile(const SerializedFile& scene) : m_Bytes(scene.Bytes())
+    {
+        m_DataPlace = m_Bytes.size();
+        for (size_t i = scene.objects.size(); i-- > 0;)
+        {
+            const std::string bytes = StoredBytes(scene.objects[i]);
+            m_DataPlace = (m_DataPlace - bytes.size()) / kAlignment * kAlignment;
+            m_Objects.insert(m_Objects.begin(), {m_DataPlace, bytes.size()});
+        }
+        for (Object& object : m_Objects)
+        {
+            const uint64_t start = object.place - m_DataPlace;
+            std::string record(reinterpret_cast<const char*>(&start), sizeof(start));
+            record.append(reinterpret_cast<const char*>(&object.size), sizeof(uint32_t));
+            object.record = m_Bytes.find(record);
+        }
+    }
+
+    size_t GetObjectCount() const { return m_Objects.size(); }
+    std::string_view GetObject(size_t index) const
+    {
+        return std::string_view(m_Bytes).substr(m_Objects[index].place, m_Objects[index].size);
+    }
+    /// The new one lies behind all others.
+    std::string ExchangeObject(size_t index, std::string_view bytes) const
+    {
+        constexpr size_t kFileSizePlace = 24;
+        std::string file = m_Bytes;
+        file.resize((file.size() + kAlignment - 1) / kAlignment * kAlignment);
+        const uint64_t start = file.size() - m_DataPlace;
+        memcpy(&file[m_Objects[index].record], &start, sizeof(start));
+        const auto size = uint32_t(bytes.size());
+        memcpy(&file[m_Objects[index].record + sizeof(start)], &size, sizeof(size));
+        file += bytes;
+        const uint64_t fileSize = __builtin_bswap64(file.size());
+        memcpy(&file[kFileSizePlace], &fileSize, sizeof(fileSize));
+        return file;
+    }
+
+    /// The objects in their places, but for the last ones.
+    std::string_view GetData(size_t leftOut) const
+    {
+        return std::string_view(m_Bytes).substr(m_DataPlace, m_Objects[m_Objects.size() - leftOut].place - m_DataPlace);
+    }
+    std::string ExchangeData(std::string_view data) const
+    {
+        return m_Bytes.substr(0, m_DataPlace) + std::string(data) + m_Bytes.substr(m_DataPlace + data.size());
+    }
+
+private:
+    static constexpr size_t kAlignment = 16;
+    struct Object
+    {
+        size_t place, size;
+        size_t record = 0; ///< where the file tells both
+    };
+
+    std::string m_Bytes;
+    size_t m_DataPlace;
+    std::vector<Object> m_Objects;
 };
 
-/// Without a shader, which would take most of the time: it looks as if that one were missing.
-ObjectRef AddPaint(SerializedFile& scene)
+struct DamagedScenesTest : testing::TestWithParam<SceneKind>
 {
-    const ObjectRef dots =
-        scene.Add(Texture2D({.name = "dots", .width = 2, .height = 2, .pixels = "0123456789abcdef"}));
-    return scene.Add(GameData::Material({.name = "paint", .textures = {{"_MainTex", {dots}}}}));
-}
-
-/// Numbers of 8 bits.
-void Pack(Field& field, const std::string& numbers)
-{
-    field["m_NumItems"] = numbers.size();
-    field["m_Data"] = numbers;
-    field["m_BitSize"] = 8;
-}
-StoredObject CompressedTriangle()
-{
-    StoredObject mesh = Mesh({.name = "triangle", .vertices = {{}, {}, {}}, .subMeshes = {{0, 1, 2}}});
-    mesh["m_MeshCompression"] = 1;
-    mesh["m_IndexBuffer"] = "";
-    mesh["m_VertexData"]["m_VertexCount"] = 0;
-    mesh["m_VertexData"]["m_DataSize"] = "";
-    Field& packed = mesh["m_CompressedMesh"];
-    Pack(packed["m_Vertices"], "012345678");
-    packed["m_Vertices"]["m_Range"] = 1;
-    Pack(packed["m_Triangles"], {"\0\1\2", 3});
-    Pack(packed["m_Weights"], "\37\37\37");
-    Pack(packed["m_BoneIndices"], {"\0\0\0", 3});
-    return mesh;
-}
-
-constexpr SceneKind kScenes[] = {
-    {"Meshes",
-     [](SerializedFile& scene, const GameObjectRef& place)
-     {
-         const ObjectRef paint = AddPaint(scene);
-         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
-         AddComponent(scene, place, MeshRenderer({paint}));
-         AddComponent(scene, AddGameObject(scene, "figure"),
-                      SkinnedMeshRenderer(scene.Add(CompressedTriangle()), {paint}));
-     }},
-    {"Bodies",
-     [](SerializedFile& scene, const GameObjectRef& place)
-     {
-         const ObjectRef body = AddComponent(scene, place, Rigidbody());
-         for (StoredObject collider : {BoxCollider(), SphereCollider(), CapsuleCollider()})
-             AddComponent(scene, place, std::move(collider));
-         AddComponent(scene, AddGameObject(scene, "ground"), MeshCollider(scene.Add(Mesh(CubeMesh()))));
-         for (StoredObject joint : {HingeJoint(), SpringJoint(), FixedJoint(), CharacterJoint(), ConfigurableJoint()})
-         {
-             const GameObjectRef other = AddGameObject(scene, "other");
-             AddComponent(scene, other, Rigidbody());
-             joint["m_ConnectedBody"] = body;
-             AddComponent(scene, other, std::move(joint));
-         }
-         AddComponent(scene, AddGameObject(scene, "hero"), CharacterController());
-     }},
-    {"Bodies2D",
-     [](SerializedFile& scene, const GameObjectRef& place)
-     {
-         AddComponent(scene, place, Rigidbody2D());
-         for (StoredObject collider : {CircleCollider2D(), BoxCollider2D(), CapsuleCollider2D(), EdgeCollider2D(),
-                                       PolygonCollider2D(), CustomCollider2D()})
-             AddBehaviour(scene, place, std::move(collider));
-         for (StoredObject joint :
-              {HingeJoint2D(), SliderJoint2D(), WheelJoint2D(), DistanceJoint2D(), TargetJoint2D()})
-         {
-             const GameObjectRef other = AddGameObject(scene, "other");
-             AddComponent(scene, other, Rigidbody2D());
-             AddBehaviour(scene, other, std::move(joint));
-         }
-     }},
-    {"Sprites",
-     [](SerializedFile& scene, const GameObjectRef& place)
-     {
-         const ObjectRef paint = AddPaint(scene), dots = {0, paint.pathID - 1};
-         const ObjectRef sprite = scene.Add(Sprite({.name = "dots", .texture = dots, .rect = {0, 0, 2, 2}}));
-         AddComponent(scene, place, SpriteRenderer(sprite, paint));
-         const GameObjectRef map = AddGameObject(scene, "map");
-         AddBehaviour(scene, map, Tilemap());
-         AddComponent(scene, map, TilemapRenderer(paint));
-     }},
-    {"Particles",
-     [](SerializedFile& scene, const GameObjectRef& place)
-     {
-         AddComponent(scene, place, ParticleSystem());
-         AddComponent(scene, place, ParticleSystemRenderer(AddPaint(scene)));
-     }},
-    {"Animations",
-     [](SerializedFile& scene, const GameObjectRef& place)
-     {
-         const ObjectRef clip = scene.Add(
-             AnimationClip({.name = "nod", .movements = {{"", ClipMovement::kAngles, {{}, {15, 0, 0}, {}}}}}));
-         AddBehaviour(
-             scene, place,
-             Animator(scene.Add(AnimatorController(
-                 {.stateMachines = {{.states = {{.name = "Go", .motions = {{{.clip = 0}}}}}}}, .clips = {clip}}))));
-     }},
-};
-
-/// What a file has of it, without a meaning.
-StoredObject AsBytes(StoredObject object, std::string_view bytes)
-{
-    object.fields.clear();
-    for (; !bytes.empty(); bytes.remove_prefix(std::min<size_t>(8, bytes.size())))
+    static void SetUpTestSuite()
     {
-        uint64_t number = 0;
-        const size_t width = bytes.copy(reinterpret_cast<char*>(&number), sizeof(number));
-        object.fields.push_back(Number("UInt64", "", number, int(width)));
+        s_Game = new RunningGame(MakeGame());
+        GetTimeManager().SetCaptureDeltaTime(0.05F);
+        RunningGame::RunFrames(2);
     }
-    return object;
-}
+    static void TearDownTestSuite() { delete s_Game; }
 
-struct DamagedScenesTest : testing::TestWithParam<SceneKind>, AnimationModuleRuns, RenderingSystem
-{
-    DamagedScenesTest()
+    void Play(const std::string& bytes, bool hasWitness = true)
     {
-        StartPhysics();
-        StartPhysics2D();
-        InitializeAsyncUploadManager();
-        GetTimeManager().SetCaptureDeltaTime(0.02F);
-        Object::FindAllDerivedObjectIDs(Object::GetClassType(), managers, true);
-    }
-    ~DamagedScenesTest() override
-    {
-        DestroyGameObjects();
-        DestroyAllObjects();
-        StopPhysics2D();
-        StopPhysics();
-        CleanupAsyncUploadManager();
-    }
-
-    void Play(const std::string& scene)
-    {
-        using System = PlayerLoopSystem;
-        folder.Write("level", scene);
-        GameObjectSystem::LoadScene("level");
-        GetTimeManager().Update(0);
-        for (const System system :
-             {System::FixedUpdate_PhysicsFixedUpdate, System::FixedUpdate_Physics2DFixedUpdate,
-              System::Update_DirectorUpdate, System::PreLateUpdate_DirectorUpdateAnimationBegin,
-              System::PreLateUpdate_DirectorUpdateAnimationEnd, System::PreLateUpdate_ParticleSystemBeginUpdateAll,
-              System::PostLateUpdate_ParticleSystemEndUpdateAll})
-            g_PlayerLoopStepTable[size_t(system)]();
-        RenderFrame();
-        DestroyGameObjects();
-        dynamic_array<int32_t> objects;
-        Object::FindAllDerivedObjectIDs(Object::GetClassType(), objects, true);
-        for (const int32_t object : objects)
-            if (Object* left = Object::FindLoaded(object);
-                left && std::ranges::find(managers, object) == managers.end())
-                DestroyObjectHighLevel(left);
+        s_Game->Write("level1", bytes);
+        RuntimeScene* const scene = GetSceneManager().LoadSceneImmediate(
+            {"Assets/Damaged.quarn", "level1", "sharedassets1.assets", 1}, {.loadMode = kLoadSceneAdditive});
+        EXPECT_TRUE(!hasWitness || HasWitness(*scene)) << log.GetText();
+        RunningGame::RunFrames(3);
+        GetSceneManager().UnloadScene(scene, true);
         log.TakeText();
     }
 
-    dynamic_array<int32_t> managers;
+    static bool HasWitness(const RuntimeScene& scene)
+    {
+        for (const Transform& root : scene.GetRoots())
+            if (root.GetGameObject().GetName() == core::string_ref(kWitness))
+                return true;
+        return false;
+    }
+
+    static inline RunningGame* s_Game;
+    CapturedLog log;
 };
 } // namespace
 
 /// Each by itself: some fifteen times as fast as whole scenes.
 TEST_P(DamagedScenesTest, AssetsEndNothing)
 {
-    SerializedFile scene;
-    GetParam().fill(scene, AddGameObject(scene, "place"));
+    SerializedFile scene = MakeScene(GetParam());
     std::erase_if(scene.objects, [](const StoredObject& object)
                   { return object.className == "GameObject" || object.fields[0].name == "m_GameObject"; });
     std::vector<std::string> examples;
@@ -224,43 +173,60 @@ TEST_P(DamagedScenesTest, AssetsEndNothing)
                 });
 }
 
-TEST_P(DamagedScenesTest, EndNothing)
+TEST_P(DamagedScenesTest, ObjectsEndNothing)
 {
-    SerializedFile scene;
-    AddBehaviour(scene, AddGameObject(scene, "eye", {.position = {0, 0, -3}}), Camera());
-    GetParam().fill(scene, AddGameObject(scene, "place"));
+    const PatchedFile file(MakeScene(GetParam()));
+    const auto count = uint16_t(file.GetObjectCount() - 2);
     std::vector<std::string> examples;
-    for (StoredObject& object : scene.objects)
-    {
-        const std::string bytes = StoredBytes(object);
-        examples.push_back(char(examples.size()) + bytes);
-        object = AsBytes(std::move(object), bytes);
-    }
-    ReadDamaged(examples,
-                [&](std::span<const uint8_t> bytes)
-                {
-                    if (bytes.empty())
-                        return;
-                    SerializedFile damaged = scene;
-                    StoredObject& object = damaged.objects[bytes[0] % damaged.objects.size()];
-                    object = AsBytes(std::move(object), std::string(bytes.begin() + 1, bytes.end()));
-                    Play(damaged.Bytes());
-                });
+    for (uint16_t i = 0; i < count; ++i)
+        examples.push_back(std::string(reinterpret_cast<const char*>(&i), sizeof(i)) + std::string(file.GetObject(i)));
+    ReadDamaged(
+        examples,
+        [&](std::span<const uint8_t> bytes)
+        {
+            uint16_t index;
+            if (bytes.size() < sizeof(index))
+                return;
+            memcpy(&index, bytes.data(), sizeof(index));
+            const std::string object(bytes.begin() + sizeof(index), bytes.end());
+            Play(file.ExchangeObject(index % count, object));
+        },
+        kUsualCases);
+}
+
+/// Several objects at a time, which refer to each other.
+TEST_P(DamagedScenesTest, NeighboursEndNothing)
+{
+    const PatchedFile file(MakeScene(GetParam()));
+    const std::string_view sound = file.GetData(2);
+    ReadDamaged(
+        {std::string(sound)},
+        [&](std::span<const uint8_t> bytes)
+        {
+            std::string data(bytes.begin(), bytes.end());
+            data.resize(std::min(data.size(), sound.size()));
+            Play(file.ExchangeData(data));
+        },
+        kUsualCases);
 }
 
 /// Files of all ages that describe their layout.
-TEST_P(DamagedScenesTest, EndNothingAsWholeFiles)
+TEST_P(DamagedScenesTest, WholeFilesEndNothing)
 {
     std::vector<std::string> examples;
     for (const int version : {9, 12, 15, 17, 22})
     {
-        SerializedFile scene;
+        SerializedFile scene = MakeScene(GetParam());
         scene.formatVersion = version;
         scene.typeTrees = true;
-        GetParam().fill(scene, AddGameObject(scene, "place"));
         examples.push_back(scene.Bytes());
     }
-    ReadDamaged(examples, [this](std::span<const uint8_t> bytes) { Play({bytes.begin(), bytes.end()}); });
+    ReadDamaged(
+        examples,
+        [this](std::span<const uint8_t> bytes) {
+            Play({bytes.begin(), bytes.end()}, false);
+        },
+        kUsualCases);
 }
-INSTANTIATE_TEST_SUITE_P(, DamagedScenesTest, testing::ValuesIn(kScenes),
+INSTANTIATE_TEST_SUITE_P(, DamagedScenesTest, testing::ValuesIn(GetSceneKinds().begin(), GetSceneKinds().end()),
                          [](const auto& info) { return std::string(info.param.name); });

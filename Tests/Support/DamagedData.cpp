@@ -152,7 +152,8 @@ void SetAlarm(int seconds)
 }
 } // namespace
 
-void ReadDamaged(std::vector<std::string> examples, const std::function<void(std::span<const uint8_t>)>& read)
+void ReadDamaged(std::vector<std::string> examples, const std::function<void(std::span<const uint8_t>)>& read,
+                 uint32_t usualCount)
 {
     const CaseFile file;
     const auto readCase = [&](const std::string& bytes)
@@ -161,6 +162,8 @@ void ReadDamaged(std::vector<std::string> examples, const std::function<void(std
         SetAlarm(kSeconds);
         read(copy);
         SetAlarm(0);
+        if (testing::Test::HasFailure())
+            abort();
         return EngineTrace::FindNewWays();
     };
     if (examples.empty())
@@ -168,11 +171,11 @@ void ReadDamaged(std::vector<std::string> examples, const std::function<void(std
     signal(SIGPROF, [](int) { abort(); });
     if (const std::string last = file.Read(); !last.empty())
         readCase(last);
-    for (const std::string& example : examples)
-        readCase(example);
-
     const char* const wanted = getenv("DAMAGES");
-    const auto count = wanted ? uint32_t(strtoul(wanted, nullptr, 10)) : 100;
+    if (wanted)
+        for (const std::string& example : examples)
+            readCase(example);
+    const auto count = wanted ? uint32_t(strtoul(wanted, nullptr, 10)) : usualCount;
     Damager damager(count);
     for (uint32_t i = 0; i < count; ++i)
     {
@@ -183,7 +186,7 @@ void ReadDamaged(std::vector<std::string> examples, const std::function<void(std
         file.Write(bytes);
         if (readCase(bytes))
             examples.push_back(bytes);
+        if (wanted && (i + 1) % 1000 == 0)
+            printf("%u cases, %zu examples\n", i + 1, examples.size()), fflush(stdout);
     }
-    if (wanted)
-        printf("%zu examples in the end\n", examples.size());
 }

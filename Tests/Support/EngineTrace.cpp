@@ -63,5 +63,5 @@ extern "C"
     void __sanitizer_cov_trace_const_cmp1(uint8_t, uint8_t) {}
     void __sanitizer_cov_trace_cmpf(float, float) {}
     void __sanitizer_cov_trace_cmpd(double, double) {}
-    void __sanitizer_cov_trace_switch(uint64_t, uint64_t*) {}
+    void __sanitizer_cov_trace_switch(uint64_t, void*) {}
 }

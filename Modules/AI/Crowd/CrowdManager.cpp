@@ -262,6 +262,12 @@ void CrowdManager::MoveAgent(CrowdHandle handle, const Vector3f& position, uint3
     if (!GetNavMesh())
         return;
     PathCorridor& corridor = agent->m_Corridor;
+    if (!GetNavMesh()->IsValidPolyRef(corridor.GetFirstPoly()))
+    {
+        // Its ground has gone, or moves with it, as a ship's does. The next update finds what is there now.
+        agent->m_Position = position;
+        return;
+    }
     corridor.MovePosition(position, m_WorkerQueries[querySlot], GetFilter(*agent));
     agent->m_Position = corridor.m_Position;
     CorrectHeight(agent->m_Position, corridor.GetFirstPoly());

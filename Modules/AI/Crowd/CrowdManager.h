@@ -129,6 +129,7 @@ struct CrowdAgentOffMeshLink
     NavMeshPolyRef m_LinkRef = 0; ///< 0: on none
     float m_Progress = 0;         ///< metres
     float m_Length = 0;
+    float m_WaitingTime = 0; ///< before it
 };
 
 enum CrowdObstacleShape : int32_t
@@ -282,6 +283,7 @@ private:
 
     void ReleaseLink(CrowdAgent& agent);
     void TriggerOffMeshLinks(float deltaTime);
+    void StepOnOffMeshLink(CrowdAgent& agent);
     void MoveOverOffMeshLinks(float deltaTime);
 
     NavMeshQuery m_WorkerQueries[kMaxBatches]; // one for each batch of agents

@@ -60,14 +60,15 @@ bool CrowdManager::IsOffMeshLinkOccupied(NavMeshPolyRef ref) const
     return std::find(m_OccupiedOffMeshLinks.begin(), m_OccupiedOffMeshLinks.end(), ref) != m_OccupiedOffMeshLinks.end();
 }
 
+/// Whoever has waited longest goes first.
 void CrowdManager::TriggerOffMeshLinks(float deltaTime)
 {
+    dynamic_array<int32_t> waiting(kMemTempAlloc);
     for (const int32_t index : m_ActiveAgents)
     {
         CrowdAgent& agent = m_Agents[index];
         if (agent.IsOnLink())
             continue;
-        const bool wasWaiting = agent.m_State == kCrowdAgentWaitingForOffMeshLink;
         const CornerBuffer& corners = agent.m_Corners;
         bool isNear = false;
         if (corners.LastFlags() & kCornerOffMeshConnection)
@@ -77,33 +78,53 @@ void CrowdManager::TriggerOffMeshLinks(float deltaTime)
             isNear = distanceSqr < reach * reach ||
                      distanceSqr < SqrMagnitude(agent.m_Velocity) * deltaTime * deltaTime; // it would run past
         }
-        if (!isNear)
+        else
         {
-            if (wasWaiting)
-                agent.m_State = kCrowdAgentMoving;
-            continue;
+            GetLink(agent).m_WaitingTime = 0;
         }
-
-        agent.m_State = kCrowdAgentWaitingForOffMeshLink;
-        const NavMeshPolyRef ref = corners.polys[corners.count - 1];
-        if (IsOffMeshLinkOccupied(ref))
-            continue;
-        Vector3f end;
-        if (!MoveOverOffMeshConnection(agent.m_Corridor, ref, agent.m_Position, end, *GetNavMesh()))
+        if (isNear)
         {
-            agent.m_Corridor.m_Flags &= ~kCorridorValid;
-            continue;
+            agent.m_State = kCrowdAgentWaitingForOffMeshLink;
+            GetLink(agent).m_WaitingTime += deltaTime;
+            waiting.push_back(index);
         }
-        m_AgentOffMeshLinks[index] = {.m_StartPosition = agent.m_Position,
-                                      .m_LinkStart = corners.Last(),
-                                      .m_LinkEnd = end,
-                                      .m_LinkRef = ref,
-                                      .m_Length = Magnitude(end - corners.Last())};
-        m_OccupiedOffMeshLinks.push_back(ref);
-        agent.m_State = kCrowdAgentOnOffMeshLink;
-        agent.m_Corners.count = 0;
-        agent.m_NeighbourCount = 0;
+        else if (agent.m_State == kCrowdAgentWaitingForOffMeshLink)
+        {
+            agent.m_State = kCrowdAgentMoving;
+        }
     }
+    std::sort(waiting.begin(), waiting.end(),
+              [&](int32_t a, int32_t b)
+              {
+                  const float timeA = m_AgentOffMeshLinks[a].m_WaitingTime,
+                              timeB = m_AgentOffMeshLinks[b].m_WaitingTime;
+                  return timeA != timeB ? timeA > timeB : a < b;
+              });
+    for (const int32_t index : waiting)
+        StepOnOffMeshLink(m_Agents[index]);
+}
+
+void CrowdManager::StepOnOffMeshLink(CrowdAgent& agent)
+{
+    const CornerBuffer& corners = agent.m_Corners;
+    const NavMeshPolyRef ref = corners.polys[corners.count - 1];
+    if (IsOffMeshLinkOccupied(ref))
+        return;
+    Vector3f end;
+    if (!MoveOverOffMeshConnection(agent.m_Corridor, ref, agent.m_Position, end, *GetNavMesh()))
+    {
+        agent.m_Corridor.m_Flags &= ~kCorridorValid;
+        return;
+    }
+    GetLink(agent) = {.m_StartPosition = agent.m_Position,
+                      .m_LinkStart = corners.Last(),
+                      .m_LinkEnd = end,
+                      .m_LinkRef = ref,
+                      .m_Length = Magnitude(end - corners.Last())};
+    m_OccupiedOffMeshLinks.push_back(ref);
+    agent.m_State = kCrowdAgentOnOffMeshLink;
+    agent.m_Corners.count = 0;
+    agent.m_NeighbourCount = 0;
 }
 
 void CrowdManager::MoveOverOffMeshLinks(float deltaTime)

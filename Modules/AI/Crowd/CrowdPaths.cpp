@@ -108,7 +108,7 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
         if (const NavMeshPolyRef found = FindNearest(startPos, agent, filter, query, nearest))
         {
             poly = found;
-            agent.m_Position = point = nearest;
+            agent.m_Position = corridor.m_Position = point = nearest;
         }
         else
             isWhole = false;

@@ -25,6 +25,16 @@ float GetPriorityWeight(const CrowdAgent& agent, const CrowdAgent& other, float 
     return difference == 0 ? whenEqual : difference > 0 ? whenLess : 0;
 }
 
+/// Each wants to go on where the other one stands. Left alone, they would lean on each other for ever.
+bool AreInEachOthersWay(const CrowdAgent& a, const CrowdAgent& b)
+{
+    const Vector3f way = b.m_Position - a.m_Position;
+    const float distance = Magnitude(way);
+    return Dot(a.m_DesiredVelocity, way) > 0 && Dot(b.m_DesiredVelocity, way) < 0 &&
+           Dot(a.m_DesiredVelocity, b.m_DesiredVelocity) < 0 && a.m_RemainingDistance > distance &&
+           b.m_RemainingDistance > distance;
+}
+
 bool HasNeighbour(const CrowdAgent& agent, const CrowdAgent& other, const CrowdUpdateContext& context)
 {
     const uint32_t index = &other - context.agents.data();
@@ -256,7 +266,9 @@ void CollectCollisions(CrowdAgent& agent, const CrowdUpdateContext& context)
         ++count;
         if (distance >= 0.0001F)
         {
-            const float weight = GetPriorityWeight(agent, other, 0.5F, 1);
+            float weight = GetPriorityWeight(agent, other, 0.5F, 1);
+            if (agent.m_Params.m_Priority == other.m_Params.m_Priority && AreInEachOthersWay(agent, other))
+                weight = &other < &agent ? 1 : 0; // one steps back
             agent.m_Displacement += offset * ((reach - distance) * weight * kPart / distance);
             return;
         }

@@ -387,7 +387,8 @@ void Animator::OnBoundOutputSourceChanged(AnimationPlayableOutput& output)
     CollectControllerPlayables();
     if (!IsInitialized())
         return;
-    if (source->DoesTreeNeedRebinding(m_Rig->context)) // it may play clips that nobody knows yet
+    // It may play clips that nobody knows yet; and scripts may have put the object together since it was bound.
+    if (m_Rig->avatar.memory.isFirstEvaluation || source->DoesTreeNeedRebinding(m_Rig->context))
     {
         WriteDefaultValues();
         RebindClips();

@@ -42,7 +42,6 @@ void ParticleSystemRenderer::OnMeshesChanged()
 
 void ParticleSystemRenderer::UpdateMeshes()
 {
-    m_MeshBounds = {};
     int count = 0;
     for (PPtr<Mesh>& reference : m_Settings.meshes)
     {
@@ -64,11 +63,17 @@ void ParticleSystemRenderer::UpdateMeshes()
             continue;
         }
         m_ValidMeshes[count++] = reference;
-        const AABB& bounds = mesh->GetLocalBounds();
-        m_MeshBounds.Encapsulate(bounds.m_Center - bounds.m_Extent);
-        m_MeshBounds.Encapsulate(bounds.m_Center + bounds.m_Extent);
     }
     std::fill(m_ValidMeshes + count, std::end(m_ValidMeshes), PPtr<Mesh>());
+}
+
+MinMaxAABB ParticleSystemRenderer::GetMeshBounds() const
+{
+    MinMaxAABB bounds;
+    for (const PPtr<Mesh>& reference : m_ValidMeshes)
+        if (const Mesh* const mesh = reference)
+            bounds.Encapsulate(MinMaxAABB(mesh->GetLocalBounds()));
+    return bounds;
 }
 
 bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
@@ -86,7 +91,7 @@ bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
         set.meshes[i] = converted;
         set.choice = GetMeshChoice(i + 1);
     }
-    set.bounds = m_MeshBounds;
+    set.bounds = GetMeshBounds();
 
     const ParticleBuffer& particles = geometry.GetParticles();
     set.isInstanced = set.choice.count > 0 && CanUseMeshGPUInstancing();

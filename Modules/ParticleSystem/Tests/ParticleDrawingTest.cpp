@@ -154,6 +154,21 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 }
 
 /// As effects on a ship, also while they are paused.
+TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
+{
+    Mesh& mesh = MakeTriangle(1);
+    ParticleSystem& system = AddSystem({MakeParticle({0, 0, 0}, kRed)}, ParticleRenderMode::kMesh);
+    SetMeshes(system, {&mesh});
+    RenderFrame();
+    const Vector3f corners[] = {{-5, -10, 0}, {0, 10, 0}, {5, -10, 0}};
+    mesh.SetVertices(corners, 3);
+    mesh.RecalculateBounds();
+    camera->GetGameObject().GetTransform()->SetPosition({0, 9, -10});
+    system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1f);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 20), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+}
+
 TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 {
     Transform& ship = *MakeGameObject("Ship", {0, 0, 0}).GetTransform();

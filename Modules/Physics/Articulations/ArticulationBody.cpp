@@ -56,8 +56,29 @@ void ArticulationBody::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_UseGravity, "m_UseGravity", kMetaReference);
     transfer.Align();
     transfer.Transfer(m_CollisionDetectionMode, "m_CollisionDetectionMode", kMetaReference);
+    if (transfer.HasFlag(kTransferWithoutHierarchy))
+        TransferLastJoint(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(ArticulationBody)
+
+/// A clone's joint is as far open as the original's, as if that had left its scene for a moment.
+template <class TransferFunction>
+void ArticulationBody::TransferLastJoint(TransferFunction& transfer)
+{
+    if (TransferFunction::kIsWriting && IsSimulated())
+        RememberJoints();
+    JointMemory& last = m_LastJoint;
+    Vector3f position = FromPx(last.pose.p);
+    Quaternionf rotation = FromPx(last.pose.q);
+    transfer.Transfer(last.parent, "parent");
+    transfer.Transfer(position, "position");
+    transfer.Transfer(rotation, "rotation");
+    last.pose = ToPx(position, rotation);
+    TransferEnum(transfer, last.type, "type");
+    for (float& value : last.position.values)
+        transfer.Transfer(value, "value");
+    transfer.Transfer(last.position.dofCount, "dofCount");
+}
 
 static float ClampMass(float mass)
 {
@@ -68,6 +89,11 @@ void ArticulationBody::CheckConsistency()
 {
     Super::CheckConsistency();
     m_Mass = ClampMass(m_Mass);
+    for (float* const resistance : {&m_LinearDamping, &m_AngularDamping, &m_JointFriction})
+        if (std::isnan(*resistance))
+            *resistance = 0;
+    RepairMassCenter(m_CenterOfMass, m_ImplicitCom);
+    RepairInertia(m_InertiaTensor, m_InertiaRotation, m_ImplicitTensor);
     for (ArticulationDrive* drive : {&m_Joint.xDrive, &m_Joint.yDrive, &m_Joint.zDrive})
     {
         if (!drive->IsFinite())
@@ -93,13 +119,12 @@ void ArticulationBody::Reset()
     m_ImplicitCom = m_ImplicitTensor = m_UseGravity = true;
     m_Immovable = false;
     m_CollisionDetectionMode = 0;
+    UpdateJointFrames(); // the link may be there already
 }
 
 void ArticulationBody::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (mode & kAwakeInstantiated)
-        UpdateJointFrames(); // Reset has forgotten what the link found out
     if (!m_Link || (mode != kAwakeDefault && !(mode & kAwakeAnimated)))
         return;
     SyncBatchQueries(); // its values have changed

@@ -5,6 +5,7 @@
 #include "Modules/Physics/PhysX.h"
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
@@ -43,7 +44,7 @@ struct ArticulationReducedSpace
 ///
 /// Colliders on its game object and below, down to the next body, are the body's. The transform follows after each
 /// step. Whenever a body comes, goes or gets another parent, what hangs on it is built anew: it stops moving, but
-/// joints stay as far open as they were, unless somebody has moved the transforms meanwhile.
+/// joints stay as far open as they were, unless somebody has moved the transforms meanwhile. So do those of clones.
 ///
 /// Velocities, limits of speed and what concerns the solver live in PhysX alone: while the body isn't simulated, they
 /// are 0, and setting them does nothing. Main thread only.
@@ -207,8 +208,8 @@ private:
     /// How the joint stood when the articulation left its scene.
     struct JointMemory
     {
-        int32_t parent = 0;           // an instance ID; 0: nothing is known
-        PxTransform pose{PxIdentity}; // seen from the parent
+        PPtr<ArticulationBody> parent; // null: nothing is known
+        PxTransform pose{PxIdentity};  // seen from the parent
         ArticulationJointType type = kFixedArticulation;
         ArticulationReducedSpace position;
     };
@@ -227,6 +228,8 @@ private:
         uint32_t velocityIterations = 0;
     };
 
+    template <class TransferFunction>
+    void TransferLastJoint(TransferFunction& transfer);
     template <class T>
     void Store(T& setting, const T& value)
     {

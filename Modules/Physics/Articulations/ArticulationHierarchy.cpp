@@ -251,7 +251,7 @@ bool ArticulationBody::LeaveScene()
 bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
 {
     constexpr float kSmallestMove = 1e-3f, kSmallestTurn = 1e-5f; // half a degree
-    if (m_LastJoint.parent != parent.GetInstanceID())
+    if (m_LastJoint.parent != PPtr<ArticulationBody>(&parent))
         return false;
     const PxTransform pose =
         GetPose(*parent.GetGameObject().GetTransform()).transformInv(GetPose(*GetGameObject().GetTransform()));

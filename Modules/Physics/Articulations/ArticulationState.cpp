@@ -232,7 +232,7 @@ void ArticulationBody::RememberJoints() const
         ArticulationBody& body = GetBody(*layout.links[i]);
         const ArticulationBody& parent = *body.GetParentInPhysX();
         JointMemory& memory = body.m_LastJoint;
-        memory.parent = parent.GetInstanceID();
+        memory.parent = &parent;
         memory.pose = parent.m_Link->getGlobalPose().transformInv(body.m_Link->getGlobalPose());
         memory.type = body.m_Joint.type;
         memory.position.dofCount = body.GetDofCount();

@@ -20,6 +20,7 @@
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <cmath>
 #include <utility>
 
 REGISTER_NATIVE_CLASS(Rigidbody, "Physics", {.initialize = &Rigidbody::InitializeClass})
@@ -30,6 +31,50 @@ void Rigidbody::InitializeClass()
 {
     GetMessageHandler().Register<Rigidbody, &Rigidbody::HandleRootMotion>(kOnAnimatorMoveBuiltin);
 }
+
+namespace
+{
+/// What lives in the actor alone.
+struct ActorState
+{
+    explicit ActorState(const PxRigidDynamic& actor)
+        : velocity(actor.getLinearVelocity())
+        , angularVelocity(actor.getAngularVelocity())
+        , sleepThreshold(actor.getSleepThreshold())
+        , maxAngularVelocity(actor.getMaxAngularVelocity())
+        , maxLinearVelocity(actor.getMaxLinearVelocity())
+        , maxDepenetrationVelocity(actor.getMaxDepenetrationVelocity())
+    {
+        actor.getSolverIterationCounts(iterations, velocityIterations);
+    }
+
+    /// The velocities are left to the body, whose constraints they must obey.
+    void ApplyTo(PxRigidDynamic& actor) const
+    {
+        actor.setSolverIterationCounts(iterations, velocityIterations);
+        actor.setSleepThreshold(sleepThreshold);
+        actor.setMaxAngularVelocity(maxAngularVelocity);
+        actor.setMaxLinearVelocity(maxLinearVelocity);
+        actor.setMaxDepenetrationVelocity(maxDepenetrationVelocity);
+    }
+
+    /// Without the velocities: a clone begins at rest.
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(sleepThreshold, "sleepThreshold");
+        transfer.Transfer(maxAngularVelocity, "maxAngularVelocity");
+        transfer.Transfer(maxLinearVelocity, "maxLinearVelocity");
+        transfer.Transfer(maxDepenetrationVelocity, "maxDepenetrationVelocity");
+        transfer.Transfer(iterations, "iterations");
+        transfer.Transfer(velocityIterations, "velocityIterations");
+    }
+
+    PxVec3 velocity, angularVelocity;
+    float sleepThreshold, maxAngularVelocity, maxLinearVelocity, maxDepenetrationVelocity;
+    uint32_t iterations, velocityIterations;
+};
+} // namespace
 
 template <class TransferFunction>
 void Rigidbody::Transfer(TransferFunction& transfer)
@@ -62,14 +107,38 @@ void Rigidbody::Transfer(TransferFunction& transfer)
         transfer.Transfer(m_Constraints, "m_Constraints", kConstraintFlags);
     }
     TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection", kMetaReference);
+    if (transfer.HasFlag(kTransferWithoutHierarchy))
+        TransferActorState(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(Rigidbody)
+
+/// A clone has an actor from the beginning, if the original has one: the next one takes over what it knows.
+template <class TransferFunction>
+void Rigidbody::TransferActorState(TransferFunction& transfer)
+{
+    bool hasActor = m_Actor;
+    transfer.Transfer(hasActor, "hasActor");
+    transfer.Align();
+    if (hasActor && TransferFunction::kIsReading)
+        Create(false);
+    if (!hasActor || !m_Actor)
+        return;
+    ActorState state(*m_Actor);
+    state.Transfer(transfer);
+    if (TransferFunction::kIsReading)
+        state.ApplyTo(*m_Actor);
+}
 
 void Rigidbody::CheckConsistency()
 {
     Super::CheckConsistency();
     if (!(m_Mass > kSmallestMass))
         m_Mass = kSmallestMass;
+    for (float* const drag : {&m_Drag, &m_AngularDrag})
+        if (std::isnan(*drag))
+            *drag = 0;
+    RepairMassCenter(m_CenterOfMass, m_ImplicitCom);
+    RepairInertia(m_InertiaTensor, m_InertiaRotation, m_ImplicitTensor);
 }
 
 void Rigidbody::Reset()
@@ -173,35 +242,6 @@ void Rigidbody::SupportedMessagesDidChange(uint32_t messageMask)
 
 namespace
 {
-/// What lives in the actor alone.
-struct ActorState
-{
-    explicit ActorState(const PxRigidDynamic& actor)
-        : velocity(actor.getLinearVelocity())
-        , angularVelocity(actor.getAngularVelocity())
-        , sleepThreshold(actor.getSleepThreshold())
-        , maxAngularVelocity(actor.getMaxAngularVelocity())
-        , maxLinearVelocity(actor.getMaxLinearVelocity())
-        , maxDepenetrationVelocity(actor.getMaxDepenetrationVelocity())
-    {
-        actor.getSolverIterationCounts(iterations, velocityIterations);
-    }
-
-    /// The velocities are left to the body, whose constraints they must obey.
-    void ApplyTo(PxRigidDynamic& actor) const
-    {
-        actor.setSolverIterationCounts(iterations, velocityIterations);
-        actor.setSleepThreshold(sleepThreshold);
-        actor.setMaxAngularVelocity(maxAngularVelocity);
-        actor.setMaxLinearVelocity(maxLinearVelocity);
-        actor.setMaxDepenetrationVelocity(maxDepenetrationVelocity);
-    }
-
-    PxVec3 velocity, angularVelocity;
-    float sleepThreshold, maxAngularVelocity, maxLinearVelocity, maxDepenetrationVelocity;
-    uint32_t iterations, velocityIterations;
-};
-
 PxRigidDynamic* CreateActor(Rigidbody& body)
 {
     PxRigidDynamic* actor = GetPhysicsSDK()->createRigidDynamic(PxTransform(PxIdentity));

@@ -209,7 +209,7 @@ public:
     Quaternionf GetInertiaTensorRotation() const;
     void SetInertiaTensorRotation(const Quaternionf& rotation); ///< no longer automatic
 
-    // These live in the actor alone; without one they are 0.
+    // These live in the actor alone; without one they are 0. Clones have those of the original.
     float GetMaxDepenetrationVelocity() const;
     void SetMaxDepenetrationVelocity(float velocity);
     float GetMaxLinearVelocity() const;
@@ -251,6 +251,8 @@ private:
     PendingForces& GetPendingForces();
     const PendingForces* FindPendingForces(float step) const;
 
+    template <class TransferFunction>
+    void TransferActorState(TransferFunction& transfer);
     dynamic_array<Collider*> CopyNonConvexColliders() const;
     void ApplySettings();
     void ApplyMassFrame();

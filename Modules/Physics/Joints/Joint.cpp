@@ -285,9 +285,9 @@ Joint::Place Joint::GetPlace() const
     const Transform* connected = GetConnectedTransform();
     const Vector3f anchor = own.TransformPoint(m_Anchor);
     if (!connected)
-        return {Conjugate(own.GetRotation()), anchor, 0, true};
+        return {Conjugate(own.GetRotation()), anchor, {}, true};
     return {Conjugate(own.GetRotation()) * connected->GetRotation(), connected->InverseTransformPoint(anchor),
-            connected->GetInstanceID(), true};
+            connected, true};
 }
 
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
@@ -307,7 +307,8 @@ void Joint::UpdateRest()
     m_Rest.connected = place.connected;
     m_Rest.isKnown = true;
     const Actors actors = GetActors();
-    if (place.connected == 0 || (actors.first && actors.second)) // or else the connected body may still be on its way
+    const bool isComplete = place.connected.IsNull() || (actors.first && actors.second);
+    if (isComplete) // or else the connected body may still be on its way
     {
         m_PlaceWhenOff = {};
         m_WasOff = false;
@@ -352,7 +353,8 @@ void Joint::BodyScaled()
     if (own.GetLocalScale() != m_ScaleOfFrames) // it grows where it is, without its parents
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
-        const Vector3f before = own.GetPosition() + own.TransformDirection(FromPx(m_Joint->getLocalPose(index).p));
+        const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
+        const Vector3f before = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
         const Transform* connected = GetConnectedTransform();
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
@@ -391,8 +393,9 @@ void Joint::UpdateJointFrames(JointFrameChange change)
 void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transform, const WorldFrame& frame,
                           JointFrameChange change)
 {
-    const auto toLocal = [&](const Vector3f& direction)
-    { return transform ? transform->InverseTransformDirection(direction) : direction; };
+    // An actor is turned like its transform, but never mirrored like its parents.
+    const Quaternionf toActor = transform ? Conjugate(transform->GetRotation()) : Quaternionf::kIdentity;
+    const auto toLocal = [&](const Vector3f& direction) { return RotateVectorByQuat(toActor, direction); };
 
     PxTransform pose = m_Joint->getLocalPose(actor);
     if (change & kJointPositionsChanged)

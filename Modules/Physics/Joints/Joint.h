@@ -30,8 +30,8 @@ enum JointFrameChange : uint32_t
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
 /// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits, springs
-/// and drives count on from where they did when one of the bodies was off, unless it was moved meanwhile. Main thread
-/// only.
+/// and drives count on from where they did when one of the bodies was off, unless it was moved meanwhile; so do those
+/// of clones. Main thread only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)
@@ -168,6 +168,8 @@ protected:
     void TransferAnchors(TransferFunction& transfer, bool hasAxis = true);
     template <class TransferFunction>
     void TransferCommonSettings(TransferFunction& transfer);
+    template <class TransferFunction>
+    void TransferPlaces(TransferFunction& transfer);
 
     Vector3f m_Anchor = Vector3f::kZero;
     Vector3f m_Axis = Vector3f::kXAxis;
@@ -176,9 +178,20 @@ private:
     /// How the bodies stand to each other.
     struct Place
     {
+        static const char* GetTypeString() { return "Place"; }
+        template <class TransferFunction>
+        void Transfer(TransferFunction& transfer)
+        {
+            transfer.Transfer(rotation, "rotation");
+            transfer.Transfer(anchor, "anchor");
+            transfer.Transfer(connected, "connected");
+            transfer.Transfer(isKnown, "isKnown");
+            transfer.Align();
+        }
+
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it
         Vector3f anchor = Vector3f::kZero;             // as the connected body sees it
-        int32_t connected = 0;                         // its transform
+        PPtr<Transform> connected;                     // null is the world
         bool isKnown = false;
     };
 

@@ -4,6 +4,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Joints/Joint.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Transform/Transform.h"
 
 // The stored fields that joints share. Each class has its own between them.
 
@@ -36,4 +37,22 @@ void Joint::TransferCommonSettings(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_MassScale, "m_MassScale", kMetaReference);
     transfer.Transfer(m_ConnectedMassScale, "m_ConnectedMassScale", kMetaReference);
+    if (transfer.HasFlag(kTransferWithoutHierarchy))
+        TransferPlaces(transfer);
+}
+
+/// A clone is as far open as the original, as if that had been off for a moment.
+template <class TransferFunction>
+void Joint::TransferPlaces(TransferFunction& transfer)
+{
+    Place place = m_PlaceWhenOff;
+    if (TransferFunction::kIsWriting && m_Joint && !place.isKnown)
+        place = GetPlace();
+    transfer.Transfer(m_Rest, "rest");
+    transfer.Transfer(place, "place");
+    if (!TransferFunction::kIsWriting)
+    {
+        m_PlaceWhenOff = place;
+        m_WasOff = place.isKnown;
+    }
 }

@@ -204,3 +204,23 @@ TEST_F(StoredPhysicsTest, SettingsOutOfRangeAreRepaired)
     EXPECT_EQ(manager.GetLayerCollisionMask(31), 0xFFFFFFFF);
     Step();
 }
+
+template <class T>
+static void ExpectRepairedMass(StoredObject stored)
+{
+    for (const char* const name : {"m_CenterOfMass", "m_InertiaTensor"})
+        stored[name]["x"] = std::numeric_limits<float>::quiet_NaN();
+    for (const char* const name : {"m_ImplicitCom", "m_ImplicitTensor"})
+        stored[name] = false;
+    T& body = *MakeObject<T>();
+    ReadStored(body, stored);
+    body.CheckConsistency();
+    EXPECT_TRUE(body.GetAutomaticCenterOfMass() && body.GetAutomaticInertiaTensor());
+}
+
+/// With such a number the next step ended the game.
+TEST_F(StoredPhysicsTest, BodiesWithoutAPlaceForTheirMassFindItThemselves)
+{
+    ExpectRepairedMass<Rigidbody>(GameData::AsComponent(GameData::Rigidbody()));
+    ExpectRepairedMass<ArticulationBody>(GameData::AsBehaviour(GameData::ArticulationBody()));
+}

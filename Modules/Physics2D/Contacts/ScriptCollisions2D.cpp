@@ -36,14 +36,14 @@ void ScriptCollisions2D::Release()
     m_Contacts.ReleaseAndClear();
 }
 
-ScriptingObjectPtr ScriptCollisions2D::Convert(const CollisionPair2D& pair)
+ScriptingObjectPtr ScriptCollisions2D::Convert(const CollisionPair2D& pair, bool isInMessage)
 {
     dynamic_array<ContactPoint2D> points(kMemTempAlloc);
     for (const ContactEntry2D& entry : pair.entries)
         AppendContactPoints(pair, entry, pair.receiver, points);
 
     const Physics2DSettings* settings = GetPhysics2DSettings();
-    const bool isReused = settings && settings->GetReuseCollisionCallbacks();
+    const bool isReused = settings && settings->GetReuseCollisionCallbacks() && !isInMessage;
     ScriptingArrayPtr contacts = nullptr;
     if (isReused)
     {

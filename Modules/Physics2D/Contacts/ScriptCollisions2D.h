@@ -5,14 +5,15 @@
 class CollisionPair2D;
 
 /// Makes the Collision2D objects that scripts get with messages. If the project agrees, they get the same one each
-/// time, with the same array, which leaves the collector nothing to do. Main thread only.
+/// time, with the same array, which leaves the collector nothing to do. Whoever steps another scene during a message
+/// keeps his. Main thread only.
 class ScriptCollisions2D
 {
 public:
     ~ScriptCollisions2D() { Release(); }
 
-    /// As the pair's receiver sees it.
-    ScriptingObjectPtr Convert(const CollisionPair2D& pair);
+    /// As the pair's receiver sees it. `isInMessage`: a message about another one is still being heard.
+    ScriptingObjectPtr Convert(const CollisionPair2D& pair, bool isInMessage);
     /// Lets go of the object and the array that are used again and again.
     void Release();
 

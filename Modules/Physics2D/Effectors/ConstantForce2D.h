@@ -1,11 +1,15 @@
 #pragma once
 
 #include "Modules/Physics2D/WithSettings2D.h"
+#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/BehaviourManager.h"
 #include "Runtime/Math/Vector2f.h"
 
-/// Does something before each step of the 2D physics.
+class PhysicsSceneWorld;
+class Rigidbody2D;
+
+/// Does something before each step of the 2D physics: with the fixed steps of the game, or by the clock of its scene.
 class PhysicsUpdateBehaviour2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(PhysicsUpdateBehaviour2D, Behaviour, 246)
@@ -16,9 +20,17 @@ public:
 
     void AddToManager() override;
     void RemoveFromManager() override;
+    void FixedUpdate() final;
+
+    /// Before a step of a physics scene that no fixed step has made.
+    static void PrepareStep(const PhysicsSceneWorld& scene);
+
+protected:
+    virtual void BeforeStep(Rigidbody2D& body) = 0;
 
 private:
     BehaviourListNode m_UpdateNode{this};
+    ListNode<PhysicsUpdateBehaviour2D> m_Node{this};
 };
 
 struct ConstantForceSettings2D
@@ -39,5 +51,6 @@ class ConstantForce2D final : public WithSettings2D<PhysicsUpdateBehaviour2D, Co
 public:
     using WithSettings2D::WithSettings2D;
 
-    void FixedUpdate() override;
+protected:
+    void BeforeStep(Rigidbody2D& body) override;
 };

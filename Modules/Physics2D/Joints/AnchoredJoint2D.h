@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Physics2D/Joints/Joint2D.h"
+#include "Runtime/Serialize/TransferFlags.h"
 
 /// A joint that holds a point of its own body at a point of the other one. Points are those of the game objects, before
 /// their scale; without another body, the other point lies in the world.
@@ -59,6 +60,20 @@ public:
     /// Before the joint goes.
     void Keep(const PhysicsJoint2D& joint, float referenceAngle);
     void Forget() { m_IsKept = false; }
+
+    /// A clone's joint counts from where that of the original does.
+    template <class TransferFunction, class Joint>
+    void TransferToClone(TransferFunction& transfer, const Joint* joint)
+    {
+        if (!transfer.HasFlag(kTransferWithoutHierarchy))
+            return;
+        if (joint)
+            Keep(*joint, joint->GetReferenceAngle());
+        transfer.Transfer(m_Angle, "angle");
+        transfer.Transfer(m_Difference, "difference");
+        transfer.Transfer(m_IsKept, "isKept");
+        transfer.Align();
+    }
 
 private:
     float m_Angle = 0;

@@ -13,6 +13,7 @@ void FixedJoint2D::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_Settings.dampingRatio, "m_DampingRatio");
     transfer.Transfer(m_Settings.frequency, "m_Frequency");
+    m_ReferenceAngle.TransferToClone(transfer, GetJoint<PhysicsFixedJoint2D>());
 }
 IMPLEMENT_OBJECT_TRANSFER(FixedJoint2D)
 

@@ -17,6 +17,7 @@ void HingeJoint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Settings.useLimits, "m_UseLimits");
     transfer.Align();
     transfer.Transfer(m_Settings.limits, "m_AngleLimits");
+    m_ReferenceAngle.TransferToClone(transfer, GetHinge());
 }
 IMPLEMENT_OBJECT_TRANSFER(HingeJoint2D)
 

@@ -36,8 +36,39 @@ void Joint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_BreakForce, "m_BreakForce", kMetaHidden);
     transfer.Transfer(m_BreakTorque, "m_BreakTorque", kMetaHidden);
     TransferEnum(transfer, m_BreakAction, "m_BreakAction", kMetaHidden | kMetaReference);
+    if (transfer.HasFlag(kTransferWithoutHierarchy))
+        TransferPlace(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
+
+/// Where one sees it, which is where a clone begins.
+static Transform2D GetPose2D(const Component* component)
+{
+    if (!component)
+        return {}; // the world
+    const Transform& transform = *component->GetGameObject().GetTransform();
+    const Vector3f position = transform.GetPosition();
+    return {Vector2f(position.x, position.y), Rotation2D(GetAngle2D(transform.GetRotation()))};
+}
+
+template <class TransferFunction>
+void Joint2D::TransferPlace(TransferFunction& transfer)
+{
+    if (TransferFunction::kIsWriting && m_Joint)
+    {
+        m_LastPlace = GetRelativeTransform(GetPose2D(this), GetPose2D(static_cast<Rigidbody2D*>(m_ConnectedRigidBody)));
+        m_HasLastPlace = true;
+    }
+    m_IsNewClone = !TransferFunction::kIsWriting;
+    transfer.Transfer(m_LastPlace.position, "position");
+    transfer.Transfer(m_LastPlace.rotation.s, "sine");
+    transfer.Transfer(m_LastPlace.rotation.c, "cosine");
+    transfer.Transfer(m_LastOwnScale, "ownScale");
+    transfer.Transfer(m_LastConnectedScale, "connectedScale");
+    transfer.Transfer(m_LastConnectedRigidBody, "connectedBody");
+    transfer.Transfer(m_HasLastPlace, "hasPlace");
+    transfer.Align();
+}
 
 void Joint2D::CheckConsistency()
 {
@@ -159,7 +190,10 @@ void Joint2D::TryToBuild()
             "Cannot create the 2D joint on '%s' because it connects to a Rigidbody2D in a different "
             "physics scene. This is not supported.\n",
             GetName());
-    Build({*own, *connected});
+    const JointBodies2D bodies{*own, *connected};
+    if (std::exchange(m_IsNewClone, false) && GetGrowth(bodies) == 0)
+        DestroyJoint(true); // it stands elsewhere than the original
+    Build(bodies);
     UpdateBreakList();
 }
 

@@ -31,7 +31,7 @@ struct JointBodies2D
 /// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
 /// that, with the settings of now. Some changes reach it; for others it is built anew. What a joint can find out by
 /// itself, as its length, it finds out each time, unless it or a body was just off for a moment, or both bodies went
-/// somewhere together. Main thread only, not while a scene is stepped.
+/// somewhere together. A clone knows it from the original. Main thread only, not while a scene is stepped.
 class Joint2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(Joint2D, Behaviour, 230)
@@ -108,6 +108,8 @@ protected:
     bool m_EnableCollision = false;
 
 private:
+    template <class TransferFunction>
+    void TransferPlace(TransferFunction& transfer);
     PhysicsBody2D* FindConnectedBody() const;
     void TryToBuild();
     void UpdateBreakList();
@@ -119,6 +121,7 @@ private:
     PhysicsJoint2D* m_Joint = nullptr;
     Transform2D m_LastPlace; // of the connected body, as the own one saw it when the joint went
     bool m_HasLastPlace = false;
+    bool m_IsNewClone = false; // its first joint isn't built yet
     Vector2f m_LastOwnScale; // when the joint was built
     Vector2f m_LastConnectedScale;
     PhysicsSceneWorld* m_PhysicsScene = nullptr;

@@ -21,6 +21,7 @@ void SliderJoint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Settings.useLimits, "m_UseLimits");
     transfer.Align();
     transfer.Transfer(m_Settings.limits, "m_TranslationLimits");
+    m_ReferenceAngle.TransferToClone(transfer, GetSlider());
 }
 IMPLEMENT_OBJECT_TRANSFER(SliderJoint2D)
 

@@ -123,7 +123,7 @@ void TreeRenderer::SetTurnedProperties(const TreeView& view, ShaderPropertySheet
     };
     const Vector3f& camera = view.parameters.position;
     setAxis(s_CameraRight, Vector3f::kXAxis, 0);
-    setAxis(s_CameraUp, Vector3f::kYAxis, m_Imposter.GetSteepness());
+    setAxis(s_CameraUp, Vector3f::kYAxis, GetTreeSteepness(GetForward(view.parameters.cullingMatrix)));
     setAxis(s_CameraFront, -Vector3f::kZAxis, 0);
     properties.SetVector(s_CameraPos, {camera.x, camera.y, camera.z, 1 - std::cos(m_Imposter.GetPitch())});
     properties.SetVector(s_Distances, {view.treeDistance * view.treeDistance, 0, 0, 0});
@@ -229,6 +229,7 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
     const TerrainData& data = *PPtr<TerrainData>(m_DataID);
     const double time = GetTimeManager().GetTimeSinceLevelLoad();
     const Vector3f forward = GetForward(view.parameters.cullingMatrix);
+    const float steepness = m_StandsUpright ? 1 : GetTreeSteepness(forward);
     for (const TreeBillboards::TreeInSight& near : trees)
     {
         const TreeInstance& tree = data.GetTreeDatabase().m_TreeInstances[near.tree];
@@ -250,8 +251,7 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
         constexpr float kFlattest = 0.04F;
         properties->SetFloat(s_SquashAmount, solidity + (1 - solidity) * kFlattest);
         properties->SetVector(s_SquashPlaneNormal, {forward.x, forward.y, forward.z,
-                                                    prototype.treeWidth * tree.widthScale * 0.5F *
-                                                        (m_StandsUpright ? 1 : m_Imposter.GetSteepness())});
+                                                    prototype.treeWidth * tree.widthScale * 0.5F * steepness});
         properties->SetVector(s_Wind, wind);
         properties->SetVector(s_Color, {color.r, color.g, color.b, m_StandsUpright ? fade.GetOpacity(distance) : 1});
         properties->SetVector(s_Scale, {place.scale.x * prototype.scale.x, place.scale.y * prototype.scale.y,

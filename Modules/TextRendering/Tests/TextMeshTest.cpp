@@ -113,6 +113,22 @@ TEST_F(TextMeshTest, TextsAreKeptWhileSomebodyAsks)
     ClearCachedTexts();
 }
 
+TEST_F(TextMeshTest, TextsFollowTheLettersOfTheirSheet)
+{
+    Font& sheet = *MakeObject<Font>();
+    ReadStored(sheet, GameData::Font({.characters = {{.index = 'A', .advance = 10}}}));
+    sheet.AwakeFromLoad(kAwakeFromFile);
+    TextMesh& sign = MakeText("AA", {0, 0, 0});
+    sign.SetFont(&sheet);
+    const auto getWidth = [&] { return sign.GetGameObject().GetComponent<MeshRenderer>()->GetLocalAABB().m_Extent.x; };
+    const float width = getWidth();
+    EXPECT_GT(width, 0);
+    dynamic_array<CharacterInfo> letters = sheet.GetImpl().GetCharacterRects();
+    letters[0].advance = 30;
+    sheet.GetImpl().SetCharacterRects(letters);
+    EXPECT_FLOAT_EQ(getWidth(), 3 * width);
+}
+
 struct NewTextMeshTest : testing::Test, ScriptingSystem
 {
 };

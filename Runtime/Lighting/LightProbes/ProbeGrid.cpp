@@ -6,6 +6,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <atomic>
 
 static ProfilerMarker s_Blend("BlendLightProbesJob", kProfilerRender);
 static ProfilerMarker s_BlendHalfFloat("BlendLightProbesJobHalfFloat", kProfilerRender);
@@ -16,6 +17,7 @@ struct GridAndProbes
 {
     const ProbeGrid& grid;
     const LightProbeContext& probes;
+    std::atomic<bool> hasAmbientLight = false;
 };
 
 void StoreTexel(const Vector4f& value, float* texel)
@@ -47,7 +49,7 @@ template <class Number>
 void BlendLightProbes(void* userData, uint32_t batch)
 {
     const ProfilerMarker::AutoSample sample(sizeof(Number) == 4 ? s_Blend : s_BlendHalfFloat);
-    const auto& [grid, probes] = *static_cast<GridAndProbes*>(userData);
+    auto& [grid, probes, hasAmbientLight] = *static_cast<GridAndProbes*>(userData);
     const auto& [width, height, depth] = grid.size;
     const Vector3f extent = grid.bounds.m_Max - grid.bounds.m_Min;
     const uint32_t end = std::min((batch + 1) * kBatchSize, grid.GetCount());
@@ -60,6 +62,8 @@ void BlendLightProbes(void* userData, uint32_t batch)
         LightProbeSample found;
         probes.FindTetrahedron(grid.toWorld.MultiplyPoint3(grid.bounds.m_Min + Scale(place, extent)), hint, found);
         hint = found.index;
+        if (found.index < 0)
+            hasAmbientLight = true;
         const Vector4f occlusion = probes.GetInterpolatedProbeOcclusion(found);
         const size_t texel = size_t(row) * 4 * width + x;
         StoreProbe<Number>(probes.GetInterpolatedProbe(found, kLightProbesAll), occlusion, grid.light, texel, width);
@@ -70,11 +74,12 @@ void BlendLightProbes(void* userData, uint32_t batch)
 }
 } // namespace
 
-void FillProbeGrid(const ProbeGrid& grid, const LightProbeContext& probes)
+bool FillProbeGrid(const ProbeGrid& grid, const LightProbeContext& probes)
 {
     GridAndProbes work = {grid, probes};
     JobFence fence;
     ScheduleJobForEach(fence, grid.hasHalfFloats ? &BlendLightProbes<uint16_t> : &BlendLightProbes<float>, &work,
                        (grid.GetCount() + kBatchSize - 1) / kBatchSize);
     SyncFence(fence);
+    return work.hasAmbientLight;
 }

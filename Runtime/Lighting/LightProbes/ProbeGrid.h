@@ -21,5 +21,5 @@ struct ProbeGrid
     uint8_t* realtime;  ///< what real-time global illumination adds, alone. May be null
 };
 
-/// On several threads. Returns when it is done.
-void FillProbeGrid(const ProbeGrid& grid, const LightProbeContext& probes);
+/// On several threads. Returns when it is done: whether there are places beyond all probes, which have the ambient light.
+bool FillProbeGrid(const ProbeGrid& grid, const LightProbeContext& probes);

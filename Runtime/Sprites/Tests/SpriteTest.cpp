@@ -129,6 +129,15 @@ TEST_F(SpriteTest, FromOldFilesAndDamagedOnes)
     ReadStored(damaged, leadingNowhere);
     EXPECT_THAT(GetIndices(damaged), ElementsAre());
     EXPECT_THAT(log.GetText(), testing::HasSubstr("damaged"));
+
+    GameData::StoredObject bare = present; // positions alone
+    GameData::Field& vertices = bare["m_RD"]["m_VertexData"];
+    for (const char* const number : {"stream", "dimension"})
+        vertices["m_Channels"][4][number] = 0;
+    vertices["m_DataSize"] = std::string(48, '\0');
+    Sprite& completed = *MakeObject<Sprite>();
+    ReadStored(completed, bare);
+    EXPECT_TRUE(completed.GetRenderData().GetMeshData().vertices.HasChannel(kChannelTexCoord0));
 }
 
 TEST_F(SpriteTest, IsCutOutOfATexture)

@@ -105,6 +105,59 @@ void CheckCollisions()
     Expect(bumper->heard == "into floor out of floor ");
 }
 
+/// Finds out where a ball will go whenever it has hit something.
+struct Foreseer : MonoBehaviour
+{
+    void OnCollisionEnter2D(Collision2D* collision)
+    {
+        if (isGhost)
+            return;
+        GameObject* const wall = collision->GetGameObject();
+        const Scene world = SceneManager::CreateScene("After " + wall->GetName(), kLocalPhysics2D);
+        GameObject* copy = Object::Instantiate(GetTransform()->GetParent()->GetGameObject());
+        SceneManager::MoveGameObjectToScene(copy, world);
+        auto* ghost = copy->GetComponentInChildren<Foreseer>();
+        ghost->isGhost = true;
+        auto* body = ghost->GetComponent<Rigidbody2D>();
+        body->SetVelocity(GetComponent<Rigidbody2D>()->GetVelocity());
+        body->SetAngularVelocity(GetComponent<Rigidbody2D>()->GetAngularVelocity());
+        for (int i = 0; i < 60; ++i)
+            PhysicsScene2D::Get(world).Simulate(0.02F);
+        future = body->GetPosition();
+        Expect(collision->GetGameObject() == wall); // though others have hit something meanwhile
+        SceneManager::UnloadSceneAsync(world);
+    }
+
+    Vector2 future;
+    bool isGhost = false;
+};
+const auto s_Foreseer = Class<Foreseer, MonoBehaviour>("Game.Foreseer");
+
+void CheckForesight()
+{
+    SceneManager::SetActiveScene(SceneManager::CreateScene("Court"));
+    auto* court = New<GameObject>("court");
+    for (const float x : {-3.0F, 3.0F})
+    {
+        auto* wall = Make<BoxCollider2D>(x < 0 ? "left" : "right", {x, 0});
+        wall->SetSize({1, 50});
+        wall->GetTransform()->SetParent(court->GetTransform());
+    }
+    auto* ball = Make<CircleCollider2D>("ball", {});
+    ball->GetTransform()->SetParent(court->GetTransform());
+    auto* rubber = New<PhysicsMaterial2D>("rubber");
+    rubber->SetBounciness(0.9F);
+    ball->SetSharedMaterial(rubber);
+    auto* body = ball->GetGameObject()->AddComponent<Rigidbody2D>();
+    auto* foreseer = ball->GetGameObject()->AddComponent<Foreseer>();
+    body->SetVelocity({8, 6});
+    while (foreseer->future.y == 0)
+        Simulate(1);
+    const Vector2 future = foreseer->future;
+    Simulate(60);
+    Expect(IsNear(body->GetPosition(), future));
+}
+
 void CheckCoins()
 {
     auto* coin = Make<CircleCollider2D>("coin", {0, -2});
@@ -379,6 +432,7 @@ void CheckBelt()
 const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckBodies", &CheckBodies)
                                   .StaticMethod("CheckCollisions", &CheckCollisions)
+                                  .StaticMethod("CheckForesight", &CheckForesight)
                                   .StaticMethod("CheckCoins", &CheckCoins)
                                   .StaticMethod("CheckTrapdoors", &CheckTrapdoors)
                                   .StaticMethod("CheckMaterials", &CheckMaterials)

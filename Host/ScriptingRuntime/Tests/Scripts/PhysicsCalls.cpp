@@ -202,6 +202,70 @@ void CheckTouches()
 
 std::atomic<int32_t> s_ModifiedCollider;
 
+/// Ends the world in which it bumps into something.
+struct Doomsayer : MonoBehaviour
+{
+    void OnCollisionEnter()
+    {
+        static InternalCall<bool(const Scene*, int32_t)> s_Unload(
+            "QuarnEngine.SceneManagement.SceneManager::UnloadSceneInternal_Injected");
+        static InternalCall<void(const Scene*, const Scene*)> s_Merge(
+            "QuarnEngine.SceneManagement.SceneManager::MergeScenes_Injected");
+        const Scene home = SceneManager::GetActiveScene();
+        home == world ? void(s_Unload(&world, 0)) : s_Merge(&world, &home);
+    }
+
+    Scene world;
+};
+const auto s_Doomsayer = Class<Doomsayer, MonoBehaviour>("Game.Doomsayer");
+
+/// A shot is tried on a copy of the table first.
+void CheckScenes()
+{
+    SceneManager::SetActiveScene(SceneManager::CreateScene("Room"));
+    GameObject* table = MakeFloor()->GetGameObject();
+    for (const float place : {0.0f, 1.5f, 3.2f})
+    {
+        auto* ball = Make<SphereCollider>("ball", {place, 0.5f, place / 10});
+        ball->GetTransform()->SetParent(table->GetTransform());
+        ball->GetGameObject()->AddComponent<Rigidbody>();
+    }
+    Simulate(10);
+    Physics::SetSimulationMode(SimulationMode::kScript);
+    table->GetTransform()->GetChild(0)->GetGameObject()->AddComponent<ConstantForce>()->SetForce({0, 0, -1}); // wind
+
+    const auto shoot = [](GameObject* game, PhysicsScene physics)
+    {
+        Rigidbody* ball = game->GetTransform()->GetChild(0)->GetComponent<Rigidbody>();
+        ball->AddForce({8, 0, 0}, ForceMode::kImpulse);
+        for (int i = 0; i < 100 && physics.IsValid(); ++i)
+            physics.Simulate(0.02f);
+        return Object::Exists(ball) ? ball->GetPosition() : Vector3();
+    };
+    const auto shootInCopy = [&](const char* name, bool isDoomed, bool isActive)
+    {
+        const Scene world = SceneManager::CreateScene(name, kLocalPhysics3D);
+        GameObject* copy = Object::Instantiate(table);
+        SceneManager::MoveGameObjectToScene(copy, world);
+        if (isDoomed)
+            copy->GetTransform()->GetChild(0)->GetGameObject()->AddComponent<Doomsayer>()->world = world;
+        const Scene home = SceneManager::GetActiveScene();
+        if (isActive)
+            SceneManager::SetActiveScene(world);
+        const PhysicsScene physics = PhysicsScene::Get(world);
+        const Vector3 end = shoot(copy, physics);
+        Expect(physics.IsValid() != isDoomed);
+        SceneManager::SetActiveScene(home);
+        if (Object::Exists(copy))
+            Object::DestroyImmediate(copy);
+        return end;
+    };
+    shootInCopy("merged", true, false);
+    shootInCopy("unloaded", true, true);
+    const Vector3 end = shootInCopy("kept", false, false);
+    Expect(end.x > 2 && end.z < -1 && end == shoot(table, Physics::GetDefaultScene()));
+}
+
 void CheckModifiedContacts()
 {
     BoxCollider* floor = MakeFloor();
@@ -427,6 +491,7 @@ const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckFalling", &CheckFalling)
                                 .StaticMethod("CheckCollisions", &CheckCollisions)
                                 .StaticMethod("CheckTouches", &CheckTouches)
+                                .StaticMethod("CheckScenes", &CheckScenes)
                                 .StaticMethod("CheckModifiedContacts", &CheckModifiedContacts)
                                 .StaticMethod("CheckQueries", &CheckQueries)
                                 .StaticMethod("CheckBatches", &CheckBatches)

@@ -112,6 +112,27 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     EXPECT_TRUE(agent.IsOnNavMesh());
 }
 
+TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
+{
+    NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});
+    int32_t ground = manager.AddNavMeshData(deck);
+    Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
+    NavMeshAgent &sailor = AddAgent({1, 0, 1}), &captain = AddAgent({6, 0, 6});
+    for (NavMeshAgent* each : {&sailor, &captain})
+        each->GetGameObject().GetTransform()->SetParent(&ship);
+    for (int frame = 0; frame < 60; ++frame)
+    {
+        const Vector3f place = Vector3f(0.2F, 0.1F, 0) * float(frame);
+        ship.SetPosition(place);
+        manager.RemoveNavMeshData(ground);
+        ground = manager.AddNavMeshData(deck, place, Quaternionf::kIdentity);
+        sailor.SetDestination(place + Vector3f(1, 0, 7));
+        RunFrames();
+    }
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(sailor)), {1, 0, 7}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 0, 6}, 0.1F));
+}
+
 /// Each has a hierarchy of its own, or shares it: the same happens to all of them.
 TEST_F(NavMeshComponentsTest, ManyAgentsAreWrittenBackTogether)
 {

@@ -189,6 +189,70 @@ TEST_F(CrowdManagerTest, OneAfterTheOtherJumps)
     EXPECT_TRUE(CompareApproximately(Get(agents[0]).m_Position, {4.5F, 0, 3.5F}, 0.01F));
 }
 
+TEST_F(CrowdManagerTest, EverybodyGetsHisTurnOnALadder)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .bidirectional = true, .flags = 1},
+                                       0.5F, 0.4F);
+    CrowdAgentParams params;
+    params.m_UpdateFlags &= ~kCrowdAutoTraverseOffMeshLink;
+    struct Climber
+    {
+        CrowdHandle agent;
+        int climbs = 0, frames = 0;
+    } climbers[4];
+    const auto send = [&](const Climber& climber) {
+        crowd.SetAgentDestination(climber.agent, {Get(climber.agent).m_Position.x < 7.5F ? 12.0F : 3.0F, 0, 8});
+    };
+    for (int i = 0; i < 4; ++i)
+    {
+        climbers[i].agent = Add({4, 0, 6.5F + float(i)}, params);
+        send(climbers[i]);
+    }
+    for (int frame = 0; frame < 800; ++frame)
+    {
+        crowd.Update(kFrame);
+        for (Climber& climber : climbers)
+            if (Get(climber.agent).IsOnLink() && ++climber.frames % 20 == 0)
+            {
+                ++climber.climbs;
+                crowd.CompleteAgentOffMeshLink(climber.agent);
+                send(climber);
+            }
+    }
+    for (const Climber& climber : climbers)
+        EXPECT_GT(climber.climbs, 5);
+}
+
+TEST_F(CrowdManagerTest, WhoMeetsInADoorGetsThrough)
+{
+    for (const int width : {1, 2, 4})
+    {
+        std::vector<std::string> rooms(16, "0000000#00000000");
+        for (int i = 0; i < width; ++i)
+            rooms[6 + i][7] = '0';
+        NavMeshFloor castle{16};
+        castle.Add(FloorTile(0, 0, 16, rooms));
+        CrowdManager guards;
+        guards.Init(8);
+        ASSERT_TRUE(guards.SetNavMesh(&castle.navMesh, nullptr, 4096));
+        CrowdHandle handles[8];
+        const auto isThere = [&](int i) { return (guards.GetAgent(handles[i])->m_Position.x > 7.5F) == (i % 2 == 0); };
+        for (int i = 0; i < 8; ++i)
+        {
+            const float x = i % 2 == 0 ? 3.5F : 11.5F, z = 6.5F + float(i / 2);
+            handles[i] = guards.AddAgent({x, 0, z}, ~0u, 0, {});
+            guards.SetAgentDestination(handles[i], {15 - x, 0, z});
+        }
+        for (int frame = 0; frame < 1500; ++frame)
+            guards.Update(kFrame);
+        for (int i = 0; i < 8; ++i)
+            EXPECT_TRUE(isThere(i)) << width << " m, guard " << i;
+    }
+}
+
 TEST_F(CrowdManagerTest, WaysThatCloseAreWalkedAround)
 {
     std::vector<std::string> twoGates = kWall;

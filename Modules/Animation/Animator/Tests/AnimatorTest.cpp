@@ -391,6 +391,25 @@ TEST_F(AnimatorTest, MovesInTheFirstClothesThatItGets)
     EXPECT_THAT(GetWay(1), Are({0.2F}));
 }
 
+TEST_F(AnimatorTest, MovesWhatItGetsBeforeItsFirstFrame)
+{
+    for (const AnimatorCullingMode mode : {kAnimatorAlwaysAnimates, kAnimatorCullsTransforms, kAnimatorCullsCompletely})
+    {
+        SCOPED_TRACE(mode);
+        GameObject& person = MakeGameObject("person", Vector3f::kZero);
+        auto& animator = Add<Animator>(person);
+        animator.SetCullingMode(mode);
+        animator.SetRuntimeAnimatorController(
+            &MakeController(MakeClip("wave", "hat", 1, 1), MakeClip("stretch", "hat", 10, 10)));
+        Transform& hat = MakeChild(person, "hat");
+        auto& renderer = Add<MeshRenderer>(hat.GetGameObject());
+        RunFrame();
+        renderer.BecameVisible();
+        RunFrame();
+        EXPECT_EQ(hat.GetLocalPosition().x, 1);
+    }
+}
+
 TEST_F(AnimatorTest, IsSeenInItsPoseAtOnce)
 {
     for (const AnimatorCullingMode mode : {kAnimatorCullsTransforms, kAnimatorCullsCompletely})

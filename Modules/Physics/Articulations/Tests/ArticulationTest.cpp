@@ -5,6 +5,7 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -219,6 +220,10 @@ TEST_F(ArticulationTest, JointsStayOpen)
             Step(20);
             ExpectNear(getForward(), forward, 0.01f);
         }
+
+        const auto& copy = static_cast<GameObject&>(*CloneObject(root.GetGameObject()));
+        Step(20);
+        ExpectNear(copy.GetTransform()->GetChild(0).TransformDirection({1, 0, 0}), forward, 0.01f);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -285,6 +286,17 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     body.GetGameObject().Activate();
     ExpectNear(body.GetCenterOfMass(), center);
     ExpectNear(body.GetInertiaTensor(), tensor);
+}
+
+/// Or else they would roll more slowly than the original.
+TEST_F(RigidbodyTest, CopiesHaveTheSameLimits)
+{
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {}));
+    ball.SetMaxAngularVelocity(200);
+    ball.SetSolverIterations(20);
+    auto& copy = static_cast<GameObject&>(*CloneObject(ball.GetGameObject()));
+    EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetMaxAngularVelocity(), 200);
+    EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetSolverIterations(), 20);
 }
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)

@@ -8,6 +8,7 @@
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -196,6 +197,9 @@ TEST_F(JointTest, AnglesOutliveAPause)
             Step(100);
             expectAngle(45);
         }
+        auto& copy = static_cast<GameObject&>(*CloneObject(door.GetGameObject()));
+        EXPECT_NEAR(copy.GetComponent<HingeJoint>()->GetAngle(), 45, 1);
+        copy.Deactivate();
         // Whoever turns it meanwhile says where it belongs.
         door.GetGameObject().Deactivate();
         GetTransform(door).SetRotation(Quaternionf::kIdentity);
@@ -238,7 +242,8 @@ TEST_F(JointTest, LimitsOutliveAPause)
     }
 }
 
-/// A drawer opens no further when it, or its cupboard, was off for a moment, and a weight hangs no lower.
+/// A drawer opens no further when it, or its cupboard, was off for a moment, and a weight hangs no lower; nor do
+/// copies.
 TEST_F(JointTest, PlacesOutliveAPause)
 {
     using S = ConfigurableJointSettings;
@@ -275,6 +280,13 @@ TEST_F(JointTest, PlacesOutliveAPause)
             Step(300);
             ExpectNear(body.GetPosition(), place, 0.05f);
         }
+        auto& copy = static_cast<GameObject&>(*CloneObject(body.GetGameObject()));
+        body.GetGameObject().Deactivate();
+        Step(300);
+        ExpectNear(GetBody(*copy.GetTransform()).GetPosition(), place, 0.05f);
+        copy.Deactivate();
+        body.GetGameObject().Activate();
+
         // Whoever moves it meanwhile says where it belongs.
         body.GetGameObject().Deactivate();
         GetTransform(body).SetPosition({0, 4, 0});
@@ -443,6 +455,35 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     GetTransform(limb).SetLocalScale({1, 4, 1});
     Step(50);
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
+}
+
+TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
+{
+    GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
+    puppet.GetTransform()->SetLocalScale({-1, 1, 1});
+    const auto makePart = [&](const Vector3f& position, const Vector3f& angles) -> Rigidbody&
+    {
+        GameObject& part = MakeGameObject("Part", position);
+        part.GetTransform()->SetLocalRotation(EulerToQuaternion(angles));
+        part.GetTransform()->SetParent(puppet.GetTransform(), Transform::kKeepLocalPose);
+        auto& body = Add<Rigidbody>(part);
+        body.SetUseGravity(false);
+        return body;
+    };
+    Rigidbody& chest = makePart({0, 1, 0}, {0.1f, 0.2f, 0.3f});
+    for (Rigidbody* const holder : {static_cast<Rigidbody*>(nullptr), &chest})
+    {
+        Rigidbody& limb = makePart({2, 0, 0}, {0.3f, 0.4f, 0.5f});
+        auto& joint = Add<HingeJoint>(limb.GetGameObject());
+        joint.SetConnectedBody(holder);
+        joint.SetAnchor({-1, 0.5f, 0});
+        joint.SetAxis({0.2f, 0, 1});
+        const Vector3f position = GetTransform(limb).GetPosition();
+        const Quaternionf rotation = GetTransform(limb).GetRotation();
+        Step(20);
+        ExpectNear(GetTransform(limb).GetPosition(), position);
+        EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+    }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)

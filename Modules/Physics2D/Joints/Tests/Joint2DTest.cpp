@@ -6,6 +6,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/Physics2DSystem.h"
@@ -49,6 +50,16 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     Step();
     EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees2D, 360.0F), 0, 0.01F);
     EXPECT_NEAR(getAngle(), angle, 180);
+
+    const auto getAngleOfCopy = [&](float turn)
+    {
+        const Quaternionf rotation = WithAngle2D(Quaternionf::kIdentity, turn);
+        const auto& copy = static_cast<GameObject&>(*InstantiateObjectAt(body.GetGameObject(), {}, rotation));
+        return std::remainder(copy.GetComponent<HingeJoint2D>()->GetHinge()->GetJointAngle(), 2 * 3.14159265F);
+    };
+    EXPECT_NEAR(getAngleOfCopy(0.1F), -0.1F, 0.001F);
+    EXPECT_NEAR(getAngleOfCopy(1), 0, 0.001F); // somebody wants it there
+
     hinge.SetConnectedBody(&MakeBody({3, 0, 0}));
     EXPECT_FLOAT_EQ(getAngle(), 0);
 }
@@ -116,6 +127,11 @@ TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
             GameObject& object = pause == 1 ? hook.GetGameObject() : bodies[i]->GetGameObject();
             object.Deactivate();
             object.Activate();
+            if (pause == 2) // its copy goes on
+            {
+                bodies[i] = static_cast<GameObject&>(*CloneObject(object)).GetComponent<Rigidbody2D>();
+                object.Deactivate();
+            }
         }
     }
 }

@@ -204,6 +204,9 @@ TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
     wall.GetGameObject().GetTransform()->SetRotation({0, 1, 0, 0}); // its box in the world stays
     EXPECT_TRUE(isFilledAnew());
     EXPECT_FALSE(isFilledAnew());
+    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kWhite); // the sun rises
+    EXPECT_TRUE(isFilledAnew());
+    EXPECT_FALSE(isFilledAnew());
     volume.SetEnabled(false);
     GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
     TetrahedralizeCurrentLightProbes(false);

@@ -1,0 +1,69 @@
+#include "Tests/Damage/RunningGame.h"
+#include "Tests/Damage/SceneKinds.h"
+#include "Tests/Support/DamagedData.h"
+#include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace GameData;
+
+// Games of which one file is damaged start, each as a process of its own. They run, or say why they can't.
+
+namespace
+{
+constexpr int kUsualCases = 1;
+
+DataFolder MakeGame()
+{
+    DataFolder data;
+    data.bootConfig = {{"force-gfx-direct", ""}, {"job-worker-count", "1"}, {"hdr-display-enabled", "0"}};
+    data.initializeOnLoadCalls = {{"Game.dll", "Game", "Startup", "Report", 3}};
+    AddWhatScenesNeed(data);
+    Scene& street = data.AddScene("Assets/Street.quarn");
+    GetSceneKinds()[0].fill(street.objects, AddGameObject(street.objects, "place"));
+    AddBehaviour(street.objects, AddGameObject(street.objects, "eye"), Camera());
+    return data;
+}
+
+struct DamagedGamesTest : testing::TestWithParam<const char*>
+{
+};
+} // namespace
+
+TEST_P(DamagedGamesTest, EndThemselves)
+{
+    const DataFolder data = MakeGame();
+    const auto play = [&](std::span<const uint8_t> bytes)
+    {
+        RunningGame game(data, {{GetParam(), std::string(bytes.begin(), bytes.end())}});
+        RunningGame::RunFrames(5);
+    };
+    ReadDamaged(
+        {data.Files().at(GetParam())},
+        [&](std::span<const uint8_t> bytes)
+        {
+            const pid_t process = fork();
+            if (process == 0)
+            {
+                alarm(30);
+                play(bytes);
+                _exit(0);
+            }
+            int status = 0;
+            waitpid(process, &status, 0);
+            EXPECT_TRUE(WIFEXITED(status)) << "signal " << WTERMSIG(status);
+        },
+        kUsualCases);
+}
+INSTANTIATE_TEST_SUITE_P(, DamagedGamesTest,
+                         testing::Values("boot.config", "globalgamemanagers", "globalgamemanagers.assets", "level0",
+                                         "ScriptingAssemblies.json", "RuntimeInitializeOnLoads.json"),
+                         [](const auto& info)
+                         {
+                             std::string name = info.param;
+                             std::erase(name, '.');
+                             return name;
+                         });

@@ -1,0 +1,503 @@
+#include "Tests/Damage/SceneKinds.h"
+
+#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/GameCode/Component.h"
+#include "Runtime/Transform/Transform.h"
+#include "TestFolders.h"
+#include "Tests/Support/GameData/AnimationClip.h"
+#include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/Avatar.h"
+#include "Tests/Support/GameData/Canvas.h"
+#include "Tests/Support/GameData/ComputeShader.h"
+#include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Mixer.h"
+#include "Tests/Support/GameData/Navigation.h"
+#include "Tests/Support/GameData/Particles.h"
+#include "Tests/Support/GameData/Physics2DComponents.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Sound.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/StoredEffect.h"
+#include "Tests/Support/GameData/Terrain.h"
+#include "Tests/Support/GameData/Text.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/GameData/Tilemaps.h"
+#include "Tests/Support/GameData/Video.h"
+#include "Tests/Support/GameData/Wind.h"
+#include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/StoredObjects.h"
+
+using namespace GameData;
+
+namespace
+{
+constexpr char kTone[] = "tone.resource", kFilm[] = "film.resource", kPixels[] = "pixels.resource";
+constexpr size_t kToneSize = 1244;
+
+const std::string& GetFilm()
+{
+    static const std::string s_Film = Film({.width = 16, .height = 16, .frameCount = 4});
+    return s_Film;
+}
+
+ObjectRef AddPicture(SerializedFile& scene)
+{
+    return scene.Add(
+        Texture2D({.name = "dots", .width = 2, .height = 2, .pixels = "0123456789abcdef", .isReadable = true}));
+}
+
+/// With the first shader of the game.
+ObjectRef AddPaint(SerializedFile& scene, ObjectRef texture)
+{
+    if (scene.externals.empty())
+        scene.AddExternal("globalgamemanagers.assets");
+    return scene.Add(Material({.name = "paint", .shader = {1, 2}, .textures = {{"_MainTex", {texture}}}}));
+}
+ObjectRef AddPaint(SerializedFile& scene)
+{
+    return AddPaint(scene, AddPicture(scene));
+}
+
+/// Numbers of 8 bits.
+void Pack(Field& field, const std::string& numbers)
+{
+    field["m_NumItems"] = numbers.size();
+    field["m_Data"] = numbers;
+    field["m_BitSize"] = 8;
+}
+StoredObject CompressedTriangle()
+{
+    StoredObject mesh = Mesh({.name = "triangle", .vertices = {{}, {}, {}}, .subMeshes = {{0, 1, 2}}});
+    mesh["m_MeshCompression"] = 1;
+    mesh["m_IndexBuffer"] = "";
+    mesh["m_VertexData"]["m_VertexCount"] = 0;
+    mesh["m_VertexData"]["m_DataSize"] = "";
+    Field& packed = mesh["m_CompressedMesh"];
+    Pack(packed["m_Vertices"], "012345678");
+    packed["m_Vertices"]["m_Range"] = 1;
+    Pack(packed["m_Triangles"], {"\0\1\2", 3});
+    Pack(packed["m_Weights"], "\37\37\37");
+    Pack(packed["m_BoneIndices"], {"\0\0\0", 3});
+    return mesh;
+}
+
+/// 17 metres wide.
+ObjectRef AddGround(SerializedFile& scene)
+{
+    constexpr int kSamples = 17, kPaintSize = 16;
+    StoredObject ground = TerrainData();
+    Field& heights = ground["m_Heightmap"];
+    heights["m_Resolution"] = kSamples;
+    heights["m_Scale"] = Vector3("m_Scale", {1, 8, 1});
+    for (int i = 0; i < kSamples * kSamples; ++i)
+        heights["m_Heights"].Append() = i * 100;
+
+    StoredObject layer = TerrainLayer();
+    layer["m_DiffuseTexture"] = AddPicture(scene);
+    Field& splats = ground["m_SplatDatabase"];
+    splats["m_TerrainLayers"] = std::vector{scene.Add(std::move(layer))};
+    splats["m_AlphaTextures"] = std::vector{scene.Add(Texture2D({.name = "paint",
+                                                                 .width = kPaintSize,
+                                                                 .height = kPaintSize,
+                                                                 .pixels = std::string(1024, '\x7F'),
+                                                                 .isReadable = true}))};
+    splats["m_AlphamapResolution"] = kPaintSize;
+    splats["m_BaseMapResolution"] = kPaintSize;
+
+    const GameObjectRef fir = AddGameObject(scene, "a fir", {.isActive = false});
+    AddComponent(scene, fir, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+    AddComponent(scene, fir, MeshRenderer({AddPaint(scene)}));
+    Field& plants = ground["m_DetailDatabase"];
+    plants["m_TreePrototypes"].Append()["prefab"] = fir.gameObject;
+    for (const float place : {0.2F, 0.6F})
+    {
+        Field& tree = plants["m_TreeInstances"].Append();
+        tree["position"] = Vector3("position", {place, 0, place});
+        tree["widthScale"] = 1;
+        tree["heightScale"] = 1;
+    }
+    plants["m_DetailPrototypes"].Append()["prototypeTexture"] = AddPicture(scene);
+    plants["m_PatchCount"] = 1;
+    plants["m_PatchSamples"] = 8;
+    Field& patch = plants["m_Patches"].Append();
+    patch["layerIndices"] = Bytes("layerIndices", std::string(1, '\0'));
+    patch["coverage"] = Bytes("coverage", std::string(64, '\3'));
+    return scene.Add(std::move(ground));
+}
+
+ObjectRef AddFloor(SerializedFile& scene)
+{
+    StoredObject floor = NavMeshData();
+    for (const int32_t x : {0, 1})
+        floor["m_NavMeshTiles"].Append()["m_MeshData"] = FloorTile(x, 0, 4).Bytes();
+    floor["m_NavMeshBuildSettings"]["cellSize"] = 0.25F;
+    floor["m_NavMeshBuildSettings"]["tileSize"] = 16;
+    return scene.Add(std::move(floor));
+}
+
+StoredObject ParticlesOfAllModules()
+{
+    StoredObject particles = ParticleSystem();
+    for (Field& field : particles.fields)
+        if (field.name.ends_with("Module"))
+            for (Field& setting : field.children)
+                if (setting.name == "enabled")
+                    setting = true;
+    particles["prewarm"] = true;
+    particles["EmissionModule"]["rateOverTime"]["scalar"] = 50;
+    particles["EmissionModule"]["m_Bursts"].Append() = ParticleBurst(0, 5);
+    return particles;
+}
+
+void AddElements(Field& field)
+{
+    if (field.kind == Field::Kind::Array && field.elements.empty())
+        field.elements.push_back(field.children[0]);
+    for (Field& part : field.kind == Field::Kind::Array ? field.elements : field.children)
+        AddElements(part);
+}
+
+/// All that game objects may have, as the engine makes it. Lists have an element.
+void AddEveryComponent(SerializedFile& scene, const GameObjectRef&)
+{
+    dynamic_array<const NativeTypeRecord*> types;
+    TypeRegistry::FindAllDerivedClasses(Component::GetClassType(), types, true);
+    for (const NativeTypeRecord* const type : types)
+    {
+        Object* const object = Object::Produce(*type, *type, 0, kMemBaseObject, {});
+        object->Reset();
+        StoredObject stored = TakeStored(*object);
+        DeleteObjectInternal(object);
+        if (type->IsDerivedFrom(Transform::GetClassType()))
+            continue;
+        for (Field& field : stored.fields)
+            AddElements(field);
+        const GameObjectRef place = AddGameObject(scene, type->className);
+        stored["m_GameObject"] = place.gameObject;
+        scene[place]["m_Component"].Append()["component"] = scene.Add(std::move(stored));
+    }
+}
+
+constexpr SceneKind kKinds[] = {
+    {"Meshes",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef paint = AddPaint(scene);
+         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+         AddComponent(scene, place, MeshRenderer({paint}));
+         AddComponent(scene, AddGameObject(scene, "figure"),
+                      SkinnedMeshRenderer(scene.Add(CompressedTriangle()), {paint}));
+     }},
+    {"Bodies",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef body = AddComponent(scene, place, Rigidbody());
+         const ObjectRef rubber = scene.Add(PhysicMaterial("rubber"));
+         for (StoredObject collider : {BoxCollider(), SphereCollider(), CapsuleCollider()})
+         {
+             collider["m_Material"] = rubber;
+             AddComponent(scene, place, std::move(collider));
+         }
+         AddComponent(scene, AddGameObject(scene, "ground"), MeshCollider(scene.Add(Mesh(CubeMesh()))));
+         for (StoredObject joint : {HingeJoint(), SpringJoint(), FixedJoint(), CharacterJoint(), ConfigurableJoint()})
+         {
+             const GameObjectRef other = AddGameObject(scene, "other");
+             AddComponent(scene, other, Rigidbody());
+             joint["m_ConnectedBody"] = body;
+             AddComponent(scene, other, std::move(joint));
+         }
+         AddComponent(scene, AddGameObject(scene, "hero"), CharacterController());
+     }},
+    {"Vehicles",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         AddComponent(scene, place, Rigidbody());
+         AddComponent(scene, place, BoxCollider());
+         AddBehaviour(scene, place, ConstantForce());
+         for (const float x : {-1.0F, 1.0F})
+             AddComponent(scene, AddGameObject(scene, "wheel", {.parent = place, .position = {x, 0, 0}}),
+                          WheelCollider());
+         const GameObjectRef arm = AddGameObject(scene, "arm");
+         AddBehaviour(scene, arm, ArticulationBody());
+         AddBehaviour(scene, AddGameObject(scene, "hand", {.parent = arm}), ArticulationBody());
+     }},
+    {"Clothes",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         AddComponent(scene, place, SkinnedMeshRenderer(scene.Add(Mesh(CubeMesh())), {AddPaint(scene)}));
+         StoredObject cloth = Cloth();
+         for (size_t i = 0; i < CubeMesh().vertices.size(); ++i)
+             cloth["m_Coefficients"].Append()["maxDistance"] = i % 4;
+         AddBehaviour(scene, place, std::move(cloth));
+     }},
+    {"Bodies2D",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         AddComponent(scene, place, Rigidbody2D());
+         for (StoredObject collider : {CircleCollider2D(), BoxCollider2D(), CapsuleCollider2D(), EdgeCollider2D(),
+                                       PolygonCollider2D(), CustomCollider2D(), CompositeCollider2D()})
+             AddBehaviour(scene, place, std::move(collider));
+         for (StoredObject effector : {AreaEffector2D(), PointEffector2D(), BuoyancyEffector2D(), PlatformEffector2D(),
+                                       SurfaceEffector2D(), ConstantForce2D()})
+             AddBehaviour(scene, place, std::move(effector));
+         for (StoredObject joint : {HingeJoint2D(), SliderJoint2D(), WheelJoint2D(), DistanceJoint2D(), TargetJoint2D(),
+                                    SpringJoint2D(), FixedJoint2D(), FrictionJoint2D(), RelativeJoint2D()})
+         {
+             const GameObjectRef other = AddGameObject(scene, "other");
+             AddComponent(scene, other, Rigidbody2D());
+             AddBehaviour(scene, other, std::move(joint));
+         }
+     }},
+    {"Sprites",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef paint = AddPaint(scene), dots = AddPicture(scene);
+         const ObjectRef sprite = scene.Add(Sprite({.name = "dots",
+                                                    .texture = dots,
+                                                    .rect = {0, 0, 2, 2},
+                                                    .border = {1, 1, 0, 0},
+                                                    .physicsShapes = {{{0, 0}, {0, 1}, {1, 0}}},
+                                                    .renderDataKey = {1},
+                                                    .atlasTags = {"all"}}));
+         scene.Add(SpriteAtlas(
+             "all", "all",
+             {{.sprite = sprite, .name = "dots", .renderDataKey = {1}, .texture = dots, .textureRect = {0, 0, 2, 2}}}));
+         StoredObject tiled = SpriteRenderer(sprite, paint);
+         tiled["m_DrawMode"] = 2;
+         AddComponent(scene, place, std::move(tiled));
+         AddBehaviour(scene, place, PolygonCollider2D());
+         AddBehaviour(scene, place, SortingGroup());
+         AddComponent(scene, AddGameObject(scene, "mask"), SpriteMask(sprite, paint));
+     }},
+    {"Tiles",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef sprite = scene.Add(Sprite({.name = "dots",
+                                                    .texture = AddPicture(scene),
+                                                    .rect = {0, 0, 2, 2},
+                                                    .physicsShapes = {{{0, 0}, {0, 1}, {1, 0}}}}));
+         AddBehaviour(scene, place, Grid());
+         const GameObjectRef map = AddGameObject(scene, "map", {.parent = place});
+         StoredObject tiles = Tilemap();
+         for (const int x : {0, 1, 5})
+             tiles["m_Tiles"].Append()["first"]["x"] = x;
+         for (const char* const shared : {"m_TileAssetArray", "m_TileSpriteArray", "m_TileMatrixArray",
+                                          "m_TileColorArray", "m_TileObjectToInstantiateArray"})
+             tiles[shared].Append()["m_RefCount"] = 3;
+         tiles["m_TileSpriteArray"][0]["m_Data"] = sprite;
+         AddBehaviour(scene, map, std::move(tiles));
+         AddComponent(scene, map, TilemapRenderer(AddPaint(scene)));
+         AddBehaviour(scene, map, TilemapCollider2D());
+     }},
+    {"Particles",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         AddComponent(scene, place, ParticlesOfAllModules());
+         AddComponent(scene, place, ParticleSystemRenderer(AddPaint(scene)));
+         AddBehaviour(scene, AddGameObject(scene, "wind"), ParticleSystemForceField());
+     }},
+    {"Effects",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const auto addKernel = [&](const std::string& name) {
+             return scene.Add(
+                 ComputeShader(name, ReadComputeFile(TEST_SOURCE_FOLDER "/Samples/Shaders/" + name + ".compute")));
+         };
+         ParticleEffect effect(60);
+         effect.AddLanterns(addKernel("LanternsInit"), addKernel("LanternsUpdate"), AddPaint(scene));
+         AddBehaviour(scene, place, VisualEffect(scene.Add(effect.stored)));
+     }},
+    {"Animations",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef clip = scene.Add(AnimationClip(
+             {.name = "nod",
+              .movements = {{"", ClipMovement::kAngles, {{}, {15, 0, 0}, {}}},
+                            {"arm", ClipMovement::kPosition, {{}, {}, {}}}},
+              .values = {{.classID = 108, .property = "m_Intensity", .binding = 25, .samples = {0, 1, 0}}}}));
+         const ObjectRef walk = scene.Add(AnimationClip({.name = "walk", .human = {{kHumanMuscles, {0, 1}}}}));
+         const AnimatorControllerDescription description = {
+             .parameters = {{.name = "speed", .value = 0.5F}},
+             .stateMachines =
+                 {{.states = {{.name = "Go",
+                               .motions = {{{.parameter = "speed", .children = {1, 2}, .thresholds = {0, 1}},
+                                            {.clip = 0},
+                                            {.clip = 1}}},
+                               .transitions = {{.destination = 1, .duration = 0.1F, .exitTime = 0.1F}}},
+                              {.name = "Stand", .motions = {{{.clip = 0}}}}}}},
+             .clips = {clip, walk}};
+         AddBehaviour(scene, place,
+                      Animator(scene.Add(AnimatorController(description)),
+                               scene.Add(Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+         AddGameObject(scene, "arm", {.parent = place});
+     }},
+    {"Land",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef ground = AddGround(scene);
+         StoredObject terrain = Terrain();
+         terrain["m_TerrainData"] = ground;
+         terrain["m_MaterialTemplate"] = AddPaint(scene);
+         AddBehaviour(scene, place, std::move(terrain));
+         AddComponent(scene, place, TerrainCollider(ground));
+         AddBehaviour(scene, AddGameObject(scene, "wind"), WindZone());
+         StoredObject tree = Tree();
+         tree["m_SpeedTreeWindAsset"] = scene.Add(SpeedTreeWindAsset());
+         AddComponent(scene, AddGameObject(scene, "tree"), std::move(tree));
+     }},
+    {"Sounds",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         StoredMixer mixer;
+         const uint32_t music = mixer.AddGroup("Music");
+         mixer.snapshots = {"Day", "Night"};
+         mixer.values[StoredMixer::Volume(music)] = {-6, -20};
+         mixer.effects.push_back({.type = 1, .group = music});
+         mixer.AddTo(scene);
+         StoredObject source = AudioSource(scene.Add(AudioClip("tone", {.source = kTone, .size = kToneSize})));
+         source["OutputAudioMixerGroup"] = mixer.groups[music].object;
+         AddBehaviour(scene, place, std::move(source));
+         for (StoredObject filter :
+              {AudioLowPassFilter(), AudioHighPassFilter(), AudioChorusFilter(), AudioEchoFilter(),
+               AudioDistortionFilter(), AudioReverbFilter(), AudioReverbZone()})
+             AddBehaviour(scene, place, std::move(filter));
+     }},
+    {"Films",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef clip = scene.Add(VideoClip(
+             "film", {.source = kFilm, .size = GetFilm().size(), .width = 16, .height = 16, .frameCount = 4}));
+         AddComponent(scene, place, MeshRenderer({AddPaint(scene)}));
+         AddBehaviour(scene, place, VideoPlayer(clip));
+     }},
+    {"Texts",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef paint = AddPaint(scene);
+         std::vector<FontCharacter> letters;
+         for (const uint32_t letter : {'a', 'b', '1'})
+             letters.push_back({.index = letter, .uv = {0, 0, 1, 1}, .vert = {0, 8, 6, -8}, .advance = 7});
+         const ObjectRef font = scene.Add(Font({.name = "letters",
+                                                .texture = AddPicture(scene),
+                                                .material = paint,
+                                                .characters = letters,
+                                                .kerning = {{{'a', 'b'}, 1.0F}}}));
+         AddComponent(scene, place, MeshRenderer({paint}));
+         AddComponent(scene, place, TextMesh("ab\t<b>1</b>\nba", font));
+         const GameObjectRef other = AddGameObject(scene, "dynamic");
+         AddComponent(scene, other, MeshRenderer({paint}));
+         AddComponent(scene, other, TextMesh("ab", scene.Add(Font({.name = "Sans", .names = {"Liberation Sans"}}))));
+     }},
+    {"Canvases",
+     [](SerializedFile& scene, const GameObjectRef&)
+     {
+         const GameObjectRef menu = AddGameObject(scene, "menu", {.rect = RectPlacement()});
+         StoredObject canvas = Canvas();
+         canvas["m_RenderMode"] = 0;
+         AddBehaviour(scene, menu, std::move(canvas));
+         AddBehaviour(scene, menu, CanvasGroup());
+         const GameObjectRef panel = AddGameObject(scene, "panel", {.parent = menu, .rect = RectPlacement()});
+         AddBehaviour(scene, panel, Canvas());
+         AddComponent(scene, panel, CanvasRenderer());
+     }},
+    {"Lights",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         for (const int type : {0, 1, 2})
+         {
+             StoredObject light = Light();
+             light["m_Type"] = type;
+             AddBehaviour(scene, AddGameObject(scene, "light"), std::move(light));
+         }
+         StoredObject probe = ReflectionProbe();
+         probe["m_Mode"] = 1;
+         probe["m_Resolution"] = 16;
+         AddBehaviour(scene, place, std::move(probe));
+         AddBehaviour(scene, place, LightProbeProxyVolume());
+         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+         AddComponent(scene, place, MeshRenderer({AddPaint(scene)}));
+         StoredObject probes = LightProbes({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}});
+         for (int i = 0; i < 4; ++i)
+             probes["m_BakedCoefficients"].Append();
+         StoredObject baked = LightmapSettings();
+         baked["m_LightProbes"] = scene.Add(std::move(probes));
+         baked["m_LightingSettings"] = scene.Add(LightingSettings());
+         Field& lightmap = baked["m_Lightmaps"].Append();
+         lightmap["m_Lightmap"] = AddPicture(scene);
+         scene.Add(std::move(baked));
+         scene.Add(RenderSettings());
+     }},
+    {"Paths",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         scene.Add(NavMeshSettings(AddFloor(scene)));
+         AddBehaviour(scene, place, NavMeshAgent());
+         AddBehaviour(scene, AddGameObject(scene, "other", {.position = {2, 0, 2}}), NavMeshAgent());
+         StoredObject obstacle = NavMeshObstacle();
+         obstacle["m_Carve"] = true;
+         AddBehaviour(scene, AddGameObject(scene, "stone", {.position = {3, 0, 3}}), std::move(obstacle));
+         const GameObjectRef end = AddGameObject(scene, "end", {.position = {5, 0, 1}});
+         StoredObject link = OffMeshLink();
+         link["m_Start"] = place.transform;
+         link["m_End"] = end.transform;
+         AddBehaviour(scene, end, std::move(link));
+     }},
+    {"Shaders",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef shader =
+             scene.Add(Shader(ReadShaderFile(TEST_SOURCE_FOLDER "/Resources/Shaders/SpritesDefault.shader")));
+         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+         AddComponent(scene, place,
+                      MeshRenderer({scene.Add(Material({.name = "paint",
+                                                        .shader = shader,
+                                                        .keywords = {"PIXELSNAP_ON"},
+                                                        .textures = {{"_MainTex", {AddPicture(scene)}}},
+                                                        .floats = {{"_Cull", 0}},
+                                                        .colors = {{"_Color", {1, 1, 0, 1}}}}))}));
+     }},
+    {"Textures",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         StoredObject streamed = Texture2D({.name = "streamed", .width = 4, .height = 4});
+         streamed["m_CompleteImageSize"] = 64;
+         streamed["m_StreamData"] = StreamingInfo("m_StreamData", 0, 64, kPixels);
+         const ObjectRef target = scene.Add(RenderTexture("view", 8, 8));
+         StoredObject camera = Camera();
+         camera["m_TargetTexture"] = target;
+         AddBehaviour(scene, place, std::move(camera));
+         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+         std::vector<ObjectRef> materials;
+         for (const ObjectRef& texture : {target, scene.Add(std::move(streamed)), AddPicture(scene)})
+             materials.push_back(AddPaint(scene, texture));
+         AddComponent(scene, place, MeshRenderer(materials));
+     }},
+    {"EveryComponent", &AddEveryComponent},
+};
+} // namespace
+
+std::span<const SceneKind> GetSceneKinds()
+{
+    return kKinds;
+}
+
+void AddWhatScenesNeed(DataFolder& data)
+{
+    for (const char* const shader : {"SpritesDefault", "BlitCopy"}) // from object 2 on
+        data.AddShader(ReadShaderFile(std::string(TEST_SOURCE_FOLDER "/Resources/Shaders/") + shader + ".shader"));
+    data.resources[kTone] = WriteWAV(MakeTone(600, 600));
+    data.resources[kFilm] = GetFilm();
+    data.resources[kPixels] = std::string(64, 'x');
+
+    const EffectShaders shaders(TEST_SOURCE_FOLDER "/Resources/Effects");
+    StoredObject& manager = data.managers.emplace_back(DefaultVFXManager());
+    for (const auto& [field, shader] : {std::pair("m_IndirectShader", &shaders.indirect),
+                                        {"m_CopyBufferShader", &shaders.copyBuffer},
+                                        {"m_SortShader", &shaders.sort}})
+        manager[field] = ObjectRef{1, data.managerAssets.Add(*shader).pathID};
+}

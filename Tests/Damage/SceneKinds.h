@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Tests/Support/GameData/DataFolder.h"
+
+#include <span>
+
+/// Small scenes that show what files hold. `place` is a game object for what the kind is about.
+struct SceneKind
+{
+    const char* name;
+    void (*fill)(GameData::SerializedFile& scene, const GameData::GameObjectRef& place);
+};
+std::span<const SceneKind> GetSceneKinds();
+
+/// What these refer to outside of their file.
+void AddWhatScenesNeed(GameData::DataFolder& data);
