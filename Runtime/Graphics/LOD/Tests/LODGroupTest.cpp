@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -152,7 +153,7 @@ TEST_F(LODGroupTest, CamerasSeeLevelsByThePartOfTheScreen)
     const auto getMask = [&](int32_t camera)
     {
         dynamic_array<LODDataArray> lods;
-        LODGroupManager::GetCameraLODData(camera, parameters, 0, lods);
+        LODGroupManager::GetCameraLODData(camera, parameters, lods);
         return int(lods[0].GetMask(group.GetManagerIndex()));
     };
     // It is 4 high, and the camera sees 20 there.
@@ -174,9 +175,46 @@ TEST_F(LODGroupTest, CamerasSeeNewGroupsAtOnce)
     {
         const LODGroup& group = AddGroup(name);
         dynamic_array<LODDataArray> lods;
-        LODGroupManager::GetCameraLODData(1, parameters, 0, lods);
+        LODGroupManager::GetCameraLODData(1, parameters, lods);
         EXPECT_EQ(lods[0].GetMask(group.GetManagerIndex()), 2) << name;
     }
+}
+
+TEST_F(LODGroupTest, LevelsFadeAsFastHoweverOftenACameraRenders)
+{
+    LODGroup& group = AddGroup("Tower");
+    group.SetFadeMode(kLODCrossFade);
+    group.SetAnimateCrossFading(true);
+    const auto look = [&](int32_t camera)
+    {
+        dynamic_array<LODDataArray> lods;
+        LODGroupManager::GetCameraLODData(camera, {.cameraPosition = {0, 0, -10}, .fieldOfView = 90}, lods);
+        return Level{lods[0].GetMask(group.GetManagerIndex()), lods[0].GetFade(group.GetManagerIndex())};
+    };
+    constexpr int32_t kEachFrame = 1, kTwiceAFrame = 2, kEachThirdFrame = 3;
+    GetTimeManager().SetCaptureDeltaTime(0.125F); // a quarter of a fade
+    GetTimeManager().Update(0);
+    for (const float z : {-7.0F, -5.0F}) // it goes away
+    {
+        group.GetGameObject().GetTransform()->SetPosition({0, 0, z});
+        for (const int32_t camera : {kEachFrame, kTwiceAFrame, kEachThirdFrame})
+            look(camera);
+    }
+    Level seen;
+    for (int i = 0; i < 3; ++i)
+    {
+        GetTimeManager().Update(0);
+        look(kTwiceAFrame);
+        seen = look(kEachFrame);
+    }
+    EXPECT_EQ(seen, (Level{3, 0.25F}));
+    EXPECT_EQ(look(kTwiceAFrame), seen);
+    EXPECT_EQ(look(kEachThirdFrame), seen);
+
+    for (int i = 0; i < 5; ++i)
+        GetTimeManager().Update(0);
+    group.GetGameObject().GetTransform()->SetPosition({0, 0, -7});
+    EXPECT_EQ(look(kEachFrame), (Level{1, 0})) << "what was seen long ago doesn't fade";
 }
 
 /// In layout version 1 each level says how it fades.
