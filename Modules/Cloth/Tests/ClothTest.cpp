@@ -149,6 +149,8 @@ TEST_F(ClothTest, FlagsBlowInTheWind)
     const AABB bounds = GetRenderer(flag).GetWorldAABB();
     EXPECT_GT(bounds.m_Extent.z, 0.2f);
     EXPECT_LT(bounds.m_Extent.x, 1.6f);
+    flag.SetEnabled(false);
+    EXPECT_GE(GetRenderer(flag).GetWorldAABB().GetMax().x, 3) << "stretched out again, it would vanish";
 }
 
 TEST_F(ClothTest, FlagsBlowAsFastWhereOnlySomeFramesAreRendered)
