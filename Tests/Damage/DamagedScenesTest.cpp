@@ -1,5 +1,12 @@
+#include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Modules/AssetBundle/AssetLoading.h"
+#include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectCopy.h"
@@ -8,6 +15,7 @@
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
+#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/StoredObjects.h"
@@ -225,6 +233,64 @@ TEST_P(DamagedScenesTest, WholeFilesEndNothing)
         examples,
         [this](std::span<const uint8_t> bytes) {
             Play({bytes.begin(), bytes.end()}, false);
+        },
+        kUsualCases);
+}
+/// What lies beside the scene, for those that have it.
+TEST_P(DamagedScenesTest, ResourcesEndNothing)
+{
+    const char* const name = GetParam().resource;
+    if (!name)
+        return;
+    DataFolder data;
+    AddWhatScenesNeed(data);
+    const std::string sound = data.resources.at(name), scene = MakeScene(GetParam()).Bytes();
+    ReadDamaged(
+        {sound},
+        [&](std::span<const uint8_t> bytes)
+        {
+            s_Game->Write(name, {bytes.begin(), bytes.end()});
+            Play(scene);
+        },
+        kUsualCases);
+    s_Game->Write(name, sound);
+}
+
+/// Bundles whose things are cloned.
+TEST_P(DamagedScenesTest, BundlesEndNothing)
+{
+    GameData::AssetBundle bundle("bundle");
+    const GameObjectRef thing = AddGameObject(bundle.assets, "thing");
+    GetParam().fill(bundle.assets, thing);
+    std::vector<ObjectRef> needed;
+    for (const StoredObject& object : bundle.assets.objects)
+        needed.push_back({0, object.pathID});
+    bundle.AddAsset("assets/thing.prefab", thing, needed);
+    Archive archive = bundle.ToArchive();
+    archive.blockKinds = {BlockKind::Stored};
+    ReadDamaged(
+        {archive.Bytes()},
+        [this](std::span<const uint8_t> bytes)
+        {
+            dynamic_array<uint8_t> copy;
+            copy.assign(bytes.begin(), bytes.end());
+            auto* const operation = NewWithLabel<AssetBundleLoadFromMemoryOperation>(kMemFile, kMemFile, copy, 0);
+            if (::AssetBundle* const loaded = operation->LoadNow())
+            {
+                static const ScriptingClassPtr s_Any =
+                    FindScriptingClassOrError("QuarnEngine.CoreModule.dll", "QuarnEngine", "Object");
+                std::vector<PPtr<Object>> clones;
+                for (Object* const asset : LoadAssets(*loaded, loaded->GetAllRange(), s_Any, kAllAssets))
+                    if (asset->Is<GameObject>())
+                        clones.emplace_back(CloneObject(*asset));
+                RunningGame::RunFrames(2);
+                for (const PPtr<Object>& clone : clones)
+                    if (Object* const left = clone)
+                        DestroyObjectHighLevel(left);
+                UnloadAssetBundle(*loaded, true);
+            }
+            operation->Release();
+            log.TakeText();
         },
         kUsualCases);
 }

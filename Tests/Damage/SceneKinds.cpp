@@ -6,11 +6,13 @@
 #include "TestFolders.h"
 #include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Avatar.h"
 #include "Tests/Support/GameData/Canvas.h"
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Mixer.h"
@@ -238,7 +240,9 @@ constexpr SceneKind kKinds[] = {
     {"Bodies2D",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
-         AddComponent(scene, place, Rigidbody2D());
+         StoredObject body = Rigidbody2D();
+         body["m_Material"] = scene.Add(PhysicsMaterial2D("ice"));
+         AddComponent(scene, place, std::move(body));
          for (StoredObject collider : {CircleCollider2D(), BoxCollider2D(), CapsuleCollider2D(), EdgeCollider2D(),
                                        PolygonCollider2D(), CustomCollider2D(), CompositeCollider2D()})
              AddBehaviour(scene, place, std::move(collider));
@@ -366,7 +370,8 @@ constexpr SceneKind kKinds[] = {
               {AudioLowPassFilter(), AudioHighPassFilter(), AudioChorusFilter(), AudioEchoFilter(),
                AudioDistortionFilter(), AudioReverbFilter(), AudioReverbZone()})
              AddBehaviour(scene, place, std::move(filter));
-     }},
+     },
+     kTone},
     {"Films",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
@@ -374,7 +379,8 @@ constexpr SceneKind kKinds[] = {
              "film", {.source = kFilm, .size = GetFilm().size(), .width = 16, .height = 16, .frameCount = 4}));
          AddComponent(scene, place, MeshRenderer({AddPaint(scene)}));
          AddBehaviour(scene, place, VideoPlayer(clip));
-     }},
+     },
+     kFilm},
     {"Texts",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
@@ -476,6 +482,17 @@ constexpr SceneKind kKinds[] = {
          for (const ObjectRef& texture : {target, scene.Add(std::move(streamed)), AddPicture(scene)})
              materials.push_back(AddPaint(scene, texture));
          AddComponent(scene, place, MeshRenderer(materials));
+     },
+     kPixels},
+    {"Lists",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         scene.Add(PreloadData({place}));
+         scene.Add(MonoScript("Lamp", "Game"));
+         StoredObject resources = DefaultResourceManager({{"lamps/red", place}});
+         resources.pathID = 0;
+         scene.Add(std::move(resources));
+         scene.Add(AssetBundleManifest({{.name = "lamps", .dependencies = {1}}, {.name = "street"}}));
      }},
     {"EveryComponent", &AddEveryComponent},
 };
