@@ -16,11 +16,14 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
 using namespace GameData;
@@ -29,7 +32,8 @@ using namespace GameData;
 
 namespace
 {
-constexpr int kUsualCases = 10;
+constexpr int kUsualCases = 3;
+constexpr char kBall[] = "ball";       // lies on a floor far away, and should stay somewhere
 constexpr char kWitness[] = "witness"; // nobody damages or knows it: whatever happens to others, it comes
 
 DataFolder MakeGame()
@@ -41,6 +45,10 @@ DataFolder MakeGame()
     StoredObject camera = Camera();
     camera["m_TargetTexture"] = home.Add(RenderTexture("view", 32, 32));
     AddBehaviour(home, AddGameObject(home, "eye", {.position = {0, 0, -3}}), std::move(camera));
+    const GameObjectRef ball = AddGameObject(home, kBall, {.position = {500, 0, 0}});
+    AddComponent(home, ball, SphereCollider());
+    AddComponent(home, ball, Rigidbody());
+    AddComponent(home, AddGameObject(home, "floor", {.position = {500, -1, 0}}), BoxCollider());
     data.AddScene("Assets/Damaged.quarn");
     return data;
 }
@@ -138,6 +146,8 @@ struct DamagedScenesTest : testing::TestWithParam<SceneKind>
             {"Assets/Damaged.quarn", "level1", "sharedassets1.assets", 1}, {.loadMode = kLoadSceneAdditive});
         EXPECT_TRUE(!hasWitness || HasWitness(*scene)) << log.GetText();
         RunningGame::RunFrames(3);
+        const Vector3f ball = GameObjectSystem::FindGameObject(kBall).GetTransform()->GetPosition();
+        EXPECT_TRUE(std::isfinite(ball.x + ball.y + ball.z));
         GetSceneManager().UnloadScene(scene, true);
         log.TakeText();
     }

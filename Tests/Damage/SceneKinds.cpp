@@ -1,7 +1,12 @@
 #include "Tests/Damage/SceneKinds.h"
 
+#include "Modules/Animation/Avatar/Avatar.h"
+#include "Modules/Animation/Avatar/AvatarBuilder.h"
+#include "Modules/Animation/Avatar/Tests/People.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/Component.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Transform/Transform.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameData/AnimationClip.h"
@@ -154,6 +159,33 @@ StoredObject ParticlesOfAllModules()
     particles["EmissionModule"]["rateOverTime"]["scalar"] = 50;
     particles["EmissionModule"]["m_Bursts"].Append() = ParticleBurst(0, 5);
     return particles;
+}
+
+void AddBone(SerializedFile& scene, const GameObjectRef& parent, const ::Transform& bone)
+{
+    const Vector3f place = bone.GetLocalPosition();
+    const GameObjectRef copy = AddGameObject(scene, bone.GetGameObject().GetName(),
+                                             {.parent = parent, .position = {place.x, place.y, place.z}});
+    for (uint32_t i = 0; i < bone.GetChildCount(); ++i)
+        AddBone(scene, copy, bone.GetChild(i));
+}
+
+/// Somebody who waves.
+void AddPerson(SerializedFile& scene, const GameObjectRef& place)
+{
+    HumanDescription description;
+    GameObject& person = People::MakePerson(description);
+    ::Avatar& avatar = *CreateEngineObject<::Avatar>();
+    BuildAvatar(avatar, person, description, true);
+    AddBone(scene, place, person.GetTransform()->GetChild(0));
+    const ObjectRef wave = scene.Add(AnimationClip(
+        {.name = "wave", .human = {{kHumanBody, {0, 0.1F}}, {kHumanMuscles, {0, 1}}, {kHumanMuscles + 40, {0, 1}}}}));
+    AnimatorState state = {.name = "Wave", .motions = {{{.clip = 0}}}, .keepsFeetInPlace = true};
+    AddBehaviour(scene, place,
+                 Animator(scene.Add(AnimatorController({.stateMachines = {{.states = {state}}}, .clips = {wave}})),
+                          scene.Add(TakeStored(avatar))));
+    DestroyObjectHighLevel(&avatar);
+    DestroyObjectHighLevel(&person);
 }
 
 void AddElements(Field& field)
@@ -337,9 +369,10 @@ constexpr SceneKind kKinds[] = {
              .clips = {clip, walk}};
          AddBehaviour(scene, place,
                       Animator(scene.Add(AnimatorController(description)),
-                               scene.Add(Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+                               scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
          AddGameObject(scene, "arm", {.parent = place});
      }},
+    {"People", &AddPerson},
     {"Land",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
