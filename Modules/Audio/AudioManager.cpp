@@ -186,9 +186,9 @@ double AudioManager::GetDSPTime() const
     return double(now - m_TimeBase) / GetOutputSampleRate();
 }
 
-double AudioManager::GetRunningDSPTime() const
+uint64_t AudioManager::GetPausedFrames() const
 {
-    return m_FMODSystem ? double(GetDSPClock() - m_TimeBase) / GetOutputSampleRate() : 0;
+    return m_FMODSystem && IsPaused() ? GetDSPClock() - m_PauseStart : 0;
 }
 
 /// The nearest frame: a time that stands for one may lie a hair before it.

@@ -91,7 +91,7 @@ public:
     uint32_t GetDSPBufferSize() const;
     /// In seconds; stands still while all is paused.
     double GetDSPTime() const;
-    double GetRunningDSPTime() const; ///< doesn't: for sources that play on
+    uint64_t GetPausedFrames() const; ///< for so long it has been standing still. 0: it runs
     uint64_t DSPTimeToClock(double seconds) const;
 
     // --- The listener ---

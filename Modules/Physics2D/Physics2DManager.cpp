@@ -211,7 +211,7 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     if (!CanStep(scene, step))
         return false;
     scene.isSimulating = true;
-    scene.lastSimulationTime = GetTimeManager().GetFixedTime().m_CurFrameTime;
+    scene.lastSimulationTime = GetTimeManager().GetCurTime(); // of the fixed clock within a fixed step
     scene.lastSimulationStep = step;
     if (!FollowsFixedSteps(scene.GetHandle()) && step > 0)
         PhysicsUpdateBehaviour2D::PrepareStep(scene);

@@ -17,6 +17,7 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <utility>
 
 REGISTER_NATIVE_CLASS(Rigidbody2D, "Physics2D", {.initialize = &Rigidbody2D::InitializeClass})
 
@@ -143,6 +144,8 @@ void Rigidbody2D::CreateBody()
     definition.type = GetSolverType();
     definition.position = Vector2f(m_MovementState.current.position.x, m_MovementState.current.position.y);
     definition.angle = GetAngle2D(m_MovementState.current.rotation);
+    definition.linearVelocity = std::exchange(m_LastVelocity, Vector2f::kZero);
+    definition.angularVelocity = std::exchange(m_LastAngularVelocity, 0.0F);
     definition.linearDamping = m_LinearDrag;
     definition.angularDamping = m_AngularDrag;
     definition.gravityScale = m_GravityScale;
@@ -238,6 +241,12 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
         const Rigidbody2D* connected = joint->GetConnectedBody();
         if (operation == kNormalDeactivate && connected == this)
             joint->WaitForConnectedBody();
+    }
+    if (operation == kNormalDeactivate &&
+        GetPhysics2DManager()->GetPhysicsSceneForGameObject(GetGameObject()) != m_PhysicsScene)
+    {
+        m_LastVelocity = m_Body->linearVelocity;
+        m_LastAngularVelocity = m_Body->angularVelocity;
     }
     m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene->GetWorld()->DestroyBody(m_Body);

@@ -246,6 +246,9 @@ private:
     Rigidbody2D* m_ParentBody = nullptr;
     ListNode<Rigidbody2D> m_SceneNode{this};
     MovementState2D m_MovementState{*this};
+    // With which it goes on in another physics scene
+    Vector2f m_LastVelocity = Vector2f::kZero;
+    float m_LastAngularVelocity = 0;
 };
 
 /// How far a rotation turns about z, in radians.

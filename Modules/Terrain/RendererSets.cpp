@@ -131,6 +131,8 @@ void Terrain::UpdateChangedTrees(const TerrainData& data)
 
 void Terrain::PrepareRendererSets()
 {
+    if (TerrainData* const data = GetTerrainData())
+        data->GetTreeDatabase().FollowDisplay();
     if (const Vector3f position = GetPosition(); position != m_RenderedPosition)
     {
         if (std::exchange(m_RenderedPosition, position).y != position.y)

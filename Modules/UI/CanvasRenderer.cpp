@@ -299,9 +299,6 @@ void CanvasRenderer::TakeTexture(const Texture* texture)
 {
     m_MainTexture = texture ? texture->GetTextureID() : kNoTextureID;
     m_MainTextureAsset = texture ? texture->GetInstanceID() : 0;
-    m_MainTextureInfo = texture ? Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
-                                           float(texture->GetDataWidth()), float(texture->GetDataHeight()))
-                                : Vector4f(0, 0, 0, 0);
     m_TextureSampleAdd = texture && &texture->GetType() == &Texture2D::GetClassType() &&
                          texture->GetGraphicsFormat() == kFormatAlpha8_UNorm;
 }

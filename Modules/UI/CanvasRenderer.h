@@ -136,6 +136,7 @@ private:
     void UpdateGeometryTotals();
     void SyncInstruction(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials);
     void SyncCanvasBox(CanvasRenderInstruction& instruction) const;
+    const Texture* FindShownTexture(const dynamic_array<int32_t>& materials) const;
     void SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials);
     void TakeTexture(const Texture* texture);
     void TakeAlphaTexture(const Texture* texture);
@@ -149,7 +150,6 @@ private:
     TextureID m_AlphaTexture = kNoTextureID;
     int32_t m_MainTextureAsset = 0; // instance IDs
     int32_t m_AlphaTextureAsset = 0;
-    Vector4f m_MainTextureInfo = Vector4f(0, 0, 0, 0); // size of a texel, then of the texture
     bool m_TextureSampleAdd = false;                   // it has nothing but alpha
     bool m_Cull = false;
     bool m_CullTransparentMesh = true;

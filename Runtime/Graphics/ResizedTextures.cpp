@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/ResizedTextures.h"
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -42,6 +43,31 @@ static void ForEachOldTexelSize(const ShaderPropertySheet& sheet, const Function
     }
 }
 
+/// In what the renderer has for itself.
+static void UpdateTexelSizesOf(Renderer& renderer)
+{
+    const auto update = [](const ShaderPropertySheet* sheet, const auto& getWritable)
+    {
+        dynamic_array<std::pair<FastPropertyName, Vector4f>> sizes(kMemTempAlloc);
+        if (sheet)
+            ForEachOldTexelSize(*sheet,
+                                [&](FastPropertyName name, const Vector4f& size) { sizes.emplace_back(name, size); });
+        if (sizes.empty())
+            return;
+        ShaderPropertySheet& own = getWritable();
+        for (const auto& [name, size] : sizes)
+            own.SetVector(name, size);
+        own.ComputeHashes();
+    };
+    update(
+        renderer.GetCustomProperties(), [&]() -> auto& { return renderer.GetWritableCustomProperties(); });
+    for (uint32_t i = 0; renderer.HasPropertyBlockPerMaterial() && i < uint32_t(renderer.GetMaterialCount()); ++i)
+        update(
+            renderer.GetPropertyBlockForMaterial(i), [&]() -> auto& {
+                return renderer.GetWritablePropertiesForMaterial(i);
+            });
+}
+
 void UpdateTexelSizesInMaterials()
 {
     if (s_Resized.empty())
@@ -63,5 +89,9 @@ void UpdateTexelSizesInMaterials()
         for (const auto& [name, size] : sizes)
             material.SetVector(name, size);
     }
+    dynamic_array<Object*> renderers(kMemTempAlloc);
+    Object::FindObjectsOfType(Renderer::GetClassType(), renderers, false);
+    for (Object* renderer : renderers)
+        UpdateTexelSizesOf(static_cast<Renderer&>(*renderer));
     s_Resized.clear_dealloc();
 }

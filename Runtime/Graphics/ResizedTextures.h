@@ -2,8 +2,8 @@
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
 
-// Beside each of their textures, materials keep the size of its texels for shaders. Textures that have got another size
-// are listed here, and all materials follow at once before anything is drawn. Main thread.
+// Beside each of their textures, materials and the properties of renderers keep the size of its texels for shaders.
+// Textures that have got another size are listed here, and all follow at once before anything is drawn. Main thread.
 
 void AddResizedTexture(TextureID texture);
 void ForgetResizedTexture(TextureID texture); ///< it is gone

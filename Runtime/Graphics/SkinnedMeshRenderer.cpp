@@ -225,6 +225,7 @@ void SkinnedMeshRenderer::SetBones(const dynamic_array<PPtr<Transform>>& bones)
 
 void SkinnedMeshRenderer::SetRootBone(PPtr<Transform> root)
 {
+    m_DirtyAABB |= root != m_RootBone; // the bounds are seen from there
     m_RootBone = root;
     MarkDirty();
 }

@@ -350,8 +350,9 @@ static Quaternionf GetShortestArc(const Vector3f& from, const Vector3f& to)
 /// Upright, and looking as far ahead as before.
 static bool AlignToUpAxis(const TransformAccess& transform, const Vector3f& up)
 {
-    const Vector3f forward = transform.TransformDirection(Vector3f::kZAxis);
-    Quaternionf rotation = GetShortestArc(transform.TransformDirection(Vector3f::kYAxis), up) * transform.GetRotation();
+    Quaternionf rotation = transform.GetRotation();
+    const Vector3f forward = RotateVectorByQuat(rotation, Vector3f::kZAxis);
+    rotation = GetShortestArc(transform.TransformDirection(Vector3f::kYAxis), up) * rotation;
     const Vector3f flatForward = forward - up * Dot(up, forward);
     constexpr float kMinLength = 0.001F;
     if (Magnitude(flatForward) > kMinLength)
@@ -370,8 +371,9 @@ static bool TurnTowards(const TransformAccess& transform, const Vector3f& veloci
     const float angle = std::atan2(direction.x, direction.z);
     const float rate = std::min((std::sqrt(speedSqr) + 1) * std::abs(angle), angularSpeed * kDegreesToRadians);
     const float half = std::copysign(std::min(rate * deltaTime, std::abs(angle)), angle) / 2;
-    return transform.SetRotation(
-        NormalizeSafe(transform.GetRotation() * Quaternionf(0, std::sin(half), 0, std::cos(half))));
+    // Below mirrored parents the world turns the other way.
+    return transform.SetLocalRotation(
+        NormalizeSafe(transform.GetLocalRotation() * Quaternionf(0, std::sin(half), 0, std::cos(half))));
 }
 
 bool NavMeshAgent::ApplySimulationToTransform(const TransformAccess& transform, float deltaTime) const

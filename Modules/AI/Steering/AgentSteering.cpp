@@ -35,6 +35,14 @@ bool AreInEachOthersWay(const CrowdAgent& a, const CrowdAgent& b)
            b.m_RemainingDistance > distance;
 }
 
+/// Of two who are in each other's way, one goes first. All who go the same way agree on it, so that groups in a narrow
+/// door don't wedge each other in.
+bool GoesFirst(const CrowdAgent& a, const CrowdAgent& b)
+{
+    const Vector3f first(0.8F, 0, 0.6F); // few doors lead across it
+    return Dot(a.m_DesiredVelocity - b.m_DesiredVelocity, first) > 0;
+}
+
 bool HasNeighbour(const CrowdAgent& agent, const CrowdAgent& other, const CrowdUpdateContext& context)
 {
     const uint32_t index = &other - context.agents.data();
@@ -268,7 +276,7 @@ void CollectCollisions(CrowdAgent& agent, const CrowdUpdateContext& context)
         {
             float weight = GetPriorityWeight(agent, other, 0.5F, 1);
             if (agent.m_Params.m_Priority == other.m_Params.m_Priority && AreInEachOthersWay(agent, other))
-                weight = &other < &agent ? 1 : 0; // one steps back
+                weight = GoesFirst(agent, other) ? 0 : 1;
             agent.m_Displacement += offset * ((reach - distance) * weight * kPart / distance);
             return;
         }

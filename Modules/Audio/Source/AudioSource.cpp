@@ -344,8 +344,14 @@ void AudioSource::SetIgnoreListenerVolume(bool ignore)
 
 void AudioSource::SetIgnoreListenerPause(bool ignore)
 {
-    if (Set(m_IgnoreListenerPause, ignore))
-        UpdatePauseState();
+    if (!Set(m_IgnoreListenerPause, ignore))
+        return;
+    const auto paused = int64_t(GetAudioManager().GetPausedFrames()); // its clock jumps by as much
+    const int64_t jump = ignore ? paused : -paused;
+    MoveScheduledClocks(0, jump);
+    if (m_PauseClock != 0)
+        m_PauseClock += jump;
+    UpdatePauseState();
 }
 
 void AudioSource::SetSpatializePostEffects(bool postEffects)

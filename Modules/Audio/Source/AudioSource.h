@@ -242,7 +242,9 @@ private:
     void Connect(const SoundChannel& channel);
     void SetPaused(bool paused);
     void SetScheduledTime(SoundChannelInstance::DelayType type, double time);
-    double GetOwnTime() const;
+    void SetScheduledClock(SoundChannelInstance::DelayType type, uint64_t clock);
+    void MoveScheduledClocks(uint64_t after, int64_t frames);
+    uint64_t GetOwnClock() const;
     bool IsIdle() const;
     void StopIfIdle();
 
@@ -309,8 +311,8 @@ private:
     ListNode<AudioSource> m_PlayingNode{this};                 // in the audio manager: gets updates
     ListNode<AudioSource> m_ScheduledNode{this};               // waits for its first one
     double m_PlayTime = 0;
-    double m_ScheduledTimes[2] = {}; // start and end, as DSP times; 0: none
-    double m_PauseTime = -1;         // when it paused, for whatever reason
+    uint64_t m_ScheduledClocks[2] = {}; // start and end; 0: none
+    uint64_t m_PauseClock = 0;          // when it paused, for whatever reason; 0: it goes on
     uint32_t m_TimeSamples = 0;
     bool m_IsPaused = true;
     bool m_IsWaitingForListener = false; // to play on awake

@@ -164,8 +164,11 @@ void AudioSource::StartScheduled()
     AudioManager& manager = GetAudioManager();
     m_ScheduledNode.Unlink();
     manager.AddPlayingSource(m_PlayingNode);
-    if (const double playTime = m_PlayTime; playTime != 0)
-        SetScheduledStartTime(playTime > 0 ? playTime : GetOwnTime() - playTime);
+    if (m_PlayTime > 0)
+        SetScheduledStartTime(m_PlayTime);
+    else if (m_PlayTime < 0)
+        SetScheduledClock(SoundChannelInstance::kDSPClockStart,
+                          GetOwnClock() + uint64_t(-m_PlayTime * manager.GetOutputSampleRate() + 0.5));
     UpdatePauseState();
 }
 
@@ -174,8 +177,8 @@ void AudioSource::StartScheduled()
 void AudioSource::Stop(bool stopOneShots)
 {
     m_IsWaitingForListener = false;
-    m_ScheduledTimes[0] = m_ScheduledTimes[1] = 0;
-    m_PauseTime = -1;
+    m_ScheduledClocks[0] = m_ScheduledClocks[1] = 0;
+    m_PauseClock = 0;
     if (m_MainChannel)
         m_MainChannel->Stop();
     m_MainChannel.Reset();
@@ -255,11 +258,11 @@ void AudioSource::SetPaused(bool paused)
     UpdatePauseState();
 }
 
-/// Delays and pauses are measured in it. It stands still with the listener, unless the source plays on.
-double AudioSource::GetOwnTime() const
+/// Delays and pauses are measured by it. It stands still with the listener, unless the source plays on.
+uint64_t AudioSource::GetOwnClock() const
 {
     const AudioManager& manager = GetAudioManager();
-    return m_IgnoreListenerPause ? manager.GetRunningDSPTime() : manager.GetDSPTime();
+    return manager.GetDSPClock() - (m_IgnoreListenerPause ? 0 : manager.GetPausedFrames());
 }
 
 /// What is to happen later happens later by as much as the pause lasted.
@@ -268,18 +271,16 @@ void AudioSource::UpdatePauseState()
     const AudioManager& manager = GetAudioManager();
     const bool isPaused =
         m_IsPaused || manager.GetApplicationPause() || (manager.GetListenerPause() && !m_IgnoreListenerPause);
-    const double now = GetOwnTime();
-    if (isPaused && m_PauseTime < 0)
-        m_PauseTime = now;
-    if (!isPaused && m_PauseTime >= 0)
+    const uint64_t now = GetOwnClock();
+    if (isPaused && m_PauseClock == 0)
+        m_PauseClock = std::max<uint64_t>(now, 1);
+    if (!isPaused && m_PauseClock != 0)
     {
-        const double pauseTime = std::exchange(m_PauseTime, -1);
-        for (const auto type : {SoundChannelInstance::kDSPClockStart, SoundChannelInstance::kDSPClockEnd})
-        {
-            double& time = m_ScheduledTimes[type - SoundChannelInstance::kDSPClockStart];
-            if (time > pauseTime)
-                SetScheduledTime(type, time + now - pauseTime);
-        }
+        const uint64_t pauseClock = std::exchange(m_PauseClock, 0);
+        MoveScheduledClocks(pauseClock, int64_t(now - pauseClock));
+        // Paused sources aren't updated. What has changed meanwhile is heard at once.
+        UpdateParameters();
+        ForEachOwnChannel([this](SoundChannelInstance& channel) { ApplyToChannel(channel); });
     }
     const bool isMainWaiting = m_ScheduledNode.IsInList(); // it is not its turn yet
     ForEachOwnChannel(
@@ -290,14 +291,26 @@ void AudioSource::UpdatePauseState()
         });
 }
 
+void AudioSource::MoveScheduledClocks(uint64_t after, int64_t frames)
+{
+    for (const auto type : {SoundChannelInstance::kDSPClockStart, SoundChannelInstance::kDSPClockEnd})
+        if (const uint64_t clock = m_ScheduledClocks[type - SoundChannelInstance::kDSPClockStart]; clock > after)
+            SetScheduledClock(type, clock + frames);
+}
+
 void AudioSource::SetScheduledTime(SoundChannelInstance::DelayType type, double time)
+{
+    SetScheduledClock(type, GetAudioManager().DSPTimeToClock(time));
+}
+
+void AudioSource::SetScheduledClock(SoundChannelInstance::DelayType type, uint64_t clock)
 {
     if (!m_MainChannel)
         return;
     if (type == SoundChannelInstance::kDSPClockStart)
         m_PlayTime = 0; // in place of what Play was told
-    m_ScheduledTimes[type - SoundChannelInstance::kDSPClockStart] = time;
-    m_MainChannel->SetDelay(type, GetAudioManager().DSPTimeToClock(time));
+    m_ScheduledClocks[type - SoundChannelInstance::kDSPClockStart] = clock;
+    m_MainChannel->SetDelay(type, clock);
 }
 
 // --- Position ---

@@ -304,6 +304,48 @@ TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
     EXPECT_NEAR(source.GetTime(), 0.49f, 0.002f);
 }
 
+TEST_F(AudioSourceTest, MusicOfAPauseMenuPlaysOn)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.SetIgnoreListenerPause(true);
+    PlayFrames(10);
+    manager.SetListenerPause(true);
+    PlayFrames(50);
+    source.Play(-0.1);
+    const auto isHeard = [&] { return MeasureStereo(PlayFrames(5), 1000).first > 0.2F; };
+    EXPECT_FALSE(isHeard());
+    PlayFrames(10);
+    EXPECT_TRUE(isHeard());
+    source.SetIgnoreListenerPause(false);
+    PlayFrames(5);
+    source.SetIgnoreListenerPause(true);
+    EXPECT_TRUE(isHeard());
+    manager.SetListenerPause(false);
+    source.Pause();
+    PlayFrames(5);
+    source.UnPause();
+    EXPECT_TRUE(isHeard()) << "the game goes on";
+}
+
+/// As by a menu, at whose end the sound thread may well be faster than the next update.
+TEST_F(AudioSourceTest, WhatChangesInAPauseHoldsFromItsEndOn)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.Play();
+    PlayFrames(2);
+    manager.SetListenerPause(true);
+    PlayFrames(2);
+    source.SetMute(true);
+    PlayFrames(2);
+    manager.SetListenerPause(false);
+    std::vector<float> block(kBlock * 2);
+    manager.GetRenderer().Render(block.data(), kBlock * 2);
+    EXPECT_EQ(FindStart(block), -1);
+}
+
 TEST_F(AudioSourceTest, BeginsAnewWhenItWasPausedAtTheEnd)
 {
     AudioSource& source = AddSource();

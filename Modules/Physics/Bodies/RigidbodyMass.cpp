@@ -42,6 +42,17 @@ PxRigidDynamic* Rigidbody::GetWeighedActor() const
     return m_Actor;
 }
 
+/// The mass lies elsewhere now, but all points go on as they did: a ship that loses a wing while it turns flies away.
+static void KeepPointVelocities(PxRigidDynamic& actor, const PxVec3& lastMassCenter)
+{
+    if (!actor.getScene() || actor.getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC)
+        return;
+    const PxVec3 way = actor.getGlobalPose().q.rotate(actor.getCMassLocalPose().p - lastMassCenter);
+    const PxVec3 change = actor.getAngularVelocity().cross(way);
+    if (!change.isZero())
+        actor.setLinearVelocity(actor.getLinearVelocity() + change, false);
+}
+
 void Rigidbody::UpdateMassProperties()
 {
     m_WeighingNode.Unlink();
@@ -52,7 +63,9 @@ void Rigidbody::UpdateMassProperties()
         m_Actor->setMass(m_Mass);
         return;
     }
+    const PxVec3 massCenter = m_Actor->getCMassLocalPose().p;
     ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, m_ImplicitTensor);
+    KeepPointVelocities(*m_Actor, massCenter);
     UpdateSprungMasses();
     FreezeMotion(); // where it is stays: the transform may be ahead of the actor
 }
@@ -202,7 +215,9 @@ void Rigidbody::SetCenterOfMass(const Vector3f& center)
     Store(*this, m_ImplicitCom, false);
     if (!m_Actor)
         return;
+    const PxVec3 massCenter = m_Actor->getCMassLocalPose().p;
     SetMassCenter(*m_Actor, ToPx(center));
+    KeepPointVelocities(*m_Actor, massCenter);
     UpdateMassProperties();
 }
 

@@ -53,6 +53,6 @@ void Joint::TransferPlaces(TransferFunction& transfer)
     if (!TransferFunction::kIsWriting)
     {
         m_PlaceWhenOff = place;
-        m_WasOff = true;
+        m_WasOff = place.isKnown;
     }
 }

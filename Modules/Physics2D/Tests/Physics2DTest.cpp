@@ -2,15 +2,20 @@
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
 #include <limits>
@@ -89,6 +94,45 @@ TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
     for (int i = 0; i < 10; ++i)
         hammer.SetBodyType(i % 2 == 0 ? kKinematicRigidbody : kDynamicRigidbody);
     EXPECT_LT(Magnitude(hammer.GetVelocity()), 0.001F);
+}
+
+TEST_F(Physics2DTest, BodiesAreSeenToMoveEvenlyByTheClockOfAScript)
+{
+    constexpr int kFramesPerStep = 3; // which don't begin with the fixed ones
+    GetPhysics2DSettings()->SetSimulationMode(kSimulate2DByScript);
+    GetTimeManager().SetCaptureDeltaTime(0.02F / kFramesPerStep);
+    Rigidbody2D& body = Add<Rigidbody2D>(MakeGameObject("Ball", {}));
+    body.SetGravityScale(0);
+    body.SetVelocity({1, 0});
+    body.SetInterpolation(kInterpolate2D);
+    Physics2DManager& physics = *GetPhysics2DManager();
+    float last = 0, worst = 0;
+    for (int frame = 0; frame < 30; ++frame)
+    {
+        GetTimeManager().Update(0);
+        while (GetTimeManager().StepFixedTime())
+            ;
+        physics.InterpolatePoses(*body.GetPhysicsScene());
+        const float place = body.GetGameObject().GetTransform()->GetPosition().x;
+        if (frame > 2 * kFramesPerStep)
+            worst = std::max(worst, std::abs(place - last - 0.02F / kFramesPerStep));
+        last = place;
+        if (frame % kFramesPerStep == 0)
+            physics.SimulateScript(physics.GetDefaultPhysicsScene(), 0.02F);
+    }
+    EXPECT_LT(worst, 1e-4F);
+}
+
+TEST_F(Physics2DTest, BodiesFlyOnInAnotherScene)
+{
+    GameObject& ball = MakeGameObject("Ball", {});
+    PlayerSceneManager::MoveRootToScene(*ball.GetTransform(), *GetSceneManager().CreateScene(0));
+    auto& body = Add<Rigidbody2D>(ball);
+    body.SetVelocity({3, 4});
+    body.SetAngularVelocity(90);
+    PlayerSceneManager::MoveRootToScene(*ball.GetTransform(), *GetSceneManager().CreateScene(kLocalPhysics2D));
+    EXPECT_EQ(body.GetVelocity(), Vector2f(3, 4));
+    EXPECT_FLOAT_EQ(body.GetAngularVelocity(), 90);
 }
 
 TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Vector3fMath.h"
+#include "Runtime/Player/TimeManager.h"
 
 #include <algorithm>
 #include <cmath>
@@ -49,6 +50,13 @@ void DetailDatabase::CheckConsistency()
     const uint8_t* end = std::unique(missing.begin(), missing.end());
     for (const uint8_t* layer = missing.begin(); layer != end; ++layer)
         LogErrorObject(m_Owner.GetInstanceID(), "Detail removed: invalid detail layer %d", int32_t(*layer));
+}
+
+void DetailDatabase::UpdateWavingTime()
+{
+    const double now = GetTimeManager().GetCurTime();
+    m_WavingTime += (now - m_LastTime.value_or(now)) * double(m_WavingGrassStrength) * 0.05;
+    m_LastTime = now;
 }
 
 // --- Amounts ---

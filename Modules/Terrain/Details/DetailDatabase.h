@@ -8,6 +8,8 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/RectInt.h"
 
+#include <optional>
+
 class Shader;
 class Vector2f;
 
@@ -144,6 +146,9 @@ struct DetailDatabase
         if (m_PrototypesDirty)
             RefreshPrototypes();
     }
+    /// The wind has come so far, for all cameras. It goes on by the game's time, whoever looked in between.
+    double GetWavingTime() const { return m_WavingTime; }
+    void UpdateWavingTime();
     Texture2D* GetAtlasTexture() const { return m_AtlasTexture; }
     Shader* GetDefaultShader(DetailRenderMode mode) const;
 
@@ -169,4 +174,6 @@ private:
 
     OwnedObject<Texture2D> m_AtlasTexture;
     bool m_PrototypesDirty = true;
+    double m_WavingTime = 0;
+    std::optional<double> m_LastTime; // of the game, when that was
 };

@@ -17,7 +17,6 @@
 #include "Runtime/Math/Vector3fMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
-#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -117,14 +116,6 @@ void DetailRenderer::RemoveDirtyPatches()
 
 // --- Each frame ---
 
-/// The time of the wind, which all cameras share in a frame.
-void DetailRenderer::UpdateWavingTime(const DetailDatabase& details)
-{
-    const TimeManager& time = GetTimeManager();
-    if (std::exchange(m_WavingTimeFrame, time.GetFrameCount()) != time.GetFrameCount() && IsPlaying())
-        m_WavingTime += double(time.GetDeltaTime() * details.m_WavingGrassStrength * 0.05F);
-}
-
 DetailRenderer::Window DetailRenderer::GetWindow(float place, float size, float distance, int32_t patchCount)
 {
     const auto count = float(patchCount);
@@ -140,7 +131,7 @@ void DetailRenderer::Render(const DetailView& view)
     if (!data)
         return;
     DetailDatabase& details = data->GetDetailDatabase();
-    UpdateWavingTime(details);
+    details.UpdateWavingTime();
     ++m_RenderCount;
     if (details.m_PatchCount == 0)
         return;
@@ -272,8 +263,8 @@ void DetailRenderer::UpdateProperties(const DetailView& view, const DetailDataba
     auto* const camera = dynamic_object_cast<Camera>(Object::FindLoaded(view.parameters.cameraInstanceID));
     const Matrix4x4f toWorld = camera ? camera->GetCameraToWorldMatrix() : Matrix4x4f::identity;
     const ColorRGBAf tint = GammaToActiveColorSpace(details.m_WavingGrassTint);
-    const Vector4f wave(float(m_WavingTime), details.m_WavingGrassSpeed * 0.4F, details.m_WavingGrassAmount * 6,
-                        distanceSqr);
+    const Vector4f wave(float(details.GetWavingTime()), details.m_WavingGrassSpeed * 0.4F,
+                        details.m_WavingGrassAmount * 6, distanceSqr);
 
     m_Properties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));
     m_Properties->SetFloat(s_MaxDistanceSqr, distanceSqr);

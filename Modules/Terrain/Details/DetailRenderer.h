@@ -87,7 +87,6 @@ private:
 
     static Window GetWindow(float place, float size, float distance, int32_t patchCount);
     void AddInstancedPrototypes(const DetailDatabase& details);
-    void UpdateWavingTime(const DetailDatabase& details);
     void MakePatches(const TerrainData& data, const Window& columns, const Window& rows);
     void ScheduleGeneration(Patch& patch, const DetailPatchSource& source,
                             dynamic_array<Generation>& generations) const;
@@ -106,8 +105,6 @@ private:
     float m_Density = 1; // of these patches, as the next one
     bool m_UsesLegacyDistribution = false;
     uint32_t m_RenderCount = 0;
-    double m_WavingTime = 0;
-    int64_t m_WavingTimeFrame = 0;
     SharedObjectRef<ShaderPropertySheet> m_Properties;      // of grass
     SharedObjectRef<ShaderPropertySheet> m_StillProperties; // of what the wind doesn't move
 };

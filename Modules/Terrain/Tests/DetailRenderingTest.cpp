@@ -78,6 +78,23 @@ TEST_F(DetailRenderingTest, GrassOfBothKinds)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(DetailRenderingTest, GrassSwaysAlikeForNewCameras)
+{
+    details.SetDetailPrototypes(dynamic_array<DetailPrototype>(1, MakeGrass(kDetailGrass)));
+    Plant(0, 3, true);
+    Terrain& terrain = AddTerrain(data);
+    GetTimeManager().SetCaptureDeltaTime(1);
+    for (int i = 0; i < 20; ++i)
+        GetTimeManager().Update(0);
+    RenderFrame();
+    GetTimeManager().Update(0);
+    RenderFrame();
+    const Picture before = window.GetPicture();
+    terrain.Flush();
+    RenderFrame();
+    EXPECT_EQ(window.GetPicture().CountDifferences(before), 0U);
+}
+
 TEST_F(DetailRenderingTest, GrassIsAsGreenInLinearColors)
 {
     GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;

@@ -154,6 +154,22 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+/// Also where they turn into pictures.
+TEST_F(TreesTest, StandStillFromTheFirstPictureOn)
+{
+    Plant({&MakePrefab(MakeBark(shader))});
+    terrain.GetSettings().treeBillboardDistance = 20;
+    terrain.GetSettings().treeCrossFadeLength = 60;
+    for (const float pitch : {0.2F, 1.1F})
+    {
+        Look({64, 30, 10}, {pitch, 0, 0});
+        RenderFrame();
+        const Picture first = window.GetPicture();
+        RenderFrame();
+        EXPECT_EQ(window.GetPicture().CountDifferences(first), 0U) << pitch;
+    }
+}
+
 TEST_F(TreesTest, LampsShineOnTreesNearby)
 {
     Plant({&MakePrefab(MakeBark(shader))});
@@ -191,11 +207,14 @@ TEST_F(TreesTest, UprightPicturesForHeadMountedDisplays)
 {
     struct : FakeVRDevice
     {
-        bool IsDeviceActive() override { return true; }
+        bool IsDeviceActive() override { return isWorn; }
+        bool isWorn = false;
     } device;
     for (const char* file : {"CameraFacingBillboardTree", "TreeAlbedoRendertex", "TreeNormalRendertex"})
         AddEngineShader(file);
     Plant({&MakePrefab(MakeBark(shader))});
+    RenderFrame();
+    device.isWorn = true;
     terrain.GetSettings().treeBillboardDistance = 40;
     terrain.GetSettings().treeCrossFadeLength = 20;
     Look({64, 22, -8}, {0.2F, 3, 0});

@@ -80,6 +80,8 @@ struct TreeDatabase
     void RemoveTreePrototype(int32_t index); ///< games can't
     /// Prefabs may have changed.
     void RefreshPrototypes();
+    /// For a head-mounted display, trees are others: once it is put on or taken off, they are made ready anew.
+    void FollowDisplay();
     void DestroyMaterialCopies();
     /// When the data was stored, the scales of prefabs didn't count. Whether that makes a difference.
     bool NeedUpgradeScaledTreePrototypes() const;
@@ -89,6 +91,7 @@ struct TreeDatabase
     dynamic_array<TreePrototype> m_TreePrototypes;
     dynamic_array<TreeInstance> m_TreeInstances;
     dynamic_array<PreparedTreePrototype> m_PreparedPrototypes; ///< in the same order; not stored
+    bool m_StandUpright = false;                               ///< these do, for such a display: see TreeImposter
     bool m_IsLegacy = false;                                   ///< the scales of prefabs don't count
 
 private:

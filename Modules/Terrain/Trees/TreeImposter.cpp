@@ -105,10 +105,16 @@ OwnedObject<RenderTexture> TreeImposter::CreateTexture(GraphicsFormat format) co
     return OwnedObject(texture);
 }
 
-float TreeImposter::GetSteepness() const
+/// Down, in radians.
+static float GetPitch(const Vector3f& forward)
+{
+    return -std::asin(std::clamp(forward.y, -1.0F, 1.0F));
+}
+
+float GetTreeSteepness(const Vector3f& forward)
 {
     constexpr float kDegrees = 180 / kPi;
-    const float t = std::clamp((std::fabs(m_Pitch) * kDegrees - 40) / 50, 0.0F, 1.0F);
+    const float t = std::clamp((std::fabs(GetPitch(forward)) * kDegrees - 40) / 50, 0.0F, 1.0F);
     return std::max((3 - 2 * t) * t * t, 0.1F);
 }
 
@@ -152,7 +158,7 @@ static void SetupLightAround(GfxDevice& device, const TreeLight& light)
 
 void TreeImposter::Update(const Vector3f& forward, const TreeLight& light, const TerrainData& data)
 {
-    const float pitch = m_StandsUpright ? 0 : -std::asin(std::clamp(forward.y, -1.0F, 1.0F));
+    const float pitch = m_StandsUpright ? 0 : ::GetPitch(forward);
     const float yaw = std::atan2(forward.x, forward.z);
     if (IsUpToDate(pitch, yaw, light))
         return;

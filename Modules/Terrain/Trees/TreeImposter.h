@@ -19,6 +19,9 @@ enum GraphicsFormat : int32_t;
 /// By its name. Complains, and takes "Diffuse", when the game lacks it.
 Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint);
 
+/// From 0.1 to 1: how far a camera that looks in this direction looks along the trunks.
+float GetTreeSteepness(const Vector3f& forward);
+
 /// What shines on trees: up to four lights that come from afar, and what comes from everywhere.
 struct TreeLight
 {
@@ -53,8 +56,6 @@ public:
     // When they were drawn
     float GetPitch() const { return m_Pitch; } ///< down, in radians
     const Quaternionf& GetRotation() const { return m_Rotation; }
-    /// From 0.1 to 1: how far the camera looks along the trunks.
-    float GetSteepness() const;
 
 private:
     /// A shader that the trees are drawn with instead of their own.

@@ -151,7 +151,7 @@ static FastPropertyName s_Cutoff("_Cutoff");
 static FastPropertyName s_HalfOverCutoff("_HalfOverCutoff");
 static FastPropertyName s_BendTree("_TerrainEngineBendTree");
 
-static PreparedTreePrototype::MaterialSlot CopyTreeMaterial(const Material& material)
+static PreparedTreePrototype::MaterialSlot CopyTreeMaterial(const Material& material, bool standsUpright)
 {
     PreparedTreePrototype::MaterialSlot slot;
     if (material.HasProperty(s_Color))
@@ -160,7 +160,7 @@ static PreparedTreePrototype::MaterialSlot CopyTreeMaterial(const Material& mate
         slot.halfOverCutoff = 0.5F / material.GetFloat(s_Cutoff);
 
     Material* meshMaterial = Material::CreateMaterialCopy(material, kHiddenAndNeverSaved);
-    if (VRDeviceInterface* device = GetVRDeviceInterface(); device && device->IsDeviceActive())
+    if (standsUpright)
         meshMaterial->EnableKeyword("BILLBOARD_FACE_CAMERA_POS");
     slot.meshMaterial = meshMaterial;
 
@@ -197,8 +197,8 @@ void TreeDatabase::PreparePrototype(const TreePrototype& prototype, PreparedTree
         prepared.kind = kTreeMesh;
         prepared.mesh = parts.mesh;
         for (int32_t i = 0; i < parts.renderer->GetMaterialCount(); ++i)
-            prepared.materials.push_back(
-                CopyTreeMaterial(*static_cast<Material*>(PPtr<Material>(parts.renderer->GetMaterial(i)))));
+            prepared.materials.push_back(CopyTreeMaterial(
+                *static_cast<Material*>(PPtr<Material>(parts.renderer->GetMaterial(i))), m_StandUpright));
         prepared.bounds = parts.mesh->GetLocalBounds();
         const Vector3f min = prepared.bounds.GetMin(), max = prepared.bounds.GetMax();
         constexpr float kWidthPerReach = 1.9F;
@@ -215,8 +215,21 @@ void TreeDatabase::PreparePrototype(const TreePrototype& prototype, PreparedTree
                        Scale(prepared.bounds.GetExtent(), prepared.scale)};
 }
 
+static bool IsDisplayWorn()
+{
+    VRDeviceInterface* const device = GetVRDeviceInterface();
+    return device && device->IsDeviceActive();
+}
+
+void TreeDatabase::FollowDisplay()
+{
+    if (IsDisplayWorn() != m_StandUpright)
+        RefreshPrototypes();
+}
+
 void TreeDatabase::RefreshPrototypes()
 {
+    m_StandUpright = IsDisplayWorn();
     DestroyMaterialCopies();
     m_PreparedPrototypes.clear();
     m_PreparedPrototypes.resize(m_TreePrototypes.size());

@@ -15,7 +15,6 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/PerlinNoise.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Modules/WindModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -46,7 +45,7 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
     : SharedObject(kMemTerrain)
     , m_DataID(data.GetInstanceID())
     , m_Position(terrainPosition)
-    , m_StandsUpright(GetVRDeviceInterface() && GetVRDeviceInterface()->IsDeviceActive())
+    , m_StandsUpright(data.GetTreeDatabase().m_StandUpright)
     , m_LODTrees(data, terrainPosition, motionVectorMode)
     , m_Billboards(data, terrainPosition)
     , m_Imposter(data, m_StandsUpright)
@@ -123,7 +122,7 @@ void TreeRenderer::SetTurnedProperties(const TreeView& view, ShaderPropertySheet
     };
     const Vector3f& camera = view.parameters.position;
     setAxis(s_CameraRight, Vector3f::kXAxis, 0);
-    setAxis(s_CameraUp, Vector3f::kYAxis, m_Imposter.GetSteepness());
+    setAxis(s_CameraUp, Vector3f::kYAxis, GetTreeSteepness(GetForward(view.parameters.cullingMatrix)));
     setAxis(s_CameraFront, -Vector3f::kZAxis, 0);
     properties.SetVector(s_CameraPos, {camera.x, camera.y, camera.z, 1 - std::cos(m_Imposter.GetPitch())});
     properties.SetVector(s_Distances, {view.treeDistance * view.treeDistance, 0, 0, 0});
@@ -229,6 +228,7 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
     const TerrainData& data = *PPtr<TerrainData>(m_DataID);
     const double time = GetTimeManager().GetTimeSinceLevelLoad();
     const Vector3f forward = GetForward(view.parameters.cullingMatrix);
+    const float steepness = m_StandsUpright ? 1 : GetTreeSteepness(forward);
     for (const TreeBillboards::TreeInSight& near : trees)
     {
         const TreeInstance& tree = data.GetTreeDatabase().m_TreeInstances[near.tree];
@@ -250,8 +250,7 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
         constexpr float kFlattest = 0.04F;
         properties->SetFloat(s_SquashAmount, solidity + (1 - solidity) * kFlattest);
         properties->SetVector(s_SquashPlaneNormal, {forward.x, forward.y, forward.z,
-                                                    prototype.treeWidth * tree.widthScale * 0.5F *
-                                                        (m_StandsUpright ? 1 : m_Imposter.GetSteepness())});
+                                                    prototype.treeWidth * tree.widthScale * 0.5F * steepness});
         properties->SetVector(s_Wind, wind);
         properties->SetVector(s_Color, {color.r, color.g, color.b, m_StandsUpright ? fade.GetOpacity(distance) : 1});
         properties->SetVector(s_Scale, {place.scale.x * prototype.scale.x, place.scale.y * prototype.scale.y,

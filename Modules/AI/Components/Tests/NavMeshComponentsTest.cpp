@@ -112,6 +112,29 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     EXPECT_TRUE(agent.IsOnNavMesh());
 }
 
+TEST_F(NavMeshComponentsTest, AgentsLookAheadBelowMirroredParents)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8)}));
+    for (const Vector3f scale : {Vector3f(-1, 1, 1), Vector3f(1, 1, -1)})
+    {
+        GameObject& parent = MakeGameObject("Level", Vector3f::kZero);
+        parent.GetTransform()->SetLocalScale(scale);
+        GameObject& walker = MakeGameObject("Walker", Vector3f::kZero);
+        Transform& transform = *walker.GetTransform();
+        transform.SetParent(parent.GetTransform(), Transform::kKeepLocalPose);
+        transform.SetPosition({0.5F, 0, 0.5F});
+        auto& agent = Add<NavMeshAgent>(walker);
+        EXPECT_TRUE(agent.SetDestination({7.5F, 0, 3.5F}));
+        for (int i = 0; i < 2; ++i) // also not by turns
+        {
+            RunFrames(25 + i);
+            const Vector3f way = Normalize(agent.GetVelocity());
+            EXPECT_GT(Dot(transform.TransformDirection(Vector3f::kZAxis), way), 0.99F);
+        }
+        walker.Deactivate();
+    }
+}
+
 TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
 {
     NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});

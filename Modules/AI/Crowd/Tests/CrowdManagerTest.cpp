@@ -242,11 +242,11 @@ TEST_F(CrowdManagerTest, WhoMeetsInADoorGetsThrough)
         const auto isThere = [&](int i) { return (guards.GetAgent(handles[i])->m_Position.x > 7.5F) == (i % 2 == 0); };
         for (int i = 0; i < 8; ++i)
         {
-            const float x = i % 2 == 0 ? 3.5F : 11.5F, z = 6.5F + float(i / 2);
+            const float x = i % 2 == 0 ? 3.5F : 11.5F, z = 2 + 4 * float(i / 2);
             handles[i] = guards.AddAgent({x, 0, z}, ~0u, 0, {});
             guards.SetAgentDestination(handles[i], {15 - x, 0, z});
         }
-        for (int frame = 0; frame < 1500; ++frame)
+        for (int frame = 0; frame < 500; ++frame)
             guards.Update(kFrame);
         for (int i = 0; i < 8; ++i)
             EXPECT_TRUE(isThere(i)) << width << " m, guard " << i;

@@ -89,6 +89,44 @@ TEST_F(RigidbodyTest, ForcesTurnWhereTheyPushAside)
     ExpectNear(leaf.GetVelocity(), {4, 0, 0});
 }
 
+/// A ship that turns loses a wing, gets one, or is loaded otherwise: its hull goes on as it did.
+TEST_F(RigidbodyTest, PointsKeepTheirVelocityWhenTheMassLiesElsewhere)
+{
+    const struct
+    {
+        const char* what;
+        std::function<void(Rigidbody& ship, GameObject& wing)> change;
+    } cases[] = {{"a wing breaks off", [](Rigidbody&, GameObject& wing) { DestroyObjectImmediate(&wing); }},
+                 {"a wing grows",
+                  [](Rigidbody&, GameObject& wing) {
+                      wing.GetComponent<BoxCollider>()->SetSize({5, 1, 1});
+                  }},
+                 {"the load shifts",
+                  [](Rigidbody& ship, GameObject&) {
+                      ship.SetCenterOfMass({-1, 0, 0});
+                  }},
+                 {"the ship was off for a moment", [](Rigidbody& ship, GameObject&)
+                  {
+                      ship.GetGameObject().Deactivate();
+                      ship.GetGameObject().Activate();
+                  }}};
+    for (const auto& [what, change] : cases)
+    {
+        SCOPED_TRACE(what);
+        Rigidbody& ship = MakeBody();
+        Add<BoxCollider>(ship.GetGameObject());
+        GameObject& wing = MakeGameObject("Wing", {4, 0, 0});
+        wing.GetTransform()->SetParent(&GetTransform(ship));
+        Add<BoxCollider>(wing);
+        ship.SetVelocity({1, 0, 0});
+        ship.SetAngularVelocity({0, 2, 0});
+        ExpectNear(ship.GetPointVelocity(Vector3f::kZero), {1, 0, 4});
+        change(ship, wing);
+        ExpectNear(ship.GetPointVelocity(Vector3f::kZero), {1, 0, 4});
+        ship.GetGameObject().Deactivate();
+    }
+}
+
 /// One such number would spread to all that it touches.
 TEST_F(RigidbodyTest, RefusesWhatIsNoNumber)
 {
@@ -509,6 +547,26 @@ TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
     Step(3);
     EXPECT_TRUE(sleeper.IsSleeping());
     EXPECT_EQ(GetTransform(sleeper).GetPosition().y, 0);
+}
+
+TEST_F(RigidbodyTest, SleepersAreLeftAloneWhenTheyArePutToSleepAgain)
+{
+    BoxCollider& ground = Add<BoxCollider>(MakeGameObject("Ground", {0, 0, 0}));
+    Rigidbody& body = MakeBody({0, 1, 0});
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetUseGravity(true);
+    Step(100);
+    for (const bool isMoved : {false, true})
+    {
+        if (isMoved)
+            body.SetPosition({0.1f, 1, 0}); // which wakes it
+        body.Sleep();
+        Step(5);
+        EXPECT_TRUE(body.IsSleeping()) << isMoved;
+    }
+    ground.SetEnabled(false);
+    Step(20);
+    EXPECT_LT(GetTransform(body).GetPosition().y, 0.9f);
 }
 
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)

@@ -6,10 +6,13 @@
 #include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -143,6 +146,49 @@ TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
         EXPECT_NEAR(hinge.GetAngle(), angle, 1) << what;
         EXPECT_NEAR(hinge.GetVelocity(), 0, 1) << what;
         hinge.GetGameObject().Deactivate();
+    }
+}
+
+/// Also bodies that have been one in the other all the time: they part only where no joint keeps them from touching.
+TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
+{
+    const auto fix = [](Rigidbody& plate, Rigidbody& crate) -> FixedJoint&
+    {
+        auto& joint = Add<FixedJoint>(plate.GetGameObject());
+        joint.SetConnectedBody(&crate);
+        return joint;
+    };
+    const struct
+    {
+        const char* what;
+        std::function<void(FixedJoint&)> change;
+    } cases[] = {{"the joint is gone", [](FixedJoint& joint) { DestroyObjectImmediate(&joint); }},
+                 {"it holds the plate alone", [](FixedJoint& joint) { joint.SetConnectedBody({}); }},
+                 {"both may touch", [](FixedJoint& joint)
+                  {
+                      joint.SetEnableCollision(true);
+                      Step();
+                      DestroyObjectImmediate(&joint);
+                  }}};
+    for (const auto& [what, change] : cases)
+    {
+        SCOPED_TRACE(what);
+        Rigidbody& crate = MakeBody();
+        Rigidbody& plate = MakeBody({0.5f, 0, 0});
+        const auto getDistance = [&] { return plate.GetPosition().x - crate.GetPosition().x; };
+        FixedJoint& joint = fix(plate, crate);
+        Step(5);
+        EXPECT_NEAR(getDistance(), 0.5f, 1e-3f);
+        change(joint);
+        Step();
+        const float distance = getDistance();
+        EXPECT_GT(distance, 0.51f);
+        EXPECT_LT(distance, 0.99f);
+        fix(plate, crate); // in the midst of it
+        Step(5);
+        EXPECT_NEAR(getDistance(), distance, 1e-3f);
+        plate.GetGameObject().Deactivate();
+        crate.GetGameObject().Deactivate();
     }
 }
 
@@ -455,6 +501,89 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     GetTransform(limb).SetLocalScale({1, 4, 1});
     Step(50);
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
+}
+
+/// A crate is hooked on while a train is shown on its way between two steps.
+TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    for (const bool isCrateInterpolated : {true, false})
+    {
+        std::vector<Rigidbody*> train;
+        for (int i = 0; i < 4; ++i)
+        {
+            Rigidbody& wagon = MakeBody({float(i) * 1.5f, 0, 0});
+            wagon.SetVelocity({20, 0, 0});
+            wagon.SetInterpolation(i < 3 || isCrateInterpolated ? kInterpolate : kDontInterpolate);
+            if (i == 1 || i == 2)
+                Add<FixedJoint>(wagon.GetGameObject()).SetConnectedBody(train.back());
+            train.push_back(&wagon);
+        }
+        Step(2);
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+        Add<FixedJoint>(train[3]->GetGameObject()).SetConnectedBody(train[2]);
+        for (int i = 0; i < 5; ++i)
+        {
+            Step();
+            for (Rigidbody* wagon : train)
+                ExpectNear(wagon->GetVelocity(), {20, 0, 0});
+        }
+        for (Rigidbody* wagon : train)
+            wagon->GetGameObject().Deactivate();
+    }
+    Rigidbody& magnet = MakeBody();
+    auto& nail = MakeJoint<FixedJoint>({5, 0, 0});
+    nail.SetConnectedBody(&magnet);
+    GetBody(nail).SetPosition({1, 0, 0}); // its transform follows later
+    nail.SetConnectedBody(nullptr);
+    Step();
+    ExpectNear(GetTransform(nail).GetPosition(), {1, 0, 0});
+}
+
+/// Somebody doubles a machine part by part.
+TEST_F(JointTest, MachinesGrowAsAWhole)
+{
+    Rigidbody& crane = MakeBody();
+    auto& arm = MakeJoint<FixedJoint>({0, 2, 1});
+    arm.SetAnchor({0, -0.5f, 0});
+    arm.SetConnectedBody(&crane);
+    for (Transform* part : {&GetTransform(crane), &GetTransform(arm)})
+    {
+        part->SetLocalScale({2, 2, 2});
+        part->SetPosition(part->GetPosition() * 2);
+    }
+    Step(20);
+    ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
+}
+
+TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
+{
+    GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
+    puppet.GetTransform()->SetLocalScale({-1, 1, 1});
+    const auto makePart = [&](const Vector3f& position, const Vector3f& angles) -> Rigidbody&
+    {
+        GameObject& part = MakeGameObject("Part", position);
+        part.GetTransform()->SetLocalRotation(EulerToQuaternion(angles));
+        part.GetTransform()->SetParent(puppet.GetTransform(), Transform::kKeepLocalPose);
+        auto& body = Add<Rigidbody>(part);
+        body.SetUseGravity(false);
+        return body;
+    };
+    Rigidbody& chest = makePart({0, 1, 0}, {0.1f, 0.2f, 0.3f});
+    for (Rigidbody* const holder : {static_cast<Rigidbody*>(nullptr), &chest})
+    {
+        Rigidbody& limb = makePart({2, 0, 0}, {0.3f, 0.4f, 0.5f});
+        auto& joint = Add<HingeJoint>(limb.GetGameObject());
+        joint.SetConnectedBody(holder);
+        joint.SetAnchor({-1, 0.5f, 0});
+        joint.SetAxis({0.2f, 0, 1});
+        const Vector3f position = GetTransform(limb).GetPosition();
+        const Quaternionf rotation = GetTransform(limb).GetRotation();
+        Step(20);
+        ExpectNear(GetTransform(limb).GetPosition(), position);
+        EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+    }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)

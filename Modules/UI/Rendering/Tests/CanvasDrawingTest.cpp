@@ -326,6 +326,24 @@ TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
     EXPECT_EQ(window.GetPixel(150, 50), (OffscreenDevice::Pixel{255, 255, 255, 255}));
 }
 
+/// As those of fonts do, for outlines that count in texels. Texts only make their meshes anew then.
+TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
+{
+    Texture2D& letters = MakeTexture({255, 0, 0, 255}, {255, 0, 0, 255});
+    CanvasRenderer& text = MakeImage(MakeOverlay("sign"), {0, 0}, {80, 80}, kWhite, &letters);
+    Material* const outline =
+        Material::CreateMaterial(AddShaderFile("Modules/UI/Rendering/Tests/TextureWidth.shader"), 0);
+    text.SetMaterial(outline, 0);
+    for (const int width : {64, 128})
+    {
+        letters.InitTexture(width, 32, kTextureFormatARGB32);
+        letters.Apply();
+        text.SetMesh(text.GetMesh());
+        RenderAll();
+        EXPECT_EQ(window.GetPixel(100, 50)[0], width);
+    }
+}
+
 TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
 {
     std::mt19937 random(7);

@@ -328,6 +328,9 @@ TEST_F(SkinnedMeshTest, ClothesThatArePutOnLaterHaveBounds)
     EXPECT_EQ(getTop(place), 0);
     place.SetBones(bones);
     EXPECT_FLOAT_EQ(getTop(place), 4);
+    place.SetRootBone(bones[1]); // half-way up
+    getTop(place);
+    EXPECT_FLOAT_EQ(place.GetWorldAABB().GetMin().y, 0);
 
     SkinnedMeshRenderer& scarf = AddRibbon(none, 1, 1);
     scarf.SetLocalBounds({{0, 0.5F, 0}, {1, 0.5F, 3}});
