@@ -298,15 +298,32 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 // --- Frames ---
 
+/// -1 along the axes on which both are mirrored, else 1.
+static Vector3f GetCommonMirroring(const Transform& a, const Transform& b)
+{
+    const Vector3f first = a.GetWorldScaleLossy(), second = b.GetWorldScaleLossy();
+    const auto get = [&](int axis) { return first[axis] < 0 && second[axis] < 0 ? -1.0F : 1.0F; };
+    return {get(0), get(1), get(2)};
+}
+
+void Joint::Place::FollowMirroring(const Place& now)
+{
+    const Vector3f change = Scale(mirroring, now.mirroring);
+    rotation.x *= change.y * change.z;
+    rotation.y *= change.x * change.z;
+    rotation.z *= change.x * change.y;
+    mirroring = now.mirroring;
+}
+
 Joint::Place Joint::GetPlace() const
 {
     const Transform& own = *GetGameObject().GetTransform();
     const Transform* connected = GetConnectedTransform();
     const Vector3f anchor = own.TransformPoint(m_Anchor);
     if (!connected)
-        return {Conjugate(own.GetRotation()), anchor, {}, true};
+        return {Conjugate(own.GetRotation()), anchor, Vector3f::kOne, {}, true};
     return {Conjugate(own.GetRotation()) * connected->GetRotation(), connected->InverseTransformPoint(anchor),
-            connected, true};
+            GetCommonMirroring(own, *connected), connected, true};
 }
 
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
@@ -315,6 +332,8 @@ void Joint::UpdateRest()
     constexpr float kSmallestTurn = 1e-5f; // half a degree
     constexpr float kSmallestMove = 1e-3f;
     const Place place = GetPlace();
+    m_Rest.FollowMirroring(place);
+    m_PlaceWhenOff.FollowMirroring(place);
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
     const bool wasOff = m_PlaceWhenOff.isKnown && m_PlaceWhenOff.connected == place.connected;
     const bool isTurned = !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
@@ -356,6 +375,12 @@ Joint::WorldFrame Joint::CalculateWorldFrame() const
     return MakeWorldFrame(Cross(GetUsableAxis(*this), m_Anchor));
 }
 
+Vector3f Joint::GetAxisOfBody() const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    return RotateVectorByQuat(Conjugate(transform.GetRotation()), transform.TransformDirection(m_Axis));
+}
+
 const Transform* Joint::GetConnectedTransform() const
 {
     const Component* body = static_cast<Rigidbody*>(m_ConnectedBody);
@@ -369,17 +394,20 @@ void Joint::BodyScaled()
     if (!IsActive() || !GetUsableJoint())
         return;
     const Transform& own = *GetGameObject().GetTransform();
-    if (own.GetLocalScale() != m_ScaleOfFrames) // it grows where it is, without its parents
+    const Transform* connected = GetConnectedTransform();
+    const bool takesOtherAlong = connected && connected->IsChildOf(own);
+    if (own.GetLocalScale() != m_ScaleOfFrames && !takesOtherAlong) // it grows where it is, without its parents
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
         const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
         const Vector3f before = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
-        const Transform* connected = GetConnectedTransform();
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
         m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(before);
     }
-    UpdateJointFrames(kJointPositionsChanged);
+    const Vector3f mirroring = m_Rest.mirroring;
+    m_Rest.FollowMirroring(GetPlace());
+    UpdateJointFrames(mirroring == m_Rest.mirroring ? kJointPositionsChanged : kJointFramesChanged);
     WakeJointActors();
 }
 
