@@ -462,10 +462,12 @@ void Joint::ApplyFrameChange(JointFrameChange change)
 {
     if (!IsActive() || !GetUsableJoint())
         return;
+    const Place place = GetPlace();
+    m_Rest.FollowMirroring(place);
     if (change == kJointRotationsChanged) // with another axis, angles count from here on
-        m_Rest.rotation = GetPlace().rotation;
+        m_Rest.rotation = place.rotation;
     else
-        m_Rest.anchor = GetPlace().anchor;
+        m_Rest.anchor = place.anchor;
     UpdateJointFrames(change);
 }
 
