@@ -116,7 +116,10 @@ public:
     void MoveRotation(const Quaternionf& rotation);
     void Move(const Vector3f& position, const Quaternionf& rotation);
 
-    /// Places the actor where the transform is.
+    /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
+    /// actor. Between two steps the transform may only show the actor on its way.
+    physx::PxTransform GetSettledPose() const;
+    /// Places the actor there.
     void SyncPoseFromTransform();
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);

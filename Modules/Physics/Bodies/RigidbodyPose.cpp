@@ -154,7 +154,7 @@ void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
 
 void Rigidbody::SyncPoseFromTransform()
 {
-    const PxTransform pose = GetTransformPose(*this);
+    const PxTransform pose = GetSettledPose();
     if (!m_Actor || !IsPlace(pose))
         return;
     SyncBatchQueries();
@@ -162,6 +162,22 @@ void Rigidbody::SyncPoseFromTransform()
     m_TransformState = kTransformRests;
     if (m_IsKinematic && m_Actor->getScene())
         SetKinematicTarget(pose, true);
+}
+
+PxTransform Rigidbody::GetSettledPose() const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const PxTransform seen = GetTransformPose(*this);
+    if (!m_Actor || !m_Actor->getScene())
+        return seen;
+    PxTransform pose = m_Actor->getGlobalPose();
+    if (!HasMovedSinceSync(transform))
+        return pose;
+    if (!IsShownAt(transform.GetPosition()))
+        pose.p = seen.p;
+    if (!IsShownAt(transform.GetRotation()))
+        pose.q = seen.q;
+    return pose;
 }
 
 void Rigidbody::PushTransformToActor(bool teleport)

@@ -8,6 +8,7 @@
 #include "Modules/Physics/Joints/JointSettings.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
@@ -166,7 +167,8 @@ PxRigidActor* PrepareActor(Rigidbody* body)
     if (!body)
         return nullptr;
     body->Create(true);
-    body->SyncPoseFromTransform();
+    if (HasMovedSinceSync(*body->GetGameObject().GetTransform()))
+        body->SyncPoseFromTransform();
     return body->GetActor();
 }
 
@@ -235,7 +237,7 @@ Joint::Actors Joint::PrepareActors()
 void Joint::RememberPlace()
 {
     if (m_Joint && !m_PlaceWhenOff.isKnown)
-        m_PlaceWhenOff = GetPlace();
+        m_PlaceWhenOff = GetSeenPlace();
 }
 
 void Joint::Reconnect()
@@ -256,7 +258,7 @@ void Joint::ConnectActors(const Actors& actors)
         m_AreFramesStale = true;
     }
     // Bodies that are off have no actor: one may have followed another, or the world.
-    m_AreFramesStale |= m_Rest.connected != GetPlace().connected;
+    m_AreFramesStale |= m_Rest.connected != GetSeenPlace().connected;
     if (std::exchange(m_AreFramesStale, false))
     {
         UpdateRest();
@@ -315,15 +317,38 @@ void Joint::Place::FollowMirroring(const Place& now)
     mirroring = now.mirroring;
 }
 
-Joint::Place Joint::GetPlace() const
+/// With the own body moved so far.
+Joint::Place Joint::FindPlace(const PxTransform& way) const
 {
     const Transform& own = *GetGameObject().GetTransform();
     const Transform* connected = GetConnectedTransform();
-    const Vector3f anchor = own.TransformPoint(m_Anchor);
+    const Vector3f anchor = FromPx(way.transform(ToPx(own.TransformPoint(m_Anchor))));
+    const Quaternionf toOwn = Conjugate(FromPx(way.q) * own.GetRotation());
     if (!connected)
-        return {Conjugate(own.GetRotation()), anchor, Vector3f::kOne, {}, true};
-    return {Conjugate(own.GetRotation()) * connected->GetRotation(), connected->InverseTransformPoint(anchor),
+        return {toOwn, anchor, Vector3f::kOne, {}, true};
+    return {toOwn * connected->GetRotation(), connected->InverseTransformPoint(anchor),
             GetCommonMirroring(own, *connected), connected, true};
+}
+
+Joint::Place Joint::GetSeenPlace() const
+{
+    return FindPlace(PxTransform(PxIdentity));
+}
+
+/// From where a transform is to where the physics has its body.
+static PxTransform GetWayToActor(const Transform* transform)
+{
+    const Rigidbody* body = transform ? transform->GetGameObject().GetComponent<Rigidbody>() : nullptr;
+    if (!body)
+        return PxTransform(PxIdentity);
+    const PxTransform seen = ToPx(transform->GetPosition(), transform->GetRotation()), pose = body->GetSettledPose();
+    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
+}
+
+Joint::Place Joint::GetPlace() const
+{
+    return FindPlace(
+        GetWayToActor(GetConnectedTransform()).transformInv(GetWayToActor(GetGameObject().GetTransform())));
 }
 
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
@@ -331,7 +356,7 @@ void Joint::UpdateRest()
 {
     constexpr float kSmallestTurn = 1e-5f; // half a degree
     constexpr float kSmallestMove = 1e-3f;
-    const Place place = GetPlace();
+    const Place place = GetSeenPlace(); // there a body that was off is put
     m_Rest.FollowMirroring(place);
     m_PlaceWhenOff.FollowMirroring(place);
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
@@ -339,9 +364,9 @@ void Joint::UpdateRest()
     const bool isTurned = !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
     const bool isMoved = !wasOff || !(Magnitude(m_PlaceWhenOff.anchor - place.anchor) < kSmallestMove);
     if (!isSameBody || (m_WasOff && isTurned) || !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), !isTurned))
-        m_Rest.rotation = place.rotation;
+        m_Rest.rotation = GetPlace().rotation;
     if (!isSameBody || isMoved)
-        m_Rest.anchor = place.anchor;
+        m_Rest.anchor = GetPlace().anchor;
     m_Rest.connected = place.connected;
     m_Rest.isKnown = true;
     const Actors actors = GetActors();
@@ -389,24 +414,32 @@ const Transform* Joint::GetConnectedTransform() const
     return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
+Joint::Scales Joint::GetScales() const
+{
+    const Transform* connected = GetConnectedTransform();
+    return {GetGameObject().GetTransform()->GetLocalScale(), connected ? connected->GetLocalScale() : Vector3f::kOne};
+}
+
 void Joint::BodyScaled()
 {
     if (!IsActive() || !GetUsableJoint())
         return;
     const Transform& own = *GetGameObject().GetTransform();
     const Transform* connected = GetConnectedTransform();
+    const Scales before = m_ScalesOfFrames, now = GetScales();
+    const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
     const bool takesOtherAlong = connected && connected->IsChildOf(own);
-    if (own.GetLocalScale() != m_ScaleOfFrames && !takesOtherAlong) // it grows where it is, without its parents
+    if (now.own != before.own && !growAlike && !takesOtherAlong) // it grows where it is, all alone
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
         const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
-        const Vector3f before = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
+        const Vector3f lastAnchor = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
-        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(before);
+        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(lastAnchor);
     }
     const Vector3f mirroring = m_Rest.mirroring;
-    m_Rest.FollowMirroring(GetPlace());
+    m_Rest.FollowMirroring(GetSeenPlace());
     UpdateJointFrames(mirroring == m_Rest.mirroring ? kJointPositionsChanged : kJointFramesChanged);
     WakeJointActors();
 }
@@ -422,12 +455,12 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     }
     WorldFrame frame = CalculateWorldFrame();
     SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
-    const Place place = GetPlace();
+    const Place place = GetSeenPlace();
     const Transform* connectedTransform = GetConnectedTransform();
     if (m_AutoConfigureConnectedAnchor)
         m_ConnectedAnchor = m_Rest.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
-    m_ScaleOfFrames = GetGameObject().GetTransform()->GetLocalScale();
+    m_ScalesOfFrames = GetScales();
     const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
     const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);

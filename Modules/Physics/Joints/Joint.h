@@ -203,7 +203,16 @@ private:
         bool isKnown = false;
     };
 
-    Place GetPlace() const;
+    struct Scales // local ones
+    {
+        Vector3f own = Vector3f::kOne;
+        Vector3f connected = Vector3f::kOne;
+    };
+
+    Place FindPlace(const physx::PxTransform& way) const;
+    Place GetPlace() const;     ///< as the physics has the bodies
+    Place GetSeenPlace() const; ///< as their transforms show them, which may be late, each in its own way
+    Scales GetScales() const;
     void UpdateRest();
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
@@ -216,11 +225,11 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
-    Place m_Rest;                              // where both frames are the same
-    Place m_PlaceWhenOff;                      // unknown while both bodies are on
-    Vector3f m_ScaleOfFrames = Vector3f::kOne; // local
-    bool m_WasOff = false;                     // the own one, not just the connected one
-    ListNode<Joint> m_ConnectedNode{this};     // in the list of the connected body
+    Place m_Rest;         // where both frames are the same
+    Place m_PlaceWhenOff; // unknown while both bodies are on
+    Scales m_ScalesOfFrames;
+    bool m_WasOff = false;                 // the own one, not just the connected one
+    ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;
     PPtr<ArticulationBody> m_ConnectedArticulationBody;

@@ -6,10 +6,13 @@
 #include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -498,6 +501,60 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     GetTransform(limb).SetLocalScale({1, 4, 1});
     Step(50);
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
+}
+
+/// A crate is hooked on while a train is shown on its way between two steps.
+TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    for (const bool isCrateInterpolated : {true, false})
+    {
+        std::vector<Rigidbody*> train;
+        for (int i = 0; i < 4; ++i)
+        {
+            Rigidbody& wagon = MakeBody({float(i) * 1.5f, 0, 0});
+            wagon.SetVelocity({20, 0, 0});
+            wagon.SetInterpolation(i < 3 || isCrateInterpolated ? kInterpolate : kDontInterpolate);
+            if (i == 1 || i == 2)
+                Add<FixedJoint>(wagon.GetGameObject()).SetConnectedBody(train.back());
+            train.push_back(&wagon);
+        }
+        Step(2);
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+        Add<FixedJoint>(train[3]->GetGameObject()).SetConnectedBody(train[2]);
+        for (int i = 0; i < 5; ++i)
+        {
+            Step();
+            for (Rigidbody* wagon : train)
+                ExpectNear(wagon->GetVelocity(), {20, 0, 0});
+        }
+        for (Rigidbody* wagon : train)
+            wagon->GetGameObject().Deactivate();
+    }
+    Rigidbody& magnet = MakeBody();
+    auto& nail = MakeJoint<FixedJoint>({5, 0, 0});
+    nail.SetConnectedBody(&magnet);
+    GetBody(nail).SetPosition({1, 0, 0}); // its transform follows later
+    nail.SetConnectedBody(nullptr);
+    Step();
+    ExpectNear(GetTransform(nail).GetPosition(), {1, 0, 0});
+}
+
+/// Somebody doubles a machine part by part.
+TEST_F(JointTest, MachinesGrowAsAWhole)
+{
+    Rigidbody& crane = MakeBody();
+    auto& arm = MakeJoint<FixedJoint>({0, 2, 1});
+    arm.SetAnchor({0, -0.5f, 0});
+    arm.SetConnectedBody(&crane);
+    for (Transform* part : {&GetTransform(crane), &GetTransform(arm)})
+    {
+        part->SetLocalScale({2, 2, 2});
+        part->SetPosition(part->GetPosition() * 2);
+    }
+    Step(20);
+    ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
 }
 
 TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
