@@ -597,7 +597,44 @@ TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
         Step(20);
         ExpectNear(GetTransform(limb).GetPosition(), position);
         EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+        joint.SetMotor({.targetVelocity = 90, .force = 1000});
+        joint.SetUseMotor(true);
+        Step(20);
+        EXPECT_GT(joint.GetVelocity(), 80);
+        EXPECT_GT(joint.GetAngle(), 10);
     }
+}
+
+TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
+{
+    const Vector3f scales[] = {{-1, 1, 1}, {1, 1, 1}, {1, -1, 1}, {2, 2, 2}, {-3, 3, 3}};
+    GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
+    Rigidbody* bodies[3]; // the chest is below the puppet, and what it wears below itself
+    for (int i = 0; i < 3; ++i)
+    {
+        GameObject& part = MakeGameObject("Part", {float(i), 2, 1});
+        part.GetTransform()->SetRotation(EulerToQuaternion({0.3f * float(i), 0.4f, 0.5f}));
+        part.GetTransform()->SetParent((i == 2 ? bodies[0]->GetGameObject() : puppet).GetTransform());
+        bodies[i] = &Add<Rigidbody>(part);
+        bodies[i]->SetUseGravity(false);
+    }
+    auto& arm = Add<FixedJoint>(bodies[1]->GetGameObject());
+    arm.SetAnchor({-1, 0.5f, 0});
+    arm.SetConnectedBody(bodies[0]);
+    Add<FixedJoint>(bodies[0]->GetGameObject()).SetConnectedBody(bodies[2]);
+    for (GameObject* const whole : {&puppet, &bodies[0]->GetGameObject()})
+        for (const Vector3f& scale : scales)
+        {
+            if (whole != &puppet)
+                arm.GetGameObject().SetActive(false); // it isn't part of that
+            whole->GetTransform()->SetLocalScale(scale);
+            Vector3f positions[3];
+            for (int i = 0; i < 3; ++i)
+                positions[i] = GetTransform(*bodies[i]).GetPosition();
+            Step(20);
+            for (int i = 0; i < 3; ++i)
+                ExpectNear(GetTransform(*bodies[i]).GetPosition(), positions[i], 0.01f);
+        }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)
