@@ -5,6 +5,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
@@ -326,6 +327,23 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest
 {
 };
+
+TEST_F(InstancedParticlesTest, MirroredMeshesArentInsideOut)
+{
+    material = Material::CreateMaterial(AddShaderFile("Modules/ParticleSystem/Tests/Swarm.shader"), 0);
+    const std::vector<ParticleRecord> particles = {MakeParticle({2, 0, 0}, kRed, 3)};
+    for (const bool isInstanced : {true, false})
+        for (const float side : {1.0f, -1.0f})
+        {
+            ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kMesh);
+            SetMeshes(system, {&MakeTriangle(1)});
+            system.FindRenderer()->SetSetting(&ParticleRendererSettings::enableGPUInstancing, isInstanced);
+            system.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+            RenderFrame();
+            EXPECT_EQ(window.GetPixel(80 + int(side) * 32, 80)[0], isInstanced ? 128 : 255) << side;
+            DestroyObjectImmediate(&system.GetGameObject());
+        }
+}
 
 TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
 {
