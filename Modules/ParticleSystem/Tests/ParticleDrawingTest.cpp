@@ -5,7 +5,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
@@ -328,23 +327,6 @@ struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest
 {
 };
 
-TEST_F(InstancedParticlesTest, MirroredMeshesArentInsideOut)
-{
-    material = Material::CreateMaterial(AddShaderFile("Modules/ParticleSystem/Tests/Swarm.shader"), 0);
-    const std::vector<ParticleRecord> particles = {MakeParticle({2, 0, 0}, kRed, 3)};
-    for (const bool isInstanced : {true, false})
-        for (const float side : {1.0f, -1.0f})
-        {
-            ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kMesh);
-            SetMeshes(system, {&MakeTriangle(1)});
-            system.FindRenderer()->SetSetting(&ParticleRendererSettings::enableGPUInstancing, isInstanced);
-            system.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
-            RenderFrame();
-            EXPECT_EQ(window.GetPixel(80 + int(side) * 32, 80)[0], isInstanced ? 128 : 255) << side;
-            DestroyObjectImmediate(&system.GetGameObject());
-        }
-}
-
 TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
 {
     material = Material::CreateMaterial(AddShaderFile("Modules/ParticleSystem/Tests/Swarm.shader"), 0);
@@ -356,6 +338,7 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         particles.back().meshIndex = i % 2;
     }
     const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &MakeTriangle(1.8f)};
+    std::vector<Transform*> rows;
     for (const bool isInstanced : {true, false})
     {
         ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kMesh);
@@ -363,11 +346,19 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         system.SetParticles(particles, 0);
         SetMeshes(system, meshes);
         system.FindRenderer()->SetSetting(&ParticleRendererSettings::enableGPUInstancing, isInstanced);
+        rows.push_back(system.GetGameObject().GetTransform());
         for (ParticleRecord& particle : particles)
             particle.position.y = -2;
     }
     RenderFrame();
     EXPECT_TRUE(window.Shows("InstancedParticles"));
+
+    // Mirrored, they aren't inside out.
+    for (Transform* row : rows)
+        row->SetLocalScale({-1, 1, 1});
+    RenderFrame();
+    for (const int y : {48, 112})
+        EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
 }
 
 static std::vector<std::pair<Vector3f, float>> s_FoundLights; // positions and ranges
