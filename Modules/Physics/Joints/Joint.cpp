@@ -219,12 +219,18 @@ PxRigidActor* Joint::PrepareConnectedActor()
 Joint::Actors Joint::PrepareActors()
 {
     SyncBatchQueries();
-    PxRigidActor* own = PrepareActor(GetGameObject().GetComponent<Rigidbody>());
+    auto* body = GetGameObject().GetComponent<Rigidbody>();
+    PxRigidActor* own = PrepareActor(body);
     if (!own)
         return {};
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
         connected = nullptr;
+    if (Rigidbody* other = m_ConnectedBody; other && connected)
+    {
+        body->CatchUpWith(*other);
+        other->CatchUpWith(*body);
+    }
     const Actors actors = AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
     if (!IsHolding(actors))
     {

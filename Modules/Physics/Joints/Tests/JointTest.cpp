@@ -503,32 +503,46 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
 }
 
-/// A crate is hooked on while a train is shown on its way between two steps.
+/// A wagon is coupled on while a train is shown on its way between two steps.
 TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01f);
-    for (const bool isCrateInterpolated : {true, false})
+    enum Last
+    {
+        kLikeTheOthers,
+        kNotInterpolated,
+        kNew
+    };
+    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew})
     {
         std::vector<Rigidbody*> train;
-        for (int i = 0; i < 4; ++i)
+        const auto addWagon = [&](float x) -> Rigidbody&
         {
-            Rigidbody& wagon = MakeBody({float(i) * 1.5f, 0, 0});
-            wagon.SetVelocity({20, 0, 0});
-            wagon.SetInterpolation(i < 3 || isCrateInterpolated ? kInterpolate : kDontInterpolate);
-            if (i == 1 || i == 2)
-                Add<FixedJoint>(wagon.GetGameObject()).SetConnectedBody(train.back());
-            train.push_back(&wagon);
-        }
+            train.push_back(&MakeBody({x, 0, 0}));
+            train.back()->SetVelocity({20, 0, 0});
+            train.back()->SetInterpolation(kInterpolate);
+            return *train.back();
+        };
+        const auto couple = [&](int i) { Add<FixedJoint>(train[i]->GetGameObject()).SetConnectedBody(train[i - 1]); };
+        for (int i = 0; i < 3; ++i)
+            addWagon(float(i) * 1.5f);
+        couple(1);
+        couple(2);
+        if (last != kNew)
+            addWagon(4.5f).SetInterpolation(last == kLikeTheOthers ? kInterpolate : kDontInterpolate);
         Step(2);
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
-        Add<FixedJoint>(train[3]->GetGameObject()).SetConnectedBody(train[2]);
+        if (last == kNew)
+            addWagon(GetTransform(*train[2]).GetPosition().x + 1.5f);
+        couple(3);
         for (int i = 0; i < 5; ++i)
         {
             Step();
             for (Rigidbody* wagon : train)
                 ExpectNear(wagon->GetVelocity(), {20, 0, 0});
         }
+        ExpectNear(train[3]->GetPosition() - train[2]->GetPosition(), {1.5f, 0, 0});
         for (Rigidbody* wagon : train)
             wagon->GetGameObject().Deactivate();
     }
