@@ -34,7 +34,7 @@ struct MovementState2D
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
     bool isAhead = false;  ///< a script has placed the body: its transform follows after the step, even if it sleeps
-    bool isPlaced = true;  ///< by a script or its transform, since the last step
+    bool isPlaced = true;  ///< by its transform, since the last step
     bool wasAwake = false; ///< after the last step: who falls asleep in the next one has still moved in it
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;

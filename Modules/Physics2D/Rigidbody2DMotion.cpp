@@ -121,7 +121,8 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     Place(limited, m_Body->GetAngle());
     FinishMovePosition();
     m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
-    m_MovementState.isAhead = m_MovementState.isPlaced = true;
+    m_MovementState.isAhead = true;
+    m_MovementState.isPlaced = false;
     ResetPoses();
 }
 
@@ -131,7 +132,7 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
     Place(m_Body->transform.position, angle);
     FinishMoveRotation();
     m_MovementState.current.rotation = rotation;
-    m_MovementState.isAhead = m_MovementState.isPlaced = true;
+    m_MovementState.isAhead = true;
     ResetPoses();
 }
 

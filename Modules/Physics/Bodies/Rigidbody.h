@@ -121,7 +121,8 @@ public:
     physx::PxTransform GetSettledPose() const;
     /// Places the actor there.
     void SyncPoseFromTransform();
-    /// Whoever was just placed beside a body that is only shown there goes to where the physics has that.
+    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
+    /// that.
     void CatchUpWith(const Rigidbody& other);
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);

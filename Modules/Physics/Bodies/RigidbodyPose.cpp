@@ -182,7 +182,7 @@ PxTransform Rigidbody::GetSettledPose() const
 
 void Rigidbody::CatchUpWith(const Rigidbody& other)
 {
-    if (!WasPlaced() || other.WasPlaced() || m_IsKinematic)
+    if (m_TransformState != kTransformLeads || other.WasPlaced() || m_IsKinematic)
         return;
     const PxTransform seen = GetTransformPose(other), pose = other.GetSettledPose();
     if (PoseMatches(seen, pose))

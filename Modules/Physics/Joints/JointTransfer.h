@@ -47,7 +47,7 @@ void Joint::TransferPlaces(TransferFunction& transfer)
 {
     Place place = m_PlaceWhenOff;
     if (TransferFunction::kIsWriting && m_Joint && !place.isKnown)
-        place = GetPlace();
+        place = GetSeenPlace(); // where the clone begins
     transfer.Transfer(m_Rest, "rest");
     transfer.Transfer(place, "place");
     if (!TransferFunction::kIsWriting)

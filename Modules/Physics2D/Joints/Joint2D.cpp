@@ -59,7 +59,7 @@ void Joint2D::TransferPlace(TransferFunction& transfer)
         m_LastPlace = GetRelativeTransform(GetPose2D(this), GetPose2D(static_cast<Rigidbody2D*>(m_ConnectedRigidBody)));
         m_HasLastPlace = true;
     }
-    m_IsNewClone = !TransferFunction::kIsWriting;
+    m_IsNewClone |= !TransferFunction::kIsWriting;
     transfer.Transfer(m_LastPlace.position, "position");
     transfer.Transfer(m_LastPlace.rotation.s, "sine");
     transfer.Transfer(m_LastPlace.rotation.c, "cosine");

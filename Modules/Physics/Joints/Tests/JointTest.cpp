@@ -265,6 +265,25 @@ TEST_F(JointTest, AnglesOutliveAPause)
     }
 }
 
+/// Somebody doubles a door that is shown on its way between two steps.
+TEST_F(JointTest, ClonesAreAsFarOpenAsOneSeesTheOriginal)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    auto& door = MakeJoint<HingeJoint>({0, 0, 0});
+    Rigidbody& body = GetBody(door);
+    body.SetUseGravity(false);
+    body.SetInterpolation(kInterpolate);
+    Step();
+    body.SetAngularVelocity({4, 0, 0});
+    Step(10);
+    GetTimeManager().Update(0);
+    InterpolateBodies(GetDefaultPhysicsScene());
+    const float angle = door.GetAngle();
+    EXPECT_GT(std::abs(angle), 30);
+    auto& copy = static_cast<GameObject&>(*CloneObject(door.GetGameObject()));
+    EXPECT_NEAR(copy.GetComponent<HingeJoint>()->GetAngle(), angle, 5);
+}
+
 /// Limits stay where they are, however often a doll is put away and taken out again.
 TEST_F(JointTest, LimitsOutliveAPause)
 {
@@ -511,9 +530,10 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
     {
         kLikeTheOthers,
         kNotInterpolated,
-        kNew
+        kNew,
+        kPlacedByPhysics
     };
-    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew})
+    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew, kPlacedByPhysics})
     {
         std::vector<Rigidbody*> train;
         const auto addWagon = [&](float x) -> Rigidbody&
@@ -529,12 +549,14 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
         couple(1);
         couple(2);
         if (last != kNew)
-            addWagon(4.5f).SetInterpolation(last == kLikeTheOthers ? kInterpolate : kDontInterpolate);
+            addWagon(4.5f).SetInterpolation(last == kNotInterpolated ? kDontInterpolate : kInterpolate);
         Step(2);
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
         if (last == kNew)
             addWagon(GetTransform(*train[2]).GetPosition().x + 1.5f);
+        if (last == kPlacedByPhysics)
+            train[3]->SetPosition(train[2]->GetPosition() + Vector3f(1.5f, 0, 0));
         couple(3);
         for (int i = 0; i < 5; ++i)
         {

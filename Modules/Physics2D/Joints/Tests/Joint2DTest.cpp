@@ -54,14 +54,22 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees2D, 360.0F), 0, 0.01F);
     EXPECT_NEAR(getAngle(), angle, 180);
 
+    const auto getAngleOf = [](const GameObject& copy)
+    { return std::remainder(copy.GetComponent<HingeJoint2D>()->GetHinge()->GetJointAngle(), 2 * 3.14159265F); };
     const auto getAngleOfCopy = [&](float turn)
     {
         const Quaternionf rotation = WithAngle2D(Quaternionf::kIdentity, turn);
-        const auto& copy = static_cast<GameObject&>(*InstantiateObjectAt(body.GetGameObject(), {}, rotation));
-        return std::remainder(copy.GetComponent<HingeJoint2D>()->GetHinge()->GetJointAngle(), 2 * 3.14159265F);
+        return getAngleOf(static_cast<GameObject&>(*InstantiateObjectAt(body.GetGameObject(), {}, rotation)));
     };
     EXPECT_NEAR(getAngleOfCopy(0.1F), -0.1F, 0.001F);
     EXPECT_NEAR(getAngleOfCopy(1), 0, 0.001F); // somebody wants it there
+    body.GetGameObject().Deactivate();
+    auto& spare = static_cast<GameObject&>(*CloneObject(body.GetGameObject()));
+    CloneObject(spare); // before it is on for the first time
+    spare.GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 1));
+    spare.Activate();
+    EXPECT_NEAR(getAngleOf(spare), 0, 0.001F);
+    body.GetGameObject().Activate();
 
     hinge.SetConnectedBody(&MakeBody({3, 0, 0}));
     EXPECT_FLOAT_EQ(getAngle(), 0);
@@ -173,7 +181,9 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
     GetPhysics2DManager()->InterpolatePoses(*wagon.GetPhysicsScene());
     const Vector3f place = wagon.GetGameObject().GetTransform()->GetPosition() - Vector3f(2, 0, 0);
     spare.GetGameObject().GetTransform()->SetPosition(place);
-    Rigidbody2D* const carts[] = {&MakeBody(place), &spare};
+    Rigidbody2D& exact = MakeBody({0, 7, 0});
+    exact.SetPosition(wagon.GetPosition() - Vector2f(2, 0)); // which is not where one sees it
+    Rigidbody2D* const carts[] = {&MakeBody(place), &spare, &exact};
     for (Rigidbody2D* cart : carts)
     {
         cart->SetVelocity(wagon.GetVelocity());
