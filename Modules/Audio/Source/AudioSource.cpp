@@ -344,13 +344,13 @@ void AudioSource::SetIgnoreListenerVolume(bool ignore)
 
 void AudioSource::SetIgnoreListenerPause(bool ignore)
 {
+    const uint64_t before = m_PauseClock != 0 ? m_PauseClock : GetOwnClock();
     if (!Set(m_IgnoreListenerPause, ignore))
         return;
-    const auto paused = int64_t(GetAudioManager().GetPausedFrames()); // its clock jumps by as much
-    const int64_t jump = ignore ? paused : -paused;
-    MoveScheduledClocks(0, jump);
+    const uint64_t now = GetOwnClock(); // by another clock from here on
+    MoveScheduledClocks(before, now);
     if (m_PauseClock != 0)
-        m_PauseClock += jump;
+        m_PauseClock = std::max<uint64_t>(now, 1);
     UpdatePauseState();
 }
 

@@ -243,7 +243,7 @@ private:
     void SetPaused(bool paused);
     void SetScheduledTime(SoundChannelInstance::DelayType type, double time);
     void SetScheduledClock(SoundChannelInstance::DelayType type, uint64_t clock);
-    void MoveScheduledClocks(uint64_t after, int64_t frames);
+    void MoveScheduledClocks(uint64_t before, uint64_t now);
     uint64_t GetOwnClock() const;
     bool IsIdle() const;
     void StopIfIdle();

@@ -276,8 +276,7 @@ void AudioSource::UpdatePauseState()
         m_PauseClock = std::max<uint64_t>(now, 1);
     if (!isPaused && m_PauseClock != 0)
     {
-        const uint64_t pauseClock = std::exchange(m_PauseClock, 0);
-        MoveScheduledClocks(pauseClock, int64_t(now - pauseClock));
+        MoveScheduledClocks(std::exchange(m_PauseClock, 0), now);
         // Paused sources aren't updated. What has changed meanwhile is heard at once.
         UpdateParameters();
         ForEachOwnChannel([this](SoundChannelInstance& channel) { ApplyToChannel(channel); });
@@ -291,11 +290,17 @@ void AudioSource::UpdatePauseState()
         });
 }
 
-void AudioSource::MoveScheduledClocks(uint64_t after, int64_t frames)
+/// What was still to come then is as far off now. The rest is over.
+void AudioSource::MoveScheduledClocks(uint64_t before, uint64_t now)
 {
     for (const auto type : {SoundChannelInstance::kDSPClockStart, SoundChannelInstance::kDSPClockEnd})
-        if (const uint64_t clock = m_ScheduledClocks[type - SoundChannelInstance::kDSPClockStart]; clock > after)
-            SetScheduledClock(type, clock + frames);
+    {
+        uint64_t& clock = m_ScheduledClocks[type - SoundChannelInstance::kDSPClockStart];
+        if (clock > before)
+            SetScheduledClock(type, now + (clock - before));
+        else
+            clock = 0;
+    }
 }
 
 void AudioSource::SetScheduledTime(SoundChannelInstance::DelayType type, double time)

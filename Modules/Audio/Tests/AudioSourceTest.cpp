@@ -336,6 +336,19 @@ TEST_F(AudioSourceTest, MusicOfAPauseMenuPlaysOn)
     PlayFrames(5);
     source.UnPause();
     EXPECT_TRUE(isHeard()) << "the game goes on";
+
+    // Also what has waited with the source, in a pause that is longer than the game before it.
+    source.Play(-0.2);
+    PlayFrames(5);
+    source.Pause();
+    manager.SetListenerPause(true);
+    PlayFrames(110);
+    source.SetIgnoreListenerPause(false);
+    manager.SetListenerPause(false);
+    source.UnPause();
+    EXPECT_FALSE(isHeard());
+    PlayFrames(15);
+    EXPECT_TRUE(isHeard());
 }
 
 /// As by a menu, at whose end the sound thread may well be faster than the next update.
