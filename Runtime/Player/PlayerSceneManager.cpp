@@ -6,7 +6,9 @@
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/StaticObject.h"
 #include "Runtime/Core/StringCompare.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -307,6 +309,17 @@ bool PlayerSceneManager::UnloadScene(RuntimeScene* scene, bool destroySceneObjec
     return true;
 }
 
+/// Somebody below may be going to sleep just now: he has to leave the scene's physics before that goes.
+static void KeepWhileBusy(RuntimeScene& scene, const GameObject& root)
+{
+    if (std::ranges::none_of(GetSubtree(root), &GameObject::IsActivating))
+        return;
+    scene.Retain();
+    GetDelayedCallManager().CallDelayed([](Object*, void*) { return 1; }, root.GetInstanceID(), &scene,
+                                        [](void* kept) { static_cast<RuntimeScene*>(kept)->Release(); },
+                                        kRunFixedFrameRate | kRunDynamicFrameRate, 0);
+}
+
 void PlayerSceneManager::DestroyRootGameObjects(RuntimeScene& scene)
 {
     while (Transform* root = scene.GetRoots().GetFirst())
@@ -316,7 +329,10 @@ void PlayerSceneManager::DestroyRootGameObjects(RuntimeScene& scene)
             continue;
         DestroyObjectDelayed(root->GetGameObjectPtr(), 0); // it is busy: one of its callbacks unloads the scene
         if (GameObject* gameObject = root->GetGameObjectPtr())
+        {
+            KeepWhileBusy(scene, *gameObject);
             gameObject->Deactivate(); // before the scene's physics goes
+        }
         if (scene.GetRoots().GetFirst() == root)
             DetachTransformFromScene(*root);
     }

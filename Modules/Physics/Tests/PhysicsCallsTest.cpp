@@ -14,6 +14,7 @@ TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
 
 INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
                          testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckScenes",
-                                         "CheckModifiedContacts", "CheckQueries", "CheckBatches", "CheckCharacters",
-                                         "CheckMaterials", "CheckJoints", "CheckArticulations", "CheckWheels"),
+                                         "CheckEndOfScene", "CheckModifiedContacts", "CheckQueries", "CheckBatches",
+                                         "CheckCharacters", "CheckMaterials", "CheckJoints", "CheckArticulations",
+                                         "CheckWheels"),
                          [](const auto& info) { return std::string(info.param); });

@@ -202,22 +202,36 @@ void CheckTouches()
 
 std::atomic<int32_t> s_ModifiedCollider;
 
+void UnloadScene(const Scene& scene) // at once
+{
+    static InternalCall<bool(const Scene*, int32_t)> s_Unload(
+        "QuarnEngine.SceneManagement.SceneManager::UnloadSceneInternal_Injected");
+    s_Unload(&scene, 0);
+}
+
 /// Ends the world in which it bumps into something.
 struct Doomsayer : MonoBehaviour
 {
     void OnCollisionEnter()
     {
-        static InternalCall<bool(const Scene*, int32_t)> s_Unload(
-            "QuarnEngine.SceneManagement.SceneManager::UnloadSceneInternal_Injected");
         static InternalCall<void(const Scene*, const Scene*)> s_Merge(
             "QuarnEngine.SceneManagement.SceneManager::MergeScenes_Injected");
         const Scene home = SceneManager::GetActiveScene();
-        home == world ? void(s_Unload(&world, 0)) : s_Merge(&world, &home);
+        home == world ? UnloadScene(world) : s_Merge(&world, &home);
     }
 
     Scene world;
 };
 const auto s_Doomsayer = Class<Doomsayer, MonoBehaviour>("Game.Doomsayer");
+
+/// Its world ends when it is switched off.
+struct Core : MonoBehaviour
+{
+    void OnDisable() { UnloadScene(world); }
+
+    Scene world;
+};
+const auto s_Core = Class<Core, MonoBehaviour>("Game.Core");
 
 /// A shot is tried on a copy of the table first.
 void CheckScenes()
@@ -264,6 +278,25 @@ void CheckScenes()
     shootInCopy("unloaded", true, true);
     const Vector3 end = shootInCopy("kept", false, false);
     Expect(end.x > 2 && end.z < -1 && end == shoot(table, Physics::GetDefaultScene()));
+}
+
+void CheckEndOfScene()
+{
+    SceneManager::SetActiveScene(SceneManager::CreateScene("Room"));
+    for (const bool isInside : {false, true})
+    {
+        const Scene world = SceneManager::CreateScene("reactor", kLocalPhysics3D);
+        auto* core = New<GameObject>("core");
+        SceneManager::MoveGameObjectToScene(core, world);
+        auto* fuel = isInside ? New<GameObject>("fuel") : core;
+        if (isInside)
+            fuel->GetTransform()->SetParent(core->GetTransform());
+        fuel->AddComponent<Core>()->world = world;
+        fuel->AddComponent<Rigidbody>(); // which goes to sleep after the script
+        fuel->AddComponent<SphereCollider>();
+        fuel->SetActive(false);
+        Expect(!world.IsValid());
+    }
 }
 
 void CheckModifiedContacts()
@@ -508,6 +541,7 @@ const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckCollisions", &CheckCollisions)
                                 .StaticMethod("CheckTouches", &CheckTouches)
                                 .StaticMethod("CheckScenes", &CheckScenes)
+                                .StaticMethod("CheckEndOfScene", &CheckEndOfScene)
                                 .StaticMethod("CheckModifiedContacts", &CheckModifiedContacts)
                                 .StaticMethod("CheckQueries", &CheckQueries)
                                 .StaticMethod("CheckBatches", &CheckBatches)
