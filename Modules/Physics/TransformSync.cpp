@@ -161,6 +161,12 @@ bool HasMovedSinceSync(const Transform& transform)
     return hierarchy->changedMask[index] & GetBodyMoves();
 }
 
+void ForgetMove(const Transform& transform)
+{
+    const auto [hierarchy, index] = transform.GetTransformAccess();
+    hierarchy->changedMask[index] &= ~GetBodyMoves();
+}
+
 void RequestColliderSync(const GameObject& gameObject)
 {
     const auto [hierarchy, index] = gameObject.GetTransform()->GetTransformAccess();

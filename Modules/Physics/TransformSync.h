@@ -16,6 +16,8 @@ void SyncTransforms();
 void SyncTransformsIfAutomatic();
 /// Whether the next SyncTransforms takes its body along.
 bool HasMovedSinceSync(const Transform& transform);
+/// Its body has been taken along already.
+void ForgetMove(const Transform& transform);
 /// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
 /// The mesh or terrain that it was made of is gone. If a script has only unloaded it, the next SyncTransforms loads it

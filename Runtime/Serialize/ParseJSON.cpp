@@ -201,14 +201,19 @@ private:
             return m_Document.Int64(number);
         if (uint64_t number; isWhole && !isNegative && Convert(number))
             return m_Document.Uint64(number);
-        if (double number; Convert(number))
+        double number;
+        const auto [end, error] = std::from_chars(m_Next, m_End, number);
+        if (error == std::errc())
+        {
+            m_Next += end - m_Next;
             return m_Document.Double(number);
+        }
         if (IsTooLarge(digits))
         {
             m_Error.Set(rapidjson::kParseErrorNumberTooBig, m_Next - m_Begin);
             return false;
         }
-        m_Next += strspn(m_Next, "+-.0123456789eE");
+        m_Next += end - m_Next;
         return m_Document.Double(isNegative ? -0.0 : 0.0);
     }
     template <class Number>

@@ -159,7 +159,7 @@ void Rigidbody::SyncPoseFromTransform()
         return;
     SyncBatchQueries();
     m_Actor->setGlobalPose(pose);
-    m_TransformState = kTransformRests;
+    m_TransformState = kTransformLeads;
     if (m_IsKinematic && m_Actor->getScene())
         SetKinematicTarget(pose, true);
 }
@@ -180,13 +180,25 @@ PxTransform Rigidbody::GetSettledPose() const
     return pose;
 }
 
+void Rigidbody::CatchUpWith(const Rigidbody& other)
+{
+    if (!WasPlaced() || other.WasPlaced() || m_IsKinematic)
+        return;
+    const PxTransform seen = GetTransformPose(other), pose = other.GetSettledPose();
+    if (PoseMatches(seen, pose))
+        return;
+    m_Actor->setGlobalPose((pose * seen.getInverse() * m_Actor->getGlobalPose()).getNormalized());
+    m_TransformState = kTransformMoves;
+    ForgetMove(*GetGameObject().GetTransform());
+}
+
 void Rigidbody::PushTransformToActor(bool teleport)
 {
     const PxTransform pose = GetTransformPose(*this);
     if (!m_Actor || !IsPlace(pose))
         return;
     SyncBatchQueries();
-    m_TransformState = kTransformRests;
+    m_TransformState = kTransformLeads;
     if (m_IsKinematic)
     {
         PxTransform target;

@@ -219,12 +219,18 @@ PxRigidActor* Joint::PrepareConnectedActor()
 Joint::Actors Joint::PrepareActors()
 {
     SyncBatchQueries();
-    PxRigidActor* own = PrepareActor(GetGameObject().GetComponent<Rigidbody>());
+    auto* body = GetGameObject().GetComponent<Rigidbody>();
+    PxRigidActor* own = PrepareActor(body);
     if (!own)
         return {};
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
         connected = nullptr;
+    if (Rigidbody* other = m_ConnectedBody; other && connected)
+    {
+        body->CatchUpWith(*other);
+        other->CatchUpWith(*body);
+    }
     const Actors actors = AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
     if (!IsHolding(actors))
     {
@@ -300,6 +306,23 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 // --- Frames ---
 
+/// -1 along the axes on which both are mirrored, else 1.
+static Vector3f GetCommonMirroring(const Transform& a, const Transform& b)
+{
+    const Vector3f first = a.GetWorldScaleLossy(), second = b.GetWorldScaleLossy();
+    const auto get = [&](int axis) { return first[axis] < 0 && second[axis] < 0 ? -1.0F : 1.0F; };
+    return {get(0), get(1), get(2)};
+}
+
+void Joint::Place::FollowMirroring(const Place& now)
+{
+    const Vector3f change = Scale(mirroring, now.mirroring);
+    rotation.x *= change.y * change.z;
+    rotation.y *= change.x * change.z;
+    rotation.z *= change.x * change.y;
+    mirroring = now.mirroring;
+}
+
 /// With the own body moved so far.
 Joint::Place Joint::FindPlace(const PxTransform& way) const
 {
@@ -308,8 +331,9 @@ Joint::Place Joint::FindPlace(const PxTransform& way) const
     const Vector3f anchor = FromPx(way.transform(ToPx(own.TransformPoint(m_Anchor))));
     const Quaternionf toOwn = Conjugate(FromPx(way.q) * own.GetRotation());
     if (!connected)
-        return {toOwn, anchor, {}, true};
-    return {toOwn * connected->GetRotation(), connected->InverseTransformPoint(anchor), connected, true};
+        return {toOwn, anchor, Vector3f::kOne, {}, true};
+    return {toOwn * connected->GetRotation(), connected->InverseTransformPoint(anchor),
+            GetCommonMirroring(own, *connected), connected, true};
 }
 
 Joint::Place Joint::GetSeenPlace() const
@@ -339,6 +363,8 @@ void Joint::UpdateRest()
     constexpr float kSmallestTurn = 1e-5f; // half a degree
     constexpr float kSmallestMove = 1e-3f;
     const Place place = GetSeenPlace(); // there a body that was off is put
+    m_Rest.FollowMirroring(place);
+    m_PlaceWhenOff.FollowMirroring(place);
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
     const bool wasOff = m_PlaceWhenOff.isKnown && m_PlaceWhenOff.connected == place.connected;
     const bool isTurned = !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
@@ -380,6 +406,12 @@ Joint::WorldFrame Joint::CalculateWorldFrame() const
     return MakeWorldFrame(Cross(GetUsableAxis(*this), m_Anchor));
 }
 
+Vector3f Joint::GetAxisOfBody() const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    return RotateVectorByQuat(Conjugate(transform.GetRotation()), transform.TransformDirection(m_Axis));
+}
+
 const Transform* Joint::GetConnectedTransform() const
 {
     const Component* body = static_cast<Rigidbody*>(m_ConnectedBody);
@@ -399,19 +431,22 @@ void Joint::BodyScaled()
     if (!IsActive() || !GetUsableJoint())
         return;
     const Transform& own = *GetGameObject().GetTransform();
+    const Transform* connected = GetConnectedTransform();
     const Scales before = m_ScalesOfFrames, now = GetScales();
     const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
-    if (now.own != before.own && !growAlike) // it grows where it is, without its parents and the other body
+    const bool takesOtherAlong = connected && connected->IsChildOf(own);
+    if (now.own != before.own && !growAlike && !takesOtherAlong) // it grows where it is, all alone
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
         const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
         const Vector3f lastAnchor = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
-        const Transform* connected = GetConnectedTransform();
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
         m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(lastAnchor);
     }
-    UpdateJointFrames(kJointPositionsChanged);
+    const Vector3f mirroring = m_Rest.mirroring;
+    m_Rest.FollowMirroring(GetSeenPlace());
+    UpdateJointFrames(mirroring == m_Rest.mirroring ? kJointPositionsChanged : kJointFramesChanged);
     WakeJointActors();
 }
 
@@ -466,10 +501,12 @@ void Joint::ApplyFrameChange(JointFrameChange change)
 {
     if (!IsActive() || !GetUsableJoint())
         return;
+    const Place place = GetPlace();
+    m_Rest.FollowMirroring(place);
     if (change == kJointRotationsChanged) // with another axis, angles count from here on
-        m_Rest.rotation = GetPlace().rotation;
+        m_Rest.rotation = place.rotation;
     else
-        m_Rest.anchor = GetPlace().anchor;
+        m_Rest.anchor = place.anchor;
     UpdateJointFrames(change);
 }
 

@@ -148,6 +148,8 @@ protected:
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world
+    /// In the space of the own body, which is never mirrored like its parents.
+    Vector3f GetAxisOfBody() const;
     /// Of the connected body, as the own one sees it where all angles are 0.
     const Quaternionf& GetRestRotation() const { return m_Rest.rotation; }
 
@@ -185,13 +187,18 @@ private:
         {
             transfer.Transfer(rotation, "rotation");
             transfer.Transfer(anchor, "anchor");
+            transfer.Transfer(mirroring, "mirroring");
             transfer.Transfer(connected, "connected");
             transfer.Transfer(isKnown, "isKnown");
             transfer.Align();
         }
 
+        /// Both bodies have been mirrored together since, or not.
+        void FollowMirroring(const Place& now);
+
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it
         Vector3f anchor = Vector3f::kZero;             // as the connected body sees it
+        Vector3f mirroring = Vector3f::kOne;           // -1 along the axes on which both are mirrored
         PPtr<Transform> connected;                     // null is the world
         bool isKnown = false;
     };

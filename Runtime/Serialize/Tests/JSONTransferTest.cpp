@@ -206,6 +206,7 @@ TEST(JSONRead, ReadsTheNearestNumberThereIs)
         }
     }
     EXPECT_TRUE(std::signbit(Read<double>("-1e-400")));
+    EXPECT_TRUE(JSONRead("[1e-400e-400]").GetErrorText());
 }
 
 TEST(JSONRead, RefusesNumbersThatNoDoubleHolds)

@@ -503,32 +503,46 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
 }
 
-/// A crate is hooked on while a train is shown on its way between two steps.
+/// A wagon is coupled on while a train is shown on its way between two steps.
 TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01f);
-    for (const bool isCrateInterpolated : {true, false})
+    enum Last
+    {
+        kLikeTheOthers,
+        kNotInterpolated,
+        kNew
+    };
+    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew})
     {
         std::vector<Rigidbody*> train;
-        for (int i = 0; i < 4; ++i)
+        const auto addWagon = [&](float x) -> Rigidbody&
         {
-            Rigidbody& wagon = MakeBody({float(i) * 1.5f, 0, 0});
-            wagon.SetVelocity({20, 0, 0});
-            wagon.SetInterpolation(i < 3 || isCrateInterpolated ? kInterpolate : kDontInterpolate);
-            if (i == 1 || i == 2)
-                Add<FixedJoint>(wagon.GetGameObject()).SetConnectedBody(train.back());
-            train.push_back(&wagon);
-        }
+            train.push_back(&MakeBody({x, 0, 0}));
+            train.back()->SetVelocity({20, 0, 0});
+            train.back()->SetInterpolation(kInterpolate);
+            return *train.back();
+        };
+        const auto couple = [&](int i) { Add<FixedJoint>(train[i]->GetGameObject()).SetConnectedBody(train[i - 1]); };
+        for (int i = 0; i < 3; ++i)
+            addWagon(float(i) * 1.5f);
+        couple(1);
+        couple(2);
+        if (last != kNew)
+            addWagon(4.5f).SetInterpolation(last == kLikeTheOthers ? kInterpolate : kDontInterpolate);
         Step(2);
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
-        Add<FixedJoint>(train[3]->GetGameObject()).SetConnectedBody(train[2]);
+        if (last == kNew)
+            addWagon(GetTransform(*train[2]).GetPosition().x + 1.5f);
+        couple(3);
         for (int i = 0; i < 5; ++i)
         {
             Step();
             for (Rigidbody* wagon : train)
                 ExpectNear(wagon->GetVelocity(), {20, 0, 0});
         }
+        ExpectNear(train[3]->GetPosition() - train[2]->GetPosition(), {1.5f, 0, 0});
         for (Rigidbody* wagon : train)
             wagon->GetGameObject().Deactivate();
     }
@@ -583,7 +597,44 @@ TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
         Step(20);
         ExpectNear(GetTransform(limb).GetPosition(), position);
         EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+        joint.SetMotor({.targetVelocity = 90, .force = 1000});
+        joint.SetUseMotor(true);
+        Step(20);
+        EXPECT_GT(joint.GetVelocity(), 80);
+        EXPECT_GT(joint.GetAngle(), 10);
     }
+}
+
+TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
+{
+    const Vector3f scales[] = {{-1, 1, 1}, {1, 1, 1}, {1, -1, 1}, {2, 2, 2}, {-3, 3, 3}};
+    GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
+    Rigidbody* bodies[3]; // the chest is below the puppet, and what it wears below itself
+    for (int i = 0; i < 3; ++i)
+    {
+        GameObject& part = MakeGameObject("Part", {float(i), 2, 1});
+        part.GetTransform()->SetRotation(EulerToQuaternion({0.3f * float(i), 0.4f, 0.5f}));
+        part.GetTransform()->SetParent((i == 2 ? bodies[0]->GetGameObject() : puppet).GetTransform());
+        bodies[i] = &Add<Rigidbody>(part);
+        bodies[i]->SetUseGravity(false);
+    }
+    auto& arm = Add<FixedJoint>(bodies[1]->GetGameObject());
+    arm.SetAnchor({-1, 0.5f, 0});
+    arm.SetConnectedBody(bodies[0]);
+    Add<FixedJoint>(bodies[0]->GetGameObject()).SetConnectedBody(bodies[2]);
+    for (GameObject* const whole : {&puppet, &bodies[0]->GetGameObject()})
+        for (const Vector3f& scale : scales)
+        {
+            if (whole != &puppet)
+                arm.GetGameObject().SetActive(false); // it isn't part of that
+            whole->GetTransform()->SetLocalScale(scale);
+            Vector3f positions[3];
+            for (int i = 0; i < 3; ++i)
+                positions[i] = GetTransform(*bodies[i]).GetPosition();
+            Step(20);
+            for (int i = 0; i < 3; ++i)
+                ExpectNear(GetTransform(*bodies[i]).GetPosition(), positions[i], 0.01f);
+        }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)
