@@ -223,6 +223,28 @@ TEST_F(ClothTest, ClothStaysWhereItIsWhenItGetsAnotherRootBone)
     EXPECT_LT(Magnitude(way), 0.1f) << way.x << " " << way.y << " " << way.z;
 }
 
+TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
+{
+    GetClothModuleInterface()->SetGravity({0, 0, 0});
+    Cloth& flag = AddFlag({0, 0, 0});
+    FixAtPole(flag);
+    GameObject& limb = MakeGameObject("Limb", {-0.7f, 1, 0});
+    limb.GetTransform()->SetParent(flag.GetGameObject().GetTransform());
+    auto& capsule = Add<CapsuleCollider>(limb);
+    capsule.SetRadius(0.2f);
+    const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
+    flag.SetCapsuleColliders(capsules);
+    Run(5);
+    const dynamic_array<Vector3f> before = flag.GetSimulated()->GetPositions();
+    flag.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    Run(1);
+    for (size_t i = 0; i < before.size(); ++i)
+    {
+        const Vector3f mirrored(-before[i].x, before[i].y, before[i].z);
+        ASSERT_TRUE(CompareApproximately(flag.GetSimulated()->GetPositions()[i], mirrored, 0.01f)) << i;
+    }
+}
+
 /// Each side is lit from where the light comes, on mirrored people as well.
 TEST_F(ClothTest, NormalsPointAsThoseOfTheMesh)
 {
