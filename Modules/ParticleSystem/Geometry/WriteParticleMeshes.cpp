@@ -214,7 +214,7 @@ public:
     {
     }
 
-    void Write(const ParticleMesh& mesh, uint32_t particle, const MeshPlace& place);
+    void Write(const ParticleMesh& mesh, uint32_t particle, const MeshPlace& place, bool isMirrored);
 
 private:
     void WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv, float frame);
@@ -235,7 +235,7 @@ void MeshVertexWriter::WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv
         m_Writer.Put(Vector2f(frame - std::trunc(frame), frame));
 }
 
-void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const MeshPlace& place)
+void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const MeshPlace& place, bool isMirrored)
 {
     uint8_t* const record = m_Layout.HasRecords() ? m_Prepass.GetRecord(particle) : nullptr;
     if (record)
@@ -255,7 +255,8 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
         if (m_Layout.Has(kStreamTangent))
         {
             const Vector4f& tangent = mesh.tangents[i];
-            m_Writer.Put(Vector4f(NormalizeSafe(normalMatrix.MultiplyVector3(tangent.GetXYZ())), tangent.w));
+            m_Writer.Put(Vector4f(NormalizeSafe(normalMatrix.MultiplyVector3(tangent.GetXYZ())),
+                                  isMirrored ? -tangent.w : tangent.w));
         }
         if (m_Layout.Has(kStreamColor))
             m_Writer.Put(MultiplyRoughly(mesh.colors[i], m_Prepass.colors[particle]));
@@ -269,11 +270,12 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     }
 }
 
+/// Their outer sides stay outside when the mesh is mirrored.
 template <class Index>
-void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, Index*& out)
+void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, bool isMirrored, Index*& out)
 {
-    for (const uint32_t corner : mesh.triangles)
-        *out++ = Index(firstVertex + corner);
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        *out++ = Index(firstVertex + mesh.triangles[isMirrored ? mesh.triangles.size() - 1 - i : i]);
 }
 } // namespace
 
@@ -292,11 +294,13 @@ void WriteParticleMeshes(const ParticleSystemGeometryJob& geometry, ParticlePrep
         if (vertexCount + mesh.GetVertexCount() > geometry.meshes.vertexCount ||
             indexCount + mesh.GetIndexCount() > geometry.meshes.indexCount)
             break; // there is no room for all
-        writer.Write(mesh, particle, getPlace(particle));
+        const MeshPlace place = getPlace(particle);
+        const bool isMirrored = place.axes.GetDeterminant() < 0;
+        writer.Write(mesh, particle, place, isMirrored);
         if (indexSize == sizeof(uint16_t))
-            WriteTriangles(mesh, vertexCount, shortIndices);
+            WriteTriangles(mesh, vertexCount, isMirrored, shortIndices);
         else
-            WriteTriangles(mesh, vertexCount, longIndices);
+            WriteTriangles(mesh, vertexCount, isMirrored, longIndices);
         vertexCount += mesh.GetVertexCount();
         indexCount += mesh.GetIndexCount();
     }

@@ -11,6 +11,7 @@ ParticleInstances::ParticleInstances(const ParticleSystemGeometryJob& geometry, 
     : SharedObject(label)
     , m_Buffers(&buffers)
     , m_UsesMeshColors(geometry.meshes.meshes[0]->source->vertices.HasChannel(kChannelColor))
+    , m_AreMirrored(geometry.scale.x * geometry.scale.y * geometry.scale.z < 0)
 {
     for (int i = 0; i < geometry.meshes.choice.count; ++i)
         if (static_cast<Mesh*>(meshes[i])->GetDrawData(m_Meshes[i]))
@@ -42,6 +43,7 @@ void ParticleInstances::Draw(GfxDevice& device, uint32_t channels)
     properties.SetFloat(s_UsesMeshColors, m_UsesMeshColors);
     properties.SetVector(s_Sheet, m_Sheet);
     properties.SetBuffer(s_Instances, m_Buffers->GetVertices()->GetDesc().id);
+    device.SetOddNegativeScale(m_AreMirrored);
     uint32_t first = 0;
     for (int i = 0; i < ParticleRendererSettings::kMaxMeshes; first += m_Counts[i++])
     {
@@ -53,4 +55,5 @@ void ParticleInstances::Draw(GfxDevice& device, uint32_t channels)
         device.SetShaderPropertiesCopied(properties);
         DrawVertexBuffers(device, m_Meshes[i], channels).Draw(&range, 1);
     }
+    device.SetOddNegativeScale(false);
 }

@@ -338,6 +338,7 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         particles.back().meshIndex = i % 2;
     }
     const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &MakeTriangle(1.8f)};
+    std::vector<Transform*> rows;
     for (const bool isInstanced : {true, false})
     {
         ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kMesh);
@@ -345,11 +346,19 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         system.SetParticles(particles, 0);
         SetMeshes(system, meshes);
         system.FindRenderer()->SetSetting(&ParticleRendererSettings::enableGPUInstancing, isInstanced);
+        rows.push_back(system.GetGameObject().GetTransform());
         for (ParticleRecord& particle : particles)
             particle.position.y = -2;
     }
     RenderFrame();
     EXPECT_TRUE(window.Shows("InstancedParticles"));
+
+    // Mirrored, they aren't inside out.
+    for (Transform* row : rows)
+        row->SetLocalScale({-1, 1, 1});
+    RenderFrame();
+    for (const int y : {48, 112})
+        EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
 }
 
 static std::vector<std::pair<Vector3f, float>> s_FoundLights; // positions and ranges

@@ -1,7 +1,7 @@
 // Meshes in place of particles: those that the device multiplies are darker.
 #pragma shader Swarm
 #pragma pass
-#pragma state culling Off
+#pragma state culling Back
 #pragma keywords _ PROCEDURAL_INSTANCING_ON
 #pragma vertex
 uniform mat4 quarn_MatrixVP;

@@ -42,17 +42,6 @@ PxRigidDynamic* Rigidbody::GetWeighedActor() const
     return m_Actor;
 }
 
-/// The mass lies elsewhere now, but all points go on as they did: a ship that loses a wing while it turns flies away.
-static void KeepPointVelocities(PxRigidDynamic& actor, const PxVec3& lastMassCenter)
-{
-    if (!actor.getScene() || actor.getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC)
-        return;
-    const PxVec3 way = actor.getGlobalPose().q.rotate(actor.getCMassLocalPose().p - lastMassCenter);
-    const PxVec3 change = actor.getAngularVelocity().cross(way);
-    if (!change.isZero())
-        actor.setLinearVelocity(actor.getLinearVelocity() + change, false);
-}
-
 void Rigidbody::UpdateMassProperties()
 {
     m_WeighingNode.Unlink();

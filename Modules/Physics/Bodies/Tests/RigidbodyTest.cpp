@@ -1,6 +1,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/IsFinite.h"
@@ -282,6 +283,20 @@ TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
         EXPECT_EQ(GetTransform(body).GetPosition(), Vector3f(1, 2, 3)) << size;
         DestroyObjectImmediate(&body.GetGameObject());
     }
+}
+
+/// With somebody in its way, such a one took all bodies along to nowhere.
+TEST_F(RigidbodyTest, ImmenseCollidersTouchNothing)
+{
+    Rigidbody& giant = MakeBody();
+    giant.SetUseGravity(true);
+    GetTransform(giant).SetLocalScale({1e16f, 1, 1});
+    Add<BoxCollider>(giant.GetGameObject());
+    Add<CharacterController>(MakeGameObject("Hero", {}));
+    Rigidbody& pebble = MakeBody({500, 0, 0});
+    Add<SphereCollider>(pebble.GetGameObject());
+    Step(8);
+    EXPECT_TRUE(IsFinite(pebble.GetPosition()));
 }
 
 TEST_F(RigidbodyTest, MassComesFromColliders)

@@ -1,12 +1,15 @@
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 #include "Modules/Physics2D/Joints/SliderJoint2D.h"
 #include "Modules/Physics2D/Joints/TargetJoint2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/Physics2DSystem.h"
@@ -155,6 +158,62 @@ TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhereverBothBodiesGo)
     crane.SetLocalScale({3, 3, 1});
     Step();
     EXPECT_NEAR(spring.GetSettings().distance, 6, 1e-3F);
+}
+
+/// A script places a cart behind a wagon that is shown on its way between two steps.
+TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    Rigidbody2D& wagon = MakeBody({});
+    wagon.SetInterpolation(kInterpolate2D);
+    wagon.SetVelocity({20, 0});
+    Rigidbody2D& spare = MakeBody({0, 9, 0});
+    Step(3);
+    GetTimeManager().Update(0);
+    GetPhysics2DManager()->InterpolatePoses(*wagon.GetPhysicsScene());
+    const Vector3f place = wagon.GetGameObject().GetTransform()->GetPosition() - Vector3f(2, 0, 0);
+    spare.GetGameObject().GetTransform()->SetPosition(place);
+    Rigidbody2D* const carts[] = {&MakeBody(place), &spare};
+    for (Rigidbody2D* cart : carts)
+    {
+        cart->SetVelocity(wagon.GetVelocity());
+        Join<FixedJoint2D>(*cart, &wagon);
+    }
+    Step();
+    for (const Rigidbody2D* cart : carts)
+        EXPECT_NEAR(wagon.GetPosition().x - cart->GetPosition().x, 2, 0.001F);
+}
+
+/// Heroes look back by a scale of -1.
+TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
+{
+    Transform& hero = *MakeGameObject("Hero", {0, 0, 0}).GetTransform();
+    Rigidbody2D& trunk = MakeBody({0, 0, 0});
+    trunk.SetBodyType(kKinematicRigidbody);
+    Rigidbody2D &sword = MakeBody({1, 0.5F, 0}), &shield = MakeBody({1, -0.5F, 0}), &bag = MakeBody({-1, -1, 0});
+    sword.SetRotation(30);
+    for (Rigidbody2D* body : {&trunk, &sword, &shield, &bag})
+        body->GetGameObject().GetTransform()->SetParent(&hero);
+    Join<FixedJoint2D>(sword, &trunk);
+    Join<RelativeJoint2D>(shield, &trunk);
+    auto& strap = Join<SpringJoint2D>(bag, &trunk);
+    auto& rope = Join<SpringJoint2D>(MakeBody({3, -4, 0})); // from the world's origin to somebody else
+    auto& rail = Join<SliderJoint2D>(bag, &trunk);
+    EXPECT_FLOAT_EQ(rail.GetSettings().angle, 45);
+    for (int i = 0; i < 9; ++i)
+    {
+        Step(10); // bag and rope swing
+        const float side = i % 2 == 0 ? -1 : 1;
+        hero.SetLocalScale({side, 1, 1});
+        rope.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+    }
+    Step(10);
+    EXPECT_LT(Magnitude(sword.GetPosition() - Vector2f(-1, 0.5F)), 0.01F);
+    EXPECT_NEAR(sword.GetRotation(), -30, 0.1F);
+    EXPECT_LT(Magnitude(shield.GetPosition() - Vector2f(-1, -0.5F)), 0.01F);
+    EXPECT_NEAR(strap.GetSettings().distance, std::sqrt(2.0F), 1e-3F);
+    EXPECT_NEAR(rope.GetSettings().distance, 5, 1e-3F);
+    EXPECT_NEAR(rail.GetSettings().angle, 135, 0.01F);
 }
 
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
