@@ -182,6 +182,11 @@ struct ConfigurableJoint : Joint
 {
     ConfigurableJoint() {}
 
+    /// Its y, where GetAxis is x.
+    void SetSecondaryAxis(const Vector3& axis)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_secondaryAxis_Injected">(this, axis);
+    }
     /// Along its axes.
     void SetMotion(ConfigurableJointMotion x, ConfigurableJointMotion y, ConfigurableJointMotion z)
     {
@@ -208,9 +213,35 @@ struct ConfigurableJoint : Joint
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_xDrive_Injected">(this, drive);
     }
+    void SetYDrive(const JointDrive& drive)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_yDrive_Injected">(this, drive);
+    }
+    void SetZDrive(const JointDrive& drive)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_zDrive_Injected">(this, drive);
+    }
     void SetTargetPosition(const Vector3& position)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_targetPosition_Injected">(this, position);
+    }
+    /// About its axis: a wheel with a motor has a damper alone.
+    void SetAngularXDrive(const JointDrive& drive)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_angularXDrive_Injected">(this, drive);
+    }
+    void SetAngularYZDrive(const JointDrive& drive)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_angularYZDrive_Injected">(this, drive);
+    }
+    void SetTargetRotation(const Quaternion& rotation)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_targetRotation_Injected">(this, rotation);
+    }
+    /// In radians per second.
+    void SetTargetAngularVelocity(const Vector3& velocity)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_targetAngularVelocity_Injected">(this, velocity);
     }
 };
 

@@ -37,6 +37,15 @@ struct WheelCollider : Collider
 
     float GetRadius() { return CallEngine<"QuarnEngine.WheelCollider::get_radius", float>(this); }
     void SetRadius(float radius) { CallEngine<"QuarnEngine.WheelCollider::set_radius">(this, radius); }
+    /// The whole way that it can go up and down.
+    float GetSuspensionDistance()
+    {
+        return CallEngine<"QuarnEngine.WheelCollider::get_suspensionDistance", float>(this);
+    }
+    void SetSuspensionDistance(float distance)
+    {
+        CallEngine<"QuarnEngine.WheelCollider::set_suspensionDistance">(this, distance);
+    }
     JointSpring GetSuspensionSpring()
     {
         return CallEngine<"QuarnEngine.WheelCollider::get_suspensionSpring_Injected", JointSpring>(this);
@@ -52,6 +61,14 @@ struct WheelCollider : Collider
     void SetForwardFriction(const WheelFrictionCurve& curve)
     {
         CallEngine<"QuarnEngine.WheelCollider::set_forwardFriction_Injected">(this, curve);
+    }
+    WheelFrictionCurve GetSidewaysFriction()
+    {
+        return CallEngine<"QuarnEngine.WheelCollider::get_sidewaysFriction_Injected", WheelFrictionCurve>(this);
+    }
+    void SetSidewaysFriction(const WheelFrictionCurve& curve)
+    {
+        CallEngine<"QuarnEngine.WheelCollider::set_sidewaysFriction_Injected">(this, curve);
     }
 
     void SetMotorTorque(float torque) { CallEngine<"QuarnEngine.WheelCollider::set_motorTorque">(this, torque); }

@@ -10,12 +10,22 @@ struct ClothMesh
 {
     /// False when there is nothing to be had from the mesh.
     bool Extract(const Mesh& mesh);
-    /// From the positions.
-    void CalculateNormals();
+    /// From the positions. Mirrored triangles turn the other way.
+    void CalculateNormals(bool areMirrored);
+    /// Between the normal of a vertex and that of its particle: meshes with two sides have each triangle twice.
+    Vector3f TurnToFront(size_t vertex, const Vector3f& normal) const
+    {
+        return !m_IsAtBack.empty() && m_IsAtBack[vertex] ? -normal : normal;
+    }
 
     dynamic_array<uint32_t> particles{kMemPhysics}; ///< that of each vertex of the mesh
-    dynamic_array<uint32_t> triangles{kMemPhysics}; ///< three particles each, all different
+    dynamic_array<uint32_t> triangles{kMemPhysics}; ///< three particles each, all different; those of one side
     // Of the particles
     dynamic_array<Vector3f> positions{kMemPhysics};
     dynamic_array<Vector3f> normals{kMemPhysics};
+
+private:
+    void FindBack(const Mesh& mesh);
+
+    dynamic_array<bool> m_IsAtBack{kMemPhysics}; // each vertex; empty: there is one side
 };

@@ -55,7 +55,7 @@ void SimulatedCloth::FeedConstraints()
         separation[particle] = MakeSphere(place, 0);
         if (!m_VertexNormals || !(depth + backstop < kFree))
             continue;
-        const Vector3f normal = NormalizeSafe(m_VertexNormals[vertex]);
+        const Vector3f normal = NormalizeSafe(m_Mesh.TurnToFront(vertex, m_VertexNormals[vertex]));
         separation[particle] = MakeSphere(place - normal * ((depth + backstop) * scale), backstop * scale);
         haveBackstops = true;
     }
@@ -103,10 +103,10 @@ void SimulatedCloth::ReadBack()
         m_Mesh.positions[index] = place;
         bounds.Encapsulate(place);
     }
-    m_Mesh.CalculateNormals();
+    m_Mesh.CalculateNormals(m_RootScale.x * m_RootScale.y * m_RootScale.z < 0);
     if (m_VertexNormals)
         for (size_t vertex = 0; vertex < m_Mesh.particles.size(); ++vertex)
-            m_VertexNormals[vertex] = m_Mesh.normals[m_Mesh.particles[vertex]];
+            m_VertexNormals[vertex] = m_Mesh.TurnToFront(vertex, m_Mesh.normals[m_Mesh.particles[vertex]]);
 
     // In the root's space, where renderers have them.
     const AABB box = bounds.ToAABB();

@@ -105,6 +105,16 @@ void SetMassCenter(PxRigidBody& actor, const PxVec3& center)
     actor.setCMassLocalPose(PxTransform(center, actor.getCMassLocalPose().q));
 }
 
+void KeepPointVelocities(PxRigidBody& actor, const PxVec3& lastMassCenter)
+{
+    if (!actor.getScene() || actor.getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC)
+        return;
+    const PxVec3 way = actor.getGlobalPose().q.rotate(actor.getCMassLocalPose().p - lastMassCenter);
+    const PxVec3 change = actor.getAngularVelocity().cross(way);
+    if (!change.isZero())
+        actor.setLinearVelocity(actor.getLinearVelocity() + change, false);
+}
+
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
 {
     const bool isRotation = rotation.magnitudeSquared() > 1e-10f; // scripts leave it at 0

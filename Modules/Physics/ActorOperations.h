@@ -38,6 +38,8 @@ void UpdateContactReports(const PxRigidActor* actor);
 /// origin, as a ball.
 void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, bool isTensorAutomatic);
 void SetMassCenter(PxRigidBody& actor, const PxVec3& center);
+/// The mass lies elsewhere now, but all points go on as they did: a ship that loses a wing while it turns flies away.
+void KeepPointVelocities(PxRigidBody& actor, const PxVec3& lastMassCenter);
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation);
 
 /// What a body's file says of where its mass lies. Where that is no number, the shapes tell it in its place.

@@ -89,10 +89,14 @@ void BodyIsScaled(Rigidbody& body)
         joint.BodyScaled();
 }
 
+uint64_t GetBodyMoves()
+{
+    return Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyAnimation);
+}
+
 void SyncBodies()
 {
-    const uint64_t systems = Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyScale) |
-                             Bit(s_Systems.bodyAnimation);
+    const uint64_t systems = GetBodyMoves() | Bit(s_Systems.bodyScale);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
     for (const TransformChangeRecord& change : changes)
@@ -149,6 +153,18 @@ void SyncTransforms()
         return;
     SyncBodies();
     SyncColliders();
+}
+
+bool HasMovedSinceSync(const Transform& transform)
+{
+    const auto [hierarchy, index] = transform.GetTransformAccess();
+    return hierarchy->changedMask[index] & GetBodyMoves();
+}
+
+void ForgetMove(const Transform& transform)
+{
+    const auto [hierarchy, index] = transform.GetTransformAccess();
+    hierarchy->changedMask[index] &= ~GetBodyMoves();
 }
 
 void RequestColliderSync(const GameObject& gameObject)

@@ -6,6 +6,7 @@ class ArticulationBody;
 class Collider;
 class GameObject;
 class Rigidbody;
+class Transform;
 
 // Keeps the physics up to date with transforms that others have moved. Main thread only.
 
@@ -13,6 +14,10 @@ class Rigidbody;
 void SyncTransforms();
 /// The same if the settings ask for it, before each look at the physics.
 void SyncTransformsIfAutomatic();
+/// Whether the next SyncTransforms takes its body along.
+bool HasMovedSinceSync(const Transform& transform);
+/// Its body has been taken along already.
+void ForgetMove(const Transform& transform);
 /// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
 /// The mesh or terrain that it was made of is gone. If a script has only unloaded it, the next SyncTransforms loads it

@@ -206,6 +206,7 @@ void SkinnedMeshRenderer::SetClothSlot(int32_t slot)
     if (m_ClothSlot == slot)
         return;
     m_ClothSlot = slot;
+    m_DirtyAABB |= slot == kNoCloth; // it was where the cloth has been
     m_NeedsSkinning = true;
     m_SkinnedVertices.clear_dealloc();
     MarkDirty();

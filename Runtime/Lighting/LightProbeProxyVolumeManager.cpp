@@ -56,6 +56,8 @@ void LightProbeProxyVolumeManager::Update()
 {
     const ProfilerMarker::AutoSample sample(s_Update);
     m_Context.Reset();
+    if (m_Volumes.empty())
+        return;
     const LightingSettings* const lighting = GetLightingSettings();
     const bool hasRealtimeLight = lighting && lighting->GetRealtimeGI() && GetLODGroupManagerPtr()->HasGroups();
     const SphericalHarmonicsL2& ambientProbe = GetRenderSettings().GetFinalAmbientProbe();

@@ -68,6 +68,15 @@ static ColorRGBAf GetFinalColor(const LightState& light)
             linear.a * filter.a * intensity};
 }
 
+/// Shaders would make no number of what is endless, and black of all that the light reaches.
+static ColorRGBAf KeepFinite(const ColorRGBAf& color)
+{
+    constexpr float kBrightest = 1e15F;
+    const auto limit = [=](float value)
+    { return std::isnan(value) ? 0.0F : std::clamp(value, -kBrightest, kBrightest); };
+    return {limit(color.r), limit(color.g), limit(color.b), limit(color.a)};
+}
+
 static Vector4f GetShaderColor(const ColorRGBAf& color)
 {
     if (GetActiveColorSpace() == kLinearColorSpace)
@@ -79,7 +88,7 @@ void LightState::Recompute()
 {
     if (uint32_t(m_Type) > kLightDisc)
         LogErrorObject(ownerID, "Unsupported light type");
-    finalColor = GetFinalColor(*this);
+    finalColor = KeepFinite(GetFinalColor(*this));
     shaderColor = GetShaderColor(finalColor);
     const float halfAngle = std::min(m_SpotAngle, kWidestSpot) * std::numbers::pi_v<float> / 360;
     spotCotangent = std::cos(halfAngle) / std::sin(halfAngle);

@@ -4,55 +4,12 @@
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
-#include "Runtime/Serialize/JSONDocument.h"
 #include "Runtime/Serialize/JSONText.h"
+#include "Runtime/Serialize/ParseJSON.h"
 
 #include <rapidjson/error/en.h>
 
 #include <algorithm>
-
-namespace
-{
-constexpr unsigned kParseFlags =
-    rapidjson::kParseInsituFlag | rapidjson::kParseNanAndInfFlag | rapidjson::kParseFullPrecisionFlag;
-
-/// The quick parser calls itself for each level of nesting: what is nested deeper than any sensible text goes through
-/// the slow one.
-class ShallowDocument : public JSONDocument
-{
-public:
-    using JSONDocument::JSONDocument;
-
-    rapidjson::ParseResult ParseText(char* text)
-    {
-        rapidjson::InsituStringStream stream(text);
-        rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator> reader;
-        const auto parse = [&](JSONDocument&) { return !reader.Parse<kParseFlags>(stream, *this).IsError(); };
-        Populate(parse);
-        return rapidjson::ParseResult(reader.GetParseErrorCode(), reader.GetErrorOffset());
-    }
-
-    bool StartObject() { return Descend() && JSONDocument::StartObject(); }
-    bool StartArray() { return Descend() && JSONDocument::StartArray(); }
-    bool EndObject(rapidjson::SizeType count)
-    {
-        --m_Depth;
-        return JSONDocument::EndObject(count);
-    }
-    bool EndArray(rapidjson::SizeType count)
-    {
-        --m_Depth;
-        return JSONDocument::EndArray(count);
-    }
-
-private:
-    static constexpr int kDeepest = 100;
-
-    bool Descend() { return ++m_Depth <= kDeepest; }
-
-    int m_Depth = 0;
-};
-} // namespace
 
 struct JSONRead::Document
 {
@@ -76,7 +33,7 @@ struct JSONRead::Document
     alignas(16) uint8_t firstValues[kFirstValues];
     JSONAllocator allocator;
     JSONPool pool{firstValues, sizeof(firstValues), kMoreValues, &allocator};
-    ShallowDocument root{&pool, kParserStack, &allocator};
+    JSONDocument root{&pool, kParserStack, &allocator};
     rapidjson::ParseResult result;
     dynamic_array<Field> open{kMemSerialization}; // the root, and the fields that are being read
 
@@ -89,6 +46,15 @@ namespace
 core::string_ref TextOf(const JSONValue& value)
 {
     return core::string_ref(value.GetString(), value.GetStringLength());
+}
+
+/// Quicker than to measure the name first.
+bool IsSame(core::string_ref text, const char* name)
+{
+    for (const char character : text)
+        if (*name == '\0' || *name++ != character)
+            return false;
+    return *name == '\0';
 }
 
 /// Towards zero, and to the nearest number there is.
@@ -107,7 +73,7 @@ const JSONValue* FindMember(Field& parent, const char* name)
     if (parent.readInOrder < object.MemberCount()) // most texts have them in the order in which they are wanted
     {
         const auto& next = object.MemberBegin()[parent.readInOrder];
-        if (TextOf(next.name) == name)
+        if (IsSame(TextOf(next.name), name))
         {
             ++parent.readInOrder;
             return &next.value;
@@ -127,14 +93,7 @@ const JSONValue* FindMember(Field& parent, const char* name)
 JSONRead::JSONRead(core::string_ref text, uint64_t flags)
     : TransferBase(flags), m_Document(std::make_unique_for_overwrite<Document>())
 {
-    m_Document->text = text;
-    m_Document->result = m_Document->root.ParseText(m_Document->text.data());
-    if (m_Document->result.Code() == rapidjson::kParseErrorTermination)
-    {
-        m_Document->text = text;
-        m_Document->result =
-            m_Document->root.ParseInsitu<kParseFlags | rapidjson::kParseIterativeFlag>(m_Document->text.data());
-    }
+    m_Document->result = ParseJSON(text, m_Document->text, m_Document->root);
     m_Document->open.reserve(64);
     m_Document->open.push_back({&m_Document->root, nullptr, kMetaNone});
 }

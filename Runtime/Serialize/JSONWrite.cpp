@@ -359,6 +359,8 @@ void JSONWrite::TransferBasicData(const JSONMembers& members)
 
 bool MinifyJSON(core::string_ref text, core::string& compact)
 {
+    if (JSONRead(text).GetErrorText()) // some numbers that are too large would end the library's parser
+        return false;
     constexpr unsigned kFlags =
         rapidjson::kParseIterativeFlag | rapidjson::kParseNanAndInfFlag | rapidjson::kParseFullPrecisionFlag;
     const core::string terminated(text, kMemTempAlloc);

@@ -14,6 +14,7 @@
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 #include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Serialize/ParseJSON.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/Archive.h"
@@ -138,7 +139,28 @@ void ReadGround(Bytes file, const TemporaryFolder&)
     floor.FindCorners({1.5F, 0, 1.5F}, {14.5F, 0, 6.5F});
 }
 
+/// The library takes the same texts, but for numbers that no double holds.
+void ReadJSON(Bytes file, const TemporaryFolder&)
+{
+    std::string text = ToText(file);
+    core::string buffer;
+    JSONDocument document, expected;
+    const rapidjson::ParseResult result = ParseJSON(text.c_str(), buffer, document);
+    expected.ParseInsitu<rapidjson::kParseNanAndInfFlag | rapidjson::kParseIterativeFlag>(text.data());
+    if (result.Code() != rapidjson::kParseErrorNumberTooBig)
+    {
+        EXPECT_EQ(result.IsError(), expected.HasParseError()) << ToText(file);
+    }
+}
+
 const FileKind kFiles[] = {
+    {"JSON",
+     []
+     {
+         return std::vector<std::string>{R"({"a": [1, -2.5e3, true, null, "x\n\u00e4"], "b": {"c": 0.125, "": []}})",
+                                         R"([18446744073709551615, -9223372036854775808, NaN, -Infinity, 1e-400])"};
+     },
+     &ReadJSON},
     {"PropertyLists",
      []
      {

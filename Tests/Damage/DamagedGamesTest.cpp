@@ -1,9 +1,11 @@
+#include "Host/PropertyList.h"
 #include "Tests/Damage/RunningGame.h"
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +17,7 @@ using namespace GameData;
 namespace
 {
 constexpr int kUsualCases = 1;
+constexpr char kPreferences[] = "../../../../Library/Preferences/Game.plist";
 
 DataFolder MakeGame()
 {
@@ -36,13 +39,18 @@ struct DamagedGamesTest : testing::TestWithParam<const char*>
 TEST_P(DamagedGamesTest, EndThemselves)
 {
     const DataFolder data = MakeGame();
+    const std::map<std::string, std::string> files = data.Files();
+    const std::string sound =
+        GetParam() == kPreferences
+            ? Host::EncodePropertyList({{"Volume", 0.5}, {"Screenmanager Resolution Width", int64_t(640)}})
+            : files.at(GetParam());
     const auto play = [&](std::span<const uint8_t> bytes)
     {
         RunningGame game(data, {{GetParam(), std::string(bytes.begin(), bytes.end())}});
         RunningGame::RunFrames(5);
     };
     ReadDamaged(
-        {data.Files().at(GetParam())},
+        {sound},
         [&](std::span<const uint8_t> bytes)
         {
             const pid_t process = fork();
@@ -60,10 +68,10 @@ TEST_P(DamagedGamesTest, EndThemselves)
 }
 INSTANTIATE_TEST_SUITE_P(, DamagedGamesTest,
                          testing::Values("boot.config", "globalgamemanagers", "globalgamemanagers.assets", "level0",
-                                         "ScriptingAssemblies.json", "RuntimeInitializeOnLoads.json"),
+                                         "ScriptingAssemblies.json", "RuntimeInitializeOnLoads.json", kPreferences),
                          [](const auto& info)
                          {
-                             std::string name = info.param;
+                             std::string name = std::filesystem::path(info.param).filename();
                              std::erase(name, '.');
                              return name;
                          });

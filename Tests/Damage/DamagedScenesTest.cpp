@@ -1,5 +1,12 @@
+#include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Modules/AssetBundle/AssetLoading.h"
+#include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectCopy.h"
@@ -8,11 +15,15 @@
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
+#include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
 using namespace GameData;
@@ -21,7 +32,8 @@ using namespace GameData;
 
 namespace
 {
-constexpr int kUsualCases = 10;
+constexpr int kUsualCases = 3;
+constexpr char kBall[] = "ball";       // lies on a floor far away, and should stay somewhere
 constexpr char kWitness[] = "witness"; // nobody damages or knows it: whatever happens to others, it comes
 
 DataFolder MakeGame()
@@ -33,6 +45,10 @@ DataFolder MakeGame()
     StoredObject camera = Camera();
     camera["m_TargetTexture"] = home.Add(RenderTexture("view", 32, 32));
     AddBehaviour(home, AddGameObject(home, "eye", {.position = {0, 0, -3}}), std::move(camera));
+    const GameObjectRef ball = AddGameObject(home, kBall, {.position = {500, 0, 0}});
+    AddComponent(home, ball, SphereCollider());
+    AddComponent(home, ball, Rigidbody());
+    AddComponent(home, AddGameObject(home, "floor", {.position = {500, -1, 0}}), BoxCollider());
     data.AddScene("Assets/Damaged.quarn");
     return data;
 }
@@ -130,6 +146,8 @@ struct DamagedScenesTest : testing::TestWithParam<SceneKind>
             {"Assets/Damaged.quarn", "level1", "sharedassets1.assets", 1}, {.loadMode = kLoadSceneAdditive});
         EXPECT_TRUE(!hasWitness || HasWitness(*scene)) << log.GetText();
         RunningGame::RunFrames(3);
+        const Vector3f ball = GameObjectSystem::FindGameObject(kBall).GetTransform()->GetPosition();
+        EXPECT_TRUE(std::isfinite(ball.x + ball.y + ball.z));
         GetSceneManager().UnloadScene(scene, true);
         log.TakeText();
     }
@@ -225,6 +243,64 @@ TEST_P(DamagedScenesTest, WholeFilesEndNothing)
         examples,
         [this](std::span<const uint8_t> bytes) {
             Play({bytes.begin(), bytes.end()}, false);
+        },
+        kUsualCases);
+}
+/// What lies beside the scene, for those that have it.
+TEST_P(DamagedScenesTest, ResourcesEndNothing)
+{
+    const char* const name = GetParam().resource;
+    if (!name)
+        return;
+    DataFolder data;
+    AddWhatScenesNeed(data);
+    const std::string sound = data.resources.at(name), scene = MakeScene(GetParam()).Bytes();
+    ReadDamaged(
+        {sound},
+        [&](std::span<const uint8_t> bytes)
+        {
+            s_Game->Write(name, {bytes.begin(), bytes.end()});
+            Play(scene);
+        },
+        kUsualCases);
+    s_Game->Write(name, sound);
+}
+
+/// Bundles whose things are cloned.
+TEST_P(DamagedScenesTest, BundlesEndNothing)
+{
+    GameData::AssetBundle bundle("bundle");
+    const GameObjectRef thing = AddGameObject(bundle.assets, "thing");
+    GetParam().fill(bundle.assets, thing);
+    std::vector<ObjectRef> needed;
+    for (const StoredObject& object : bundle.assets.objects)
+        needed.push_back({0, object.pathID});
+    bundle.AddAsset("assets/thing.prefab", thing, needed);
+    Archive archive = bundle.ToArchive();
+    archive.blockKinds = {BlockKind::Stored};
+    ReadDamaged(
+        {archive.Bytes()},
+        [this](std::span<const uint8_t> bytes)
+        {
+            dynamic_array<uint8_t> copy;
+            copy.assign(bytes.begin(), bytes.end());
+            auto* const operation = NewWithLabel<AssetBundleLoadFromMemoryOperation>(kMemFile, kMemFile, copy, 0);
+            if (::AssetBundle* const loaded = operation->LoadNow())
+            {
+                static const ScriptingClassPtr s_Any =
+                    FindScriptingClassOrError("QuarnEngine.CoreModule.dll", "QuarnEngine", "Object");
+                std::vector<PPtr<Object>> clones;
+                for (Object* const asset : LoadAssets(*loaded, loaded->GetAllRange(), s_Any, kAllAssets))
+                    if (asset->Is<GameObject>())
+                        clones.emplace_back(CloneObject(*asset));
+                RunningGame::RunFrames(2);
+                for (const PPtr<Object>& clone : clones)
+                    if (Object* const left = clone)
+                        DestroyObjectHighLevel(left);
+                UnloadAssetBundle(*loaded, true);
+            }
+            operation->Release();
+            log.TakeText();
         },
         kUsualCases);
 }

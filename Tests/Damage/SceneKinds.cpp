@@ -1,16 +1,23 @@
 #include "Tests/Damage/SceneKinds.h"
 
+#include "Modules/Animation/Avatar/Avatar.h"
+#include "Modules/Animation/Avatar/AvatarBuilder.h"
+#include "Modules/Animation/Avatar/Tests/People.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/Component.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Transform/Transform.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Avatar.h"
 #include "Tests/Support/GameData/Canvas.h"
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Mixer.h"
@@ -154,6 +161,33 @@ StoredObject ParticlesOfAllModules()
     return particles;
 }
 
+void AddBone(SerializedFile& scene, const GameObjectRef& parent, const ::Transform& bone)
+{
+    const Vector3f place = bone.GetLocalPosition();
+    const GameObjectRef copy = AddGameObject(scene, bone.GetGameObject().GetName(),
+                                             {.parent = parent, .position = {place.x, place.y, place.z}});
+    for (uint32_t i = 0; i < bone.GetChildCount(); ++i)
+        AddBone(scene, copy, bone.GetChild(i));
+}
+
+/// Somebody who waves.
+void AddPerson(SerializedFile& scene, const GameObjectRef& place)
+{
+    HumanDescription description;
+    GameObject& person = People::MakePerson(description);
+    ::Avatar& avatar = *CreateEngineObject<::Avatar>();
+    BuildAvatar(avatar, person, description, true);
+    AddBone(scene, place, person.GetTransform()->GetChild(0));
+    const ObjectRef wave = scene.Add(AnimationClip(
+        {.name = "wave", .human = {{kHumanBody, {0, 0.1F}}, {kHumanMuscles, {0, 1}}, {kHumanMuscles + 40, {0, 1}}}}));
+    AnimatorState state = {.name = "Wave", .motions = {{{.clip = 0}}}, .keepsFeetInPlace = true};
+    AddBehaviour(scene, place,
+                 Animator(scene.Add(AnimatorController({.stateMachines = {{.states = {state}}}, .clips = {wave}})),
+                          scene.Add(TakeStored(avatar))));
+    DestroyObjectHighLevel(&avatar);
+    DestroyObjectHighLevel(&person);
+}
+
 void AddElements(Field& field)
 {
     if (field.kind == Field::Kind::Array && field.elements.empty())
@@ -238,7 +272,9 @@ constexpr SceneKind kKinds[] = {
     {"Bodies2D",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
-         AddComponent(scene, place, Rigidbody2D());
+         StoredObject body = Rigidbody2D();
+         body["m_Material"] = scene.Add(PhysicsMaterial2D("ice"));
+         AddComponent(scene, place, std::move(body));
          for (StoredObject collider : {CircleCollider2D(), BoxCollider2D(), CapsuleCollider2D(), EdgeCollider2D(),
                                        PolygonCollider2D(), CustomCollider2D(), CompositeCollider2D()})
              AddBehaviour(scene, place, std::move(collider));
@@ -333,9 +369,10 @@ constexpr SceneKind kKinds[] = {
              .clips = {clip, walk}};
          AddBehaviour(scene, place,
                       Animator(scene.Add(AnimatorController(description)),
-                               scene.Add(Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+                               scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
          AddGameObject(scene, "arm", {.parent = place});
      }},
+    {"People", &AddPerson},
     {"Land",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
@@ -366,7 +403,8 @@ constexpr SceneKind kKinds[] = {
               {AudioLowPassFilter(), AudioHighPassFilter(), AudioChorusFilter(), AudioEchoFilter(),
                AudioDistortionFilter(), AudioReverbFilter(), AudioReverbZone()})
              AddBehaviour(scene, place, std::move(filter));
-     }},
+     },
+     kTone},
     {"Films",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
@@ -374,7 +412,8 @@ constexpr SceneKind kKinds[] = {
              "film", {.source = kFilm, .size = GetFilm().size(), .width = 16, .height = 16, .frameCount = 4}));
          AddComponent(scene, place, MeshRenderer({AddPaint(scene)}));
          AddBehaviour(scene, place, VideoPlayer(clip));
-     }},
+     },
+     kFilm},
     {"Texts",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
@@ -476,6 +515,17 @@ constexpr SceneKind kKinds[] = {
          for (const ObjectRef& texture : {target, scene.Add(std::move(streamed)), AddPicture(scene)})
              materials.push_back(AddPaint(scene, texture));
          AddComponent(scene, place, MeshRenderer(materials));
+     },
+     kPixels},
+    {"Lists",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         scene.Add(PreloadData({place}));
+         scene.Add(MonoScript("Lamp", "Game"));
+         StoredObject resources = DefaultResourceManager({{"lamps/red", place}});
+         resources.pathID = 0;
+         scene.Add(std::move(resources));
+         scene.Add(AssetBundleManifest({{.name = "lamps", .dependencies = {1}}, {.name = "street"}}));
      }},
     {"EveryComponent", &AddEveryComponent},
 };

@@ -9,6 +9,7 @@ struct SceneKind
 {
     const char* name;
     void (*fill)(GameData::SerializedFile& scene, const GameData::GameObjectRef& place);
+    const char* resource = nullptr; ///< which it reads from
 };
 std::span<const SceneKind> GetSceneKinds();
 

@@ -54,12 +54,14 @@ void AudioListener::UpdatePlace()
 {
     const GameObject& gameObject = GetGameObject();
     const Transform& transform = *gameObject.GetTransform();
-    const Vector3f position = transform.GetPosition();
+    Vector3f position;
+    Quaternionf rotation; // a camera there looks the same way, also below parents that mirror
+    transform.GetPositionAndRotation(position, rotation);
     m_WorldToLocal = transform.GetWorldToLocalMatrix();
     MeasureVelocity(position);
     GetAudioManager().Set3DListenerAttributes(position, GetVelocity(),
-                                              NormalizeSafe(transform.TransformDirection(Vector3f(0, 0, 1))),
-                                              NormalizeSafe(transform.TransformDirection(Vector3f(0, 1, 0))));
+                                              NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kZAxis)),
+                                              NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kYAxis)));
     if (AudioLowPassFilter* filter = gameObject.GetComponent<AudioLowPassFilter>())
         filter->ApplyCutoff(*this, 0);
 }

@@ -145,6 +145,15 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
         EXPECT_NEAR(left, c.left, 0.002f);
         EXPECT_NEAR(right, c.right, 0.002f);
     }
+
+    // A mirrored level has the listener look where its camera does.
+    Transform& level = *CreateActiveGameObjectWithComponents("level", {"Transform"})->GetTransform();
+    level.SetLocalScale({1, 1, -1});
+    listener.GetGameObject().GetTransform()->SetParent(&level, Transform::kKeepLocalPose);
+    source.SetRolloffMode(AudioSource::kLogarithmicRolloff);
+    source.GetGameObject().GetTransform()->SetPosition({-2, 0, 0});
+    PlayFrames(2);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.25f, 0.002f);
 }
 
 TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 namespace
 {
@@ -52,6 +53,12 @@ struct Columns
 
     Float4 x, y, z;
 };
+
+/// Between two rotations, in radians.
+float GetAngle(const Quaternionf& a, const Quaternionf& b)
+{
+    return 2 * std::acos(std::min(std::abs(Dot(a, b)), 1.0f));
+}
 
 /// (rotation - identity) * scale
 Columns GetChange(const Quaternionf& rotation, float scale)
@@ -204,6 +211,8 @@ void ClothSimulation::Simulate(float time)
 {
     constexpr float kTimeToSleep = 0.5f;
     constexpr float kMostSteps = 1000;
+    if (HasFrameJumped(time))
+        TeleportFrame(m_To.position, m_To.rotation);
     m_IsSpeedKnown = m_TimesUntilSpeedIsKnown == 0;
     m_TimesUntilSpeedIsKnown -= !m_IsSpeedKnown;
     if (IsDisturbed())
@@ -222,6 +231,22 @@ void ClothSimulation::Simulate(float time)
     }
     Settle();
     m_RestTime = GetLongestWay() < m_Settings.sleepThreshold * m_Step ? m_RestTime + time : 0;
+}
+
+/// Nobody sets out or turns that fast, who wears cloth. Few games tell it when they put him elsewhere, or turn him
+/// about at once: flung around like that, it would stay folded over him.
+bool ClothSimulation::HasFrameJumped(float time)
+{
+    constexpr float kFastestStart = 10;     // in metres a second
+    constexpr float kFastestTurnStart = 20; // in radians a second
+    const FrameSpeed speed = {Magnitude(m_To.position - m_From.position) / time,
+                              GetAngle(m_From.rotation, m_To.rotation) / time};
+    const auto isFaster = [&](const FrameSpeed& before)
+    { return speed.way > before.way + kFastestStart || speed.turn > before.turn + kFastestTurnStart; };
+    // A jump may begin in one simulation and end in the next.
+    const bool hasJumped = isFaster(m_FrameSpeeds[0]) || isFaster(m_FrameSpeeds[1]);
+    m_FrameSpeeds[0] = std::exchange(m_FrameSpeeds[1], speed);
+    return hasJumped;
 }
 
 /// Obstacles that are put elsewhere take no cloth along. Nothing that is thrown or shot by hand gets that far.

@@ -117,7 +117,14 @@ private:
         Quaternionf rotation = Quaternionf::kIdentity;
     };
 
+    struct FrameSpeed
+    {
+        float way = 0;
+        float turn = 0;
+    };
+
     bool IsDisturbed() const;
+    bool HasFrameJumped(float time);
     void ForgetJumps(float time);
     void Settle();
     float GetLongestWay() const;
@@ -160,6 +167,7 @@ private:
     Vector3f m_FrameVelocity = Vector3f::kZero;
     Quaternionf m_FrameTurn = Quaternionf::kIdentity; // in the last step
     int m_TimesUntilSpeedIsKnown = 0;                 // after a jump
+    FrameSpeed m_FrameSpeeds[2];                      // in the last simulations
 
     // Of this step
     float m_Step = 0;     // in seconds

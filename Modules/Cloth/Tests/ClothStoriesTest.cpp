@@ -281,11 +281,14 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
                 continue; // nobody sees it
             const Mesh& mesh = *GetRenderer(cloth).GetMesh();
             const std::vector<Vector3f> vertices = GetVertices(cloth);
+            const AABB bounds = GetRenderer(cloth).GetWorldAABB();
             const auto fromMesh = mesh.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelPosition);
             for (size_t i = 0; i < vertices.size(); ++i)
             {
                 if (!IsFinite(vertices[i]))
                     return "a vertex is lost";
+                if (!(bounds.SqrDistance(vertices[i]) < 0.0001f))
+                    return core::Format("vertex %zu would vanish at the edge of the picture", i).c_str();
                 const Vector3f place = GetRail(cloth).TransformPoint(fromMesh[i]);
                 if (cloth.GetCoefficients()[i].maxDistance == 0 && !(Magnitude(vertices[i] - place) < 0.001f))
                     return core::Format("vertex %zu has left its pin", i).c_str();

@@ -149,6 +149,8 @@ TEST_F(ClothTest, FlagsBlowInTheWind)
     const AABB bounds = GetRenderer(flag).GetWorldAABB();
     EXPECT_GT(bounds.m_Extent.z, 0.2f);
     EXPECT_LT(bounds.m_Extent.x, 1.6f);
+    flag.SetEnabled(false);
+    EXPECT_GE(GetRenderer(flag).GetWorldAABB().GetMax().x, 3) << "stretched out again, it would vanish";
 }
 
 TEST_F(ClothTest, FlagsBlowAsFastWhereOnlySomeFramesAreRendered)
@@ -199,6 +201,32 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
         EXPECT_NEAR(baked.GetMin().y, corner.y - length, 0.3f) << scale;
         EXPECT_TRUE(CompareApproximately(drawn.m_Center, Vector3f(corner.x, corner.y - length / 2, corner.z), 0.3f));
     }
+}
+
+/// Each side is lit from where the light comes, on mirrored people as well.
+TEST_F(ClothTest, NormalsPointAsThoseOfTheMesh)
+{
+    GetClothModuleInterface()->SetGravity({0, 0, 0});
+    const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
+    const Vector3f normals[] = {{0, 0, -1}, {0, 0, -1}, {0, 0, -1}, {0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
+    const uint16_t triangles[] = {0, 1, 2, 3, 5, 4};
+    Cloth& cloth = AddFlag({});
+    for (const size_t sides : {1, 2})
+        for (const float scale : {1.0f, -1.0f})
+        {
+            Mesh& mesh = *Mesh::Create();
+            mesh.SetVertices(corners, 3 * sides);
+            mesh.SetNormals(normals, 3 * sides);
+            mesh.SetIndices(triangles, 3 * sides, 0, kPrimitiveTriangles);
+            GetRenderer(cloth).SetMesh(PPtr<Mesh>(&mesh));
+            cloth.GetGameObject().GetTransform()->SetLocalScale({scale, 1, 1});
+            Run(2);
+            Mesh& baked = *Mesh::Create();
+            GetRenderer(cloth).BakeMesh(baked, true);
+            const auto drawn = baked.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelNormal);
+            for (size_t i = 0; i < 3 * sides; ++i)
+                EXPECT_TRUE(CompareApproximately(drawn[i], normals[i])) << sides << scale << i;
+        }
 }
 
 /// Whether a frame has one step of the physics, two or none, and whether they run in frames or in steps.

@@ -171,8 +171,12 @@ void ArticulationBody::SetMass(float mass)
 
 void ArticulationBody::UpdateMassAndInertia()
 {
-    if (m_Link)
-        ApplyAutomaticMass(*m_Link, m_Mass, m_ImplicitCom, m_ImplicitTensor);
+    if (!m_Link)
+        return;
+    const PxVec3 massCenter = m_Link->getCMassLocalPose().p;
+    ApplyAutomaticMass(*m_Link, m_Mass, m_ImplicitCom, m_ImplicitTensor);
+    if (!GetInboundJoint()) // the others go as their joints do
+        KeepPointVelocities(*m_Link, massCenter);
 }
 
 static bool IsTensorValid(const ArticulationBody& body, const Vector3f& tensor)

@@ -38,7 +38,8 @@ namespace
 struct ActorState
 {
     explicit ActorState(const PxRigidDynamic& actor)
-        : velocity(actor.getLinearVelocity())
+        : massCenter(actor.getCMassLocalPose().p)
+        , velocity(actor.getLinearVelocity())
         , angularVelocity(actor.getAngularVelocity())
         , sleepThreshold(actor.getSleepThreshold())
         , maxAngularVelocity(actor.getMaxAngularVelocity())
@@ -70,7 +71,7 @@ struct ActorState
         transfer.Transfer(velocityIterations, "velocityIterations");
     }
 
-    PxVec3 velocity, angularVelocity;
+    PxVec3 massCenter, velocity, angularVelocity;
     float sleepThreshold, maxAngularVelocity, maxLinearVelocity, maxDepenetrationVelocity;
     uint32_t iterations, velocityIterations;
 };
@@ -284,6 +285,7 @@ void Rigidbody::Create(bool addToScene)
         m_Actor = actor;
         state.ApplyTo(*actor);
         ApplySettings();
+        SetMassCenter(*actor, state.massCenter); // whose velocity it is; the colliders come later
         if (!m_IsKinematic)
         {
             SetVelocity(FromPx(state.velocity));
@@ -294,7 +296,7 @@ void Rigidbody::Create(bool addToScene)
     PhysicsSceneRecord* scene = addToScene ? GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (scene)
     {
-        m_InScene = true;
+        m_InScene = m_HasRestedInStep = true;
         m_PhysicsScene = scene;
         SyncPoseFromTransform(); // before others can touch it where it isn't
         scene->GetPxScene()->addActor(*m_Actor);

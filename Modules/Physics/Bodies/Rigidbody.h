@@ -116,8 +116,13 @@ public:
     void MoveRotation(const Quaternionf& rotation);
     void Move(const Vector3f& position, const Quaternionf& rotation);
 
-    /// Places the actor where the transform is.
+    /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
+    /// actor. Between two steps the transform may only show the actor on its way.
+    physx::PxTransform GetSettledPose() const;
+    /// Places the actor there.
     void SyncPoseFromTransform();
+    /// Whoever was just placed beside a body that is only shown there goes to where the physics has that.
+    void CatchUpWith(const Rigidbody& other);
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);
     /// For a body that is shown between steps when a script moves the ship on which it is: its way moves, too. False
@@ -259,6 +264,8 @@ private:
     void FreezeMotion(); ///< the part of ApplyConstraints that moves nothing
     void KeepTensor();
     void UpdateSprungMasses();
+    /// A script has, since the last step.
+    bool WasPlaced() const { return m_TransformState == kTransformLeads || m_TransformState == kTransformIsBehind; }
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
@@ -275,9 +282,11 @@ private:
     bool m_InScene = false;
     bool m_KinematicFollowsTransform = false; // the transform leads, also after a step
     bool m_DetectCollisions = true;
+    bool m_HasRestedInStep = true; // in the last one, or there was none yet
     enum TransformState : uint8_t
     {
         kTransformRests,
+        kTransformLeads,     // has placed the actor since the last step
         kTransformMoves,     // has been brought along after the last step
         kTransformIsWatched, // was put to sleep; what touches it may still move it in the next step
         kTransformIsBehind   // a script has moved the actor

@@ -17,7 +17,8 @@
 
 Vector3f Rigidbody::GetVelocity() const
 {
-    return m_Actor ? FromPx(m_Actor->getLinearVelocity()) : Vector3f::kZero;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? FromPx(actor->getLinearVelocity()) : Vector3f::kZero;
 }
 
 void Rigidbody::SetVelocity(const Vector3f& velocity)
@@ -39,7 +40,7 @@ void Rigidbody::SetVelocity(const Vector3f& velocity)
     for (uint32_t axis = 0; axis < 3; ++axis)
         if (m_Constraints & kFreezePositionX << axis)
             free[axis] = 0;
-    m_Actor->setLinearVelocity(free);
+    GetWeighedActor()->setLinearVelocity(free);
 }
 
 Vector3f Rigidbody::GetAngularVelocity() const
@@ -73,7 +74,7 @@ void Rigidbody::SetAngularVelocity(const Vector3f& velocity)
                 free[axis] = 0;
         free = frame.rotate(free);
     }
-    m_Actor->setAngularVelocity(free);
+    GetWeighedActor()->setAngularVelocity(free);
 }
 
 Vector3f Rigidbody::GetPointVelocity(const Vector3f& worldPoint) const
@@ -105,11 +106,12 @@ void Rigidbody::Sleep()
 
 /// PhysX goes on moving a body that was put to sleep beside others that are awake, and still says that it sleeps. As
 /// one that is merely about to fall asleep, it does so with all that it touches, or wakes up. Not cars: their springs
-/// would push them meanwhile, and for ever.
+/// would push them meanwhile, and for ever. Nor those that have slept in the last step, whatever woke them since: PhysX
+/// leaves them asleep, but would say for ever that they are awake.
 void Rigidbody::SettleSleep()
 {
     m_SleepNode.Unlink();
-    if (m_IsKinematic || m_Vehicle || !m_Actor->isSleeping())
+    if (m_IsKinematic || m_Vehicle || m_HasRestedInStep || !m_Actor->isSleeping())
         return;
     m_Actor->setWakeCounter(std::numeric_limits<float>::min());
     m_Actor->setWakeCounter(0);

@@ -52,7 +52,9 @@ void Rigidbody::UpdateMassProperties()
         m_Actor->setMass(m_Mass);
         return;
     }
+    const PxVec3 massCenter = m_Actor->getCMassLocalPose().p;
     ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, m_ImplicitTensor);
+    KeepPointVelocities(*m_Actor, massCenter);
     UpdateSprungMasses();
     FreezeMotion(); // where it is stays: the transform may be ahead of the actor
 }
@@ -202,7 +204,9 @@ void Rigidbody::SetCenterOfMass(const Vector3f& center)
     Store(*this, m_ImplicitCom, false);
     if (!m_Actor)
         return;
+    const PxVec3 massCenter = m_Actor->getCMassLocalPose().p;
     SetMassCenter(*m_Actor, ToPx(center));
+    KeepPointVelocities(*m_Actor, massCenter);
     UpdateMassProperties();
 }
 

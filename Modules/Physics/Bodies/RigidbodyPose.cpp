@@ -154,14 +154,42 @@ void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
 
 void Rigidbody::SyncPoseFromTransform()
 {
-    const PxTransform pose = GetTransformPose(*this);
+    const PxTransform pose = GetSettledPose();
     if (!m_Actor || !IsPlace(pose))
         return;
     SyncBatchQueries();
     m_Actor->setGlobalPose(pose);
-    m_TransformState = kTransformRests;
+    m_TransformState = kTransformLeads;
     if (m_IsKinematic && m_Actor->getScene())
         SetKinematicTarget(pose, true);
+}
+
+PxTransform Rigidbody::GetSettledPose() const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const PxTransform seen = GetTransformPose(*this);
+    if (!m_Actor || !m_Actor->getScene())
+        return seen;
+    PxTransform pose = m_Actor->getGlobalPose();
+    if (!HasMovedSinceSync(transform))
+        return pose;
+    if (!IsShownAt(transform.GetPosition()))
+        pose.p = seen.p;
+    if (!IsShownAt(transform.GetRotation()))
+        pose.q = seen.q;
+    return pose;
+}
+
+void Rigidbody::CatchUpWith(const Rigidbody& other)
+{
+    if (!WasPlaced() || other.WasPlaced() || m_IsKinematic)
+        return;
+    const PxTransform seen = GetTransformPose(other), pose = other.GetSettledPose();
+    if (PoseMatches(seen, pose))
+        return;
+    m_Actor->setGlobalPose((pose * seen.getInverse() * m_Actor->getGlobalPose()).getNormalized());
+    m_TransformState = kTransformMoves;
+    ForgetMove(*GetGameObject().GetTransform());
 }
 
 void Rigidbody::PushTransformToActor(bool teleport)
@@ -170,7 +198,7 @@ void Rigidbody::PushTransformToActor(bool teleport)
     if (!m_Actor || !IsPlace(pose))
         return;
     SyncBatchQueries();
-    m_TransformState = kTransformRests;
+    m_TransformState = kTransformLeads;
     if (m_IsKinematic)
     {
         PxTransform target;
@@ -216,9 +244,10 @@ bool Rigidbody::CarryOnItsWay()
 
 void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 {
+    m_HasRestedInStep = m_Actor->isSleeping();
     // Sleeping bodies are left alone, unless they were moved before they fell asleep, or by the body above.
     const bool isBehind = m_TransformState == kTransformIsBehind;
-    const bool moves = m_TransformState >= kTransformIsWatched || !m_Actor->isSleeping() ||
+    const bool moves = m_TransformState >= kTransformIsWatched || !m_HasRestedInStep ||
                        (m_ParentBody && m_ParentBody->m_TransformState == kTransformMoves);
     m_TransformState = moves ? kTransformMoves : kTransformRests;
     if (!moves)

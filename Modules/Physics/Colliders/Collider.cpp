@@ -334,9 +334,22 @@ static bool IsMeshOrHeightField(PxGeometryType::Enum type)
     return type == PxGeometryType::eTRIANGLEMESH || type == PxGeometryType::eHEIGHTFIELD;
 }
 
+/// From there on, what the shape touches may end up nowhere, and take all others along.
+static bool IsEndless(const PxGeometry& geometry)
+{
+    constexpr float kFurthest = 1e10f;
+    const PxBounds3 bounds = PxGeometryQuery::getWorldBounds(geometry, PxTransform(PxIdentity), 1);
+    return !(bounds.minimum.minElement() > -kFurthest && bounds.maximum.maxElement() < kFurthest);
+}
+
 bool Collider::CreateShape(const PxGeometry& geometry, PxRigidActor& actor, const PxTransform& localPose,
                            uint32_t traits)
 {
+    if (IsEndless(geometry))
+    {
+        LogErrorObject(GetInstanceID(), "A Collider without end touches nothing.");
+        return false;
+    }
     constexpr uint32_t kMaxShapes = 65534;
     if (actor.getNbShapes() >= kMaxShapes)
     {
@@ -428,7 +441,7 @@ static bool IsSame(const PxGeometryHolder& a, const PxGeometry& other)
 
 void Collider::SetGeometry(const PxGeometry& geometry)
 {
-    if (IsSame(m_Shape->getGeometry(), geometry))
+    if (IsSame(m_Shape->getGeometry(), geometry) || IsEndless(geometry))
         return;
     m_Shape->setGeometry(geometry);
     WakeTouchedBodies();

@@ -254,7 +254,7 @@ float HingeJoint::GetAngle() const
     if (length < 1e-8f)
         return 0;
     float angle = std::abs(turn.w) < 1e-8f ? 180 : 2 * std::atan2(length, turn.w) * 180 / kPi;
-    if (Dot(axis, RotateVectorByQuat(own, m_Axis)) < 0)
+    if (Dot(axis, RotateVectorByQuat(own, GetAxisOfBody())) < 0)
         angle = 360 - angle;
     return angle > 180 ? angle - 360 : angle;
 }
@@ -269,6 +269,6 @@ float HingeJoint::GetVelocity() const
         const PxRigidBody* body = actor ? actor->is<PxRigidBody>() : nullptr;
         return body ? FromPx(body->getAngularVelocity()) : Vector3f::kZero;
     };
-    const Vector3f axis = RotateVectorByQuat(FromPx(actors.first->getGlobalPose().q), m_Axis);
+    const Vector3f axis = RotateVectorByQuat(FromPx(actors.first->getGlobalPose().q), GetAxisOfBody());
     return Dot(getVelocity(actors.first) - getVelocity(actors.second), axis) * 180 / kPi;
 }

@@ -8,6 +8,7 @@
 #include "Modules/Physics/Joints/JointSettings.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
@@ -126,6 +127,7 @@ void Joint::ReleasePhysXJoint()
     const Actors actors = GetActors();
     ReleaseAndForget(m_Joint);
     m_AreFramesStale = true;
+    RefilterPair(actors);
     Wake(actors);
 }
 
@@ -165,7 +167,8 @@ PxRigidActor* PrepareActor(Rigidbody* body)
     if (!body)
         return nullptr;
     body->Create(true);
-    body->SyncPoseFromTransform();
+    if (HasMovedSinceSync(*body->GetGameObject().GetTransform()))
+        body->SyncPoseFromTransform();
     return body->GetActor();
 }
 
@@ -180,6 +183,18 @@ void Joint::Wake(const Actors& actors)
 {
     WakeActor(actors.first);
     WakeActor(actors.second);
+}
+
+/// PhysX finds out whether two bodies may touch when they come near each other, and not again for a joint that comes or
+/// goes. New data for their shapes has it look once more; what else they touch goes on.
+void Joint::RefilterPair(const Actors& actors)
+{
+    if (!actors.first || !actors.second)
+        return;
+    dynamic_array<PxShape*> shapes(actors.first->getNbShapes(), kMemTempAlloc);
+    actors.first->getShapes(shapes.data(), uint32_t(shapes.size()));
+    for (PxShape* const shape : shapes)
+        shape->setSimulationFilterData(shape->getSimulationFilterData());
 }
 
 PxRigidActor* Joint::PrepareConnectedActor()
@@ -204,19 +219,31 @@ PxRigidActor* Joint::PrepareConnectedActor()
 Joint::Actors Joint::PrepareActors()
 {
     SyncBatchQueries();
-    PxRigidActor* own = PrepareActor(GetGameObject().GetComponent<Rigidbody>());
+    auto* body = GetGameObject().GetComponent<Rigidbody>();
+    PxRigidActor* own = PrepareActor(body);
     if (!own)
         return {};
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
         connected = nullptr;
-    return AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
+    if (Rigidbody* other = m_ConnectedBody; other && connected)
+    {
+        body->CatchUpWith(*other);
+        other->CatchUpWith(*body);
+    }
+    const Actors actors = AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
+    if (!IsHolding(actors))
+    {
+        RefilterPair(GetActors());
+        RefilterPair(actors);
+    }
+    return actors;
 }
 
 void Joint::RememberPlace()
 {
     if (m_Joint && !m_PlaceWhenOff.isKnown)
-        m_PlaceWhenOff = GetPlace();
+        m_PlaceWhenOff = GetSeenPlace();
 }
 
 void Joint::Reconnect()
@@ -237,7 +264,7 @@ void Joint::ConnectActors(const Actors& actors)
         m_AreFramesStale = true;
     }
     // Bodies that are off have no actor: one may have followed another, or the world.
-    m_AreFramesStale |= m_Rest.connected != GetPlace().connected;
+    m_AreFramesStale |= m_Rest.connected != GetSeenPlace().connected;
     if (std::exchange(m_AreFramesStale, false))
     {
         UpdateRest();
@@ -279,15 +306,55 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 // --- Frames ---
 
-Joint::Place Joint::GetPlace() const
+/// -1 along the axes on which both are mirrored, else 1.
+static Vector3f GetCommonMirroring(const Transform& a, const Transform& b)
+{
+    const Vector3f first = a.GetWorldScaleLossy(), second = b.GetWorldScaleLossy();
+    const auto get = [&](int axis) { return first[axis] < 0 && second[axis] < 0 ? -1.0F : 1.0F; };
+    return {get(0), get(1), get(2)};
+}
+
+void Joint::Place::FollowMirroring(const Place& now)
+{
+    const Vector3f change = Scale(mirroring, now.mirroring);
+    rotation.x *= change.y * change.z;
+    rotation.y *= change.x * change.z;
+    rotation.z *= change.x * change.y;
+    mirroring = now.mirroring;
+}
+
+/// With the own body moved so far.
+Joint::Place Joint::FindPlace(const PxTransform& way) const
 {
     const Transform& own = *GetGameObject().GetTransform();
     const Transform* connected = GetConnectedTransform();
-    const Vector3f anchor = own.TransformPoint(m_Anchor);
+    const Vector3f anchor = FromPx(way.transform(ToPx(own.TransformPoint(m_Anchor))));
+    const Quaternionf toOwn = Conjugate(FromPx(way.q) * own.GetRotation());
     if (!connected)
-        return {Conjugate(own.GetRotation()), anchor, {}, true};
-    return {Conjugate(own.GetRotation()) * connected->GetRotation(), connected->InverseTransformPoint(anchor),
-            connected, true};
+        return {toOwn, anchor, Vector3f::kOne, {}, true};
+    return {toOwn * connected->GetRotation(), connected->InverseTransformPoint(anchor),
+            GetCommonMirroring(own, *connected), connected, true};
+}
+
+Joint::Place Joint::GetSeenPlace() const
+{
+    return FindPlace(PxTransform(PxIdentity));
+}
+
+/// From where a transform is to where the physics has its body.
+static PxTransform GetWayToActor(const Transform* transform)
+{
+    const Rigidbody* body = transform ? transform->GetGameObject().GetComponent<Rigidbody>() : nullptr;
+    if (!body)
+        return PxTransform(PxIdentity);
+    const PxTransform seen = ToPx(transform->GetPosition(), transform->GetRotation()), pose = body->GetSettledPose();
+    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
+}
+
+Joint::Place Joint::GetPlace() const
+{
+    return FindPlace(
+        GetWayToActor(GetConnectedTransform()).transformInv(GetWayToActor(GetGameObject().GetTransform())));
 }
 
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
@@ -295,15 +362,17 @@ void Joint::UpdateRest()
 {
     constexpr float kSmallestTurn = 1e-5f; // half a degree
     constexpr float kSmallestMove = 1e-3f;
-    const Place place = GetPlace();
+    const Place place = GetSeenPlace(); // there a body that was off is put
+    m_Rest.FollowMirroring(place);
+    m_PlaceWhenOff.FollowMirroring(place);
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
     const bool wasOff = m_PlaceWhenOff.isKnown && m_PlaceWhenOff.connected == place.connected;
     const bool isTurned = !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
     const bool isMoved = !wasOff || !(Magnitude(m_PlaceWhenOff.anchor - place.anchor) < kSmallestMove);
     if (!isSameBody || (m_WasOff && isTurned) || !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), !isTurned))
-        m_Rest.rotation = place.rotation;
+        m_Rest.rotation = GetPlace().rotation;
     if (!isSameBody || isMoved)
-        m_Rest.anchor = place.anchor;
+        m_Rest.anchor = GetPlace().anchor;
     m_Rest.connected = place.connected;
     m_Rest.isKnown = true;
     const Actors actors = GetActors();
@@ -337,6 +406,12 @@ Joint::WorldFrame Joint::CalculateWorldFrame() const
     return MakeWorldFrame(Cross(GetUsableAxis(*this), m_Anchor));
 }
 
+Vector3f Joint::GetAxisOfBody() const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    return RotateVectorByQuat(Conjugate(transform.GetRotation()), transform.TransformDirection(m_Axis));
+}
+
 const Transform* Joint::GetConnectedTransform() const
 {
     const Component* body = static_cast<Rigidbody*>(m_ConnectedBody);
@@ -345,22 +420,33 @@ const Transform* Joint::GetConnectedTransform() const
     return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
+Joint::Scales Joint::GetScales() const
+{
+    const Transform* connected = GetConnectedTransform();
+    return {GetGameObject().GetTransform()->GetLocalScale(), connected ? connected->GetLocalScale() : Vector3f::kOne};
+}
+
 void Joint::BodyScaled()
 {
     if (!IsActive() || !GetUsableJoint())
         return;
     const Transform& own = *GetGameObject().GetTransform();
-    if (own.GetLocalScale() != m_ScaleOfFrames) // it grows where it is, without its parents
+    const Transform* connected = GetConnectedTransform();
+    const Scales before = m_ScalesOfFrames, now = GetScales();
+    const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
+    const bool takesOtherAlong = connected && connected->IsChildOf(own);
+    if (now.own != before.own && !growAlike && !takesOtherAlong) // it grows where it is, all alone
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
         const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
-        const Vector3f before = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
-        const Transform* connected = GetConnectedTransform();
+        const Vector3f lastAnchor = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
         const auto see = [&](const Vector3f& point)
         { return connected ? connected->InverseTransformPoint(point) : point; };
-        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(before);
+        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(lastAnchor);
     }
-    UpdateJointFrames(kJointPositionsChanged);
+    const Vector3f mirroring = m_Rest.mirroring;
+    m_Rest.FollowMirroring(GetSeenPlace());
+    UpdateJointFrames(mirroring == m_Rest.mirroring ? kJointPositionsChanged : kJointFramesChanged);
     WakeJointActors();
 }
 
@@ -375,12 +461,12 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     }
     WorldFrame frame = CalculateWorldFrame();
     SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
-    const Place place = GetPlace();
+    const Place place = GetSeenPlace();
     const Transform* connectedTransform = GetConnectedTransform();
     if (m_AutoConfigureConnectedAnchor)
         m_ConnectedAnchor = m_Rest.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
-    m_ScaleOfFrames = GetGameObject().GetTransform()->GetLocalScale();
+    m_ScalesOfFrames = GetScales();
     const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
     const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);
@@ -415,10 +501,12 @@ void Joint::ApplyFrameChange(JointFrameChange change)
 {
     if (!IsActive() || !GetUsableJoint())
         return;
+    const Place place = GetPlace();
+    m_Rest.FollowMirroring(place);
     if (change == kJointRotationsChanged) // with another axis, angles count from here on
-        m_Rest.rotation = GetPlace().rotation;
+        m_Rest.rotation = place.rotation;
     else
-        m_Rest.anchor = GetPlace().anchor;
+        m_Rest.anchor = place.anchor;
     UpdateJointFrames(change);
 }
 
@@ -486,8 +574,11 @@ void Joint::SetBreakTorque(float torque)
 void Joint::SetEnableCollision(bool enable)
 {
     Store(m_EnableCollision, enable);
-    if (PxJoint* joint = GetUsableJoint())
-        joint->setConstraintFlag(PxConstraintFlag::eCOLLISION_ENABLED, enable);
+    PxJoint* joint = GetUsableJoint();
+    if (!joint || joint->getConstraintFlags().isSet(PxConstraintFlag::eCOLLISION_ENABLED) == enable)
+        return;
+    joint->setConstraintFlag(PxConstraintFlag::eCOLLISION_ENABLED, enable);
+    RefilterPair(GetActors());
 }
 
 void Joint::SetEnablePreprocessing(bool enable)

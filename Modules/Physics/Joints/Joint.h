@@ -143,10 +143,13 @@ protected:
     void ApplyCommonSettings();
     void ConnectActors(const Actors& actors);
     void ApplyFrameChange(JointFrameChange change);
-    static void Wake(const Actors& actors);  ///< those that can sleep
+    static void Wake(const Actors& actors); ///< those that can sleep
+    static void RefilterPair(const Actors& actors);
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world
+    /// In the space of the own body, which is never mirrored like its parents.
+    Vector3f GetAxisOfBody() const;
     /// Of the connected body, as the own one sees it where all angles are 0.
     const Quaternionf& GetRestRotation() const { return m_Rest.rotation; }
 
@@ -184,18 +187,32 @@ private:
         {
             transfer.Transfer(rotation, "rotation");
             transfer.Transfer(anchor, "anchor");
+            transfer.Transfer(mirroring, "mirroring");
             transfer.Transfer(connected, "connected");
             transfer.Transfer(isKnown, "isKnown");
             transfer.Align();
         }
 
+        /// Both bodies have been mirrored together since, or not.
+        void FollowMirroring(const Place& now);
+
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it
         Vector3f anchor = Vector3f::kZero;             // as the connected body sees it
+        Vector3f mirroring = Vector3f::kOne;           // -1 along the axes on which both are mirrored
         PPtr<Transform> connected;                     // null is the world
         bool isKnown = false;
     };
 
-    Place GetPlace() const;
+    struct Scales // local ones
+    {
+        Vector3f own = Vector3f::kOne;
+        Vector3f connected = Vector3f::kOne;
+    };
+
+    Place FindPlace(const physx::PxTransform& way) const;
+    Place GetPlace() const;     ///< as the physics has the bodies
+    Place GetSeenPlace() const; ///< as their transforms show them, which may be late, each in its own way
+    Scales GetScales() const;
     void UpdateRest();
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
@@ -208,11 +225,11 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
-    Place m_Rest;                              // where both frames are the same
-    Place m_PlaceWhenOff;                      // unknown while both bodies are on
-    Vector3f m_ScaleOfFrames = Vector3f::kOne; // local
-    bool m_WasOff = false;                     // the own one, not just the connected one
-    ListNode<Joint> m_ConnectedNode{this};     // in the list of the connected body
+    Place m_Rest;         // where both frames are the same
+    Place m_PlaceWhenOff; // unknown while both bodies are on
+    Scales m_ScalesOfFrames;
+    bool m_WasOff = false;                 // the own one, not just the connected one
+    ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;
     PPtr<ArticulationBody> m_ConnectedArticulationBody;

@@ -35,20 +35,15 @@ void AnchoredJoint2D::Reset()
     m_AutoConfigureConnectedAnchor = true;
 }
 
-static Vector2f Multiply(const Vector2f& a, const Vector2f& b)
-{
-    return Vector2f(a.x * b.x, a.y * b.y);
-}
-
 AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 {
-    return {Multiply(m_Anchor, GetOwnScale()), Multiply(m_ConnectedAnchor, GetConnectedScale())};
+    return {Scale(m_Anchor, GetOwnScale()), Scale(m_ConnectedAnchor, GetConnectedScale())};
 }
 
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != 0)
+    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero)
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
     const Vector2f scale = GetConnectedScale(); // what is flat on an axis keeps its old anchor there
@@ -61,8 +56,10 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodie
 
 float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const
 {
-    if (const float growth = GetGrowth(bodies); growth != 0)
-        return growth * last;
+    if (const Vector2f growth = GetGrowth(bodies); growth != Vector2f::kZero)
+        return std::abs(growth.x) * last;
+    if (HasOneTurnedRound(bodies))
+        return last;
     return Magnitude(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
 }
 
@@ -73,11 +70,16 @@ static float GetDifference(const PhysicsBody2D& a, const PhysicsBody2D& b)
     return b.GetAngle() - a.GetAngle();
 }
 
-float ReferenceAngle2D::Find(const JointBodies2D& bodies)
+float ReferenceAngle2D::Find(const JointBodies2D& bodies, const Vector2f& growth)
 {
     const float difference = GetDifference(bodies.own, bodies.connected);
     if (!m_IsKept)
         return difference;
+    if (growth.x * growth.y < 0)
+    {
+        m_Angle = -m_Angle;
+        m_Difference = -m_Difference;
+    }
     m_Angle += kFullTurn * std::round((difference - m_Difference) / kFullTurn);
     m_Difference = difference;
     return m_Angle;

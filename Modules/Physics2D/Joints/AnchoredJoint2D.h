@@ -55,8 +55,8 @@ private:
 class ReferenceAngle2D
 {
 public:
-    /// What the angle of a joint between these bodies counts from.
-    float Find(const JointBodies2D& bodies);
+    /// What the angle of a joint between these bodies counts from. `growth`: that of the joint.
+    float Find(const JointBodies2D& bodies, const Vector2f& growth);
     /// Before the joint goes.
     void Keep(const PhysicsJoint2D& joint, float referenceAngle);
     void Forget() { m_IsKept = false; }

@@ -29,7 +29,7 @@ void FixedJoint2D::Build(const JointBodies2D& bodies)
     FixedJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
-    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies, GetGrowth(bodies));
     definition.frequency = m_Settings.frequency;
     definition.dampingRatio = m_Settings.dampingRatio;
     Create(definition, bodies);

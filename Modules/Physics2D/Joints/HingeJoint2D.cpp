@@ -35,7 +35,7 @@ void HingeJoint2D::Build(const JointBodies2D& bodies)
     HingeJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
-    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies, GetGrowth(bodies));
     definition.enableLimit = m_Settings.useLimits;
     definition.lowerAngle = lower * kDegreesToRadians2D;
     definition.upperAngle = upper * kDegreesToRadians2D;

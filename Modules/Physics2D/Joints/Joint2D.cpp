@@ -191,7 +191,7 @@ void Joint2D::TryToBuild()
             "physics scene. This is not supported.\n",
             GetName());
     const JointBodies2D bodies{*own, *connected};
-    if (std::exchange(m_IsNewClone, false) && GetGrowth(bodies) == 0)
+    if (std::exchange(m_IsNewClone, false) && GetGrowth(bodies) == Vector2f::kZero)
         DestroyJoint(true); // it stands elsewhere than the original
     Build(bodies);
     UpdateBreakList();
@@ -226,18 +226,38 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
     m_HasLastPlace &= !haveBodiesChanged;
 }
 
-float Joint2D::GetGrowth(const JointBodies2D& bodies) const
+static bool IsSame(const Vector2f& now, const Vector2f& last)
 {
-    constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // a quarter of a degree
-    const auto isSame = [](const Vector2f& now, const Vector2f& last) { return Magnitude(now - last) < kSmallestMove; };
-    const Vector2f own = GetOwnScale();
-    const float growth = m_LastOwnScale.x != 0 ? own.x / m_LastOwnScale.x : 1;
+    constexpr float kSmallestMove = 1e-3F;
+    return Magnitude(now - last) < kSmallestMove;
+}
+
+/// But for what has grown, or was mirrored, with both of them.
+bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
+{
+    constexpr float kSmallestTurn = 1e-5F; // a quarter of a degree
     const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
-    const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s;
-    const bool areInPlace = m_HasLastPlace && isSame(place.position, growth * m_LastPlace.position) &&
-                            cosine > 1 - kSmallestTurn && isSame(own, growth * m_LastOwnScale) &&
-                            isSame(GetConnectedScale(), growth * m_LastConnectedScale);
-    return areInPlace ? growth : 0;
+    const float sine = growth.x * growth.y < 0 ? -m_LastPlace.rotation.s : m_LastPlace.rotation.s;
+    const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * sine;
+    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) && cosine > 1 - kSmallestTurn;
+}
+
+Vector2f Joint2D::GetGrowth(const JointBodies2D& bodies) const
+{
+    const Vector2f own = GetOwnScale();
+    const float size = m_LastOwnScale.x != 0 ? std::abs(own.x / m_LastOwnScale.x) : 1;
+    const Vector2f growth(own.x * m_LastOwnScale.x < 0 ? -size : size, own.y * m_LastOwnScale.y < 0 ? -size : size);
+    const bool haveGrown =
+        IsSame(own, Scale(growth, m_LastOwnScale)) && IsSame(GetConnectedScale(), Scale(growth, m_LastConnectedScale));
+    return haveGrown && AreInPlace(bodies, growth) ? growth : Vector2f::kZero;
+}
+
+bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
+{
+    const auto isSameSize = [](const Vector2f& now, const Vector2f& last)
+    { return IsSame(Vector2f(std::abs(now.x), std::abs(now.y)), Vector2f(std::abs(last.x), std::abs(last.y))); };
+    return isSameSize(GetOwnScale(), m_LastOwnScale) && isSameSize(GetConnectedScale(), m_LastConnectedScale) &&
+           AreInPlace(bodies, Vector2f::kOne);
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)

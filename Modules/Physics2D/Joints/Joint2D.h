@@ -89,8 +89,11 @@ protected:
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
 
     /// How many times larger both bodies, and the way between them, are than when the joint was built for the last
-    /// time: mostly 1. What it found out by itself grows with them. 0 when they stand otherwise to each other.
-    float GetGrowth(const JointBodies2D& bodies) const;
+    /// time: mostly 1. Negative along an axis on which all of them were mirrored. What it found out by itself goes with
+    /// them. 0 when they stand otherwise to each other.
+    Vector2f GetGrowth(const JointBodies2D& bodies) const;
+    /// One of them was mirrored where it stands, as somebody who looks back. No length changes by that.
+    bool HasOneTurnedRound(const JointBodies2D& bodies) const;
     /// After a change of what it goes by when it finds something out.
     void FindOutAnew(bool haveBodiesChanged = false);
 
@@ -110,6 +113,7 @@ protected:
 private:
     template <class TransferFunction>
     void TransferPlace(TransferFunction& transfer);
+    bool AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const;
     PhysicsBody2D* FindConnectedBody() const;
     void TryToBuild();
     void UpdateBreakList();

@@ -39,10 +39,14 @@ void RelativeJoint2D::CheckConsistency()
 
 void RelativeJoint2D::Build(const JointBodies2D& bodies)
 {
-    const float growth = GetGrowth(bodies);
-    if (m_Settings.autoConfigureOffset && growth != 0)
-        m_Settings.linearOffset *= growth;
-    else if (m_Settings.autoConfigureOffset)
+    const Vector2f growth = GetGrowth(bodies);
+    if (m_Settings.autoConfigureOffset && growth != Vector2f::kZero)
+    {
+        m_Settings.linearOffset = Scale(growth, m_Settings.linearOffset);
+        if (growth.x * growth.y < 0)
+            m_Settings.angularOffset = -m_Settings.angularOffset;
+    }
+    else if (m_Settings.autoConfigureOffset && !HasOneTurnedRound(bodies))
     {
         m_Settings.linearOffset = bodies.own.transform.ApplyInverse(bodies.connected.transform.position);
         m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees2D;

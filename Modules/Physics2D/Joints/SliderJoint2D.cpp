@@ -39,20 +39,30 @@ void SliderJoint2D::Reset()
     m_AutoConfigureConnectedAnchor = false;
 }
 
+static float GetAngle(const Vector2f& way)
+{
+    return std::atan2(way.y, way.x) * kRadiansToDegrees2D;
+}
+
+static Vector2f GetDirection(float angle)
+{
+    return Rotation2D(angle * kDegreesToRadians2D).Apply(Vector2f::kXAxis);
+}
+
 void SliderJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    if (m_Settings.autoConfigureAngle && GetGrowth(bodies) == 0)
-    {
-        const Vector2f way =
-            bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own);
-        m_Settings.angle = std::atan2(way.y, way.x) * kRadiansToDegrees2D;
-    }
+    const Vector2f growth = GetGrowth(bodies);
+    if (m_Settings.autoConfigureAngle && growth == Vector2f::kZero)
+        m_Settings.angle =
+            GetAngle(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
+    else if (m_Settings.autoConfigureAngle && (growth.x < 0 || growth.y < 0))
+        m_Settings.angle = GetAngle(Scale(growth, GetDirection(m_Settings.angle)));
     SliderJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
-    definition.localAxisA = Rotation2D(m_Settings.angle * kDegreesToRadians2D).Apply(Vector2f::kXAxis);
-    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
+    definition.localAxisA = GetDirection(m_Settings.angle);
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies, growth);
     definition.enableLimit = m_Settings.useLimits;
     definition.lowerTranslation = m_Settings.limits.m_LowerTranslation;
     definition.upperTranslation = m_Settings.limits.m_UpperTranslation;

@@ -164,6 +164,18 @@ Mat22 PhysicsJoint2D::GetPointMatrix() const
             Vector2f(mixed, mA + mB + iA * rA.x * rA.x + iB * rB.x * rB.x)};
 }
 
+Mat33 PhysicsJoint2D::GetPoseMatrix() const
+{
+    const Mat22 point = GetPointMatrix();
+    const float turnX = -rA.y * iA - rB.y * iB;
+    const float turnY = rA.x * iA + rB.x * iB;
+    Mat33 K;
+    K.ex = Vector3f(point.ex.x, point.ex.y, turnX);
+    K.ey = Vector3f(point.ey.x, point.ey.y, turnY);
+    K.ez = Vector3f(turnX, turnY, GetInertiaSum());
+    return K;
+}
+
 float PhysicsJoint2D::GetInverseMassAlong(const Vector2f& direction) const
 {
     const float turnA = Cross(rA, direction);

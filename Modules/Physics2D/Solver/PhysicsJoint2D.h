@@ -157,6 +157,8 @@ protected:
     void MoveAt(const SolverData2D& data, const Vector2f& P, float L = 0) const;
     /// How much an impulse between the anchors moves them apart.
     Mat22 GetPointMatrix() const;
+    /// The same for an impulse that turns them, too.
+    Mat33 GetPoseMatrix() const;
     /// The same for an impulse along one direction.
     float GetInverseMassAlong(const Vector2f& direction) const;
     float GetInertiaSum() const { return iA + iB; }

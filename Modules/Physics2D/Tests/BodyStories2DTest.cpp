@@ -302,6 +302,12 @@ constexpr Happening kHappenings[] = {
      [](Moment& m) { m.object.GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, m.Number(-3, 3))); }},
     {Happening::kAny, "is scaled",
      [](Moment& m) { m.object.GetTransform()->SetLocalScale(Vector3f::kOne * m.Number(0.5F, 1.5F)); }},
+    {Happening::kAny, "turns round",
+     [](Moment& m)
+     {
+         const Vector3f scale = m.object.GetTransform()->GetLocalScale();
+         m.object.GetTransform()->SetLocalScale(Vector3f(-scale.x, scale.y, scale.z));
+     }},
     {Happening::kAny, "gets another parent",
      [](Moment& m) { m.object.GetTransform()->SetParent((m.Toss() ? *m.level.root : m.Other()).GetTransform()); }},
     {Happening::kAny, "goes or comes", [](Moment& m) { m.object.SetActive(!m.object.IsSelfActive()); }},

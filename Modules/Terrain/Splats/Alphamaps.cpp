@@ -1,4 +1,5 @@
 #include "Modules/Terrain/KeepActiveRenderTexture.h"
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
@@ -90,8 +91,20 @@ void SplatDatabase::AwakeFromLoad()
                 reference = static_cast<Texture2D*>(CloneObject(*original));
         ++m_AlphamapsVersion;
     }
+    ForgetMissingLayers();
     ValidateAlphamaps();
     MarkAllSplatMaterialsDirty();
+}
+
+/// Damaged files may name thousands at the end of the list that there are neither as layers nor in any alphamap. For
+/// each four of them a new alphamap would take up to 64 MB.
+void SplatDatabase::ForgetMissingLayers()
+{
+    const auto isPainted = [&](size_t layer)
+    { return layer / 4 < m_AlphaTextures.size() && static_cast<Texture2D*>(m_AlphaTextures[layer / 4]); };
+    while (!m_TerrainLayers.empty() && !static_cast<TerrainLayer*>(m_TerrainLayers.back()) &&
+           !isPainted(m_TerrainLayers.size() - 1))
+        m_TerrainLayers.pop_back();
 }
 
 void SplatDatabase::ValidateAlphamaps()

@@ -114,6 +114,7 @@ private:
     };
     Sources GetSources() const;
 
+    void ForgetMissingLayers();
     void ValidateAlphamaps();
     bool SyncAlphamapTextureCount();
     Texture2D* CreateAlphamapTexture(uint32_t index) const;

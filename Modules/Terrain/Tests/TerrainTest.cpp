@@ -59,6 +59,19 @@ TEST_F(TerrainTest, ClonesHavePaintOfTheirOwn)
     }
 }
 
+/// They had an alphamap for each four of these: gigabytes.
+TEST_F(TerrainTest, LayersThatThereAreNotTakeNoPaint)
+{
+    std::vector<GameData::ObjectRef> layers(1000);
+    layers[1] = {MakeLayer({1, 0, 0, 1}, 1)->GetInstanceID()};
+    GameData::StoredObject stored = GameData::TerrainData();
+    stored["m_SplatDatabase"]["m_TerrainLayers"] = layers;
+    TerrainData& data = *MakeObject<TerrainData>();
+    ReadStored(data, stored);
+    data.AwakeFromLoad(kAwakeFromFile);
+    EXPECT_EQ(data.GetSplatDatabase().GetTerrainLayers().size(), 2);
+}
+
 TEST_F(TerrainTest, ScriptsUseThem)
 {
     AddTerrain(MakeSlope(), {100, 20, 0}).GetGameObject().SetName("West");

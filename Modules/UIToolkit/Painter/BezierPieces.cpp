@@ -14,12 +14,10 @@ BezierCurve::BezierCurve(const PathCommand& command)
 {
 }
 
-Vector2f BezierCurve::GetTangent(float t) const
+/// Where the curve goes next, or came from.
+Vector2f BezierCurve::GetTangentOfStandstill(float t) const
 {
-    constexpr float kTooShort = 1e-5F * 1e-5F;
-    Vector2f tangent = (3.0F * m_A * t + 2.0F * m_B) * t + m_C;
-    if (SqrMagnitude(tangent) <= kTooShort) // the curve stands still: where it goes next, or came from
-        tangent = (6.0F * m_A * t + 2.0F * m_B) * (t < 0.5F ? 1.0F : -1.0F);
+    Vector2f tangent = (6.0F * m_A * t + 2.0F * m_B) * (t < 0.5F ? 1.0F : -1.0F);
     if (SqrMagnitude(tangent) <= kTooShort)
         tangent = m_A + m_B + m_C;
     return SqrMagnitude(tangent) > kTooShort ? Normalize(tangent) : tangent;
@@ -80,63 +78,68 @@ namespace
 {
 struct CurvePoint
 {
-    CurvePoint(const BezierCurve& curve, float inT)
-        : t(inT), position(curve.GetPoint(inT)), tangent(curve.GetTangent(inT))
-    {
-    }
-
     float t;
-    Vector2f position, tangent;
+    Vector2f position;
+    Vector2f tangent;
 };
 } // namespace
 
+/// `mid` is the curve's point halfway between the two.
 static void ComputePieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, int depth,
-                          const CurvePoint& from, const CurvePoint& to)
+                          const CurvePoint& from, Vector2f mid, const CurvePoint& to)
 {
-    const CurvePoint middle(curve, (from.t + to.t) * 0.5F);
-    const Vector2f mid = middle.position;
-    BezierPiece piece{.t0 = from.t, .t1 = to.t, .p0 = from.position, .p1 = to.position};
-    const bool isLoop = AreSamePoint(piece.p0, piece.p1) && (depth == 1 || !AreSamePoint(piece.p0, mid));
-    if (depth > kMaxDepth || (AreSamePoint(piece.p0, piece.p1) && !isLoop))
+    const float t = (from.t + to.t) * 0.5F;
+    const CurvePoint middle{t, mid, curve.GetTangent(t)};
+    const Vector2f p0 = from.position, p1 = to.position;
+    const bool isLoop = AreSamePoint(p0, p1) && (depth == 1 || !AreSamePoint(p0, mid));
+    if (depth > kMaxDepth || (AreSamePoint(p0, p1) && !isLoop))
     {
-        pieces.push_back(piece);
+        pieces.push_back({.t0 = from.t, .t1 = to.t, .p0 = p0, .p1 = p1});
         return;
     }
+    const Vector2f firstQuarter = curve.GetPoint((from.t + t) * 0.5F);
+    const Vector2f lastQuarter = curve.GetPoint((t + to.t) * 0.5F);
     if (!isLoop)
     {
-        const Vector2f tangents[] = {from.tangent, middle.tangent, to.tangent};
         Vector2f centre;
-        const float radius = FindCircle(piece.p0, mid, piece.p1, centre) ? Magnitude(piece.p0 - centre) : kMaxRadius;
+        const float radius = FindCircle(p0, mid, p1, centre) ? Magnitude(p0 - centre) : kMaxRadius;
         if (radius < kMaxRadius)
         {
-            const float error0 = Magnitude(curve.GetPoint((from.t + middle.t) * 0.5F) - centre) - radius;
-            const float error1 = Magnitude(curve.GetPoint((middle.t + to.t) * 0.5F) - centre) - radius;
-            if (Dot(tangents[2], tangents[0]) >= 0.0F && Dot(tangents[0], tangents[1]) >= 0.0F &&
+            const float error0 = Magnitude(firstQuarter - centre) - radius;
+            const float error1 = Magnitude(lastQuarter - centre) - radius;
+            if (Dot(to.tangent, from.tangent) >= 0.0F && Dot(from.tangent, middle.tangent) >= 0.0F &&
                 error0 * error0 + error1 * error1 <= 0.01F)
             {
-                piece.mid = mid;
-                piece.centre = centre;
-                piece.radius = radius;
-                piece.isArc = true;
-                SplitArcPieceBySagitta(curve, piece, pieces, 0);
+                SplitArcPieceBySagitta(curve,
+                                       {.t0 = from.t,
+                                        .t1 = to.t,
+                                        .p0 = p0,
+                                        .mid = mid,
+                                        .p1 = p1,
+                                        .centre = centre,
+                                        .radius = radius,
+                                        .isArc = true},
+                                       pieces, 0);
                 return;
             }
         }
         else
         {
-            const Vector2f chord = Normalize(piece.p1 - piece.p0);
-            if (std::ranges::all_of(tangents, [&](Vector2f tangent) { return Dot(chord, tangent) >= 0.999F; }))
+            const Vector2f chord = Normalize(p1 - p0);
+            const auto isAlong = [&](const CurvePoint& point) { return Dot(chord, point.tangent) >= 0.999F; };
+            if (isAlong(from) && isAlong(middle) && isAlong(to))
             {
-                pieces.push_back(piece);
+                pieces.push_back({.t0 = from.t, .t1 = to.t, .p0 = p0, .p1 = p1});
                 return;
             }
         }
     }
-    ComputePieces(curve, pieces, depth + 1, from, middle);
-    ComputePieces(curve, pieces, depth + 1, middle, to);
+    ComputePieces(curve, pieces, depth + 1, from, firstQuarter, middle);
+    ComputePieces(curve, pieces, depth + 1, middle, lastQuarter, to);
 }
 
 void ComputeBezierPieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces)
 {
-    ComputePieces(curve, pieces, 1, CurvePoint(curve, 0.0F), CurvePoint(curve, 1.0F));
+    const auto getPoint = [&](float t) { return CurvePoint{t, curve.GetPoint(t), curve.GetTangent(t)}; };
+    ComputePieces(curve, pieces, 1, getPoint(0.0F), curve.GetPoint(0.5F), getPoint(1.0F));
 }

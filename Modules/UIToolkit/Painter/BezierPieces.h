@@ -3,6 +3,8 @@
 #include "Modules/UIToolkit/Painter/PathCommand.h"
 #include "Runtime/Core/DynamicArray.h"
 
+#include <cmath>
+
 /// A part of a curve that is as good as an arc or a line. Its points count from the curve's origin.
 struct BezierPiece
 {
@@ -35,9 +37,18 @@ public:
 
     Vector2f GetPoint(float t) const { return ((m_A * t + m_B) * t + m_C) * t + m_Start; }
     /// There is one where control points fall together, too.
-    Vector2f GetTangent(float t) const;
+    Vector2f GetTangent(float t) const
+    {
+        const Vector2f tangent = (3.0F * m_A * t + 2.0F * m_B) * t + m_C;
+        const float square = SqrMagnitude(tangent);
+        return square > kTooShort ? tangent / std::sqrt(square) : GetTangentOfStandstill(t);
+    }
 
 private:
+    static constexpr float kTooShort = 1e-5F * 1e-5F;
+
+    Vector2f GetTangentOfStandstill(float t) const;
+
     Vector2f m_A, m_B, m_C;
     Vector2f m_Start;
 };

@@ -5,6 +5,7 @@
 #include "Modules/UIToolkit/Shapes/ShapePieces.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/Float4.h"
 
 static constexpr int kMaxGradientSteps = 16; // of a line or a curve's piece
 static constexpr float kSameTime = 0.001F;
@@ -382,16 +383,16 @@ void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, Co
         outerRadius = tipRadius + halfWidth;
         innerRadius = 0.0F;
     }
+    size_t first = m_Mesh.vertices.size();
+    UIRVertex* vertex = AddVertices(4);
+    const Float4 radii{outerRadius, outerRadius, innerRadius, innerRadius};
     const auto writeCorner = [&](Vector2f corner, Vector2f centre, ColorRGBA32 color)
     {
         const Vector2f ray = corner - centre;
-        if (piece.collapsed)
-            WriteVertex(corner + origin, color, Vector2f(2.0F, 0.0F)); // the dot is all there is
-        else
-            WriteVertex(corner + origin, color, ray / outerRadius,
-                        innerRadius > 0.0F ? ray / innerRadius : UIRVertex::kNoArc);
+        const Float4 arcs = Float4{ray.x, ray.y, ray.x, ray.y} / radii; // one division for both
+        SetVertex(vertex++, corner + origin, color, Vector2f(arcs[0], arcs[1]),
+                  innerRadius > 0.0F ? Vector2f(arcs[2], arcs[3]) : UIRVertex::kNoArc);
     };
-    size_t first = m_Mesh.vertices.size();
     writeCorner(piece.outerStart, startCentre, from);
     writeCorner(piece.outerEnd, endCentre, to);
     writeCorner(piece.innerEnd, endCentre, to);
@@ -416,8 +417,10 @@ void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, Co
         write(piece.outerStart + out, startRadius, from);
         AddFan(first, 4);
     }
-    if (piece.collapsed)
+    if (piece.collapsed) // a dot is all there is
     {
+        for (size_t i = 0; i < 4; ++i)
+            m_Mesh.vertices[first + i].outerArc = Vector2f(2.0F, 0.0F);
         const float reach = halfWidth + kEdgeMargin;
         first = m_Mesh.vertices.size();
         WriteVertex(piece.mid + origin, to, Vector2f::kZero);

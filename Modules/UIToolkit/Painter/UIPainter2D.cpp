@@ -247,12 +247,7 @@ Vector2f UIPainter2D::GetPosition(int32_t vertex) const
 
 void UIPainter2D::WriteVertex(Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc)
 {
-    UIRVertex& vertex = m_Mesh.vertices.emplace_back(); // written in place: the copy would cost more than the rest
-    vertex.position = Vector3f(position.x, position.y, 0.0F);
-    vertex.tint = tint;
-    vertex.flags[UIRVertex::kHasArcs] = 1;
-    vertex.outerArc = outerArc;
-    vertex.innerArc = innerArc;
+    SetVertex(AddVertices(1), position, tint, outerArc, innerArc);
 }
 
 /// Triangles that indices don't reach are left out.
@@ -273,8 +268,16 @@ void UIPainter2D::AddTriangle(size_t a, size_t b, size_t c)
 
 void UIPainter2D::AddFan(size_t first, int cornerCount)
 {
-    for (int i = 2; i < cornerCount; ++i)
-        AddTriangle(first, first + i - 1, first + i);
+    const size_t end = std::min(first + cornerCount, MeshBuildBuffer::kMaxVertexCount);
+    const Vector2f origin = GetPosition(int32_t(first));
+    Vector2f side = GetPosition(int32_t(first + 1)) - origin;
+    for (size_t i = first + 2; i < end; ++i)
+    {
+        const Vector2f nextSide = GetPosition(int32_t(i)) - origin;
+        const bool isTurned = !(Cross(side, nextSide) >= 0.0F);
+        m_Mesh.WriteTriangle(first, isTurned ? i : i - 1, isTurned ? i - 1 : i);
+        side = nextSide;
+    }
 }
 
 MeshWriteData UIPainter2D::GetMesh()

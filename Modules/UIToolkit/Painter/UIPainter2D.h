@@ -90,6 +90,22 @@ private:
 
     // ---- Meshes
     Vector2f GetPosition(int32_t vertex) const;
+    /// Each has to be set.
+    UIRVertex* AddVertices(size_t count)
+    {
+        m_Mesh.vertices.resize_uninitialized(m_Mesh.vertices.size() + count);
+        return m_Mesh.vertices.end() - count;
+    }
+    /// In its place: a copy would cost more than the rest.
+    static void SetVertex(UIRVertex* vertex, Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc)
+    {
+        new (vertex) UIRVertex{.position = Vector3f(position.x, position.y, 0.0F),
+                               .tint = tint,
+                               .uv = Vector2f::kZero,
+                               .flags = {0, 0, 1, 0}, // kHasArcs
+                               .outerArc = outerArc,
+                               .innerArc = innerArc};
+    }
     void WriteVertex(Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc = UIRVertex::kNoArc);
     void WriteTriangle(size_t a, size_t b, size_t c);
     void AddTriangle(size_t a, size_t b, size_t c); ///< turns it to the side that all have

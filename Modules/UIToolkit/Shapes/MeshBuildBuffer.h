@@ -34,9 +34,11 @@ struct MeshBuildBuffer
     void WriteIndex(uint16_t index) { indices.push_back(index); }
     void WriteTriangle(size_t a, size_t b, size_t c)
     {
-        WriteIndex(uint16_t(a));
-        WriteIndex(uint16_t(b));
-        WriteIndex(uint16_t(c));
+        indices.resize_uninitialized(indices.size() + 3);
+        uint16_t* const triangle = indices.end() - 3;
+        triangle[0] = uint16_t(a);
+        triangle[1] = uint16_t(b);
+        triangle[2] = uint16_t(c);
     }
     MeshWriteData GetResult() const
     {

@@ -19,10 +19,10 @@ bool IsCrossFade(uint8_t mode)
     return mode == kLODFadeDetailed || mode == kLODFadeCoarse;
 }
 
-/// Fades that look alike are equal.
+/// Fades that look alike are equal. Where two levels fill each other's gaps, all bits count.
 uint32_t GetLODFadeKey(uint16_t fade, uint8_t mode)
 {
-    const uint32_t seenBits = IsCrossFade(mode) ? 0xF000 : mode == kLODFadeSingle ? 0xFFF0 : 0;
+    const uint32_t seenBits = IsCrossFade(mode) ? 0xFFFF : mode == kLODFadeSingle ? 0xFFF0 : 0;
     return uint32_t(mode) << 16 | (fade & seenBits);
 }
 } // namespace

@@ -18,7 +18,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
-#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
@@ -79,8 +78,7 @@ void Camera::PrepareSceneNodeLists(CullResults& cull)
     }
     cull.AllocateVisibleLists();
 
-    LODGroupManager::GetCameraLODData(GetInstanceID(), cull.parameters.lodParameters, GetTimeManager().GetDeltaTime(),
-                                      cull.lodData);
+    LODGroupManager::GetCameraLODData(GetInstanceID(), cull.parameters.lodParameters, cull.lodData);
 }
 
 /// With an error in the log.

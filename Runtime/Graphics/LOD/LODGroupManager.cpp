@@ -7,12 +7,13 @@
 #include "Runtime/Graphics/Billboards/BillboardRenderer.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 static ProfilerMarker s_ComputeLOD("LOD.ComputeLOD", kProfilerRender);
@@ -83,7 +84,6 @@ uint32_t LODGroupManager::AddLODGroup(LODGroup& group, const Vector3f& reference
     {
         camera.levels.masks.push_back(0);
         camera.levels.fades.push_back(0);
-        camera.hasNewGroups = true;
     }
     return index;
 }
@@ -275,7 +275,17 @@ void SelectLOD(const LODGroupData& group, uint32_t firstLevel, float distance, f
         show(bit, 0);
 }
 
-const LODDataArray& LODGroupManager::SelectForCamera(int32_t cameraID, const LODParameters& parameters, float timeStep)
+/// The part of a fade that has passed since then. 0: the game stands, and nothing fades.
+static float GetFadeStep(double lastTime, float duration)
+{
+    const TimeManager& time = GetTimeManager();
+    if (time.GetDeltaTime() <= 0)
+        return 0;
+    constexpr float kSameFrame = std::numeric_limits<float>::min(); // fades wait, but they aren't over
+    return std::max(kSameFrame, float(time.GetCurTime() - lastTime) / duration);
+}
+
+const LODDataArray& LODGroupManager::SelectForCamera(int32_t cameraID, const LODParameters& parameters)
 {
     auto* camera = std::find_if(m_Cameras.begin(), m_Cameras.end(),
                                 [=](const CameraLODData& entry) { return entry.cameraID == cameraID; });
@@ -283,24 +293,15 @@ const LODDataArray& LODGroupManager::SelectForCamera(int32_t cameraID, const LOD
     {
         camera = &m_Cameras.emplace_back();
         camera->cameraID = cameraID;
-        camera->time = 0;
-        camera->hasNewGroups = false;
+        camera->time = GetTimeManager().GetCurTime();
         camera->levels.masks.resize(m_Groups.size(), 0);
         camera->levels.fades.resize(m_Groups.size(), 0);
     }
-    // Several culls in a frame see the same levels.
-    constexpr double kSameFrame = 0.001;
-    const double now = GetTimeSinceStartup();
-    const double passed = now - camera->time;
-    if (passed >= 0 && passed <= kSameFrame && !camera->hasNewGroups)
-        return camera->levels;
-    camera->time = now;
-    camera->hasNewGroups = false;
-
     const ProfilerMarker::AutoSample sample(s_ComputeLOD);
     const float halfAngle = parameters.fieldOfView / 360 * std::numbers::pi_v<float>;
     const float scale = 2 * (parameters.isOrthographic ? parameters.orthoSize : std::tan(halfAngle)) / lodBias;
-    const float fadeStep = timeStep > 0 ? timeStep / crossFadeAnimationDuration : 0;
+    const float fadeStep = GetFadeStep(camera->time, crossFadeAnimationDuration);
+    camera->time = GetTimeManager().GetCurTime();
     for (size_t i = 1; i < m_Groups.size(); ++i)
     {
         const LODGroupData& group = m_Groups[i];
@@ -314,21 +315,21 @@ const LODDataArray& LODGroupManager::SelectForCamera(int32_t cameraID, const LOD
 
 void LODGroupManager::RemoveStaleCameraLODData()
 {
-    const double now = GetTimeSinceStartup();
+    const double now = GetTimeManager().GetCurTime();
     erase_if(m_Cameras,
              [&](const CameraLODData& camera) { return float(now - camera.time) > crossFadeAnimationDuration; });
 }
 
-void LODGroupManager::GetCameraLODData(int32_t cameraID, const LODParameters& parameters, float timeStep,
+void LODGroupManager::GetCameraLODData(int32_t cameraID, const LODParameters& parameters,
                                        dynamic_array<LODDataArray>& lodData)
 {
     if (LODGroupManager* main = GetLODGroupManagerPtr())
         main->UpdateTransformChanges();
     for (LODGroupManager* manager : s_Managers)
     {
-        lodData.push_back(manager ? manager->SelectForCamera(cameraID, parameters, timeStep) : LODDataArray());
         if (manager)
             manager->RemoveStaleCameraLODData();
+        lodData.push_back(manager ? manager->SelectForCamera(cameraID, parameters) : LODDataArray());
     }
 }
 

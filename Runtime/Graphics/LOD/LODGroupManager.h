@@ -52,9 +52,9 @@ public:
     void Reserve(size_t count);
     void Clear();
 
-    /// Which levels the camera sees now, `timeStep` after the last time, of all managers. A manager's place in the
-    /// array is its index.
-    static void GetCameraLODData(int32_t cameraID, const LODParameters& parameters, float timeStep,
+    /// Which levels the camera sees now, of all managers. A manager's place in the array is its index. Levels fade by
+    /// the game's time since the camera last asked, be it in this frame or some frames ago.
+    static void GetCameraLODData(int32_t cameraID, const LODParameters& parameters,
                                  dynamic_array<LODDataArray>& lodData);
     /// What is remembered of the camera. When the camera goes.
     static void RemoveCameraLODData(int32_t cameraID);
@@ -70,12 +70,11 @@ private:
     struct CameraLODData
     {
         int32_t cameraID;
-        double time;       // of the last selection
-        bool hasNewGroups; // since then
+        double time; // of the last selection, as the game counts it
         LODDataArray levels;
     };
 
-    const LODDataArray& SelectForCamera(int32_t cameraID, const LODParameters& parameters, float timeStep);
+    const LODDataArray& SelectForCamera(int32_t cameraID, const LODParameters& parameters);
     void RemoveStaleCameraLODData();
     void UpdateTransformChanges();
 

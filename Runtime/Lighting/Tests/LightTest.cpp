@@ -87,6 +87,17 @@ TEST_F(LightTest, FramesKeepWhatWasWhenTheyBegan)
     EXPECT_EQ(&light.GetData(), &own); // nobody else has it
 }
 
+/// What it reached was black.
+TEST_F(LightTest, EndlessOnesStillShine)
+{
+    Light& light = Add();
+    light.SetIntensity(std::numeric_limits<float>::infinity());
+    light.SetColor(ColorRGBAf(1, 0, 0, 1));
+    const ColorRGBAf& color = light.GetData().finalColor;
+    EXPECT_TRUE(std::isfinite(color.r) && color.r > 1e9F);
+    EXPECT_EQ(color.g, 0);
+}
+
 TEST_F(LightTest, FollowsItsGameObject)
 {
     Light& light = Add();

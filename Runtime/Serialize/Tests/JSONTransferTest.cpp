@@ -5,12 +5,12 @@
 #include "Runtime/Math/Rectf.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
-#include "Runtime/Serialize/JSONRead.h"
-#include "Runtime/Serialize/JSONWrite.h"
+#include "Runtime/Serialize/JSONText.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 namespace
 {
@@ -187,4 +187,37 @@ TEST(JSONRead, ReadsTextsWhateverTheyHold)
                 JSONRead(Write(text)).Transfer(read, "v");
                 EXPECT_EQ(read, text);
             }
+}
+
+TEST(JSONRead, ReadsTheNearestNumberThereIs)
+{
+    std::mt19937_64 random(5);
+    char number[400];
+    for (int round = 0; round < 20'000; ++round)
+    {
+        const double digits = double(random() >> random() % 64) * (round % 3 ? 1.0 : -1.0);
+        const int length =
+            snprintf(number, sizeof(number), "%.*f", int(random() % 20), digits / double(1ULL << random() % 64));
+        if (round % 2)
+            snprintf(number + length, sizeof(number) - length, "e%i", int(random() % 640) - 340);
+        if (const double expected = strtod(number, nullptr); std::isfinite(expected))
+        {
+            ASSERT_EQ(Read<double>(number), expected) << number;
+        }
+    }
+    EXPECT_TRUE(std::signbit(Read<double>("-1e-400")));
+    EXPECT_TRUE(JSONRead("[1e-400e-400]").GetErrorText());
+}
+
+TEST(JSONRead, RefusesNumbersThatNoDoubleHolds)
+{
+    for (const char* number : {"1e400", "-2e308", "4.7090047569621357569460614024633582421e319"})
+    {
+        const core::string text = core::string("[1,") + number + "]";
+        const JSONRead transfer(text);
+        EXPECT_STREQ(transfer.GetErrorText(), "Number too big to be stored in double.");
+        EXPECT_EQ(transfer.GetErrorOffset(), 3u);
+        core::string compact;
+        EXPECT_FALSE(MinifyJSON(text, compact));
+    }
 }

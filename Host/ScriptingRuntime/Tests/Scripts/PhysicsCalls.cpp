@@ -410,6 +410,18 @@ void CheckJoints()
     Simulate(100);
     Expect(IsNear(slider->GetTransform()->GetPosition(), {0.5F, 0, 0}));
 
+    auto* wheel = Make<Rigidbody>("wheel", {}); // which springs along y, and turns about x
+    auto* suspension = wheel->GetGameObject()->AddComponent<ConfigurableJoint>();
+    suspension->SetSecondaryAxis({0, 1, 0});
+    suspension->SetMotion(kLocked, kFree, kLocked);
+    suspension->SetAngularMotion(kFree, kLocked, kLocked);
+    suspension->SetYDrive({.positionSpring = 1000, .positionDamper = 100});
+    suspension->SetAngularXDrive({.positionDamper = 100});
+    suspension->SetTargetPosition({0, -1, 0});
+    suspension->SetTargetAngularVelocity({3, 0, 0});
+    Simulate(100);
+    Expect(std::abs(wheel->GetPosition().y - 1) < 0.1F && std::abs(wheel->GetAngularVelocity().x - 3) < 0.1F);
+
     auto* limb = Make<Rigidbody>("limb", {})->GetGameObject()->AddComponent<CharacterJoint>();
     limb->SetSwing1Limit({.limit = 1});
     Expect(limb->GetSwing1Limit().limit == 3);
@@ -472,6 +484,10 @@ void CheckWheels()
     WheelFrictionCurve friction = wheels[0]->GetForwardFriction();
     friction.stiffness = 2;
     wheels[0]->SetForwardFriction(friction);
+    wheels[0]->SetSidewaysFriction(friction);
+    Expect(wheels[0]->GetSidewaysFriction().stiffness == friction.stiffness);
+    wheels[0]->SetSuspensionDistance(-1);
+    Expect(wheels[0]->GetSuspensionDistance() == 0);
     Expect(wheels[0]->GetForwardFriction().stiffness == 2 && wheels[0]->GetForwardFriction().extremumSlip == 0.4F);
     wheels[0]->SetSteerAngle(400);
     Expect(std::abs(wheels[0]->GetSteerAngle() - 360) < 0.01F);

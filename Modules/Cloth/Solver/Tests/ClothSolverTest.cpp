@@ -118,21 +118,25 @@ TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
 TEST(ClothSolverTest, FliersWhoJumpKeepTheirClothAsItIs)
 {
     const Sheet sheet(8, IsAtCorner);
-    ClothSimulation resting(sheet.particles, sheet.triangles), flying(sheet.particles, sheet.triangles);
-    resting.SetGravity({0, -10, 0});
-    flying.SetGravity({0, -10, 0});
-    for (int i = 0; i < 100; ++i)
+    for (const bool isTold : {true, false})
     {
-        const auto getPlace = [](float time) { return Vector3f(0.4f * time - (time < 50 ? 0 : 1024), 0, 0); };
-        if (i % 50 == 0) // a while after the last simulation
-            flying.TeleportFrame(getPlace(float(i) + 0.4f), Quaternionf::kIdentity);
-        else
-            flying.MoveFrame(getPlace(float(i)), Quaternionf::kIdentity);
-        Simulate(resting, 1);
-        Simulate(flying, 1);
+        ClothSimulation resting(sheet.particles, sheet.triangles), flying(sheet.particles, sheet.triangles);
+        resting.SetGravity({0, -10, 0});
+        flying.SetGravity({0, -10, 0});
+        for (int i = 0; i < 100; ++i)
+        {
+            const auto getPlace = [](float time) { return Vector3f(0.4f * time - (time < 50 ? 0 : 1024), 0, 0); };
+            const Quaternionf direction = EulerToQuaternion({0, i < 50 ? 0 : 3.0f, 0});
+            if (isTold && i % 50 == 0) // a while after the last simulation
+                flying.TeleportFrame(getPlace(float(i) + 0.4f), direction);
+            else
+                flying.MoveFrame(getPlace(float(i)), direction);
+            Simulate(resting, 1);
+            Simulate(flying, 1);
+        }
+        for (size_t i = 0; i < 64; ++i)
+            EXPECT_LT(GetDistance(resting.GetParticles()[i], flying.GetParticles()[i]), 0.05f) << i << isTold;
     }
-    for (size_t i = 0; i < 64; ++i)
-        EXPECT_LT(GetDistance(resting.GetParticles()[i], flying.GetParticles()[i]), 0.05f) << i;
 }
 
 TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)

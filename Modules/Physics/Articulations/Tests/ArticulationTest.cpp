@@ -183,6 +183,20 @@ TEST_F(ArticulationTest, SettingsOutliveTheirLink)
     }
 }
 
+TEST_F(ArticulationTest, TurnsOnAsItDidWithoutAWing)
+{
+    ArticulationBody& ship = MakeBody({});
+    Add<BoxCollider>(ship.GetGameObject());
+    GameObject& wing = MakeGameObject("Wing", {4, 0, 0});
+    wing.GetTransform()->SetParent(&GetTransform(ship));
+    Add<BoxCollider>(wing);
+    Step();
+    ship.SetAngularVelocity({0, 2, 0});
+    ExpectNear(ship.GetPointVelocity({}), {0, 0, 4});
+    DestroyObjectImmediate(&wing);
+    ExpectNear(ship.GetPointVelocity({}), {0, 0, 4});
+}
+
 /// An arm holds its tool up while parts of the robot come and go.
 TEST_F(ArticulationTest, JointsStayOpen)
 {

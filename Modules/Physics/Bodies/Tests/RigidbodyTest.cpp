@@ -1,6 +1,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/IsFinite.h"
@@ -86,6 +87,44 @@ TEST_F(RigidbodyTest, ForcesTurnWhereTheyPushAside)
     leaf.AddExplosionForce(8, Vector3f::kZero, 3, 0, kImpulse); // from 1.5 to its surface: half of the force
     Step();
     ExpectNear(leaf.GetVelocity(), {4, 0, 0});
+}
+
+/// A ship that turns loses a wing, gets one, or is loaded otherwise: its hull goes on as it did.
+TEST_F(RigidbodyTest, PointsKeepTheirVelocityWhenTheMassLiesElsewhere)
+{
+    const struct
+    {
+        const char* what;
+        std::function<void(Rigidbody& ship, GameObject& wing)> change;
+    } cases[] = {{"a wing breaks off", [](Rigidbody&, GameObject& wing) { DestroyObjectImmediate(&wing); }},
+                 {"a wing grows",
+                  [](Rigidbody&, GameObject& wing) {
+                      wing.GetComponent<BoxCollider>()->SetSize({5, 1, 1});
+                  }},
+                 {"the load shifts",
+                  [](Rigidbody& ship, GameObject&) {
+                      ship.SetCenterOfMass({-1, 0, 0});
+                  }},
+                 {"the ship was off for a moment", [](Rigidbody& ship, GameObject&)
+                  {
+                      ship.GetGameObject().Deactivate();
+                      ship.GetGameObject().Activate();
+                  }}};
+    for (const auto& [what, change] : cases)
+    {
+        SCOPED_TRACE(what);
+        Rigidbody& ship = MakeBody();
+        Add<BoxCollider>(ship.GetGameObject());
+        GameObject& wing = MakeGameObject("Wing", {4, 0, 0});
+        wing.GetTransform()->SetParent(&GetTransform(ship));
+        Add<BoxCollider>(wing);
+        ship.SetVelocity({1, 0, 0});
+        ship.SetAngularVelocity({0, 2, 0});
+        ExpectNear(ship.GetPointVelocity(Vector3f::kZero), {1, 0, 4});
+        change(ship, wing);
+        ExpectNear(ship.GetPointVelocity(Vector3f::kZero), {1, 0, 4});
+        ship.GetGameObject().Deactivate();
+    }
 }
 
 /// One such number would spread to all that it touches.
@@ -244,6 +283,20 @@ TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
         EXPECT_EQ(GetTransform(body).GetPosition(), Vector3f(1, 2, 3)) << size;
         DestroyObjectImmediate(&body.GetGameObject());
     }
+}
+
+/// With somebody in its way, such a one took all bodies along to nowhere.
+TEST_F(RigidbodyTest, ImmenseCollidersTouchNothing)
+{
+    Rigidbody& giant = MakeBody();
+    giant.SetUseGravity(true);
+    GetTransform(giant).SetLocalScale({1e16f, 1, 1});
+    Add<BoxCollider>(giant.GetGameObject());
+    Add<CharacterController>(MakeGameObject("Hero", {}));
+    Rigidbody& pebble = MakeBody({500, 0, 0});
+    Add<SphereCollider>(pebble.GetGameObject());
+    Step(8);
+    EXPECT_TRUE(IsFinite(pebble.GetPosition()));
 }
 
 TEST_F(RigidbodyTest, MassComesFromColliders)
@@ -494,6 +547,26 @@ TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
     Step(3);
     EXPECT_TRUE(sleeper.IsSleeping());
     EXPECT_EQ(GetTransform(sleeper).GetPosition().y, 0);
+}
+
+TEST_F(RigidbodyTest, SleepersAreLeftAloneWhenTheyArePutToSleepAgain)
+{
+    BoxCollider& ground = Add<BoxCollider>(MakeGameObject("Ground", {0, 0, 0}));
+    Rigidbody& body = MakeBody({0, 1, 0});
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetUseGravity(true);
+    Step(100);
+    for (const bool isMoved : {false, true})
+    {
+        if (isMoved)
+            body.SetPosition({0.1f, 1, 0}); // which wakes it
+        body.Sleep();
+        Step(5);
+        EXPECT_TRUE(body.IsSleeping()) << isMoved;
+    }
+    ground.SetEnabled(false);
+    Step(20);
+    EXPECT_LT(GetTransform(body).GetPosition().y, 0.9f);
 }
 
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -20,6 +21,32 @@ struct ContactBuffersTest : testing::Test, PhysicsSystem
         return GetPhysicsSceneRecord(GetDefaultPhysicsScene())->contacts.GetHeaders();
     }
 };
+
+TEST_F(ContactBuffersTest, WhatLiesOnTheFloorStaysThereWhenAJointComesAndGoes)
+{
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetProvidesContacts(true);
+    Rigidbody* crates[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        crates[i] = &Add<Rigidbody>(MakeGameObject("Crate", {float(i), 0.5f, 0}));
+        Add<BoxCollider>(crates[i]->GetGameObject()).SetProvidesContacts(true);
+        crates[i]->SetSleepThreshold(0);
+    }
+    Step(10);
+    const auto countTouches = [](PxPairFlag::Enum event)
+    {
+        int count = 0;
+        for (const ContactPairHeader& header : StepAndGetHeaders())
+            for (const ContactPair& pair : std::span(header.pairs, header.pairCount))
+                count += (pair.events & event) != 0;
+        return count;
+    };
+    auto& joint = Add<FixedJoint>(crates[0]->GetGameObject());
+    joint.SetConnectedBody(crates[1]);
+    EXPECT_EQ(countTouches(PxPairFlag::eNOTIFY_TOUCH_LOST), 1) << "that of the crates";
+    DestroyObjectImmediate(&joint);
+    EXPECT_EQ(countTouches(PxPairFlag::eNOTIFY_TOUCH_FOUND), 1);
+}
 
 TEST_F(ContactBuffersTest, TellsAllAboutTheContactsOfAStep)
 {

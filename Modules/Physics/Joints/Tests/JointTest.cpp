@@ -6,10 +6,13 @@
 #include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -143,6 +146,49 @@ TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
         EXPECT_NEAR(hinge.GetAngle(), angle, 1) << what;
         EXPECT_NEAR(hinge.GetVelocity(), 0, 1) << what;
         hinge.GetGameObject().Deactivate();
+    }
+}
+
+/// Also bodies that have been one in the other all the time: they part only where no joint keeps them from touching.
+TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
+{
+    const auto fix = [](Rigidbody& plate, Rigidbody& crate) -> FixedJoint&
+    {
+        auto& joint = Add<FixedJoint>(plate.GetGameObject());
+        joint.SetConnectedBody(&crate);
+        return joint;
+    };
+    const struct
+    {
+        const char* what;
+        std::function<void(FixedJoint&)> change;
+    } cases[] = {{"the joint is gone", [](FixedJoint& joint) { DestroyObjectImmediate(&joint); }},
+                 {"it holds the plate alone", [](FixedJoint& joint) { joint.SetConnectedBody({}); }},
+                 {"both may touch", [](FixedJoint& joint)
+                  {
+                      joint.SetEnableCollision(true);
+                      Step();
+                      DestroyObjectImmediate(&joint);
+                  }}};
+    for (const auto& [what, change] : cases)
+    {
+        SCOPED_TRACE(what);
+        Rigidbody& crate = MakeBody();
+        Rigidbody& plate = MakeBody({0.5f, 0, 0});
+        const auto getDistance = [&] { return plate.GetPosition().x - crate.GetPosition().x; };
+        FixedJoint& joint = fix(plate, crate);
+        Step(5);
+        EXPECT_NEAR(getDistance(), 0.5f, 1e-3f);
+        change(joint);
+        Step();
+        const float distance = getDistance();
+        EXPECT_GT(distance, 0.51f);
+        EXPECT_LT(distance, 0.99f);
+        fix(plate, crate); // in the midst of it
+        Step(5);
+        EXPECT_NEAR(getDistance(), distance, 1e-3f);
+        plate.GetGameObject().Deactivate();
+        crate.GetGameObject().Deactivate();
     }
 }
 
@@ -457,6 +503,74 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
 }
 
+/// A wagon is coupled on while a train is shown on its way between two steps.
+TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    enum Last
+    {
+        kLikeTheOthers,
+        kNotInterpolated,
+        kNew
+    };
+    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew})
+    {
+        std::vector<Rigidbody*> train;
+        const auto addWagon = [&](float x) -> Rigidbody&
+        {
+            train.push_back(&MakeBody({x, 0, 0}));
+            train.back()->SetVelocity({20, 0, 0});
+            train.back()->SetInterpolation(kInterpolate);
+            return *train.back();
+        };
+        const auto couple = [&](int i) { Add<FixedJoint>(train[i]->GetGameObject()).SetConnectedBody(train[i - 1]); };
+        for (int i = 0; i < 3; ++i)
+            addWagon(float(i) * 1.5f);
+        couple(1);
+        couple(2);
+        if (last != kNew)
+            addWagon(4.5f).SetInterpolation(last == kLikeTheOthers ? kInterpolate : kDontInterpolate);
+        Step(2);
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+        if (last == kNew)
+            addWagon(GetTransform(*train[2]).GetPosition().x + 1.5f);
+        couple(3);
+        for (int i = 0; i < 5; ++i)
+        {
+            Step();
+            for (Rigidbody* wagon : train)
+                ExpectNear(wagon->GetVelocity(), {20, 0, 0});
+        }
+        ExpectNear(train[3]->GetPosition() - train[2]->GetPosition(), {1.5f, 0, 0});
+        for (Rigidbody* wagon : train)
+            wagon->GetGameObject().Deactivate();
+    }
+    Rigidbody& magnet = MakeBody();
+    auto& nail = MakeJoint<FixedJoint>({5, 0, 0});
+    nail.SetConnectedBody(&magnet);
+    GetBody(nail).SetPosition({1, 0, 0}); // its transform follows later
+    nail.SetConnectedBody(nullptr);
+    Step();
+    ExpectNear(GetTransform(nail).GetPosition(), {1, 0, 0});
+}
+
+/// Somebody doubles a machine part by part.
+TEST_F(JointTest, MachinesGrowAsAWhole)
+{
+    Rigidbody& crane = MakeBody();
+    auto& arm = MakeJoint<FixedJoint>({0, 2, 1});
+    arm.SetAnchor({0, -0.5f, 0});
+    arm.SetConnectedBody(&crane);
+    for (Transform* part : {&GetTransform(crane), &GetTransform(arm)})
+    {
+        part->SetLocalScale({2, 2, 2});
+        part->SetPosition(part->GetPosition() * 2);
+    }
+    Step(20);
+    ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
+}
+
 TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
 {
     GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
@@ -483,7 +597,44 @@ TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
         Step(20);
         ExpectNear(GetTransform(limb).GetPosition(), position);
         EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+        joint.SetMotor({.targetVelocity = 90, .force = 1000});
+        joint.SetUseMotor(true);
+        Step(20);
+        EXPECT_GT(joint.GetVelocity(), 80);
+        EXPECT_GT(joint.GetAngle(), 10);
     }
+}
+
+TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
+{
+    const Vector3f scales[] = {{-1, 1, 1}, {1, 1, 1}, {1, -1, 1}, {2, 2, 2}, {-3, 3, 3}};
+    GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
+    Rigidbody* bodies[3]; // the chest is below the puppet, and what it wears below itself
+    for (int i = 0; i < 3; ++i)
+    {
+        GameObject& part = MakeGameObject("Part", {float(i), 2, 1});
+        part.GetTransform()->SetRotation(EulerToQuaternion({0.3f * float(i), 0.4f, 0.5f}));
+        part.GetTransform()->SetParent((i == 2 ? bodies[0]->GetGameObject() : puppet).GetTransform());
+        bodies[i] = &Add<Rigidbody>(part);
+        bodies[i]->SetUseGravity(false);
+    }
+    auto& arm = Add<FixedJoint>(bodies[1]->GetGameObject());
+    arm.SetAnchor({-1, 0.5f, 0});
+    arm.SetConnectedBody(bodies[0]);
+    Add<FixedJoint>(bodies[0]->GetGameObject()).SetConnectedBody(bodies[2]);
+    for (GameObject* const whole : {&puppet, &bodies[0]->GetGameObject()})
+        for (const Vector3f& scale : scales)
+        {
+            if (whole != &puppet)
+                arm.GetGameObject().SetActive(false); // it isn't part of that
+            whole->GetTransform()->SetLocalScale(scale);
+            Vector3f positions[3];
+            for (int i = 0; i < 3; ++i)
+                positions[i] = GetTransform(*bodies[i]).GetPosition();
+            Step(20);
+            for (int i = 0; i < 3; ++i)
+                ExpectNear(GetTransform(*bodies[i]).GetPosition(), positions[i], 0.01f);
+        }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)

@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 #include "Modules/Physics2D/Joints/SliderJoint2D.h"
 #include "Modules/Physics2D/Joints/TargetJoint2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -155,6 +156,38 @@ TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhereverBothBodiesGo)
     crane.SetLocalScale({3, 3, 1});
     Step();
     EXPECT_NEAR(spring.GetSettings().distance, 6, 1e-3F);
+}
+
+/// Heroes look back by a scale of -1.
+TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
+{
+    Transform& hero = *MakeGameObject("Hero", {0, 0, 0}).GetTransform();
+    Rigidbody2D& trunk = MakeBody({0, 0, 0});
+    trunk.SetBodyType(kKinematicRigidbody);
+    Rigidbody2D &sword = MakeBody({1, 0.5F, 0}), &shield = MakeBody({1, -0.5F, 0}), &bag = MakeBody({-1, -1, 0});
+    sword.SetRotation(30);
+    for (Rigidbody2D* body : {&trunk, &sword, &shield, &bag})
+        body->GetGameObject().GetTransform()->SetParent(&hero);
+    Join<FixedJoint2D>(sword, &trunk);
+    Join<RelativeJoint2D>(shield, &trunk);
+    auto& strap = Join<SpringJoint2D>(bag, &trunk);
+    auto& rope = Join<SpringJoint2D>(MakeBody({3, -4, 0})); // from the world's origin to somebody else
+    auto& rail = Join<SliderJoint2D>(bag, &trunk);
+    EXPECT_FLOAT_EQ(rail.GetSettings().angle, 45);
+    for (int i = 0; i < 9; ++i)
+    {
+        Step(10); // bag and rope swing
+        const float side = i % 2 == 0 ? -1 : 1;
+        hero.SetLocalScale({side, 1, 1});
+        rope.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+    }
+    Step(10);
+    EXPECT_LT(Magnitude(sword.GetPosition() - Vector2f(-1, 0.5F)), 0.01F);
+    EXPECT_NEAR(sword.GetRotation(), -30, 0.1F);
+    EXPECT_LT(Magnitude(shield.GetPosition() - Vector2f(-1, -0.5F)), 0.01F);
+    EXPECT_NEAR(strap.GetSettings().distance, std::sqrt(2.0F), 1e-3F);
+    EXPECT_NEAR(rope.GetSettings().distance, 5, 1e-3F);
+    EXPECT_NEAR(rail.GetSettings().angle, 135, 0.01F);
 }
 
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)

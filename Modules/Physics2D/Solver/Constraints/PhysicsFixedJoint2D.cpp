@@ -10,22 +10,10 @@ PhysicsFixedJoint2D::PhysicsFixedJoint2D(const FixedJointDef2D& definition)
 {
 }
 
-Mat33 PhysicsFixedJoint2D::GetMatrix() const
-{
-    const Mat22 point = GetPointMatrix();
-    const float turnX = -rA.y * iA - rB.y * iB;
-    const float turnY = rA.x * iA + rB.x * iB;
-    Mat33 K;
-    K.ex = Vector3f(point.ex.x, point.ex.y, turnX);
-    K.ey = Vector3f(point.ey.x, point.ey.y, turnY);
-    K.ez = Vector3f(turnX, turnY, GetInertiaSum());
-    return K;
-}
-
 void PhysicsFixedJoint2D::InitializeVelocityConstraints(const SolverData2D& data)
 {
     UpdateLeverArms(data);
-    const Mat33 K = GetMatrix();
+    const Mat33 K = GetPoseMatrix();
     m_Bias = m_Gamma = 0;
     if (frequency > 0)
     {
@@ -66,7 +54,7 @@ void PhysicsFixedJoint2D::SolveVelocityConstraints(const SolverData2D& data)
 bool PhysicsFixedJoint2D::SolvePositionConstraints(const SolverData2D& data)
 {
     const Vector2f C1 = UpdateLeverArms(data);
-    const Mat33 K = GetMatrix();
+    const Mat33 K = GetPoseMatrix();
     const float C2 = frequency > 0 ? 0 : GetPositionB(data).a - GetPositionA(data).a - m_ReferenceAngle;
     if (frequency > 0 || !(K.ez.z > 0))
     {

@@ -31,8 +31,6 @@ struct PhysicsFixedJoint2D final : PhysicsJoint2D
     float dampingRatio;
 
 private:
-    Mat33 GetMatrix() const;
-
     const float m_ReferenceAngle;
     Vector3f m_Impulse = Vector3f(0, 0, 0); ///< the last one turns
     Mat33 m_Mass;

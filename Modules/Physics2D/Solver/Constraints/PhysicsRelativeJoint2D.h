@@ -41,4 +41,5 @@ private:
     float m_AngularError = 0;
     Mat22 m_LinearMass;
     float m_AngularMass = 0;
+    Mat33 m_Mass; // of both together
 };

@@ -1,3 +1,4 @@
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -5,11 +6,18 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 
 #include <gmock/gmock.h>
 
@@ -152,7 +160,7 @@ TEST_F(LODGroupTest, CamerasSeeLevelsByThePartOfTheScreen)
     const auto getMask = [&](int32_t camera)
     {
         dynamic_array<LODDataArray> lods;
-        LODGroupManager::GetCameraLODData(camera, parameters, 0, lods);
+        LODGroupManager::GetCameraLODData(camera, parameters, lods);
         return int(lods[0].GetMask(group.GetManagerIndex()));
     };
     // It is 4 high, and the camera sees 20 there.
@@ -174,9 +182,87 @@ TEST_F(LODGroupTest, CamerasSeeNewGroupsAtOnce)
     {
         const LODGroup& group = AddGroup(name);
         dynamic_array<LODDataArray> lods;
-        LODGroupManager::GetCameraLODData(1, parameters, 0, lods);
+        LODGroupManager::GetCameraLODData(1, parameters, lods);
         EXPECT_EQ(lods[0].GetMask(group.GetManagerIndex()), 2) << name;
     }
+}
+
+TEST_F(LODGroupTest, LevelsFadeAsFastHoweverOftenACameraRenders)
+{
+    LODGroup& group = AddGroup("Tower");
+    group.SetFadeMode(kLODCrossFade);
+    group.SetAnimateCrossFading(true);
+    const auto look = [&](int32_t camera)
+    {
+        dynamic_array<LODDataArray> lods;
+        LODGroupManager::GetCameraLODData(camera, {.cameraPosition = {0, 0, -10}, .fieldOfView = 90}, lods);
+        return Level{lods[0].GetMask(group.GetManagerIndex()), lods[0].GetFade(group.GetManagerIndex())};
+    };
+    constexpr int32_t kEachFrame = 1, kTwiceAFrame = 2, kEachThirdFrame = 3;
+    GetTimeManager().SetCaptureDeltaTime(0.125F); // a quarter of a fade
+    GetTimeManager().Update(0);
+    for (const float z : {-7.0F, -5.0F}) // it goes away
+    {
+        group.GetGameObject().GetTransform()->SetPosition({0, 0, z});
+        for (const int32_t camera : {kEachFrame, kTwiceAFrame, kEachThirdFrame})
+            look(camera);
+    }
+    Level seen;
+    for (int i = 0; i < 3; ++i)
+    {
+        GetTimeManager().Update(0);
+        look(kTwiceAFrame);
+        seen = look(kEachFrame);
+    }
+    EXPECT_EQ(seen, (Level{3, 0.25F}));
+    EXPECT_EQ(look(kTwiceAFrame), seen);
+    EXPECT_EQ(look(kEachThirdFrame), seen);
+
+    for (int i = 0; i < 5; ++i)
+        GetTimeManager().Update(0);
+    group.GetGameObject().GetTransform()->SetPosition({0, 0, -7});
+    EXPECT_EQ(look(kEachFrame), (Level{1, 0})) << "what was seen long ago doesn't fade";
+}
+
+/// Their shader tells how far they have faded, in 1/16 of the way.
+TEST_F(LODGroupTest, NeighboursFadeByTheirOwnDistances)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(
+        #pragma shader Fade
+        #pragma pass
+        #pragma vertex
+        uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+        in vec3 in_POSITION0;
+        void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+        #pragma fragment
+        uniform vec4 quarn_LODFade;
+        out vec4 color;
+        void main() { color = vec4(fract(quarn_LODFade.x * 16.0)); }
+        )"));
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    const Material& material = *Material::CreateMaterial(shader, 0);
+    Add<Camera>(MakeGameObject("Eye", {0, 0, 0}));
+    const auto addHouse = [&](float x, float z) -> GameObject&
+    {
+        MeshRenderer& wall = AddMeshObject(cube, material, {x, 0, z}, {2, 2, 2});
+        auto& group = Add<LODGroup>(wall.GetGameObject());
+        dynamic_array<LOD> lods(1);
+        lods[0] = {.screenRelativeHeight = 0.1F, .fadeTransitionWidth = 1};
+        lods[0].renderers.push_back(&wall);
+        group.SetLODs(std::move(lods));
+        group.SetFadeMode(kLODCrossFade);
+        return wall.GetGameObject();
+    };
+    addHouse(-1.5F, 5.1F);
+    GameObject& neighbour = addHouse(1.5F, 5);
+    const auto look = [&]
+    {
+        RenderFrame();
+        return window.GetPixel(20, 32);
+    };
+    const OffscreenDevice::Pixel seen = look();
+    neighbour.SetActive(false);
+    EXPECT_EQ(look(), seen);
 }
 
 /// In layout version 1 each level says how it fades.

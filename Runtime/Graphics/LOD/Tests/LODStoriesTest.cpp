@@ -23,9 +23,6 @@
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoryCast.h"
 
-#include <chrono>
-#include <thread>
-
 // Trees with levels of detail, the last of which are billboards, change while a camera looks, and so does the camera.
 // In the end they look as if they had been made like that.
 
@@ -239,7 +236,6 @@ struct LODStoriesTest : testing::Test, RenderingSystem
     /// A frame later than the last.
     Picture Look()
     {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1)); // what a camera sees within one is of one frame
         GetTimeManager().Update(0);
         RenderFrame();
         return window.GetPicture();

@@ -97,8 +97,9 @@ void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
         transformType &= kTransformTypeNegativeScale;
     }
 
-    AABB bounds = m_AABB; // in the root's space
-    if ((m_UpdateWhenOffscreen || m_DirtyAABB) && IsMovedByBones())
+    AABB bounds = m_AABB;                                                       // in the root's space
+    const bool followsBones = m_UpdateWhenOffscreen && m_ClothSlot == kNoCloth; // cloth tells where it is
+    if ((followsBones || m_DirtyAABB) && IsMovedByBones())
     {
         Matrix4x4f worldToRoot;
         Matrix4x4f::Invert3DAffine(rootToWorld, worldToRoot);
