@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/Preprocessor.h"
 
 #include <algorithm>
+#include <cctype>
 #include <iterator>
 #include <map>
 #include <set>
@@ -598,7 +599,7 @@ static inline mat4 Makemat4(float3x3 m)
     {"uvec3", "typedef uint3 uvec3;\n"},
     {"bvec2", "typedef bool2 bvec2;\n"},
     {"bvec4", "typedef bool4 bvec4;\n"},
-    {"all any bvec2 bvec4 lessThanEqual equal notEqual", R"(template <class T>
+    {"all( any( bvec2 bvec4 lessThanEqual equal( notEqual", R"(template <class T>
 static inline auto greaterThan(T a, T b) { return a > b; }
 template <class T>
 static inline auto greaterThanEqual(T a, T b) { return a >= b; }
@@ -678,17 +679,23 @@ static inline float4 texture(sampler3D s, float3 p) { return s.image.sample(s.se
 }
 )"}};
 
-/// For a text that has these names.
+bool HasWord(const std::string& text, const std::string& word)
+{
+    const auto continues = [&](size_t at) { return at < text.size() && (isalnum(text[at]) || text[at] == '_'); };
+    for (size_t at = 0; (at = text.find(word, at)) != text.npos; at += word.size())
+        if (!continues(at - 1) && (word.back() == '(' || !continues(at + word.size())))
+            return true;
+    return false;
+}
+
 std::string GetRareParts(const std::string& code)
 {
-    const Tokens tokens = SplitIntoTokens(code);
-    const std::set<std::string> names(tokens.begin(), tokens.end());
     std::string text;
     for (const auto& [words, part] : kRareParts)
     {
         std::istringstream stream(words);
         if (std::any_of(std::istream_iterator<std::string>(stream), {},
-                        [&](const std::string& word) { return names.contains(word); }))
+                        [&](const std::string& word) { return HasWord(code, word); }))
             text += part;
     }
     return text;
