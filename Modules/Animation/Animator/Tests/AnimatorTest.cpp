@@ -637,6 +637,30 @@ TEST_F(AnimatorTest, MovesTheWholeObject)
     EXPECT_NEAR(puppet.GetMotion().velocity.x, 2, 1e-4);
 }
 
+TEST_F(AnimatorTest, MirroredFiguresTurnTheOtherWay)
+{
+    puppet.SetApplyRootMotion(true);
+    auto* clip = CreateEngineObject<AnimationClip>();
+    ReadStored(*clip, GameData::AnimationClip(
+                          {.name = "turn",
+                           .sampleRate = 1,
+                           .movements = {{"", GameData::ClipMovement::kAngles, {{0, 0, 0}, {0, 90, 0}}}}}));
+    MakeOutput(MakePlayable(MakeGraph(), *clip));
+    Transform& transform = *root.GetTransform();
+    const auto getTurn = [&]
+    {
+        const Quaternionf before = transform.GetRotation();
+        RunFrame();
+        return (Conjugate(before) * transform.GetRotation()).y;
+    };
+    getTurn();
+    const float turn = getTurn();
+    EXPECT_GT(turn, 0.01F);
+    transform.SetLocalScale({-1, 1, 1});
+    EXPECT_NEAR(getTurn(), -turn, 1e-3F);
+    EXPECT_LT(puppet.GetMotion().deltaRotation.y, 0);
+}
+
 TEST_F(AnimatorTest, MeetsItsTargets)
 {
     puppet.SetApplyRootMotion(true);
@@ -757,6 +781,13 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     playable.playback.playableIK = true;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+
+    // Mirrored, it does the same on the other side.
+    animator.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    GetField<Vector3f>(reachingArm, "target") = Vector3f(6 - target.x, target.y, target.z);
+    RunFrame();
+    EXPECT_LT(Magnitude(hand.GetPosition() - Vector3f(6 - target.x, target.y, target.z)), 1e-3F);
+    animator.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne);
 
     // On a horse, which takes it along by two metres in each frame.
     Animator& horse = Add<Animator>(MakeGameObject("horse", Vector3f::kZero));
