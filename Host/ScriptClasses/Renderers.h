@@ -210,7 +210,17 @@ struct LOD
     Array<Renderer*>* renderers;
 };
 
+enum class LODFadeMode : int32_t
+{
+    kNone,
+    kCrossFade,
+    kSpeedTree, ///< shaders hear how far a level has come; only the last ones cross-fade
+};
+
 /// Shows one of several levels of detail, by the part of the screen that they fill.
+///
+/// They fade into each other if their shaders have a variant for LOD_FADE_CROSSFADE, which leaves out some pixels:
+/// quarn_LODFade.x is the part that the more detailed one keeps, and negative for the other one, which has the rest.
 struct LODGroup : Component
 {
     LODGroup() {}
@@ -219,6 +229,18 @@ struct LODGroup : Component
     /// From the most detailed one on.
     void SetLODs(Array<LOD>* lods) { CallEngine<"QuarnEngine.LODGroup::SetLODs">(this, lods); }
     float GetSize() { return CallEngine<"QuarnEngine.LODGroup::get_size", float>(this); }
+    LODFadeMode GetFadeMode() { return CallEngine<"QuarnEngine.LODGroup::get_fadeMode", LODFadeMode>(this); }
+    void SetFadeMode(LODFadeMode mode) { CallEngine<"QuarnEngine.LODGroup::set_fadeMode">(this, mode); }
+    /// Levels fade in a fixed time, else over a part of their range: LOD::fadeTransitionWidth.
+    void SetAnimateCrossFading(bool animates)
+    {
+        CallEngine<"QuarnEngine.LODGroup::set_animateCrossFading">(this, animates);
+    }
+    /// For all groups.
+    static void SetCrossFadeAnimationDuration(float seconds)
+    {
+        CallEngine<"QuarnEngine.LODGroup::set_crossFadeAnimationDuration">(seconds);
+    }
     /// For all cameras. Below 0: as they see it.
     void ForceLOD(int32_t index) { CallEngine<"QuarnEngine.LODGroup::ForceLOD">(this, index); }
 };

@@ -33,7 +33,8 @@ struct MovementState2D
     bool isMovingRotation = false;
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
-    bool isAhead = false; ///< a script has placed the body: its transform follows after the step, even if it sleeps
+    bool isAhead = false;  ///< a script has placed the body: its transform follows after the step, even if it sleeps
+    bool isPlaced = true;  ///< by a script or its transform, since the last step
     bool wasAwake = false; ///< after the last step: who falls asleep in the next one has still moved in it
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;

@@ -139,6 +139,7 @@ void Rigidbody2D::CreateBody()
         return;
     const Transform& transform = *GetGameObject().GetTransform();
     transform.GetPositionAndRotation(m_MovementState.current.position, m_MovementState.current.rotation);
+    m_MovementState.isPlaced = true;
 
     BodyDef2D definition;
     definition.type = GetSolverType();

@@ -194,6 +194,8 @@ public:
     /// are left to the caller: their other body may be about to follow, too.
     void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                          dynamic_array<Joint2D*>& jointsToRebuild);
+    /// Whoever was just placed beside a body that is only shown there, on its way, goes to where the solver has that.
+    void CatchUpWith(const Rigidbody2D& other);
     /// After a step: brings the transform to where the body is, and ends its moves.
     void WriteBackPose(uint64_t excludedSystems);
     void HandleRootMotion(RootMotionData* motion);

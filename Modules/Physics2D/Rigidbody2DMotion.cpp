@@ -121,7 +121,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     Place(limited, m_Body->GetAngle());
     FinishMovePosition();
     m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
-    m_MovementState.isAhead = true;
+    m_MovementState.isAhead = m_MovementState.isPlaced = true;
     ResetPoses();
 }
 
@@ -131,7 +131,7 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
     Place(m_Body->transform.position, angle);
     FinishMoveRotation();
     m_MovementState.current.rotation = rotation;
-    m_MovementState.isAhead = true;
+    m_MovementState.isAhead = m_MovementState.isPlaced = true;
     ResetPoses();
 }
 
@@ -324,6 +324,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
 void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
 {
     MovementState2D& state = m_MovementState;
+    state.isPlaced = true;
     if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
     {
         state.previous.rotation = state.current.rotation = state.shown.rotation;
@@ -344,6 +345,25 @@ void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
         FinishMoveRotation();
 }
 
+void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
+{
+    MovementState2D& state = m_MovementState;
+    const MovementState2D& leader = other.m_MovementState;
+    const Vector3f seenPosition = other.GetGameObject().GetTransform()->GetPosition();
+    if (!state.isPlaced || m_BodyType != kDynamicRigidbody || leader.isPlaced || !IsInterpolatedNow(leader) ||
+        HasMoved(seenPosition, leader.shown.position))
+        return;
+    const float seenAngle = GetAngle2D(leader.shown.rotation);
+    const Transform2D seen = {ToVector2(seenPosition), Rotation2D(seenAngle)};
+    const Vector2f position = other.m_Body->transform.Apply(seen.ApplyInverse(m_Body->transform.position));
+    const float angle = m_Body->GetAngle() + std::remainder(other.m_Body->GetAngle() - seenAngle, 2 * kPi);
+    m_Body->SetTransform(position, angle);
+    state.current.position = Vector3f(position.x, position.y, state.current.position.z);
+    state.current.rotation = WithAngle2D(state.current.rotation, angle);
+    state.isPlaced = false;
+    ResetPoses();
+}
+
 void Rigidbody2D::ResetInvalidPose()
 {
     m_Body->SetTransform(Vector2f::kZero, 0);
@@ -355,6 +375,7 @@ void Rigidbody2D::ResetInvalidPose()
 void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
 {
     const bool isAhead = std::exchange(m_MovementState.isAhead, false);
+    m_MovementState.isPlaced = false;
     if (!m_Body)
         return;
     Transform& transform = *GetGameObject().GetTransform();

@@ -190,6 +190,11 @@ void Joint2D::TryToBuild()
             "Cannot create the 2D joint on '%s' because it connects to a Rigidbody2D in a different "
             "physics scene. This is not supported.\n",
             GetName());
+    if (Rigidbody2D* other = HasConnectedBody() ? m_ConnectedRigidBody : nullptr)
+    {
+        attached->CatchUpWith(*other);
+        other->CatchUpWith(*attached);
+    }
     const JointBodies2D bodies{*own, *connected};
     if (std::exchange(m_IsNewClone, false) && GetGrowth(bodies) == Vector2f::kZero)
         DestroyJoint(true); // it stands elsewhere than the original

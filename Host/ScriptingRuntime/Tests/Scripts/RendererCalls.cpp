@@ -96,6 +96,10 @@ void CheckLevelsOfDetail()
     Expect((*lods)[1].fadeTransitionWidth == 0.25F && group->GetSize() == 4);
     group->SetLODs(Array<LOD>::New({{0.5F, 0, nullptr}, {0.5F, 0, nullptr}})); // refused
     Expect(group->GetLODs()->Length() == 2 && group->GetSize() == 4);
+    group->SetFadeMode(LODFadeMode::kCrossFade);
+    group->SetAnimateCrossFading(true);
+    LODGroup::SetCrossFadeAnimationDuration(0.5F);
+    Expect(group->GetFadeMode() == LODFadeMode::kCrossFade);
 
     auto* asset = New<BillboardAsset>();
     auto* picture = New<GameObject>("Picture")->AddComponent<BillboardRenderer>();

@@ -4,10 +4,12 @@
 #include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 #include "Modules/Physics2D/Joints/SliderJoint2D.h"
 #include "Modules/Physics2D/Joints/TargetJoint2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/Physics2DSystem.h"
@@ -156,6 +158,30 @@ TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhereverBothBodiesGo)
     crane.SetLocalScale({3, 3, 1});
     Step();
     EXPECT_NEAR(spring.GetSettings().distance, 6, 1e-3F);
+}
+
+/// A script places a cart behind a wagon that is shown on its way between two steps.
+TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    Rigidbody2D& wagon = MakeBody({});
+    wagon.SetInterpolation(kInterpolate2D);
+    wagon.SetVelocity({20, 0});
+    Rigidbody2D& spare = MakeBody({0, 9, 0});
+    Step(3);
+    GetTimeManager().Update(0);
+    GetPhysics2DManager()->InterpolatePoses(*wagon.GetPhysicsScene());
+    const Vector3f place = wagon.GetGameObject().GetTransform()->GetPosition() - Vector3f(2, 0, 0);
+    spare.GetGameObject().GetTransform()->SetPosition(place);
+    Rigidbody2D* const carts[] = {&MakeBody(place), &spare};
+    for (Rigidbody2D* cart : carts)
+    {
+        cart->SetVelocity(wagon.GetVelocity());
+        Join<FixedJoint2D>(*cart, &wagon);
+    }
+    Step();
+    for (const Rigidbody2D* cart : carts)
+        EXPECT_NEAR(wagon.GetPosition().x - cart->GetPosition().x, 2, 0.001F);
 }
 
 /// Heroes look back by a scale of -1.

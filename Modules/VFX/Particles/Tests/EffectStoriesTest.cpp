@@ -106,6 +106,7 @@ struct EffectStoriesTest : ParticleFixture
     {
         camera.SetCullingMask(1U << way);
         RenderFrame();
+        camera.SetCullingMask(~0U); // else effects of one way would be in sight in later frames, and not their partners
         return window.GetPicture();
     }
 

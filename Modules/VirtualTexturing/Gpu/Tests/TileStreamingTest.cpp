@@ -286,15 +286,15 @@ TEST_P(TileStreamingTest, SmallCachesShowWhatTheyHold)
     EXPECT_EQ(tileSet->RequestRegion(stacks[0], {0, 0, 1, 1}, 5, 1), kInvalid);
 
     // A layer without pages shows nothing; with a new cache it comes again.
+    ShowFeedback({MakeFeedback(3, 3, 1, 5), MakeFeedback(16 / 2 + 3, 2, 1, 5)});
     const GpuCacheParams params = gpuCache->GetParams();
     context->DestroyGpuCache(gpuCache);
     EXPECT_EQ(tileSet->GetGpuCache(0), nullptr);
     ASSERT_EQ(context->CreateGpuCache(params, gpuCache), kOk);
     EXPECT_EQ(Look(0).back(), 384);
     tileSet->BindGpuCache(0, gpuCache);
-    tileSet->RequestRegion(stacks[1], {0, 0, 1, 1}, 4, 1);
     Tick(20);
-    EXPECT_EQ(Look(0).back(), 0); // with what was wished for before
+    EXPECT_EQ(Look(0).back(), 0); // with what was seen before
     EXPECT_EQ(Look(1).back(), 384);
 }
 
