@@ -783,10 +783,21 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
 
     // Mirrored, it does the same on the other side.
+    for (int i = 0; i < 5; ++i) // until it is at rest
+        RunFrame();
+    constexpr HumanBoneIndex kBones[] = {kHips, kHead, kLeftFoot, kRightFoot, kLeftLowerArm, kRightHand};
+    std::vector<Vector3f> places;
+    for (const HumanBoneIndex bone : kBones)
+        places.push_back(animator.GetBoneTransform(bone)->GetPosition());
     animator.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
     GetField<Vector3f>(reachingArm, "target") = Vector3f(6 - target.x, target.y, target.z);
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - Vector3f(6 - target.x, target.y, target.z)), 1e-3F);
+    for (size_t i = 0; i < places.size(); ++i)
+    {
+        const Vector3f place = animator.GetBoneTransform(kBones[i])->GetPosition();
+        EXPECT_LT(Magnitude(place - Vector3f(6 - places[i].x, places[i].y, places[i].z)), 1e-3F) << i;
+    }
     animator.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne);
 
     // On a horse, which takes it along by two metres in each frame.
