@@ -96,8 +96,10 @@ void BoxCollider::ScaleChanged()
 
 void BoxCollider::SetSize(const Vector3f& size)
 {
-    if (Store(m_Size, size))
-        ScaleChanged();
+    if (!Store(m_Size, size))
+        return;
+    ScaleChanged();
+    CreateIfNeeded(); // it has no shape while it is endless
 }
 
 void BoxCollider::SetCenter(const Vector3f& center)

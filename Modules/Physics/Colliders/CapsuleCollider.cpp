@@ -112,14 +112,18 @@ void CapsuleCollider::ScaleChanged()
 
 void CapsuleCollider::SetRadius(float radius)
 {
-    if (Store(m_Radius, radius))
-        ScaleChanged();
+    if (!Store(m_Radius, radius))
+        return;
+    ScaleChanged();
+    CreateIfNeeded(); // it has no shape while it is endless
 }
 
 void CapsuleCollider::SetHeight(float height)
 {
-    if (!Store(m_Height, height) || !m_Shape)
+    if (!Store(m_Height, height))
         return;
+    if (!m_Shape)
+        return CreateIfNeeded();
     SyncBatchQueries();
     PxCapsuleGeometry geometry;
     m_Shape->getCapsuleGeometry(geometry);

@@ -73,8 +73,10 @@ void SphereCollider::ScaleChanged()
 
 void SphereCollider::SetRadius(float radius)
 {
-    if (Store(m_Radius, radius))
-        ScaleChanged();
+    if (!Store(m_Radius, radius))
+        return;
+    ScaleChanged();
+    CreateIfNeeded(); // it has no shape while it is endless
 }
 
 void SphereCollider::SetCenter(const Vector3f& center)

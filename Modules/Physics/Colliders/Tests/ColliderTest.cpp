@@ -20,6 +20,7 @@
 #include "Tests/Support/StoredAssets.h"
 
 #include <gtest/gtest.h>
+#include <limits>
 
 namespace
 {
@@ -189,6 +190,26 @@ TEST_F(ColliderTest, MeshesTellWhyTheyCannotCollide)
     DestroyObjectImmediate(&mesh);
     EXPECT_FALSE(collider.GetShape());
     EXPECT_EQ(log.TakeText(), "");
+}
+
+/// As by a script that has divided by zero.
+TEST_F(ColliderTest, EndlessOnesComeBackWithTheirSize)
+{
+    GameObject& blast = MakeGameObject("Blast", Vector3f::kZero);
+    auto& sphere = Add<SphereCollider>(blast);
+    auto& capsule = Add<CapsuleCollider>(blast);
+    auto& box = Add<BoxCollider>(blast);
+    for (const float size : {std::numeric_limits<float>::infinity(), 1.0f})
+    {
+        sphere.SetRadius(size);
+        capsule.SetHeight(size);
+        box.SetSize({size, 1, 1});
+        for (const Collider* collider :
+             {static_cast<Collider*>(&sphere), static_cast<Collider*>(&capsule), static_cast<Collider*>(&box)})
+            EXPECT_TRUE(collider->GetShape());
+        blast.Deactivate();
+        blast.Activate();
+    }
 }
 
 TEST_F(ColliderTest, SleepersFeelTheGroundThatScriptsBuild)
