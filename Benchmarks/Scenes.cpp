@@ -82,7 +82,7 @@ void AddEye(SerializedFile& objects)
     StoredObject camera = Camera();
     camera["m_ClearFlags"] = 2;
     camera["m_HDR"] = camera["m_AllowMSAA"] = false;
-    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0, 0, 0, 1});
+    camera["m_BackGroundColor"] = {0, 0, 0, 1};
     AddBehaviour(objects, AddGameObject(objects, "eye", {.position = {0, 0, -90}}), std::move(camera));
 }
 

@@ -147,7 +147,7 @@ static Field MakeStyle(const char* field, const char* name, const std::array<int
     for (size_t i = 0; i < pictures.size(); ++i)
     {
         style[kLooks[i]]["m_Background"] = ObjectRef{0, pictures[i]};
-        style[kLooks[i]]["m_TextColor"] = Color("m_TextColor", {0.92f, 0.94f, 0.97f, 1});
+        style[kLooks[i]]["m_TextColor"] = {0.92f, 0.94f, 0.97f, 1};
     }
     style["m_Border"] = RectOffset("m_Border", {border, border, border, border});
     style["m_Padding"] = RectOffset("m_Padding", padding);

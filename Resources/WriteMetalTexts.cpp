@@ -6,14 +6,8 @@
 #include <fstream>
 #include <set>
 
-int main(int argumentCount, char** arguments)
+static std::set<std::string> ReadTexts(const std::filesystem::path& source)
 {
-    if (argumentCount != 3)
-    {
-        fprintf(stderr, "usage: WriteMetalTexts <shader> <file>\n");
-        return 2;
-    }
-    const std::filesystem::path source = arguments[1];
     std::set<std::string> texts;
     if (source.extension() == ".compute")
         for (const GameData::ComputeKernel& kernel : GameData::ReadComputeFile(source))
@@ -27,8 +21,27 @@ int main(int argumentCount, char** arguments)
                 for (const GameData::ShaderVariant& variant : pass.variants)
                     texts.insert(variant.metalCode);
     }
-    std::ofstream file(arguments[2], std::ios::binary);
-    for (const std::string& text : texts)
-        file << (text == *texts.begin() ? "" : "// --- The next text ---\n") << text;
-    return file.flush() ? 0 : 1;
+    return texts;
+}
+
+int main(int argumentCount, char** arguments)
+{
+    if (argumentCount != 3)
+    {
+        fprintf(stderr, "usage: WriteMetalTexts <shader> <file>\n");
+        return 2;
+    }
+    try
+    {
+        const std::set<std::string> texts = ReadTexts(arguments[1]);
+        std::ofstream file(arguments[2], std::ios::binary);
+        for (const std::string& text : texts)
+            file << (text == *texts.begin() ? "" : "// --- The next text ---\n") << text;
+        return file.flush() ? 0 : 1;
+    }
+    catch (const std::exception& error)
+    {
+        fprintf(stderr, "%s: error: %s\n", arguments[1], error.what());
+        return 1;
+    }
 }

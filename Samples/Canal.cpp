@@ -41,7 +41,7 @@ void AddCanal(DataFolder& data, ObjectRef spriteShader)
 
     StoredObject eye = OrthographicCamera(5.0f);
     eye["m_ClearFlags"] = 2; // a single colour
-    eye["m_BackGroundColor"] = Color("m_BackGroundColor", {0.32f, 0.26f, 0.4f, 1});
+    eye["m_BackGroundColor"] = {0.32f, 0.26f, 0.4f, 1};
     eye["m_Depth"] = 1.0f; // over the street
     AddBehaviour(scene.objects, AddGameObject(scene.objects, "eye", {.parent = canal, .position = {0, 0, -10}}),
                  std::move(eye));

@@ -95,7 +95,7 @@ StoredObject MakeWater(Scene& feast)
     water["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 1);
     water["ShapeModule"]["radius"]["value"] = 0.05f;
     water["ShapeModule"]["angle"] = 9.0f;
-    water["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", kUpwards);
+    water["ShapeModule"]["m_Rotation"] = kUpwards;
     FadeOverLife(water, {{{0, {0.9f, 0.95f, 1}}, {1, {0.35f, 0.55f, 0.9f}}}, {{0, 1}, {0.8f, 0.8f}, {1, 0}}});
     ShowSprites(feast, water);
     return water;
@@ -108,7 +108,7 @@ StoredObject MakeSparks(int32_t seed)
     sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.6f);
     sparks["ShapeModule"]["radius"]["value"] = 0.04f;
     sparks["ShapeModule"]["angle"] = 28.0f;
-    sparks["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", kUpwards);
+    sparks["ShapeModule"]["m_Rotation"] = kUpwards;
     FadeOverLife(sparks, {{{0, {1, 0.95f, 0.7f}}, {1, {1, 0.35f, 0.1f}}}, {{0, 1}, {0.6f, 1}, {1, 0}}});
     return sparks;
 }
@@ -120,13 +120,13 @@ StoredObject MakeLanterns()
         MakeParticles({.seed = 17, .rate = 7, .lifetime = {9, 10}, .speed = {0.5f, 1}, .size = {0.3f, 0.45f}});
     Field& color = lanterns["InitialModule"]["startColor"];
     color["minMaxState"] = kTwoColors;
-    color["minColor"] = Color("minColor", {1, 0.4f, 0.2f, 1});
-    color["maxColor"] = Color("maxColor", {1, 0.85f, 0.4f, 1});
+    color["minColor"] = {1, 0.4f, 0.2f, 1};
+    color["maxColor"] = {1, 0.85f, 0.4f, 1};
     lanterns["InitialModule"]["startRotation"] = ParticleCurve("startRotation", -0.4f, 0.4f);
     Field& shape = lanterns["ShapeModule"];
     shape["type"] = kBox;
-    shape["m_Rotation"] = Vector3("m_Rotation", kUpwards);
-    shape["m_Scale"] = Vector3("m_Scale", {11, 4, 0.1f});
+    shape["m_Rotation"] = kUpwards;
+    shape["m_Scale"] = {11, 4, 0.1f};
     lanterns["NoiseModule"]["enabled"] = true;
     lanterns["NoiseModule"]["strength"] = ParticleCurve("strength", 0.25f);
     AddTrails(lanterns, 0.12f, {{{0, {1, 1, 1}}, {1, {1, 0.5f, 0.3f}}}, {{0, 0.5f}, {1, 0}}})["widthOverTrail"] =
@@ -142,8 +142,8 @@ StoredObject MakeStreamer()
         MakeParticles({.seed = 19, .rate = 20, .lifetime = {4, 4}, .speed = {1.6f, 1.6f}, .size = {0.16f, 0.16f}});
     streamer["ShapeModule"]["radius"]["value"] = 0.001f;
     streamer["ShapeModule"]["angle"] = 0.0f;
-    streamer["ShapeModule"]["m_Position"] = Vector3("m_Position", {0, 0.3f, 0});
-    streamer["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", {0, 90, 0});
+    streamer["ShapeModule"]["m_Position"] = {0, 0.3f, 0};
+    streamer["ShapeModule"]["m_Rotation"] = {0, 90, 0};
     streamer["VelocityModule"]["enabled"] = true;
     streamer["VelocityModule"]["orbitalX"] = ParticleCurve("orbitalX", 4);
     AddTrails(streamer, 1,
@@ -244,5 +244,5 @@ void AddFeast(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     StoredObject& camera = scenery.AddCamera({0, 2.4f, kFarAway - 7.5f}, {-2, 0, 0});
     camera["m_Depth"] = 1.0f; // over the street
     camera["m_ClearFlags"] = kOneColor;
-    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0.06f, 0.07f, 0.17f, 1});
+    camera["m_BackGroundColor"] = {0.06f, 0.07f, 0.17f, 1};
 }

@@ -194,7 +194,7 @@ ObjectRef AddTrough(Scenery& scenery, SerializedFile& objects)
     const GameObjectRef water = AddGameObject(objects, "water", {.position = {x, y / 2, z}});
     StoredObject collider = BoxCollider();
     collider["m_IsTrigger"] = true;
-    collider["m_Size"] = Vector3("m_Size", {1.9f, y, 1.1f});
+    collider["m_Size"] = {1.9f, y, 1.1f};
     return AddComponent(objects, water, std::move(collider));
 }
 
@@ -238,7 +238,7 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
 ObjectRef AddSparkLight(SerializedFile& objects)
 {
     StoredObject light = Light();
-    light["m_Color"] = Color("m_Color", {1, 0.55f, 0.2f, 1});
+    light["m_Color"] = {1, 0.55f, 0.2f, 1};
     light["m_Intensity"] = 0.7f;
     light["m_Range"] = 1.3f;
     light["m_RenderMode"] = kImportant;
@@ -257,7 +257,7 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
     sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.7f);
     sparks["ShapeModule"]["radius"]["value"] = 0.3f;
     sparks["ShapeModule"]["angle"] = 22.0f;
-    sparks["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", {-58, 93, 0}); // up, and to the trough
+    sparks["ShapeModule"]["m_Rotation"] = {-58, 93, 0}; // up, and to the trough
     sparks["ExternalForcesModule"]["enabled"] = true;
     FadeOverLife(sparks, {{{0, {1, 0.9f, 0.6f}}, {0.5f, {1, 0.6f, 0.2f}}, {1, {0.9f, 0.2f, 0.05f}}},
                           {{0, 1}, {0.7f, 1}, {1, 0}}});

@@ -34,14 +34,14 @@ public:
                                             (float(index * kSize) + 0.5f) / atlasSize, 0.5f / atlasSize};
         StoredObject renderer = MeshRenderer({material});
         renderer["m_LightmapIndexDynamic"] = 0;
-        renderer["m_LightmapTilingOffsetDynamic"] = Vector4("m_LightmapTilingOffsetDynamic", place);
+        renderer["m_LightmapTilingOffsetDynamic"] = place;
         const GameObjectRef object = AddGameObject(m_Scene.objects, surface.name);
         AddComponent(m_Scene.objects, object, MeshFilter(m_Scene.AddAsset(Mesh(MakeQuad(surface)))));
 
         Field& mapping = m_Settings["m_EnlightenSceneMapping"];
         Field& entry = mapping["m_Renderers"].Append();
         entry["renderer"] = AddComponent(m_Scene.objects, object, std::move(renderer));
-        entry["dynamicLightmapSTInSystem"] = Vector4("dynamicLightmapSTInSystem", {1, 1, 0, 0});
+        entry["dynamicLightmapSTInSystem"] = {1, 1, 0, 0};
         entry["systemId"] = index;
         entry["instanceHash"] = Hash("instanceHash", surface.SurfaceGuid());
         Field& system = mapping["m_Systems"].Append();
@@ -113,7 +113,7 @@ void AddHome(DataFolder& data, ObjectRef litShader)
 {
     Scene& home = data.AddScene("Assets/Home.quarn");
     Scenery scenery(home, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0, 0, 0, 1});
+    scenery.Settings()["m_AmbientSkyColor"] = {0, 0, 0, 1};
     AddGameObject(home.objects, "Bed");
     constexpr char kPaper[] = "\xFF\xA0\x28\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x3C\xB4\x4B\xFF";
     constexpr int32_t kNoSmoothing = 0;

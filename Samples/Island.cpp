@@ -106,7 +106,7 @@ ObjectRef AddGround(DataFolder& data, Scene& scene)
     ground["m_Name"] = "island";
     ground["m_Heightmap"]["m_Resolution"] = kSamples;
     ground["m_Heightmap"]["m_Levels"] = 2;
-    ground["m_Heightmap"]["m_Scale"] = Vector3("m_Scale", {1, kHighest, 1});
+    ground["m_Heightmap"]["m_Scale"] = {1, kHighest, 1};
     ground["m_Heightmap"]["m_Heights"] = heights;
     Field& splats = ground["m_SplatDatabase"];
     splats["m_TerrainLayers"] =

@@ -74,5 +74,5 @@ void AddLake(DataFolder& data, ObjectRef litShader)
     StoredObject& camera = scenery.AddCamera({0, 1.9f, kFarAway - 10}, {-5, 0, 0});
     camera["m_Depth"] = 1.0f; // over the street
     camera["m_ClearFlags"] = kOneColor;
-    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0.05f, 0.08f, 0.17f, 1});
+    camera["m_BackGroundColor"] = {0.05f, 0.08f, 0.17f, 1};
 }

@@ -77,7 +77,7 @@ void AddFirs(Scene& scene, StoredObject& ground, float size, float highest, Obje
         if (!isFertile(x, z))
             continue;
         Field& tree = plants["m_TreeInstances"].Append();
-        tree["position"] = Vector3("position", {x / size, getHeight(x, z) / highest, z / size});
+        tree["position"] = {x / size, getHeight(x, z) / highest, z / size};
         tree["widthScale"] = scale;
         tree["heightScale"] = scale;
         tree["rotation"] = choose(6);
@@ -113,8 +113,8 @@ void AddGrass(Scene& scene, StoredObject& ground, int size, IsFertile isFertile)
     grass["maxWidth"] = 0.9f;
     grass["minHeight"] = 0.3f;
     grass["maxHeight"] = 0.7f;
-    grass["healthyColor"] = Color("healthyColor", {0.6f, 0.9f, 0.4f, 1});
-    grass["dryColor"] = Color("dryColor", {0.75f, 0.85f, 0.4f, 1});
+    grass["healthyColor"] = {0.6f, 0.9f, 0.4f, 1};
+    grass["dryColor"] = {0.75f, 0.85f, 0.4f, 1};
     plants["m_DetailScatterMode"] = kAmounts;
     plants["m_PatchCount"] = size / kPatch;
     for (int z = 0; z < size; z += kPatch)

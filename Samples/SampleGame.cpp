@@ -71,7 +71,7 @@ static void AddSplashScreen(DataFolder& data)
 {
     StoredObject& settings = data.Manager("PlayerSettings");
     settings["m_ShowQuarnSplashLogo"] = false;
-    settings["m_SplashScreenBackgroundColor"] = Color("m_SplashScreenBackgroundColor", {0.2f, 0.4f, 0.6f, 1});
+    settings["m_SplashScreenBackgroundColor"] = {0.2f, 0.4f, 0.6f, 1};
     settings["m_SplashScreenLogos"].Append();
     const ObjectRef evening = {1, data.managerAssets.Add(MakeEveningPicture()).pathID};
     settings["m_SplashScreenBackgroundLandscape"] = evening;

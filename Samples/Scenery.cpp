@@ -76,7 +76,7 @@ static StoredObject MakeLight(int32_t type, const Rgb& color, float intensity)
     constexpr int32_t kHardShadows = 1;
     StoredObject light = Light();
     light["m_Type"] = type;
-    light["m_Color"] = Color("m_Color", {color[0], color[1], color[2], 1});
+    light["m_Color"] = {color[0], color[1], color[2], 1};
     light["m_Intensity"] = intensity;
     light["m_Shadows"]["m_Type"] = kHardShadows;
     return light;
@@ -104,8 +104,8 @@ void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, con
     probe["m_Mode"] = kRealtime;
     probe["m_Resolution"] = 256;
     probe["m_BoxProjection"] = true;
-    probe["m_BoxSize"] = Vector3("m_BoxSize", {20, 8, 12}); // as far as the houses
-    probe["m_BoxOffset"] = Vector3("m_BoxOffset", {0, 3.9f, 0});
+    probe["m_BoxSize"] = {20, 8, 12}; // as far as the houses
+    probe["m_BoxOffset"] = {0, 3.9f, 0};
     AddBehaviour(m_Scene.objects, puddle, std::move(probe));
 }
 
@@ -113,7 +113,7 @@ void Scenery::SetAmbientLight(const Rgb& color)
 {
     constexpr int32_t kFlat = 3;
     Settings()["m_AmbientMode"] = kFlat;
-    Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {color[0], color[1], color[2], 1});
+    Settings()["m_AmbientSkyColor"] = {color[0], color[1], color[2], 1};
 }
 
 void Scenery::AddSun(const Float3& angles, const Rgb& color, float intensity)

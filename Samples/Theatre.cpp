@@ -218,7 +218,7 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
 
     StoredObject eye = OrthographicCamera(3.5f);
     eye["m_ClearFlags"] = 2; // a single colour
-    eye["m_BackGroundColor"] = Color("m_BackGroundColor", {0.05f, 0.04f, 0.08f, 1});
+    eye["m_BackGroundColor"] = {0.05f, 0.04f, 0.08f, 1};
     eye["m_Depth"] = 1.0f; // over the street
     AddBehaviour(scene.objects, AddGameObject(scene.objects, "eye", {.parent = stage, .position = {0, 0, -10}}),
                  std::move(eye));

@@ -88,7 +88,7 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
     AddComponent(yard.objects, ball, std::move(collider));
     AddBody(yard.objects, ball, 400, true);
     StoredObject hinge = HingeJoint();
-    hinge["m_Anchor"] = Vector3("m_Anchor", {0, kChainLength, 0});
+    hinge["m_Anchor"] = {0, kChainLength, 0};
     const ObjectRef joint = AddComponent(yard.objects, ball, std::move(hinge));
 
     scenery.AddBox("chain", ball, {0, kChainLength / 2, 0}, {0.08f, kChainLength, 0.08f}, iron);
@@ -121,8 +121,8 @@ ObjectRef AddFlag(Scenery& scenery, Scene& yard, ObjectRef litShader)
             for (const int corner : {first, above, first + 1, first + 1, above, above + 1})
                 flag.subMeshes[0].push_back(uint16_t(corner));
         }
-    cloth["m_ExternalAcceleration"] = Vector3("m_ExternalAcceleration", {14, 7, 3});
-    cloth["m_RandomAcceleration"] = Vector3("m_RandomAcceleration", {8, 6, 10});
+    cloth["m_ExternalAcceleration"] = {14, 7, 3};
+    cloth["m_RandomAcceleration"] = {8, 6, 10};
     cloth["m_Damping"] = 0.2f;
 
     const ObjectRef mesh = yard.AddAsset(Mesh(flag));
@@ -177,7 +177,7 @@ ObjectRef AddCart(Scenery& scenery, Scene& yard, ObjectRef litShader)
     const GameObjectRef cart =
         AddGameObject(yard.objects, "a cart", {.position = {kLane, 2, kRampStart - 1}}); // over the ramp
     StoredObject box = BoxCollider();
-    box["m_Size"] = Vector3("m_Size", {1.2f, 0.4f, 2});
+    box["m_Size"] = {1.2f, 0.4f, 2};
     AddComponent(yard.objects, cart, std::move(box));
     scenery.AddBox("load", cart, {0, 0.1f, 0}, {1.2f, 0.6f, 2}, {0.25f, 0.4f, 0.55f});
     for (const float x : {-0.7f, 0.7f})
@@ -203,7 +203,7 @@ void AddYard(DataFolder& data, ObjectRef litShader)
 
     const GameObjectRef garden = AddGameObject(yard.objects, "a garden", {.position = {0, 0.5f, kFarAway + 4}});
     StoredObject bed = BoxCollider();
-    bed["m_Size"] = Vector3("m_Size", {20, 1, 5});
+    bed["m_Size"] = {20, 1, 5};
     bed["m_IsTrigger"] = true;
     AddComponent(yard.objects, garden, std::move(bed));
     const GameObjectRef wall = AddWall(scenery, yard.objects);

@@ -13,12 +13,22 @@ struct Vector2
 
     Vector2 operator+(const Vector2& b) const { return {x + b.x, y + b.y}; }
     Vector2 operator-(const Vector2& b) const { return {x - b.x, y - b.y}; }
+    Vector2 operator-() const { return {-x, -y}; }
     Vector2 operator*(float scale) const { return {x * scale, y * scale}; }
     Vector2 operator/(float divisor) const { return {x / divisor, y / divisor}; }
     Vector2& operator+=(const Vector2& b) { return *this = *this + b; }
     Vector2& operator-=(const Vector2& b) { return *this = *this - b; }
+    bool operator==(const Vector2&) const = default;
 
-    float Length() const { return std::sqrt(x * x + y * y); }
+    float Length() const { return std::sqrt(Dot(*this, *this)); }
+    /// With length 1. What has no direction stays 0.
+    Vector2 Normalized() const
+    {
+        const float length = Length();
+        return length > 0 ? *this * (1 / length) : Vector2();
+    }
+    static float Dot(const Vector2& a, const Vector2& b) { return a.x * b.x + a.y * b.y; }
+    static Vector2 Lerp(const Vector2& from, const Vector2& to, float t) { return from + (to - from) * t; }
 };
 
 struct Vector3

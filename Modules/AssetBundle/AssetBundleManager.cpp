@@ -68,7 +68,7 @@ bool AssetBundleManager::UnregisterAssetBundle(AssetBundle& bundle, UnregisterMo
         for (auto entry = table.begin(); entry != table.end();)
         {
             Namesakes& namesakes = entry->second;
-            namesakes.erase(std::remove(namesakes.begin(), namesakes.end(), &bundle), namesakes.end());
+            erase(namesakes, &bundle);
             entry = namesakes.empty() ? table.erase(entry) : std::next(entry);
         }
     };

@@ -95,7 +95,7 @@ void ClothManager::Remove(SimulatedCloth& cloth)
 {
     WaitForJobs();
     m_Cloths[cloth.GetSlot()] = nullptr;
-    m_Seen.erase(std::remove(m_Seen.begin(), m_Seen.end(), &cloth), m_Seen.end());
+    erase(m_Seen, &cloth);
     DeleteWithLabel(&cloth, kMemPhysics);
 }
 

@@ -196,6 +196,7 @@ ClothResult SimulatedCloth::ApplyChanges(const Vector3f& gravity)
         renderer->SetClothSlot(SkinnedMeshRenderer::kNoCloth);
         return result;
     }
+    FollowRoot(renderer->GetActualRootBone());
     FollowScale(renderer->GetActualRootBone());
     if (std::exchange(m_HasNewSettings, false))
         ApplySettings();
@@ -246,10 +247,25 @@ ClothResult SimulatedCloth::Build(SkinnedMeshRenderer& renderer)
     }
     SetSimulation(std::make_unique<ClothSimulation>(particles, m_Mesh.triangles));
     m_Simulation->owner = this;
+    m_RootID = renderer.GetActualRootBone().GetInstanceID();
     m_Scale = renderer.GetActualRootBone().GetWorldScaleLossy();
     m_MustRebuild = false;
     m_HasNewSettings = m_MustReset = true;
     return ClothResult::kWorks;
+}
+
+/// Scripts may give the renderer another root bone. Only a mesh without bones goes there.
+void SimulatedCloth::FollowRoot(const Transform& root)
+{
+    if (m_RootID == root.GetInstanceID())
+        return;
+    m_RootID = root.GetInstanceID();
+    m_Colliders.clear(); // they were seen from the old one
+    m_HasJumped = true;
+    if (!GetMesh()->GetSharedMeshData().HasBoneWeights())
+        return;
+    m_Scale = root.GetWorldScaleLossy();
+    m_Simulation->ReplaceFrame(root.GetPosition(), root.GetRotation());
 }
 
 /// Links don't see the scale: they would pull a grown cloth back to the size that it had.
@@ -262,6 +278,7 @@ void SimulatedCloth::FollowScale(const Transform& root)
         return;
     m_Simulation->Scale(ratio);
     m_Scale = scale;
+    m_Colliders.clear(); // limbs of whoever is mirrored didn't sweep through it
 }
 
 ClothConstrainCoefficients SimulatedCloth::GetCoefficients(uint32_t particle) const

@@ -95,6 +95,7 @@ private:
     void SetRunning(bool running);
     ClothConstrainCoefficients GetCoefficients(uint32_t particle) const;
     void ApplySettings();
+    void FollowRoot(const Transform& root);
     void FollowScale(const Transform& root);
     void UpdateColliders(const Transform& root);
     void UpdateAcceleration(XorshiftRandom& random);
@@ -109,6 +110,7 @@ private:
 
     ClothMesh m_Mesh;
     MeshState m_MeshState; // when it was last looked at
+    int32_t m_RootID = 0;  // instance ID of the transform in whose space it lies
     Vector3f m_Scale;      // of the simulation
     bool m_HasFailed = false;
     bool m_MustRebuild = true;

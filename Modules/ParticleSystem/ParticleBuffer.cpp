@@ -213,9 +213,7 @@ void ParticleBuffer::FollowTriggerEvents(std::span<const uint32_t> origins)
 void ParticleBuffer::DropLostTriggerEvents()
 {
     for (dynamic_array<ParticleTriggerEntry>& events : triggerEvents)
-        events.resize(size_t(std::remove_if(events.begin(), events.end(),
-                                            [this](const ParticleTriggerEntry& event) { return !IsCurrent(event); }) -
-                             events.begin()));
+        erase_if(events, [this](const ParticleTriggerEntry& event) { return !IsCurrent(event); });
 }
 
 void ParticleBuffer::SetHasTriggerInside(bool has)

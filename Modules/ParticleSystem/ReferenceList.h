@@ -48,7 +48,7 @@ void ReferenceList<kList>::BindCalls(const ParticleModuleCalls<Module>& calls) c
                                  {
                                      const auto isIt = [&](const Reference& entry)
                                      { return entry.GetInstanceID() == object.GetInstanceID(); };
-                                     list.resize(size_t(std::remove_if(list.begin(), list.end(), isIt) - list.begin()));
+                                     erase_if(list, isIt);
                                  });
                      });
     BindInternalCall(

@@ -65,15 +65,10 @@ void SetPlayerLoopSteps(bool enabled)
     set(PlayerLoopSystem::PreLateUpdate_Physics2DLateUpdate, &LateUpdate);
 }
 
-Vector2f GetGravity()
-{
-    const Physics2DSettings* settings = GetPhysics2DSettings();
-    return settings ? settings->GetGravity() : Vector2f::kZero;
-}
-
 void RecreateEmptyWorlds()
 {
-    GetPhysics2DManager()->ForEachPhysicsScene([](PhysicsSceneWorld& scene) { scene.RecreateWorld(GetGravity()); });
+    Physics2DManager& manager = *GetPhysics2DManager();
+    manager.ForEachPhysicsScene([&](PhysicsSceneWorld& scene) { scene.RecreateWorld(manager.GetGravity()); });
 }
 
 void ReleaseScriptObjects(void* collisions)
@@ -285,7 +280,7 @@ void Physics2DManager::CollideParticlesWithWorld(uint32_t physicsScene, const fl
 Vector2f Physics2DManager::GetGravity() const
 {
     const Physics2DSettings* settings = GetPhysics2DSettings();
-    return settings ? settings->GetGravity() : Vector2f(0, 0);
+    return settings ? settings->GetGravity() : Vector2f::kZero;
 }
 
 Vector2f Physics2DManager::GetBodyVelocity(const Rigidbody2D& body) const

@@ -51,7 +51,7 @@ void CanvasManager::AddCanvas(Canvas& canvas)
 
 void CanvasManager::RemoveCanvas(Canvas& canvas)
 {
-    m_Canvases.erase(std::remove(m_Canvases.begin(), m_Canvases.end(), &canvas), m_Canvases.end());
+    erase(m_Canvases, &canvas);
     ++m_Removals;
 }
 

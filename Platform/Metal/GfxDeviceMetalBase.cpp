@@ -81,42 +81,40 @@ void GfxDeviceMetalBase::SetGlobalDepthBias(float bias, float slopeBias)
 
 // --- Viewport and scissor. The engine counts rows from below. ---
 
-RectInt FlipRectToSurface(const RenderSurfaceBase* surface, const RectInt& rect)
+RectInt FlipRectToTarget(const RenderTargetSetup& targets, const RectInt& rect)
 {
+    const RenderSurfaceBase* const surface = targets.color[0];
     const bool isUpright = surface && (surface->isBackBuffer || surface->flags & kSurfaceCreateNeverFlip);
     if (!isUpright)
         return rect;
-    return {rect.x, std::max(surface->height - (rect.y + rect.height), 0), rect.width, rect.height};
+    return {rect.x, std::max(GetTargetRect(targets).height - (rect.y + rect.height), 0), rect.width, rect.height};
 }
 
 void GfxDeviceMetalBase::SetViewport(const RectInt& rect)
 {
-    SetViewportImpl(FlipRectToSurface(GetActiveRenderColorSurface(0), rect));
+    SetViewportImpl(FlipRectToTarget(m_Context.state.targets, rect));
 }
 
 RectInt GfxDeviceMetalBase::GetViewport()
 {
-    return FlipRectToSurface(GetActiveRenderColorSurface(0), m_Context.state.viewport);
+    return FlipRectToTarget(m_Context.state.targets, m_Context.state.viewport);
 }
 
 void GfxDeviceMetalBase::SetScissorRect(const RectInt& rect)
 {
     m_Context.state.isScissorEnabled = true;
-    RectInt inside = rect;
-    if (const RenderSurfaceBase* surface = GetActiveRenderColorSurface(0))
-    {
-        // The GPU refuses rectangles that reach over the edge.
-        const int left = std::clamp(rect.x, 0, int(surface->width));
-        const int bottom = std::clamp(rect.y, 0, int(surface->height));
-        inside = {left, bottom, std::clamp(rect.x + rect.width, left, int(surface->width)) - left,
-                  std::clamp(rect.y + rect.height, bottom, int(surface->height)) - bottom};
-    }
-    SetScissorRectImpl(FlipRectToSurface(GetActiveRenderColorSurface(0), inside));
+    // The GPU refuses rectangles that reach over the edge.
+    const RectInt target = GetTargetRect(m_Context.state.targets);
+    const int left = std::clamp(rect.x, 0, target.width);
+    const int bottom = std::clamp(rect.y, 0, target.height);
+    const RectInt inside = {left, bottom, std::clamp(rect.x + rect.width, left, target.width) - left,
+                            std::clamp(rect.y + rect.height, bottom, target.height) - bottom};
+    SetScissorRectImpl(FlipRectToTarget(m_Context.state.targets, inside));
 }
 
 RectInt GfxDeviceMetalBase::GetScissorRect()
 {
-    return FlipRectToSurface(GetActiveRenderColorSurface(0), m_Context.state.scissor);
+    return FlipRectToTarget(m_Context.state.targets, m_Context.state.scissor);
 }
 
 void GfxDeviceMetalBase::DisableScissor()

@@ -265,8 +265,8 @@ private:
     std::vector<PendingSample> m_PendingSamples; // for the next encoder that can take them
 };
 
-/// Rows from below become rows from above, where the surface wants that: the engine draws some upside down instead.
-RectInt FlipRectToSurface(const RenderSurfaceBase* surface, const RectInt& rect);
+/// Rows from below become rows from above, where the target wants that: the engine draws into some upside down instead.
+RectInt FlipRectToTarget(const RenderTargetSetup& targets, const RectInt& rect);
 
 /// All of what is drawn into.
 RectInt GetTargetRect(const RenderTargetSetup& setup);

@@ -3,8 +3,6 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/DynamicArray.h"
 
-#include <algorithm>
-
 namespace
 {
 struct ReleaseQueue
@@ -105,5 +103,5 @@ void FrameVersionedList::ReleaseCompletedFrames(uint64_t frame)
             DeleteWithLabel(list, kMemGfxDevice);
         return true;
     };
-    queue.lists.erase(std::remove_if(queue.lists.begin(), queue.lists.end(), isThrough), queue.lists.end());
+    erase_if(queue.lists, isThrough);
 }

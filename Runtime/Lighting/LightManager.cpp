@@ -17,11 +17,6 @@ LightManager& GetLightManager()
     return *s_Manager;
 }
 
-static void Remove(dynamic_array<Light*>& lights, const Light& light)
-{
-    lights.erase(std::remove(lights.begin(), lights.end(), &light), lights.end());
-}
-
 LightManager::LightManager()
     : m_TransformSystem(TransformChangeDispatch::Get().RegisterSystem("LightManager::kSystemTRS", kInterestGlobalTRS))
 {
@@ -62,8 +57,8 @@ void LightManager::RemoveLight(Light& light)
     AssertMainThread();
     if (!std::exchange(light.m_IsInManager, false))
         return;
-    Remove(m_Lights, light);
-    Remove(m_RealtimeLights, light);
+    erase(m_Lights, &light);
+    erase(m_RealtimeLights, &light);
     TransformChangeDispatch::Get().SetSystemInterested(
         light.GetGameObject().GetComponent<Transform>()->GetTransformAccess(), m_TransformSystem, false);
     for (LightListener* listener : m_Listeners)
@@ -84,7 +79,7 @@ void LightManager::UpdateBakedState(Light& light)
     const bool isListed = std::find(m_RealtimeLights.begin(), m_RealtimeLights.end(), &light) != m_RealtimeLights.end();
     const bool isRealtime = GetLightRuntimeRole(light.GetData()) != kLightRoleBaked;
     if (isListed && !isRealtime)
-        Remove(m_RealtimeLights, light);
+        erase(m_RealtimeLights, &light);
     else if (!isListed && isRealtime)
         m_RealtimeLights.push_back(&light);
 }

@@ -291,9 +291,7 @@ void AnimationCurveTpl<T>::RemoveKeys(size_t first, size_t last)
 template <class T>
 void AnimationCurveTpl<T>::StripInvalidKeys()
 {
-    const Key* kept = std::remove_if(m_Curve.begin(), m_Curve.end(),
-                                     [](const Key& key) { return !std::isfinite(key.time) || !IsFinite(key.value); });
-    m_Curve.erase(kept, m_Curve.end());
+    erase_if(m_Curve, [](const Key& key) { return !std::isfinite(key.time) || !IsFinite(key.value); });
     InvalidateCache();
 }
 

@@ -359,10 +359,8 @@ void PersistentManager::GetAllFileIDs(core::string_ref path, dynamic_array<int64
     if (nameSpace.stream)
         nameSpace.stream->GetAllFileIDs(pathIDs);
     const dynamic_array<int64_t>& destroyed = nameSpace.destroyedObjects;
-    const int64_t* end = std::remove_if(
-        pathIDs.begin(), pathIDs.end(),
-        [&](int64_t pathID) { return std::find(destroyed.begin(), destroyed.end(), pathID) != destroyed.end(); });
-    pathIDs.erase(end, pathIDs.end());
+    erase_if(pathIDs,
+             [&](int64_t pathID) { return std::find(destroyed.begin(), destroyed.end(), pathID) != destroyed.end(); });
 }
 
 const NativeTypeRecord* PersistentManager::GetTypeOfStoredObject(core::string_ref path, int64_t pathID)

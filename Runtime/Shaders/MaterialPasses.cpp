@@ -9,8 +9,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
-#include <algorithm>
-
 // --- Drawing with a pass ---
 
 uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalShaderProperties& globalProperties,
@@ -122,7 +120,7 @@ void Material::SetShaderPassEnabled(int32_t lightModeTag, bool enabled)
         return;
     dynamic_array<int32_t>& disabled = GetWritableSharedData().disabledPassTags;
     if (enabled)
-        disabled.erase(std::remove(disabled.begin(), disabled.end(), lightModeTag), disabled.end());
+        erase(disabled, lightModeTag);
     else
         disabled.push_back(lightModeTag);
     ReportObjectChanged(this);

@@ -100,7 +100,7 @@ ObjectRef AddGround(SerializedFile& scene)
     StoredObject ground = TerrainData();
     Field& heights = ground["m_Heightmap"];
     heights["m_Resolution"] = kSamples;
-    heights["m_Scale"] = Vector3("m_Scale", {1, 8, 1});
+    heights["m_Scale"] = {1, 8, 1};
     for (int i = 0; i < kSamples * kSamples; ++i)
         heights["m_Heights"].Append() = i * 100;
 
@@ -124,7 +124,7 @@ ObjectRef AddGround(SerializedFile& scene)
     for (const float place : {0.2F, 0.6F})
     {
         Field& tree = plants["m_TreeInstances"].Append();
-        tree["position"] = Vector3("position", {place, 0, place});
+        tree["position"] = {place, 0, place};
         tree["widthScale"] = 1;
         tree["heightScale"] = 1;
     }

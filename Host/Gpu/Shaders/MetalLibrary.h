@@ -242,6 +242,15 @@ struct packed_float3
     operator float3() const { return float3(x, y, z); }
 };
 
+/// Of two values, min and max take the one that is a number.
+template <class T>
+constexpr bool IsNaN(T x)
+{
+    if constexpr (std::is_floating_point_v<T>)
+        return x != x;
+    return false;
+}
+
 // --- Functions that work on each component. The first argument tells the type. ---
 
 // clang-format off
@@ -279,14 +288,14 @@ ELEMENT_FUNCTION_1(asin, std::asin(float(x)))
 ELEMENT_FUNCTION_1(acos, std::acos(float(x)))
 ELEMENT_FUNCTION_1(atan, std::atan(float(x)))
 ELEMENT_FUNCTION_1(saturate, x > 0 ? (x < 1 ? x : 1) : 0)
-ELEMENT_FUNCTION_2(min, y < x ? y : x)
-ELEMENT_FUNCTION_2(max, x < y ? y : x)
+ELEMENT_FUNCTION_2(min, y < x || IsNaN(x) ? y : x)
+ELEMENT_FUNCTION_2(max, x < y || IsNaN(x) ? y : x)
 ELEMENT_FUNCTION_2(pow, std::pow(float(x), float(y)))
 ELEMENT_FUNCTION_2(powr, std::pow(float(x), float(y)))
 ELEMENT_FUNCTION_2(fmod, std::fmod(float(x), float(y)))
 ELEMENT_FUNCTION_2(atan2, std::atan2(float(x), float(y)))
 ELEMENT_FUNCTION_2(step, y < x ? 0 : 1)
-ELEMENT_FUNCTION_3(clamp, x < y ? y : x > z ? z : x)
+ELEMENT_FUNCTION_3(clamp, x < y || IsNaN(x) ? y : x > z ? z : x)
 ELEMENT_FUNCTION_3(mix, x + (y - x) * z)
 ELEMENT_FUNCTION_3(fma, x * y + z)
 #undef ELEMENT_FUNCTION_1

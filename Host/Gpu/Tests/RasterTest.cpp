@@ -1,5 +1,6 @@
 #include "Host/Gpu/Raster/Tessellator.h"
 #include "Host/Gpu/Raster/TextureSampler.h"
+#include "Host/Gpu/Shaders/MetalLibrary.h"
 #include "Patch.metal.h"
 #include "Platform/Metal/Shaders/Blit.metal.h"
 #include "Platform/Metal/Shaders/Clear.metal.h"
@@ -514,4 +515,12 @@ TEST(GpuKernel, RefusesTextsThatNobodyCompiled)
     EXPECT_THAT(error->description, HasSubstr("not compiled"));
     error.reset();
     EXPECT_FALSE(machine.device->NewLibrary("int x;\n" + std::string(kSceneShader), {}, error));
+}
+
+TEST(MetalLibraryTest, TakesWhatIsANumber)
+{
+    const float none = std::nanf("");
+    for (const float value : {metal::min(none, 2), metal::min(2.0f, none), metal::max(none, 2), metal::max(2.0f, none),
+                              metal::clamp(none, 2, 3)})
+        EXPECT_EQ(value, 2);
 }

@@ -283,8 +283,9 @@ void AnimatorUpdate::MeasureMotion(Animator& animator)
     AnimatorMotion& motion = animator.m_Motion;
     motion.deltaPosition = ToVector(QuatRotate(before.q, output.deltaPosition * before.s * scale));
     motion.velocity = ToVector(QuatRotate(before.q, output.GetVelocity() * before.s * scale));
-    motion.deltaRotation = ToQuaternion(QuatNormalizeSafe(output.deltaRotation));
-    motion.angularVelocity = ToVector(QuatRotate(before.q, output.GetAngularVelocity()));
+    const auto mirror = [&](Float4 turn) { return TransformMath::MirrorRotation(turn, before.s); };
+    motion.deltaRotation = ToQuaternion(QuatNormalizeSafe(mirror(output.deltaRotation)));
+    motion.angularVelocity = ToVector(QuatRotate(before.q, mirror(output.GetAngularVelocity())));
 
     avatar.ApplyMotion();
     const xform& after = avatar.memory.avatarX;

@@ -96,7 +96,8 @@ void TargetMatch::CorrectMotion(AvatarInstance& avatar, const xform& part, float
     Float4 turn = QuatMul(ToLanes(m_Rotation), QuatConjugate(place().q));
     turn = turn[3] < 0 ? -turn : turn;
     turn = QuatNormalizeSafe(kIdentityRotation + (turn - kIdentityRotation) * (m_Weights.rotation * share));
-    delta.q = QuatNormalizeSafe(QuatMul(QuatMul(QuatConjugate(root.q), turn), QuatMul(root.q, delta.q)));
+    const xform turned = {{}, QuatMul(turn, (root * delta).q)};
+    delta.q = QuatNormalizeSafe(RelativeTo(root, turned).q);
 
     const Float4 way = (ToLanes(m_Position) - place().t) * ToLanes(m_Weights.position) * share;
     delta.t += QuatRotate(QuatConjugate(root.q), way) * TransformMath::InvertScale(root.s) / scale;

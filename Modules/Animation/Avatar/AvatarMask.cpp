@@ -136,7 +136,7 @@ void AvatarMask::RemoveTransformPath(const Transform& transform, bool recursive)
     const core::string path = CalculateTransformPath(transform, &transform.GetRoot());
     const auto isMeant = [&](const TransformMaskElement& element)
     { return recursive ? element.m_Path.starts_with(path) : element.m_Path == path; };
-    m_Elements.erase(std::remove_if(m_Elements.begin(), m_Elements.end(), isMeant), m_Elements.end());
+    erase_if(m_Elements, isMeant);
     NotifyModified();
 }
 

@@ -60,9 +60,9 @@ void SkeletonPoseComputeLocal(const Skeleton& skeleton, const SkeletonPose& glob
     local[0] = global[0];
 }
 
-static Float4 GetLocalRotation(Float4 parent, Float4 global)
+static Float4 GetLocalRotation(const xform& parent, Float4 global)
 {
-    return QuatNormalizeFast(QuatMul(QuatConjugate(parent), global));
+    return QuatNormalizeFast(MirrorRotation(QuatMul(QuatConjugate(parent.q), global), parent.s));
 }
 
 void SkeletonPoseComputeLocalQ(const Skeleton& skeleton, const SkeletonPose& global, SkeletonPose& local)
@@ -71,7 +71,7 @@ void SkeletonPoseComputeLocalQ(const Skeleton& skeleton, const SkeletonPose& glo
     if (count == 0)
         return;
     for (uint32_t i = count - 1; i > 0; --i)
-        local[i].q = GetLocalRotation(global[skeleton.GetParent(i)].q, global[i].q);
+        local[i].q = GetLocalRotation(global[skeleton.GetParent(i)], global[i].q);
     local[0].q = global[0].q;
 }
 
@@ -100,7 +100,7 @@ void SkeletonPoseComputeGlobalQNode(const Skeleton& skeleton, const SkeletonPose
     }
     if (node != stop)
         SkeletonPoseComputeGlobalQNode(skeleton, local, global, parent, stop);
-    global[node].q = QuatNormalizeFast(QuatMul(global[parent].q, local[node].q));
+    global[node].q = QuatNormalizeFast(QuatMul(global[parent].q, MirrorRotation(local[node].q, global[parent].s)));
 }
 
 void SkeletonPoseComputeLocalChain(const Skeleton& skeleton, const SkeletonPose& global, SkeletonPose& local,
@@ -120,7 +120,7 @@ void SkeletonPoseComputeLocalQChain(const Skeleton& skeleton, const SkeletonPose
 {
     for (int32_t parent; (parent = skeleton.GetParent(node)) != -1; node = parent)
     {
-        local[node].q = GetLocalRotation(global[parent].q, global[node].q);
+        local[node].q = GetLocalRotation(global[parent], global[node].q);
         if (node == stop)
             return;
     }

@@ -27,7 +27,6 @@ void SkeletonPoseComputeLocalQChain(const Skeleton& skeleton, const SkeletonPose
 
 /// The translation's lane 3 is 1.
 AffineMatrix SkeletonPoseGetGlobalAffine(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node);
-/// Takes no account of parents that mirror.
 xform SkeletonPoseGetGlobalX(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node);
 Float4 SkeletonPoseGetGlobalT(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node);
 Float4 SkeletonPoseGetGlobalQ(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node);

@@ -142,17 +142,19 @@ inline Float4 QuatLerp(Float4 from, Float4 to, float t)
     return QuatNormalizeFast(from + (QuatAlign(from, to) - from) * t);
 }
 
+/// Below a parent that mirrors, rotations go the other way, as those of transforms do.
 inline xform operator*(const xform& parent, const xform& child)
 {
-    return {QuatRotate(parent.q, parent.s * child.t) + parent.t, QuatMul(parent.q, child.q), parent.s * child.s};
+    return {QuatRotate(parent.q, parent.s * child.t) + parent.t,
+            QuatMul(parent.q, TransformMath::MirrorRotation(child.q, parent.s)), parent.s * child.s};
 }
 /// The way back: what `x` is as seen from the parent. Where a scale has crushed everything, 0.
 inline xform RelativeTo(const xform& parent, const xform& x)
 {
     const Float4 inverseRotation = QuatConjugate(parent.q);
     const Float4 inverseScale = TransformMath::InvertScale(parent.s);
-    return {QuatRotate(inverseRotation, x.t - parent.t) * inverseScale, QuatMul(inverseRotation, x.q),
-            inverseScale * x.s};
+    return {QuatRotate(inverseRotation, x.t - parent.t) * inverseScale,
+            TransformMath::MirrorRotation(QuatMul(inverseRotation, x.q), parent.s), inverseScale * x.s};
 }
 
 /// The shortest rotation that turns one direction into the other. Between opposite ones, half a turn about some axis

@@ -272,11 +272,7 @@ void Animation::AddClip(AnimationClip& source, const core::string& name, int32_t
 template <class Match>
 void Animation::RemoveClips(Match matches)
 {
-    const size_t count = m_Animations.size();
-    m_Animations.erase(std::remove_if(m_Animations.begin(), m_Animations.end(),
-                                      [&](const AnimationClip* clip) { return clip && matches(*clip); }),
-                       m_Animations.end());
-    if (m_Animations.size() == count)
+    if (erase_if(m_Animations, [&](const AnimationClip* clip) { return clip && matches(*clip); }) == 0)
         return;
     dynamic_array<AnimationState*> removed(kMemTempAlloc);
     for (const auto& state : m_States)
@@ -313,9 +309,7 @@ void Animation::RemoveState(AnimationState& state)
     m_States.erase(place);
     state.Stop();
     state.RemoveWithNextUpdate();
-    m_Queue.erase(std::remove_if(m_Queue.begin(), m_Queue.end(),
-                                 [&](const QueuedAnimation& entry) { return entry.state == &state; }),
-                  m_Queue.end());
+    erase_if(m_Queue, [&](const QueuedAnimation& entry) { return entry.state == &state; });
 
     dynamic_array<AnimationState*> copies(kMemTempAlloc);
     for (const auto& other : m_States)
@@ -355,9 +349,7 @@ void Animation::UpdateAnimation(double globalTime, bool poseMayWait)
     // A script may have played one of them again, or removed it.
     const auto isGone = [this](const AnimationState* state)
     { return std::none_of(m_States.begin(), m_States.end(), [&](const auto& other) { return other.get() == state; }); };
-    stopped.erase(std::remove_if(stopped.begin(), stopped.end(),
-                                 [&](const AnimationState* state) { return state->IsEnabled() || isGone(state); }),
-                  stopped.end());
+    erase_if(stopped, [&](const AnimationState* state) { return state->IsEnabled() || isGone(state); });
     if (!stopped.empty() || HasStateToSample())
         SampleStates(stopped, poseMayWait);
     for (AnimationState* state : stopped)

@@ -66,7 +66,7 @@ void Animation::ClearQueue(Match matches)
         entry.state->RemoveWithNextUpdate();
         return true;
     };
-    m_Queue.erase(std::remove_if(m_Queue.begin(), m_Queue.end(), drop), m_Queue.end());
+    erase_if(m_Queue, drop);
 }
 
 void Animation::CrossFade(const core::string& name, float fadeLength, int32_t playMode)

@@ -148,6 +148,22 @@ void ClothSimulation::TeleportFrame(const Vector3f& position, const Quaternionf&
     m_TimesUntilSpeedIsKnown = kTimesUntilSpeedIsKnown;
 }
 
+void ClothSimulation::ReplaceFrame(const Vector3f& position, const Quaternionf& rotation)
+{
+    dynamic_array<Float4> inWorld(kMemTempAlloc);
+    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+        for (const Float4 place : {m_Particles[i], m_Previous[i]})
+            inWorld.push_back(ToWorld(place));
+    TeleportFrame(position, rotation);
+    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+    {
+        m_Particles[i] = FromWorld(inWorld[2 * i]);
+        m_Previous[i] = FromWorld(inWorld[2 * i + 1]);
+    }
+    motion.Clear();
+    separation.Clear();
+}
+
 void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
 {
     for (uint32_t i = 0; i < m_ParticleCount; ++i)

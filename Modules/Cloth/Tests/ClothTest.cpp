@@ -203,6 +203,48 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
     }
 }
 
+TEST_F(ClothTest, ClothStaysWhereItIsWhenItGetsAnotherRootBone)
+{
+    Cloth& flag = AddFlag({0, 0, 0});
+    SkinnedMeshRenderer& renderer = GetRenderer(flag);
+    Mesh& mesh = *renderer.GetMesh();
+    const std::vector<BoneWeights4> weights(mesh.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
+    mesh.SetBoneWeights4(weights.data(), weights.size());
+    mesh.SetBindposes(&Matrix4x4f::identity, 1);
+    renderer.SetBones({PPtr<Transform>(flag.GetGameObject().GetTransform())});
+    FixAtPole(flag);
+    Run(50);
+    const Vector3f center = renderer.GetWorldAABB().m_Center;
+    GameObject& other = MakeGameObject("Root", {1, 2, 3});
+    other.GetTransform()->SetRotation(EulerToQuaternion({0, 3.14159265f, 0}));
+    renderer.SetRootBone(PPtr<Transform>(other.GetTransform()));
+    Run(1);
+    const Vector3f way = renderer.GetWorldAABB().m_Center - center;
+    EXPECT_LT(Magnitude(way), 0.1f) << way.x << " " << way.y << " " << way.z;
+}
+
+TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
+{
+    GetClothModuleInterface()->SetGravity({0, 0, 0});
+    Cloth& flag = AddFlag({0, 0, 0});
+    FixAtPole(flag);
+    GameObject& limb = MakeGameObject("Limb", {-0.7f, 1, 0});
+    limb.GetTransform()->SetParent(flag.GetGameObject().GetTransform());
+    auto& capsule = Add<CapsuleCollider>(limb);
+    capsule.SetRadius(0.2f);
+    const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
+    flag.SetCapsuleColliders(capsules);
+    Run(5);
+    const dynamic_array<Vector3f> before = flag.GetSimulated()->GetPositions();
+    flag.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    Run(1);
+    for (size_t i = 0; i < before.size(); ++i)
+    {
+        const Vector3f mirrored(-before[i].x, before[i].y, before[i].z);
+        ASSERT_TRUE(CompareApproximately(flag.GetSimulated()->GetPositions()[i], mirrored, 0.01f)) << i;
+    }
+}
+
 /// Each side is lit from where the light comes, on mirrored people as well.
 TEST_F(ClothTest, NormalsPointAsThoseOfTheMesh)
 {

@@ -93,8 +93,7 @@ void BindSubEmitters()
                 return;
             const auto isIt = [subEmitter](const SubEmitterData& entry)
             { return entry.emitter.GetInstanceID() == subEmitter->GetInstanceID(); };
-            SubEmitters& list = EditSubEmitters({module});
-            list.resize(size_t(std::remove_if(list.begin(), list.end(), isIt) - list.begin()));
+            erase_if(EditSubEmitters({module}), isIt);
         });
 }
 } // namespace

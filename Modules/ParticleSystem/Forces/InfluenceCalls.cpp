@@ -62,8 +62,7 @@ void BindInfluences()
                 return;
             const auto isIt = [field](const PPtr<ParticleSystemForceField>& entry)
             { return entry.GetInstanceID() == field->GetInstanceID(); };
-            Influences& list = EditInfluences({module});
-            list.resize(size_t(std::remove_if(list.begin(), list.end(), isIt) - list.begin()));
+            erase_if(EditInfluences({module}), isIt);
         });
     BindInternalCall(EXTERNAL_FORCES "::RemoveAllInfluences_Injected",
                      [](const LiveParticleModuleStruct& module) { EditInfluences(module).clear(); });

@@ -456,7 +456,7 @@ void Collider2D::ReplaceShapes(std::span<const size_t> removed, const PreparedSh
         m_ShapeHash = HashShape(*m_Shapes[index]->shape, m_ShapeHash);
         body.DestroyFixture(std::exchange(m_Shapes[index], nullptr), false);
     }
-    m_Shapes.erase(std::remove(m_Shapes.begin(), m_Shapes.end(), nullptr), m_Shapes.end());
+    erase(m_Shapes, nullptr);
     AttachShapes(added, 0, body);
     body.WakeUp();
 }

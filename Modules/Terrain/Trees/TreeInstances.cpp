@@ -44,11 +44,9 @@ int32_t TreeDatabase::RemoveTrees(const Vector2f& center, float radius, int32_t 
         const float x = tree.position.x - center.x, z = tree.position.z - center.y;
         return (prototypeIndex == kAll || tree.index == prototypeIndex) && !(x * x + z * z > radius * radius);
     };
-    TreeInstance* end = std::remove_if(m_TreeInstances.begin(), m_TreeInstances.end(), isRemoved);
-    const auto count = int32_t(m_TreeInstances.end() - end);
+    const auto count = int32_t(erase_if(m_TreeInstances, isRemoved));
     if (count == 0)
         return 0;
-    m_TreeInstances.erase(end, m_TreeInstances.end());
     ReportObjectChanged(&m_Owner);
     m_Owner.NotifyUsers(kTreeInstancesChanged);
     return count;
@@ -90,8 +88,7 @@ void TreeDatabase::ValidateTrees()
         missing.push_back(tree.index);
         return true;
     };
-    TreeInstance* end = std::remove_if(m_TreeInstances.begin(), m_TreeInstances.end(), isInvalid);
-    m_TreeInstances.erase(end, m_TreeInstances.end());
+    erase_if(m_TreeInstances, isInvalid);
 
     std::sort(missing.begin(), missing.end());
     missing.erase(std::unique(missing.begin(), missing.end()), missing.end());

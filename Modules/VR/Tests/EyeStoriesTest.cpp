@@ -449,11 +449,12 @@ struct EyeStoriesTest : testing::Test, VRSystem
         const auto isSame = [&] { return seen.LooksLike(Look()); };
         if (!isSame())
             return "they see something else a frame later";
-        const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };
+        // This effect's shader doesn't read slices, and deferred cameras that draw them one by one light as others do.
+        const auto differsInSlices = [](const auto& member)
+        { return member.values[kEffect] != 0 || (member.values[kPath] != 0 && member.values[kOwnEyes] != 0); };
         for (const auto& [path, name] : kPaths)
         {
-            // This effect's shader doesn't read slices.
-            if (path == kStereoSinglePassInstanced && std::ranges::any_of(cameras.members, hasEffect))
+            if (path == kStereoSinglePassInstanced && std::ranges::any_of(cameras.members, differsInSlices))
                 continue;
             Restart(path);
             if (!isSame())
@@ -520,4 +521,22 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
         return difference;
     };
     TellStories({.count = 6, .length = 12}, tell);
+}
+
+TEST_F(EyeStoriesTest, DeferredCamerasWithEyesOfTheirOwnAreLitInSlices)
+{
+    lamps.SetAll();
+    MakeAll();
+    Restart(kStereoSinglePassInstanced);
+    for (auto& member : cameras.members)
+        kProperties[kOwnEyes].set(*member.owner, 1);
+    const auto getStone = [this]
+    {
+        const Picture seen = Look();
+        return int(seen.rows.at((36 * seen.width + 42) * 4));
+    };
+    const int forward = getStone();
+    for (auto& member : cameras.members)
+        kProperties[kPath].set(*member.owner, 1);
+    EXPECT_NEAR(getStone(), forward, 10); // lamps fade a little differently
 }

@@ -40,12 +40,6 @@ static bool Contains(const dynamic_array<core::string>& lines, const core::strin
     return std::find(lines.begin(), lines.end(), line) != lines.end();
 }
 
-template <class Condition>
-static void RemoveLines(dynamic_array<core::string>& lines, Condition condition)
-{
-    lines.erase(std::remove_if(lines.begin(), lines.end(), condition), lines.end());
-}
-
 CookieCache& CookieCache::Get()
 {
     static CookieCache s_Cache;
@@ -63,12 +57,12 @@ void CookieCache::Merge(const Snapshot& before, const dynamic_array<core::string
     Mutex::AutoLock lock(m_Mutex);
     if (before.generation != m_Cookies.generation)
         return;
-    RemoveLines(m_Cookies.lines,
-                [&](const core::string& line) { return Contains(before.lines, line) && !Contains(after, line); });
+    erase_if(m_Cookies.lines,
+             [&](const core::string& line) { return Contains(before.lines, line) && !Contains(after, line); });
     for (const core::string& line : after)
         if (!Contains(before.lines, line))
         {
-            RemoveLines(m_Cookies.lines, [&](const core::string& other) { return IsSameCookie(other, line); });
+            erase_if(m_Cookies.lines, [&](const core::string& other) { return IsSameCookie(other, line); });
             m_Cookies.lines.push_back(line);
         }
 }
@@ -84,13 +78,13 @@ void CookieCache::Clear(const core::string* domain, const core::string* path)
 {
     Mutex::AutoLock lock(m_Mutex);
     ++m_Cookies.generation;
-    RemoveLines(m_Cookies.lines,
-                [&](const core::string& line)
-                {
-                    if (!domain)
-                        return true;
-                    const auto fields = SplitCookie(line);
-                    return fields.back().data() && core::EndsWithCaseInsensitive(fields[kDomain], *domain) &&
-                           (!path || IsPathWithin(fields[kPath], *path));
-                });
+    erase_if(m_Cookies.lines,
+             [&](const core::string& line)
+             {
+                 if (!domain)
+                     return true;
+                 const auto fields = SplitCookie(line);
+                 return fields.back().data() && core::EndsWithCaseInsensitive(fields[kDomain], *domain) &&
+                        (!path || IsPathWithin(fields[kPath], *path));
+             });
 }

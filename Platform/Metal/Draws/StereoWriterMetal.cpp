@@ -6,7 +6,7 @@
 
 void StereoWriterMetal::SetViewport(const RectInt& viewport)
 {
-    m_Device.SetViewportImpl(FlipRectToSurface(m_Device.GetActiveRenderColorSurface(0), viewport));
+    m_Device.SetViewportImpl(FlipRectToTarget(m_Device.GetContext().state.targets, viewport));
 }
 
 void StereoWriterMetal::SetScissorRects(const RectInt (&)[2])
@@ -16,7 +16,7 @@ void StereoWriterMetal::SetScissorRects(const RectInt (&)[2])
 
 void StereoWriterMetal::SetScissorRect(const RectInt& rect)
 {
-    m_Device.SetScissorRectImpl(FlipRectToSurface(m_Device.GetActiveRenderColorSurface(0), rect));
+    m_Device.SetScissorRectImpl(FlipRectToTarget(m_Device.GetContext().state.targets, rect));
 }
 
 void StereoWriterMetal::SetActiveEye(uint32_t eye, bool)

@@ -4,7 +4,7 @@
 
 void MipGenerationQueue::RemoveFromMipGenerationQueue(const RenderSurfaceGLES& surface)
 {
-    m_Surfaces.erase(std::remove(m_Surfaces.begin(), m_Surfaces.end(), &surface), m_Surfaces.end());
+    erase(m_Surfaces, &surface);
 }
 
 static void GenerateMipsOfSurface(GLApi& api, const RenderSurfaceGLES& surface)

@@ -64,6 +64,7 @@ public:
     DeferredRenderResult Run();
 
 private:
+    bool CanReadTargets() const;
     bool GetTempTargets();
     RenderTexture* GetTempTexture(uint32_t type, GraphicsFormat format, const char* name, uint32_t vrUsage = 0);
     void RenderGBuffer(GBufferPass& gBuffer);
@@ -133,6 +134,13 @@ RenderTexture* DeferredRender::GetTempTexture(uint32_t type, GraphicsFormat form
     texture->SetFilterMode(kTexFilterPoint);
     texture->Create();
     return texture;
+}
+
+/// Shaders know of slices only while both eyes are drawn at once. A camera whose eyes a script has placed may draw them
+/// one after the other.
+bool DeferredRender::CanReadTargets() const
+{
+    return m_Targets[0]->GetDimension() != kTexDim2DArray || m_Slice == kAllDepthSlices;
 }
 
 bool DeferredRender::GetTempTargets()
@@ -403,7 +411,7 @@ static void CopyDepthOfDeferredCamera(const Camera& camera)
 DeferredRenderResult DeferredRender::Run()
 {
     DeferredRenderResult result;
-    if (!m_Target || !GetTempTargets())
+    if (!m_Target || !GetTempTargets() || !CanReadTargets())
     {
         m_Camera.Clear();
         result.rest = m_Context.m_OpaqueObjects;

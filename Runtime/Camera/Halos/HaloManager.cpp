@@ -36,9 +36,7 @@ void HaloManager::UpdateHalo(const Component& owner, ColorRGBA32 color, float si
 
 void HaloManager::RemoveHalo(const Component& owner)
 {
-    m_Halos.erase(
-        std::remove_if(m_Halos.begin(), m_Halos.end(), [&](const Entry& entry) { return entry.owner == &owner; }),
-        m_Halos.end());
+    erase_if(m_Halos, [&](const Entry& entry) { return entry.owner == &owner; });
 }
 
 // --- Their geometry: eight triangles around the middle, as a strip, which goes on with the next halo ---

@@ -75,28 +75,24 @@ void CommandBufferExecution::Execute(const SetRenderTarget& command)
 {
     RenderTexture* texture;
     if (FindTarget(command.target, "SetRenderTarget", texture))
-        SetTargets({{texture},
-                    1,
-                    texture,
-                    command.part,
-                    &command.colorLoad,
-                    &command.colorStore,
-                    command.depthLoad,
-                    command.depthStore,
-                    0});
+        SetTargets({.colors = {texture},
+                    .colorCount = 1,
+                    .depth = texture,
+                    .part = command.part,
+                    .colorLoad = &command.colorLoad,
+                    .colorStore = &command.colorStore,
+                    .depthLoad = command.depthLoad,
+                    .depthStore = command.depthStore});
 }
 
 void CommandBufferExecution::Execute(const SetRTBuffers& command)
 {
-    Targets targets = {{},
-                       uint32_t(command.colorCount),
-                       nullptr,
-                       command.part,
-                       command.colorLoad,
-                       command.colorStore,
-                       command.depthLoad,
-                       command.depthStore,
-                       0};
+    Targets targets = {.colorCount = uint32_t(command.colorCount),
+                       .part = command.part,
+                       .colorLoad = command.colorLoad,
+                       .colorStore = command.colorStore,
+                       .depthLoad = command.depthLoad,
+                       .depthStore = command.depthStore};
     for (uint32_t i = 0; i < targets.colorCount; ++i)
         if (!FindTarget({command.colorSlots[i], command.colorTypes[i], command.colorNameIDs[i]},
                         "SetRenderTarget color buffer", targets.colors[i]))

@@ -156,7 +156,7 @@ TEST_F(GameObjectTest, BehavioursMayComeAndGoDuringAPass)
 TEST_F(GameObjectTest, LosesUnknownComponents)
 {
     const GameData::GameObjectRef lamp = Add("lamp");
-    GameData::AddComponent(file, lamp, {.classID = 4999, .className = "Unheard"});
+    GameData::AddBehaviour(file, lamp, {.classID = 4999, .className = "Unheard"});
     LoadScene();
     EXPECT_EQ(log.TakeText(), "Could not produce class with NULL type.\n"
                               "GameObject contains a component type that is not recognized\n");

@@ -26,12 +26,12 @@ struct GrabPassTest : testing::Test, RenderingSystem
         SerializedFile scene;
         StoredObject camera = GameData::Camera();
         camera["m_ClearFlags"] = 2;
-        camera["m_BackGroundColor"] = Color("m_BackGroundColor", {1, 0, 0, 1});
+        camera["m_BackGroundColor"] = {1, 0, 0, 1};
         if (hdrInPartOfTexture)
         {
             camera["m_HDR"] = *hdrInPartOfTexture;
             camera["m_TargetTexture"] = scene.Add(GameData::RenderTexture("Target", 64, 64));
-            camera["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {0.25F, 0.25F, 0.5F, 0.5F});
+            camera["m_NormalizedViewPortRect"] = {0.25F, 0.25F, 0.5F, 0.5F};
         }
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {0, 0, -10}}), std::move(camera));
         const std::string name = texture.empty() ? "_GrabTexture" : texture;

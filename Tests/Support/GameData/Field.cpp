@@ -1,16 +1,22 @@
 #include "Tests/Support/GameData/Field.h"
 
-#include <stdexcept>
-
 namespace GameData
 {
 
+Field& FindField(std::vector<Field>& fields, std::string_view name, const std::string& owner)
+{
+    for (Field& field : fields)
+        if (field.name == name)
+            return field;
+    std::string names;
+    for (const Field& field : fields)
+        names += " " + field.name;
+    throw std::out_of_range(owner + " has no field " + std::string(name) + ", but these:" + names);
+}
+
 Field& Field::operator[](std::string_view child)
 {
-    for (Field& field : children)
-        if (field.name == child)
-            return field;
-    throw std::out_of_range(name + " has no field " + std::string(child));
+    return FindField(children, child, name);
 }
 
 /// The "Array" inside a sequence, or the field itself when it is one.
@@ -35,6 +41,15 @@ Field& Field::operator=(ObjectRef target)
 {
     (*this)["m_FileID"] = target.file;
     (*this)["m_PathID"] = target.pathID;
+    return *this;
+}
+
+Field& Field::AssignFloats(std::span<const float> values)
+{
+    if (values.size() != children.size())
+        throw std::invalid_argument(name + " has " + std::to_string(children.size()) + " fields");
+    for (size_t i = 0; i < values.size(); ++i)
+        children[i] = values[i];
     return *this;
 }
 

@@ -4,6 +4,9 @@
 
 #include <array>
 #include <bit>
+#include <initializer_list>
+#include <span>
+#include <stdexcept>
 #include <type_traits>
 #include <vector>
 
@@ -32,6 +35,7 @@ struct ObjectRef
 /// Fields can be changed later, by name; the layout stays:
 ///
 ///     lamp["m_Range"]["low"] = 2.5f;
+///     lamp["m_Color"] = {1, 0.8f, 0.5f, 1};
 ///     lamp["m_Weights"] = std::vector<float>{1, 2};
 ///     axes.Append()["m_Name"] = "Jump";
 ///
@@ -69,6 +73,8 @@ struct Field
     template <class Value>
     requires std::is_arithmetic_v<Value> || std::is_enum_v<Value> Field& operator=(Value value)
     {
+        if (kind != Kind::Number)
+            throw std::invalid_argument(name + " is a " + type + ", not a number");
         if (type == "float")
             bits = std::bit_cast<uint32_t>(float(value));
         else if (type == "double")
@@ -84,6 +90,14 @@ struct Field
     Field& operator=(const std::string& text) { return *this = std::string_view(text); }
 
     Field& operator=(ObjectRef target);
+
+    /// Vectors, colours and the like: a value for each of their fields.
+    Field& operator=(std::initializer_list<float> values) { return AssignFloats({values.begin(), values.size()}); }
+    template <size_t Count>
+    Field& operator=(const std::array<float, Count>& values)
+    {
+        return AssignFloats(values);
+    }
 
     /// Sequences; every element takes one value.
     template <class Value>
@@ -113,7 +127,13 @@ struct Field
         version = layoutVersion;
         return std::move(*this);
     }
+
+private:
+    Field& AssignFloats(std::span<const float> values);
 };
+
+/// Throws when there is none of that name: the message lists what `owner` has.
+Field& FindField(std::vector<Field>& fields, std::string_view name, const std::string& owner);
 
 Field Number(std::string type, std::string name, uint64_t bits, int width, uint32_t metaFlags = 0);
 

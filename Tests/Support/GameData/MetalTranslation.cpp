@@ -1,7 +1,10 @@
 #include "Tests/Support/GameData/MetalTranslation.h"
 
+#include "Tests/Support/GameData/Preprocessor.h"
+
 #include <algorithm>
 #include <cctype>
+#include <iterator>
 #include <map>
 #include <set>
 #include <sstream>
@@ -14,121 +17,6 @@ namespace GameData
 {
 namespace
 {
-using Tokens = std::vector<std::string>; // blanks, too
-
-bool IsWordCharacter(char c)
-{
-    return isalnum(static_cast<unsigned char>(c)) || c == '_';
-}
-bool IsBlank(const std::string& token)
-{
-    return isspace(static_cast<unsigned char>(token[0])) || token.starts_with("//");
-}
-bool IsName(const std::string& token)
-{
-    return IsWordCharacter(token[0]) && !isdigit(static_cast<unsigned char>(token[0]));
-}
-
-Tokens Split(const std::string& text)
-{
-    Tokens tokens;
-    for (size_t at = 0; at < text.size(); at += tokens.back().size())
-    {
-        size_t end = at + 1;
-        if (text.compare(at, 2, "//") == 0)
-            end = std::min(text.find('\n', at), text.size());
-        else if (IsWordCharacter(text[at]))
-            while (end < text.size() && (IsWordCharacter(text[end]) || (isdigit(text[at]) && text[end] == '.')))
-                ++end;
-        tokens.push_back(text.substr(at, end - at));
-    }
-    return tokens;
-}
-
-// --- Directives ---
-
-class Preprocessor
-{
-public:
-    explicit Preprocessor(const std::vector<std::string>& defined)
-    {
-        for (const std::string& name : defined)
-            m_Macros[name] = {"1"};
-    }
-
-    std::string Run(const std::string& code)
-    {
-        std::string text;
-        std::istringstream lines(code);
-        for (std::string line; std::getline(lines, line);)
-            if (line.starts_with('#'))
-                Follow(line);
-            else if (IsActive())
-                Expand(Split(line + "\n"), text);
-        return text;
-    }
-
-private:
-    struct Branch
-    {
-        bool isActive;
-        bool wasActive; ///< this one, or one before it
-    };
-
-    bool IsActive() const { return std::ranges::all_of(m_Branches, &Branch::isActive); }
-
-    /// Names in defined(), joined by "or".
-    bool Evaluate(const std::string& condition) const
-    {
-        const Tokens tokens = Split(condition);
-        for (size_t i = 0; i + 2 < tokens.size(); ++i)
-            if (tokens[i] == "defined" && m_Macros.contains(tokens[i + 2]))
-                return true;
-        return false;
-    }
-
-    void Follow(const std::string& line)
-    {
-        std::istringstream words(line.substr(1));
-        std::string directive, name, rest;
-        words >> directive;
-        if (directive == "if" || directive == "elif")
-            std::getline(words, rest);
-        else
-            words >> name;
-        const auto begin = [&](bool isActive) { m_Branches.push_back({isActive, isActive}); };
-        if (directive == "ifdef" || directive == "ifndef")
-            begin(m_Macros.contains(name) == (directive == "ifdef"));
-        else if (directive == "if")
-            begin(Evaluate(rest));
-        else if (directive == "elif" || directive == "else")
-        {
-            Branch& branch = m_Branches.back();
-            branch.isActive = !branch.wasActive && (directive == "else" || Evaluate(rest));
-            branch.wasActive |= branch.isActive;
-        }
-        else if (directive == "endif")
-            m_Branches.pop_back();
-        else if (directive == "define" && IsActive())
-        {
-            std::getline(words >> std::ws, rest);
-            m_Macros[name] = Split(rest.substr(0, rest.find("//")));
-        }
-    }
-
-    void Expand(const Tokens& tokens, std::string& text) const
-    {
-        for (const std::string& token : tokens)
-            if (const auto macro = m_Macros.find(token); macro != m_Macros.end())
-                Expand(macro->second, text);
-            else
-                text += token;
-    }
-
-    std::map<std::string, Tokens> m_Macros;
-    std::vector<Branch> m_Branches;
-};
-
 // --- What a stage declares ---
 
 /// Names that a GLSL shader may give to what is its own, but that mean something to Metal.
@@ -145,13 +33,39 @@ const std::set<std::string> kReservedNames = {
 
 constexpr std::string_view kOwn = "own_";
 
+/// Of components in textures, beside "xyzw".
+constexpr std::string_view kPlaceNames = "stpq";
+
+/// Inputs and outputs such as "grab": of a structure that has one, our compiler for Metal would take four components.
+std::set<std::string> FindNamesLikeComponents(const Tokens& tokens)
+{
+    std::set<std::string> names;
+    bool isDeclared = false;
+    for (const std::string& token : tokens)
+        if (token == "in" || token == "out")
+            isDeclared = true;
+        else if (token == ";" || token == ")")
+            isDeclared = false;
+        else if (isDeclared && token.size() > 1 && token.size() < 5 &&
+                 (token.find_first_not_of("xyzw") == token.npos || token.find_first_not_of("rgba") == token.npos))
+            names.insert(token);
+    return names;
+}
+
 /// Scripts set uniforms by their names, but other variables and functions may get new ones.
 Tokens ReplaceReservedNames(Tokens tokens)
 {
-    for (std::string& token : tokens)
-        if (kReservedNames.contains(token))
-            token.insert(0, kOwn);
+    const std::set<std::string> components = FindNamesLikeComponents(tokens);
+    for (size_t i = 0; i < tokens.size(); ++i)
+        if (kReservedNames.contains(tokens[i]) || (components.contains(tokens[i]) && tokens[i - 1] != "."))
+            tokens[i].insert(0, kOwn);
     return tokens;
+}
+
+/// Metal reckons with whole numbers and floats of one size.
+bool IsPrecision(const std::string& token)
+{
+    return token == "highp" || token == "mediump" || token == "lowp";
 }
 
 struct Variable
@@ -168,7 +82,8 @@ struct Function
     std::string result;
     std::string name;
     Tokens parameters;
-    Tokens body; ///< with its braces
+    Tokens body;           ///< without its braces
+    bool isDefined = true; ///< or only announced
 };
 
 struct Stage
@@ -190,14 +105,15 @@ struct Stage
         Variable elements;
     };
     std::vector<Buffer> buffers;
-    std::vector<Variable> shared; ///< by the threads of a group
+    std::vector<Variable> shared;  ///< by the threads of a group
+    std::vector<Tokens> constants; ///< "float a = 1, b = 2"
     std::vector<Function> functions;
 };
 
 class Reader
 {
 public:
-    explicit Reader(Tokens tokens) : m_Tokens(std::move(tokens)) {}
+    explicit Reader(Tokens tokens) : m_Tokens(std::move(tokens)) { std::erase_if(m_Tokens, IsPrecision); }
 
     bool SkipBlanks()
     {
@@ -216,6 +132,15 @@ public:
         const bool isNext = SkipBlanks() && m_Tokens[m_At] == token;
         m_At += isNext;
         return isNext;
+    }
+    Tokens ReadUntil(const std::string& token)
+    {
+        const auto begin = m_Tokens.begin() + ptrdiff_t(m_At);
+        const auto end = std::find(begin, m_Tokens.end(), token);
+        if (end == m_Tokens.end())
+            throw std::runtime_error("a shader lacks a " + token);
+        m_At = size_t(end - m_Tokens.begin()) + 1;
+        return {begin, end};
     }
     /// What stands in brackets of that kind, without them.
     Tokens ReadInside(const std::string& open, const std::string& close)
@@ -264,9 +189,21 @@ Stage::Block ReadBlock(Reader& reader)
     return block;
 }
 
+Function ReadFunction(Reader& reader)
+{
+    Function function = {.result = reader.Next(), .name = reader.Next()};
+    function.parameters = reader.ReadInside("(", ")");
+    if (std::ranges::count(function.parameters, "void"))
+        function.parameters.clear();
+    function.isDefined = !reader.Take(";");
+    if (function.isDefined)
+        function.body = reader.ReadInside("{", "}");
+    return function;
+}
+
 Stage::Stage(const std::string& text)
 {
-    Reader reader(ReplaceReservedNames(Split(text)));
+    Reader reader(ReplaceReservedNames(SplitIntoTokens(text)));
     while (reader.SkipBlanks())
     {
         Variable variable;
@@ -308,13 +245,12 @@ Stage::Stage(const std::string& text)
             ReadVariables(reader, uniforms, variable);
         else if (isBlock)
             blocks.push_back(ReadBlock(reader));
+        else if (reader.Take("const"))
+            constants.push_back(reader.ReadUntil(";"));
+        else if (reader.Take("precision"))
+            reader.ReadUntil(";");
         else
-        {
-            Function function = {.result = reader.Next(), .name = reader.Next()};
-            function.parameters = reader.ReadInside("(", ")");
-            function.body = reader.ReadInside("{", "}");
-            functions.push_back(std::move(function));
-        }
+            functions.push_back(ReadFunction(reader));
     }
     for (const Variable& uniform : uniforms)
         if (uniform.name.starts_with(kOwn) && kReservedNames.contains(uniform.name.substr(kOwn.size())))
@@ -347,6 +283,12 @@ public:
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
             m_Functions.insert(function.name);
+        for (const Stage::Block& structure : stage.structures)
+        {
+            m_Types.insert(structure.name);
+            for (const Variable& field : structure.fields)
+                m_Fields.insert(field.name);
+        }
     }
 
     std::string Translate(const Function& function)
@@ -355,7 +297,21 @@ public:
         const std::string parameters = TranslateTokens(function.parameters);
         const std::string name = function.name == "main" ? "Main" : function.name;
         return function.result + " " + name + "(thread Stage& s" + (function.parameters.empty() ? "" : ", ") +
-               parameters + ")\n{" + TranslateTokens(function.body) + "}\n";
+               parameters + (function.isDefined ? ")\n{" + TranslateTokens(function.body) + "}\n" : ");\n");
+    }
+
+    /// Those of both stages stand in one text, and may differ.
+    std::string TranslateConstants(const std::vector<Tokens>& constants, const std::string& space)
+    {
+        std::string text;
+        for (const Tokens& declaration : constants)
+        {
+            m_Locals.clear();
+            text += "const constant " + TranslateTokens(declaration) + ";\n";
+            for (const std::string& name : m_Locals)
+                m_Globals[name] = space + "::" + GetLocalName(name);
+        }
+        return text.empty() ? "" : "namespace " + space + "\n{\n" + text + "}\n";
     }
 
 private:
@@ -364,12 +320,7 @@ private:
         return type.starts_with("sampler") || type == "usampler2D" || type == "image2D";
     }
 
-    static bool IsType(const std::string& token)
-    {
-        static const std::set<std::string> types = {"float", "int",   "bool",  "uint",  "vec2",  "vec3", "vec4",
-                                                    "ivec2", "ivec3", "ivec4", "uvec4", "bvec3", "mat3", "mat4"};
-        return types.contains(token);
-    }
+    bool IsType(const std::string& token) const { return m_Types.contains(token) || token.starts_with("sampler"); }
 
     /// Whether a call of mix() takes components as a comparison says.
     static bool Chooses(const Tokens& tokens, size_t i)
@@ -383,6 +334,19 @@ private:
                 return true;
         } while (depth);
         return false;
+    }
+
+    /// Of the call whose parentheses open there.
+    static int CountArguments(const Tokens& tokens, size_t open)
+    {
+        int count = 1;
+        int depth = 1;
+        for (size_t i = open + 1; i < tokens.size() && depth; ++i)
+        {
+            depth += tokens[i] == "(" ? 1 : tokens[i] == ")" ? -1 : 0;
+            count += depth == 1 && tokens[i] == ",";
+        }
+        return count;
     }
 
     /// "s" is the stage itself.
@@ -424,6 +388,9 @@ private:
                 text += closing.back();
                 closing.pop_back();
             }
+            else if (previous == "." && token.find_first_not_of(kPlaceNames) == token.npos && !m_Fields.contains(token))
+                for (const char c : token)
+                    text += "xyzw"[kPlaceNames.find(c)];
             else if (!IsName(token) || previous == ".")
             {
                 if (token == ";" || (token == "," && declarationDepth == int(closing.size())))
@@ -439,9 +406,9 @@ private:
                 }
                 text += token;
             }
-            else if (IsType(token) && next == "[" && get(find(find(i, 1), 1)) == "]") // vec3[](a, b)
+            else if (IsType(token) && next == "[") // vec3[](a, b)
             {
-                while (tokens[i] != "(")
+                while (tokens.at(i) != "(")
                     ++i;
                 closing.push_back("}");
                 text += "{";
@@ -450,8 +417,12 @@ private:
             {
                 declarationDepth = int(closing.size());
                 declaredAt = find(i, 1);
-                text += token;
+                text += token + (previous == "inout" || previous == "out" ? "&" : "");
             }
+            else if (token == "inout" || token == "out")
+                text += "thread";
+            else if (token == "in")
+                i += 1; // and the blank
             else if (i == declaredAt ||
                      (declarationDepth == int(closing.size()) && previous == "," && !m_Globals.contains(next)))
             {
@@ -471,8 +442,15 @@ private:
             }
             else if (token == "mix" && Chooses(tokens, i))
                 text += "choose";
-            else if (token == "mat3" && next == "(")
+            else if (token == "mat3" && next == "(" && IsName(get(find(find(i, 1), 1))) &&
+                     CountArguments(tokens, find(i, 1)) == 1) // most often of a larger one
                 text += "ToMat3";
+            else if (next == "(" && (token == "mat2" || token == "mat3" || token == "mat4"))
+                text += "Make" + token;
+            else if (token == "texture" && next == "(" && CountArguments(tokens, find(i, 1)) == 3)
+                text += "textureWithBias";
+            else if (token == "not")
+                text += "isFalse";
             else if (token == "discard")
                 text += "discard_fragment()";
             else if (token == "barrier" && next == "(")
@@ -488,6 +466,10 @@ private:
         return text;
     }
 
+    std::set<std::string> m_Types = {"float", "int",   "bool",  "uint",  "vec2",  "vec3",  "vec4",
+                                     "ivec2", "ivec3", "ivec4", "uvec2", "uvec3", "uvec4", "bvec2",
+                                     "bvec3", "bvec4", "mat2",  "mat3",  "mat4"};
+    std::set<std::string> m_Fields; ///< of structures
     std::map<std::string, std::string> m_Globals;
     std::set<std::string> m_Functions;
     std::set<std::string> m_Locals;
@@ -582,42 +564,140 @@ static inline float4x4 inverse(float4x4 m)
 }
 )";
 
-/// Functions that Metal has under other names, for the few texts that call them.
-std::string GetRareFunctions(const std::string& code)
+/// What Metal has under other names, for the few texts that use it: the words that ask for it, and what is added.
+constexpr std::pair<const char*, const char*> kRareParts[] = {
+    {"mat2 Makemat2", R"(typedef float2x2 mat2;
+static inline mat2 Makemat2(float2 a, float2 b) { return mat2(a, b); }
+static inline mat2 Makemat2(float a, float b, float c, float d) { return mat2(float2(a, b), float2(c, d)); }
+static inline mat2 Makemat2(float a) { return Makemat2(a, 0, 0, a); }
+static inline mat2 Makemat2(float3x3 m) { return mat2(m[0].xy, m[1].xy); }
+static inline mat2 Makemat2(float4x4 m) { return mat2(m[0].xy, m[1].xy); }
+)"},
+    {"Makemat3", R"(static inline mat3 Makemat3(float3 a, float3 b, float3 c) { return mat3(a, b, c); }
+static inline mat3 Makemat3(float a, float b, float c, float d, float e, float f, float g, float h, float i)
 {
-    const auto makeAtomic = [](const std::string& name, const std::string& metalName)
-    {
-        return "static inline uint " + name + "(device uint& value, uint other)\n{\n    return atomic_fetch_" +
-               metalName + "_explicit((device atomic_uint*)&value, other, memory_order_relaxed);\n}\n";
-    };
-    const std::pair<const char*, std::string> functions[] = {
-        {"floatBitsToUint", "static inline uint floatBitsToUint(float value) { return as_type<uint>(value); }\n"},
-        {"floatBitsToInt", "static inline int floatBitsToInt(float value) { return as_type<int>(value); }\n"},
-        {"textureSize(",
-         "static inline int2 textureSize(sampler2D s, int l)\n{\n    return int2(int(s.image.get_width(uint(l))), "
-         "int(s.image.get_height(uint(l))));\n}\n"
-         "static inline int3 textureSize(sampler2DArray s, int l)\n{\n    return "
-         "int3(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))), 0);\n}\n"},
-        {"textureLod(", "static inline float4 textureLod(sampler2DArray s, float3 p, float l)\n{\n    return "
-                        "s.image.sample(s.settings, p.xy, uint(p.z + 0.5), level(l));\n}\n"},
-        {"atan(", "using metal::atan;\nstatic inline float atan(float y, float x) { return atan2(y, x); }\n"},
-        {"mod(", "template <class T, class U>\nstatic inline T mod(T x, U y)\n{\n    return x - y * floor(x / y);\n}\n"},
-        {"inversesqrt(", "template <class T>\nstatic inline T inversesqrt(T x)\n{\n    return rsqrt(x);\n}\n"},
-        {"dFdx", "static inline float2 dFdx(float2 v) { return dfdx(v); }\n"
-                 "static inline float2 dFdy(float2 v) { return dfdy(v); }\n"},
-        {"sampler3D",
-         "struct sampler3D\n{\n    texture3d<float> image;\n    sampler settings;\n};\n"
-         "static inline float4 texture(sampler3D s, float3 p) { return s.image.sample(s.settings, p); }\n"},
-        {"usampler2D", "static inline uint4 texelFetch(texture2d<uint> t, int2 p, int l) { return t.read(uint2(p), "
-                       "uint(l)); }\n"},
-        {"imageStore", "static inline void imageStore(texture2d<float, access::write> t, int2 p, float4 c)\n"
-                       "{\n    t.write(c, uint2(p));\n}\n"},
-        {"atomicMin", makeAtomic("atomicMin", "min")},
-        {"atomicMax", makeAtomic("atomicMax", "max")}};
+    return mat3(float3(a, b, c), float3(d, e, f), float3(g, h, i));
+}
+static inline mat3 Makemat3(float a) { return Makemat3(a, 0, 0, 0, a, 0, 0, 0, a); }
+static inline mat3 Makemat3(float4x4 m) { return ToMat3(m); }
+static inline mat3 ToMat3(float a) { return Makemat3(a); }
+)"},
+    {"Makemat4", R"(static inline mat4 Makemat4(float4 a, float4 b, float4 c, float4 d) { return mat4(a, b, c, d); }
+static inline mat4 Makemat4(float a, float b, float c, float d, float e, float f, float g, float h, float i, float j,
+                            float k, float l, float m, float n, float o, float p)
+{
+    return mat4(float4(a, b, c, d), float4(e, f, g, h), float4(i, j, k, l), float4(m, n, o, p));
+}
+static inline mat4 Makemat4(float a) { return Makemat4(a, 0, 0, 0, 0, a, 0, 0, 0, 0, a, 0, 0, 0, 0, a); }
+static inline mat4 Makemat4(float3x3 m)
+{
+    return mat4(float4(m[0], 0), float4(m[1], 0), float4(m[2], 0), float4(0, 0, 0, 1));
+}
+)"},
+    {"ivec3", "typedef int3 ivec3;\n"},
+    {"uvec2", "typedef uint2 uvec2;\n"},
+    {"uvec3", "typedef uint3 uvec3;\n"},
+    {"bvec2", "typedef bool2 bvec2;\n"},
+    {"bvec4", "typedef bool4 bvec4;\n"},
+    {"all( any( bvec2 bvec4 lessThanEqual equal( notEqual", R"(template <class T>
+static inline auto greaterThan(T a, T b) { return a > b; }
+template <class T>
+static inline auto greaterThanEqual(T a, T b) { return a >= b; }
+template <class T>
+static inline auto lessThan(T a, T b) { return a < b; }
+template <class T>
+static inline auto lessThanEqual(T a, T b) { return a <= b; }
+template <class T>
+static inline auto equal(T a, T b) { return a == b; }
+template <class T>
+static inline auto notEqual(T a, T b) { return a != b; }
+)"},
+    {"floatBitsToUint", "static inline uint floatBitsToUint(float value) { return as_type<uint>(value); }\n"},
+    {"floatBitsToInt", "static inline int floatBitsToInt(float value) { return as_type<int>(value); }\n"},
+    {"textureSize", R"(static inline int2 textureSize(sampler2D s, int l)
+{
+    return int2(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))));
+}
+static inline int3 textureSize(sampler2DArray s, int l)
+{
+    return int3(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))), 0);
+}
+)"},
+    {"textureLod", R"(static inline float4 textureLod(sampler2DArray s, float3 p, float l)
+{
+    return s.image.sample(s.settings, p.xy, uint(p.z + 0.5), level(l));
+}
+)"},
+    {"textureWithBias", R"(static inline float4 textureWithBias(sampler2D s, float2 p, float b)
+{
+    return s.image.sample(s.settings, p, bias(b));
+}
+static inline float4 textureWithBias(samplerCube s, float3 p, float b)
+{
+    return s.image.sample(s.settings, p, bias(b));
+}
+)"},
+    {"textureProj", R"(static inline float4 textureProj(sampler2D s, float3 p) { return texture(s, p.xy / p.z); }
+static inline float4 textureProj(sampler2D s, float4 p) { return texture(s, p.xy / p.w); }
+)"},
+    {"atan", "using metal::atan;\nstatic inline float atan(float y, float x) { return atan2(y, x); }\n"},
+    {"mod", "template <class T, class U>\nstatic inline T mod(T x, U y)\n{\n    return x - y * floor(x / y);\n}\n"},
+    {"inversesqrt", "template <class T>\nstatic inline T inversesqrt(T x)\n{\n    return rsqrt(x);\n}\n"},
+    {"refract", R"(template <class T>
+static inline T refract(T v, T n, float ratio)
+{
+    float d = dot(n, v);
+    float k = 1 - ratio * ratio * (1 - d * d);
+    return k < 0 ? T(0) : ratio * v - (ratio * d + sqrt(k)) * n;
+}
+)"},
+    {"isFalse", "template <class T>\nstatic inline T isFalse(T v) { return v == T(false); }\n"},
+    {"dFdx dFdy", "template <class T>\nstatic inline T dFdx(T v) { return dfdx(v); }\n"
+                  "template <class T>\nstatic inline T dFdy(T v) { return dfdy(v); }\n"},
+    {"sampler3D", R"(struct sampler3D
+{
+    texture3d<float> image;
+    sampler settings;
+};
+static inline float4 texture(sampler3D s, float3 p) { return s.image.sample(s.settings, p); }
+)"},
+    {"usampler2D", "static inline uint4 texelFetch(texture2d<uint> t, int2 p, int l) { return t.read(uint2(p), "
+                   "uint(l)); }\n"},
+    {"imageStore", R"(static inline void imageStore(texture2d<float, access::write> t, int2 p, float4 c)
+{
+    t.write(c, uint2(p));
+}
+)"},
+    {"atomicMin", R"(static inline uint atomicMin(device uint& value, uint other)
+{
+    return atomic_fetch_min_explicit((device atomic_uint*)&value, other, memory_order_relaxed);
+}
+)"},
+    {"atomicMax", R"(static inline uint atomicMax(device uint& value, uint other)
+{
+    return atomic_fetch_max_explicit((device atomic_uint*)&value, other, memory_order_relaxed);
+}
+)"}};
+
+bool HasWord(const std::string& text, const std::string& word)
+{
+    const auto continues = [&](size_t at) { return at < text.size() && (isalnum(text[at]) || text[at] == '_'); };
+    for (size_t at = 0; (at = text.find(word, at)) != text.npos; at += word.size())
+        if (!continues(at - 1) && (word.back() == '(' || !continues(at + word.size())))
+            return true;
+    return false;
+}
+
+std::string GetRareParts(const std::string& code)
+{
     std::string text;
-    for (const auto& [name, function] : functions)
-        if (code.find(name) != code.npos)
-            text += function;
+    for (const auto& [words, part] : kRareParts)
+    {
+        std::istringstream stream(words);
+        if (std::any_of(std::istream_iterator<std::string>(stream), {},
+                        [&](const std::string& word) { return HasWord(code, word); }))
+            text += part;
+    }
     return text;
 }
 
@@ -709,6 +789,7 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
     std::string text = structures + "struct " + prefix + "Globals\n{\n" + uniforms + "};\nstruct " + prefix +
                        "Stage\n{\n    constant " + prefix + "Globals* uniforms;\n" + members + "};\n";
     BodyTranslator translator(stage);
+    text += translator.TranslateConstants(stage.constants, prefix + "Constants");
     for (const Function& function : stage.functions)
     {
         std::string body = translator.Translate(function);
@@ -719,15 +800,10 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
 }
 } // namespace
 
-std::string Preprocess(const std::string& code, const std::vector<std::string>& defined)
-{
-    return Preprocessor(defined).Run(code);
-}
-
 std::string TranslateToMetal(const std::string& code)
 {
-    Stage vertex(Preprocessor({"VERTEX", "METAL"}).Run(code));
-    Stage fragment(Preprocessor({"FRAGMENT", "METAL"}).Run(code));
+    Stage vertex(Preprocess(code, {"VERTEX", "METAL"}));
+    Stage fragment(Preprocess(code, {"FRAGMENT", "METAL"}));
     const bool usesPlace = code.find("gl_FragCoord") != code.npos;
     if (usesPlace)
         for (const char* name : {"_ProjectionParams", "_ScreenParams"})
@@ -768,7 +844,7 @@ std::string TranslateToMetal(const std::string& code)
     }
 
     std::string vertexParameters, vertexValues, fragmentParameters, fragmentValues;
-    std::string text = kLibrary + GetRareFunctions(code);
+    std::string text;
     std::set<std::string> known;
     for (const Stage* stage : {&vertex, &fragment})
         for (const Stage::Block& structure : stage->structures)
@@ -776,8 +852,9 @@ std::string TranslateToMetal(const std::string& code)
                 text += WriteStructure(structure.name, structure.fields);
     text += "struct VertexIn\n{\n" + inputs + "};\nstruct Varyings\n{\n    float4 position [[position]];\n" + outputs +
             "};\nstruct Result\n{\n" + results + "};\n";
-    text += WriteStage(vertex, "Vertex", vertexParameters, vertexValues);
-    text += WriteStage(fragment, "Fragment", fragmentParameters, fragmentValues);
+    const std::string stages = WriteStage(vertex, "Vertex", vertexParameters, vertexValues) +
+                               WriteStage(fragment, "Fragment", fragmentParameters, fragmentValues);
+    text = kLibrary + GetRareParts(code + stages) + text + stages;
     text += std::string("\nvertex Varyings VertexMain(") + (inputs.empty() ? "" : "VertexIn in [[stage_in]], ") +
             "uint number [[vertex_id]], uint instance [[instance_id]], " + vertexParameters +
             ")\n{\n    VertexStage s = {" + vertexValues +
@@ -797,13 +874,13 @@ std::string TranslateToMetal(const std::string& code)
 
 std::string TranslateKernelToMetal(const std::string& code)
 {
-    const Stage stage(Preprocessor({"COMPUTE", "METAL"}).Run(code));
-    std::string text = std::string(kLibrary) +
-                       "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"
-                       "static inline uint atomicAdd(device uint& value, uint count)\n{\n    return "
-                       "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
-                       "memory_order_relaxed);\n}\n" +
-                       GetRareFunctions(code);
+    const Stage stage(Preprocess(code, {"COMPUTE", "METAL"}));
+    const std::string library = std::string(kLibrary) +
+                                "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"
+                                "static inline uint atomicAdd(device uint& value, uint count)\n{\n    return "
+                                "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
+                                "memory_order_relaxed);\n}\n";
+    std::string text;
     if (code.find(" sampler2D ") != code.npos)
         text +=
             "static inline float4 texelFetch(texture2d<float> t, int2 p, int l) { return t.read(uint2(p), uint(l)); "
@@ -848,10 +925,11 @@ std::string TranslateKernelToMetal(const std::string& code)
     }
     text += "struct Stage\n{\n" + members + "};\n";
     BodyTranslator translator(stage);
+    text += translator.TranslateConstants(stage.constants, "Constants");
     for (const Function& function : stage.functions)
         text += "static inline " + translator.Translate(function);
-    return text + "\nkernel void computeMain(" + parameters + ")\n{\n" + sharedVariables + "    Stage s = {" + values +
-           "};\n    Main(s);\n}\n";
+    return library + GetRareParts(code + text) + text + "\nkernel void computeMain(" + parameters + ")\n{\n" +
+           sharedVariables + "    Stage s = {" + values + "};\n    Main(s);\n}\n";
 }
 
 } // namespace GameData

@@ -6,7 +6,7 @@
 // otherwise:
 //
 //     StoredObject floor = BoxCollider2D();
-//     floor["m_Size"] = Vector2("m_Size", {20, 1});
+//     floor["m_Size"] = {20, 1};
 //     AddBehaviour(file, AddGameObject(file, "Floor"), std::move(floor));
 
 namespace GameData

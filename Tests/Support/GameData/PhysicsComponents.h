@@ -6,7 +6,7 @@
 // otherwise:
 //
 //     StoredObject floor = BoxCollider();
-//     floor["m_Size"] = Vector3("m_Size", {20, 1, 20});
+//     floor["m_Size"] = {20, 1, 20};
 //     AddComponent(file, AddGameObject(file, "Floor"), std::move(floor));
 
 namespace GameData

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 #include <set>
+#include <stdexcept>
 
 namespace GameData
 {
@@ -72,13 +73,30 @@ static ObjectRef AddWholeComponent(SerializedFile& file, const GameObjectRef& ow
     return result;
 }
 
+/// Of the engine's components, these can't be switched off, or do so in a way of their own.
+constexpr std::string_view kOtherComponents =
+    " BillboardRenderer BoxCollider CanvasRenderer CapsuleCollider CharacterController CharacterJoint "
+    "ConfigurableJoint FixedJoint HingeJoint LODGroup LineRenderer MeshCollider MeshFilter MeshRenderer "
+    "OcclusionArea OcclusionPortal ParticleSystem ParticleSystemRenderer Rigidbody Rigidbody2D "
+    "SkinnedMeshRenderer SphereCollider SpringJoint SpriteMask SpriteRenderer SpriteShapeRenderer TerrainCollider "
+    "TextMesh TilemapRenderer TrailRenderer Tree VFXRenderer WheelCollider ";
+
+static bool IsBehaviour(const StoredObject& component)
+{
+    return kOtherComponents.find(" " + component.className + " ") == std::string_view::npos;
+}
+
 ObjectRef AddComponent(SerializedFile& file, const GameObjectRef& owner, StoredObject component)
 {
+    if (IsBehaviour(component))
+        throw std::invalid_argument(component.className + " is a behaviour: AddBehaviour() adds it");
     return AddWholeComponent(file, owner, AsComponent(std::move(component), owner));
 }
 
 ObjectRef AddBehaviour(SerializedFile& file, const GameObjectRef& owner, StoredObject behaviour, bool isEnabled)
 {
+    if (!IsBehaviour(behaviour))
+        throw std::invalid_argument(behaviour.className + " is no behaviour: AddComponent() adds it");
     return AddWholeComponent(file, owner, AsBehaviour(std::move(behaviour), owner, isEnabled));
 }
 

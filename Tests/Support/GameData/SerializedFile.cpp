@@ -10,10 +10,7 @@ static constexpr int32_t kMonoBehaviour = 114;
 
 Field& StoredObject::operator[](std::string_view name)
 {
-    for (Field& field : fields)
-        if (field.name == name)
-            return field;
-    throw std::out_of_range(className + " has no field " + std::string(name));
+    return FindField(fields, name, className);
 }
 
 ObjectRef SerializedFile::Add(StoredObject object)

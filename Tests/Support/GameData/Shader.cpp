@@ -2,7 +2,7 @@
 
 #include "Tests/Support/GameData/Compression.h"
 #include "Tests/Support/GameData/MetalProgram.h"
-#include "Tests/Support/GameData/MetalTranslation.h"
+#include "Tests/Support/GameData/Preprocessor.h"
 
 #include <algorithm>
 #include <sstream>

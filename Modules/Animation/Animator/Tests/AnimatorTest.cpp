@@ -637,6 +637,30 @@ TEST_F(AnimatorTest, MovesTheWholeObject)
     EXPECT_NEAR(puppet.GetMotion().velocity.x, 2, 1e-4);
 }
 
+TEST_F(AnimatorTest, MirroredFiguresTurnTheOtherWay)
+{
+    puppet.SetApplyRootMotion(true);
+    auto* clip = CreateEngineObject<AnimationClip>();
+    ReadStored(*clip, GameData::AnimationClip(
+                          {.name = "turn",
+                           .sampleRate = 1,
+                           .movements = {{"", GameData::ClipMovement::kAngles, {{0, 0, 0}, {0, 90, 0}}}}}));
+    MakeOutput(MakePlayable(MakeGraph(), *clip));
+    Transform& transform = *root.GetTransform();
+    const auto getTurn = [&]
+    {
+        const Quaternionf before = transform.GetRotation();
+        RunFrame();
+        return (Conjugate(before) * transform.GetRotation()).y;
+    };
+    getTurn();
+    const float turn = getTurn();
+    EXPECT_GT(turn, 0.01F);
+    transform.SetLocalScale({-1, 1, 1});
+    EXPECT_NEAR(getTurn(), -turn, 1e-3F);
+    EXPECT_LT(puppet.GetMotion().deltaRotation.y, 0);
+}
+
 TEST_F(AnimatorTest, MeetsItsTargets)
 {
     puppet.SetApplyRootMotion(true);
@@ -757,6 +781,24 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     playable.playback.playableIK = true;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+
+    // Mirrored, it does the same on the other side.
+    for (int i = 0; i < 5; ++i) // until it is at rest
+        RunFrame();
+    constexpr HumanBoneIndex kBones[] = {kHips, kHead, kLeftFoot, kRightFoot, kLeftLowerArm, kRightHand};
+    std::vector<Vector3f> places;
+    for (const HumanBoneIndex bone : kBones)
+        places.push_back(animator.GetBoneTransform(bone)->GetPosition());
+    animator.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    GetField<Vector3f>(reachingArm, "target") = Vector3f(6 - target.x, target.y, target.z);
+    RunFrame();
+    EXPECT_LT(Magnitude(hand.GetPosition() - Vector3f(6 - target.x, target.y, target.z)), 1e-3F);
+    for (size_t i = 0; i < places.size(); ++i)
+    {
+        const Vector3f place = animator.GetBoneTransform(kBones[i])->GetPosition();
+        EXPECT_LT(Magnitude(place - Vector3f(6 - places[i].x, places[i].y, places[i].z)), 1e-3F) << i;
+    }
+    animator.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne);
 
     // On a horse, which takes it along by two metres in each frame.
     Animator& horse = Add<Animator>(MakeGameObject("horse", Vector3f::kZero));

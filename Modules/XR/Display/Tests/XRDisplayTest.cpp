@@ -106,7 +106,7 @@ struct XRDisplayTest : testing::Test, RenderingSystem, TestScripts
         GameData::SerializedFile scene;
         StoredObject camera = GameData::Camera();
         camera["m_ClearFlags"] = 2;
-        camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0.5F, 0.5F, 0.5F, 1});
+        camera["m_BackGroundColor"] = {0.5F, 0.5F, 0.5F, 1};
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {0, 0, -2}, .tag = 5}), std::move(camera));
         const ObjectRef shader = scene.Add(GameData::Shader(ReadEngineShader("UnlitColor")));
         const ObjectRef mesh = scene.Add(GameData::Mesh(CubeMesh()));

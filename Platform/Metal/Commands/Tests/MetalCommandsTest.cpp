@@ -201,9 +201,12 @@ TEST_F(MetalCommandsTest, PassesFindTheirPartOfATexture)
 {
     const auto make = [&](TextureDimension dimension, int slices)
     {
-        return &MakeSurface(
-            "Part", true,
-            {.width = 8, .height = 8, .depth = slices, .dimension = dimension, .flags = kSurfaceCreateMipmap});
+        return &MakeSurface("Part", true,
+                            {.width = 8,
+                             .height = 8,
+                             .depth = slices,
+                             .dimension = dimension,
+                             .flags = kSurfaceCreateMipmap | kSurfaceCreateNeverFlip});
     };
     RenderSurfaceMetal* const flat = make(kTexDim2D, 1);
     RenderSurfaceMetal* const cube = make(kTexDimCube, 1);
@@ -232,7 +235,10 @@ TEST_F(MetalCommandsTest, PassesFindTheirPartOfATexture)
         EXPECT_THAT(std::tie(target.level, target.slice, target.depthPlane, pass.renderTargetArrayLength),
                     testing::FieldsAre(c.level, c.slice, c.plane, c.layers))
             << &c - cases;
-        EXPECT_EQ(context.state.viewport, (RectInt{0, 0, 8 >> c.level, 8 >> c.level}));
+        const RectInt all = {0, 0, 8 >> c.level, 8 >> c.level};
+        EXPECT_EQ(context.state.viewport, all);
+        device.SetViewport(all);
+        EXPECT_EQ(context.state.viewport, all);
     }
 }
 

@@ -33,7 +33,7 @@ struct CameraCubemapTest : testing::Test, RenderingSystem
         SerializedFile scene;
         StoredObject stored = GameData::Camera();
         stored["m_ClearFlags"] = 2;
-        stored["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {0, 0, 0.5F, 1});
+        stored["m_NormalizedViewPortRect"] = {0, 0, 0.5F, 1};
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = kCenter}), std::move(stored));
         const ObjectRef shader = scene.Add(GameData::Shader(ReadShaderSource(R"(#pragma shader Places
 #pragma pass

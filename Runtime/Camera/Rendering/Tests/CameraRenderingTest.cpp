@@ -47,8 +47,8 @@ TEST_F(CameraRenderingTest, StoredCamerasShareTheWindowAndSeeWhatIsBeforeThem)
     {
         StoredObject camera = GameData::Camera();
         camera["m_ClearFlags"] = 2;
-        camera["m_BackGroundColor"] = Color("m_BackGroundColor", color);
-        camera["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {left, 0, 0.5F, 1});
+        camera["m_BackGroundColor"] = color;
+        camera["m_NormalizedViewPortRect"] = {left, 0, 0.5F, 1};
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {left * 100, 0, -5}}), std::move(camera));
     };
     addCamera({1, 0, 0, 1}, 0);

@@ -23,9 +23,25 @@ TEST(MetalTranslation, TellsLocalVariablesFromWhatIsGlobal)
 
 TEST(MetalTranslation, BringsFunctionsThatMetalLacks)
 {
-    for (const std::string name : {"atan", "inversesqrt", "mod"})
+    for (const std::string name : {"atan", "inversesqrt", "mod", "refract", "textureProj", "lessThanEqual"})
         EXPECT_THAT(TranslateFragment("void main() { color = vec4(" + name + "(normal.x, 2)); }"),
                     HasSubstr(" " + name + "("));
+}
+
+TEST(MetalTranslation, KnowsWhatShadersDeclare)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"const float kWide = 2.0, kHalf = kWide / 4.0;\nvoid main() { color.x = kHalf; }",
+         "s.color.x = FragmentConstants::kHalf;"},
+        {"precision highp float;\nvoid main(void) { mediump float x = 1.0; }", "Main(thread FragmentStage& s)"},
+        {"float get(vec2 p);\nvoid main() { color.x = get(normal.xy); }\nfloat get(vec2 p) { return p.x; }",
+         "get(thread FragmentStage& s, vec2 p);"},
+        {"void turn(inout vec2 p, in float a) { p *= a; }\nvoid main() {}", "s, thread vec2& p, float a)"},
+        {"struct Hit { float t; };\nvoid main() { Hit color; color.t = normal.st.y; }", "color.t = s.normal.xy.y;"},
+        {"void main() { vec2 a[2] = vec2[2](vec2(1), vec2(2)); }", "vec2 a[2] = {vec2(1), vec2(2)};"},
+        {"in vec4 grab;\nvoid main() { color = grab.rgba; }", "s.color = s.own_grab.rgba;"}};
+    for (const auto& [glsl, metal] : cases)
+        EXPECT_THAT(TranslateFragment(glsl), HasSubstr(metal));
 }
 
 TEST(MetalTranslation, RefusesUniformsThatMetalCannotName)

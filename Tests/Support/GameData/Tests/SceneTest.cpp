@@ -1,5 +1,7 @@
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Physics2DComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 
 #include <gtest/gtest.h>
 
@@ -68,4 +70,19 @@ TEST(GameDataTest, ScriptFieldsFollowTheRulesOfScripts)
         EXPECT_EQ(file[asset]["a"].type, test.type);
         EXPECT_EQ(ValueOf(file[asset]).size() - (12 + 4 + 12 + 4), test.size) << test.type;
     }
+}
+
+// Files with such mistakes look fine until the engine reads nonsense out of them.
+TEST(GameDataTest, WhatDoesNotFitIsRefused)
+{
+    SerializedFile scene;
+    const GameObjectRef lamp = AddGameObject(scene, "Lamp");
+    EXPECT_THROW(AddComponent(scene, lamp, Light()), std::invalid_argument);
+    EXPECT_THROW(AddBehaviour(scene, lamp, Rigidbody2D()), std::invalid_argument);
+
+    Field color = Color("color", {});
+    EXPECT_THROW(color = 1, std::invalid_argument);
+    EXPECT_THROW((color = {1, 1, 1}), std::invalid_argument);
+    color = {1, 0.5F, 0, 1};
+    EXPECT_EQ(color["g"].bits, std::bit_cast<uint32_t>(0.5F));
 }
