@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/MaterialPropertyBlocks.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
@@ -43,37 +44,37 @@ static void ForEachOldTexelSize(const ShaderPropertySheet& sheet, const Function
     }
 }
 
+static void UpdateTexelSizes(ShaderPropertySheet& sheet)
+{
+    ForEachOldTexelSize(sheet, [&](FastPropertyName name, const Vector4f& size) { sheet.SetVector(name, size); });
+    sheet.ComputeHashes();
+}
+
+/// The sheet may be null.
+static bool HasOldTexelSizes(const ShaderPropertySheet* sheet)
+{
+    bool hasOld = false;
+    if (sheet)
+        ForEachOldTexelSize(*sheet, [&](FastPropertyName, const Vector4f&) { hasOld = true; });
+    return hasOld;
+}
+
 /// In what the renderer has for itself.
 static void UpdateTexelSizesOf(Renderer& renderer)
 {
-    const auto update = [](const ShaderPropertySheet* sheet, const auto& getWritable)
-    {
-        dynamic_array<std::pair<FastPropertyName, Vector4f>> sizes(kMemTempAlloc);
-        if (sheet)
-            ForEachOldTexelSize(*sheet,
-                                [&](FastPropertyName name, const Vector4f& size) { sizes.emplace_back(name, size); });
-        if (sizes.empty())
-            return;
-        ShaderPropertySheet& own = getWritable();
-        for (const auto& [name, size] : sizes)
-            own.SetVector(name, size);
-        own.ComputeHashes();
-    };
-    update(
-        renderer.GetCustomProperties(), [&]() -> auto& { return renderer.GetWritableCustomProperties(); });
+    if (HasOldTexelSizes(renderer.GetCustomProperties()))
+        UpdateTexelSizes(renderer.GetWritableCustomProperties());
     for (uint32_t i = 0; renderer.HasPropertyBlockPerMaterial() && i < uint32_t(renderer.GetMaterialCount()); ++i)
-        update(
-            renderer.GetPropertyBlockForMaterial(i), [&]() -> auto& {
-                return renderer.GetWritablePropertiesForMaterial(i);
-            });
+        if (HasOldTexelSizes(renderer.GetPropertyBlockForMaterial(i)))
+            UpdateTexelSizes(renderer.GetWritablePropertiesForMaterial(i));
 }
 
 void UpdateTexelSizesInMaterials()
 {
     if (s_Resized.empty())
         return;
-    ShaderPropertySheet& global = GetGlobalShaderProperties().sheet;
-    ForEachOldTexelSize(global, [&](FastPropertyName name, const Vector4f& size) { global.SetVector(name, size); });
+    UpdateTexelSizes(GetGlobalShaderProperties().sheet);
+    ForEachMaterialPropertyBlock(&UpdateTexelSizes); // scripts go on drawing with them
 
     dynamic_array<Object*> materials(kMemTempAlloc);
     Object::FindObjectsOfType(Material::GetClassType(), materials, false);

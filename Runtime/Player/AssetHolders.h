@@ -27,10 +27,18 @@ public:
         m_Holders.insert(holder);
         return holder;
     }
-    void Remove(const T* holder)
+    void Remove(T* holder)
     {
         Mutex::AutoLock lock(m_Mutex);
         m_Holders.erase(holder);
+    }
+    /// Which may neither add nor remove any.
+    template <class Function>
+    void ForEach(const Function& function)
+    {
+        Mutex::AutoLock lock(m_Mutex); // none of them ends meanwhile
+        for (T* const holder : m_Holders)
+            function(*holder);
     }
 
 private:
@@ -45,13 +53,11 @@ private:
     static void AppendAll(void* self, dynamic_array<int32_t>& instanceIDs)
     {
         auto& holders = *static_cast<AssetHolders*>(self);
-        Mutex::AutoLock lock(holders.m_Mutex); // none of them ends meanwhile
-        for (const T* holder : holders.m_Holders)
-            holders.m_AppendAssets(*holder, instanceIDs);
+        holders.ForEach([&](const T& holder) { holders.m_AppendAssets(holder, instanceIDs); });
     }
 
     const AppendAssets m_AppendAssets;
     Mutex m_Mutex; // guards m_Holders
-    core::hash_set<const T*> m_Holders{kMemUtility};
+    core::hash_set<T*> m_Holders{kMemUtility};
     InitializeCleanupRecord m_Record;
 };

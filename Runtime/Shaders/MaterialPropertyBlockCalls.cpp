@@ -3,6 +3,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Player/AssetHolders.h"
+#include "Runtime/Shaders/MaterialPropertyBlocks.h"
 #include "Runtime/Shaders/ShaderPropertyCalls.h"
 #include "Runtime/Shaders/TexturesOfSheet.h"
 
@@ -149,3 +150,8 @@ const CoreInternalCalls s_Calls(
 #undef BIND_ARRAY
     });
 } // namespace
+
+void ForEachMaterialPropertyBlock(void (*function)(ShaderPropertySheet& block))
+{
+    s_Blocks.ForEach(function);
+}

@@ -187,6 +187,9 @@ void ReadDamaged(std::vector<std::string> examples, const std::function<void(std
         if (readCase(bytes))
             examples.push_back(bytes);
         if (wanted && (i + 1) % 1000 == 0)
-            printf("%u cases, %zu examples\n", i + 1, examples.size()), fflush(stdout);
+        {
+            printf("%u cases, %zu examples\n", i + 1, examples.size());
+            fflush(stdout);
+        }
     }
 }

@@ -153,7 +153,6 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     EXPECT_TRUE(window.Shows("Particles"));
 }
 
-/// As effects on a ship, also while they are paused.
 TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
 {
     Mesh& mesh = MakeTriangle(1);
@@ -169,6 +168,7 @@ TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
     EXPECT_EQ(window.GetPixel(80, 20), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
+/// As effects on a ship, also while they are paused.
 TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 {
     Transform& ship = *MakeGameObject("Ship", {0, 0, 0}).GetTransform();

@@ -99,10 +99,11 @@ private:
     /// In its place: a copy would cost more than the rest.
     static void SetVertex(UIRVertex* vertex, Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc)
     {
+        static_assert(UIRVertex::kHasArcs == 2);
         new (vertex) UIRVertex{.position = Vector3f(position.x, position.y, 0.0F),
                                .tint = tint,
                                .uv = Vector2f::kZero,
-                               .flags = {0, 0, 1, 0}, // kHasArcs
+                               .flags = {0, 0, 1, 0},
                                .outerArc = outerArc,
                                .innerArc = innerArc};
     }

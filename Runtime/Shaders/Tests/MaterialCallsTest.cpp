@@ -26,3 +26,10 @@ TEST_F(MaterialCallsTest, BlocksOfScriptsKeepTheirTextures)
                                 return asset && asset->GetName() == std::string("picture");
                             }));
 }
+
+/// They set a texture once, and draw with the block again and again.
+TEST_F(MaterialCallsTest, BlocksOfScriptsKnowTheSizeOfTheirTextures)
+{
+    AddEngineShader("SpritesDefault");
+    RunScript("Game.MaterialCalls", "CheckSizesInBlocks");
+}

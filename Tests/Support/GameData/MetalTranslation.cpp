@@ -322,6 +322,17 @@ private:
 
     bool IsType(const std::string& token) const { return m_Types.contains(token) || token.starts_with("sampler"); }
 
+    /// The place of the next token that is no blank, or, with -1, of the one before.
+    static size_t Find(const Tokens& tokens, size_t i, int step = 1)
+    {
+        do
+            i += size_t(step);
+        while (i < tokens.size() && IsBlank(tokens[i]));
+        return i;
+    }
+    /// Empty beyond both ends.
+    static std::string Get(const Tokens& tokens, size_t i) { return i < tokens.size() ? tokens[i] : std::string(); }
+
     /// Whether a call of mix() takes components as a comparison says.
     static bool Chooses(const Tokens& tokens, size_t i)
     {
@@ -352,16 +363,38 @@ private:
     /// "s" is the stage itself.
     static std::string GetLocalName(const std::string& name) { return name == "s" ? "s_" : name; }
 
+    /// "st" is "xy".
+    static std::string TranslatePlaces(std::string places)
+    {
+        for (char& place : places)
+            place = "xyzw"[kPlaceNames.find(place)];
+        return places;
+    }
+
+    /// What GLSL brings itself, by the name that it has here: that may depend on how it is called.
+    static std::string TranslateLibraryName(const Tokens& tokens, size_t i)
+    {
+        const std::string& token = tokens[i];
+        if (token == "not")
+            return "isFalse";
+        if (token == "discard")
+            return "discard_fragment()";
+        if (token == "mix" && Chooses(tokens, i))
+            return "choose";
+        const size_t open = Find(tokens, i);
+        if (Get(tokens, open) != "(")
+            return token;
+        if (token == "mat3" && IsName(Get(tokens, Find(tokens, open))) && CountArguments(tokens, open) == 1)
+            return "ToMat3"; // most often of a larger one
+        if (token == "mat2" || token == "mat3" || token == "mat4")
+            return "Make" + token;
+        if (token == "texture" && CountArguments(tokens, open) == 3)
+            return "textureWithBias";
+        return token;
+    }
+
     std::string TranslateTokens(const Tokens& tokens)
     {
-        const auto find = [&](size_t i, int step)
-        {
-            do
-                i += size_t(step);
-            while (i < tokens.size() && IsBlank(tokens[i]));
-            return i;
-        };
-        const auto get = [&](size_t i) { return i < tokens.size() ? tokens[i] : std::string(); };
         std::string text;
         std::vector<std::string> closing;  // for each open parenthesis
         int declarationDepth = -1;         // of the names that follow a type
@@ -376,8 +409,8 @@ private:
         for (size_t i = 0; i < tokens.size(); ++i)
         {
             const std::string& token = tokens[i];
-            const std::string next = get(find(i, 1));
-            const std::string previous = get(find(i, -1));
+            const std::string next = Get(tokens, Find(tokens, i));
+            const std::string previous = Get(tokens, Find(tokens, i, -1));
             if (token == "(")
             {
                 closing.push_back(")");
@@ -389,8 +422,7 @@ private:
                 closing.pop_back();
             }
             else if (previous == "." && token.find_first_not_of(kPlaceNames) == token.npos && !m_Fields.contains(token))
-                for (const char c : token)
-                    text += "xyzw"[kPlaceNames.find(c)];
+                text += TranslatePlaces(token);
             else if (!IsName(token) || previous == ".")
             {
                 if (token == ";" || (token == "," && declarationDepth == int(closing.size())))
@@ -416,7 +448,7 @@ private:
             else if (IsType(token) && IsName(next))
             {
                 declarationDepth = int(closing.size());
-                declaredAt = find(i, 1);
+                declaredAt = Find(tokens, i);
                 text += token + (previous == "inout" || previous == "out" ? "&" : "");
             }
             else if (token == "inout" || token == "out")
@@ -435,32 +467,19 @@ private:
                 text += global->second;
             else if (m_Functions.contains(token) && next == "(")
             {
-                const size_t open = find(i, 1);
-                text += token + (get(find(open, 1)) == ")" ? "(s" : "(s, ");
+                const size_t open = Find(tokens, i);
+                text += token + (Get(tokens, Find(tokens, open)) == ")" ? "(s" : "(s, ");
                 closing.push_back(")");
                 i = open;
             }
-            else if (token == "mix" && Chooses(tokens, i))
-                text += "choose";
-            else if (token == "mat3" && next == "(" && IsName(get(find(find(i, 1), 1))) &&
-                     CountArguments(tokens, find(i, 1)) == 1) // most often of a larger one
-                text += "ToMat3";
-            else if (next == "(" && (token == "mat2" || token == "mat3" || token == "mat4"))
-                text += "Make" + token;
-            else if (token == "texture" && next == "(" && CountArguments(tokens, find(i, 1)) == 3)
-                text += "textureWithBias";
-            else if (token == "not")
-                text += "isFalse";
-            else if (token == "discard")
-                text += "discard_fragment()";
             else if (token == "barrier" && next == "(")
             {
                 text += "threadgroup_barrier(mem_flags::mem_threadgroup";
-                i = find(i, 1);
+                i = Find(tokens, i);
                 closing.push_back(")");
             }
             else
-                text += token;
+                text += TranslateLibraryName(tokens, i);
         }
         endDeclaration(); // of the last parameter
         return text;

@@ -160,6 +160,8 @@ public:
                 pending += line + "\n";
         }
         Expand(SplitIntoTokens(pending), text);
+        if (!m_Branches.empty())
+            throw std::runtime_error("a shader's #if lacks its #endif");
         return text;
     }
 
@@ -209,9 +211,11 @@ private:
             begin(m_Macros.contains(name) == (directive == "ifdef"));
         else if (directive == "if")
             begin(IsActive() && Evaluate(rest));
+        else if (m_Branches.empty() && (directive == "elif" || directive == "else" || directive == "endif"))
+            throw std::runtime_error("a shader's #" + directive + " lacks its #if");
         else if (directive == "elif" || directive == "else")
         {
-            Branch& branch = m_Branches.at(m_Branches.size() - 1);
+            Branch& branch = m_Branches.back();
             branch.isActive = !branch.wasActive && (directive == "else" || Evaluate(rest));
             branch.wasActive |= branch.isActive;
         }

@@ -65,7 +65,23 @@ void FillBlock()
     CallEngine<"QuarnEngine.MaterialPropertyBlock::SetTextureImpl">(s_Block, Shader::PropertyToID("_MainTex"), picture);
 }
 
+void CheckSizesInBlocks()
+{
+    auto* picture = New<Texture2D>(2, 2);
+    picture->Apply();
+    auto* material = New<Material>(Shader::Find("Sprites/Default"));
+    auto* block = New<MaterialPropertyBlock>();
+    CallEngine<"QuarnEngine.MaterialPropertyBlock::SetTextureImpl">(block, Shader::PropertyToID("_MainTex"), picture);
+    Expect(CallEngine<"QuarnEngine.Texture2D::ReinitializeImpl", bool>(picture, 8, 4));
+    picture->Apply();
+    material->SetPass(0);
+    const auto size = CallEngine<"QuarnEngine.MaterialPropertyBlock::GetVectorImpl_Injected", Vector4>(
+        block, Shader::PropertyToID("_MainTex_TexelSize"));
+    Expect(size.z == 8 && size.w == 4);
+}
+
 const auto s_MaterialCalls = Class<void>("Game.MaterialCalls")
                                  .StaticMethod("CheckMaterials", &CheckMaterials)
-                                 .StaticMethod("FillBlock", &FillBlock);
+                                 .StaticMethod("FillBlock", &FillBlock)
+                                 .StaticMethod("CheckSizesInBlocks", &CheckSizesInBlocks);
 } // namespace

@@ -17,6 +17,8 @@ TEST(Preprocessor, FollowsConditions)
                              {"FRAGMENT"}),
                   isTrue ? "yes\n" : "no\n")
             << condition;
+    for (const char* const unbalanced : {"#ifdef A\nb", "#if 1\n#endif\n#endif", "#else\n"})
+        EXPECT_THROW(Preprocess(unbalanced, {}), std::runtime_error) << unbalanced;
 }
 
 TEST(Preprocessor, ExpandsMacros)

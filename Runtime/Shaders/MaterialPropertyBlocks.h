@@ -1,0 +1,6 @@
+#pragma once
+
+class ShaderPropertySheet;
+
+/// Calls the function for each property block that scripts have made. Main thread.
+void ForEachMaterialPropertyBlock(void (*function)(ShaderPropertySheet& block));
