@@ -142,7 +142,7 @@ void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
         return AddLights(materialPass, node, lighting, receivesShadows);
 
     if (IsLit(mode) && &lighting != m_LastLighting &&
-        !(m_LastLighting && lighting.IsSame(*m_LastLighting, m_Loop.m_Lights)))
+        !(m_LastLighting && lighting.HasSameBaseLights(*m_LastLighting, m_Loop.m_Lights)))
     {
         m_Drawer.Flush();
         m_LastLighting = &lighting;

@@ -219,6 +219,18 @@ TEST_F(CrowdTest, InstancesLookAsIfDrawnAlone)
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 
+TEST_F(CrowdTest, LampsWithPassesOfTheirOwnLeaveTheFirstOneTogether)
+{
+    material.SetEnableInstancingVariants(true);
+    const int64_t draws = CountDraws();
+    GetQualitySettings().SetPixelLightCount(4);
+    constexpr int kLamps = 3;
+    for (int i = 0; i < kLamps; ++i) // cubes have another one next to them than their neighbours
+        AddLight(kLightPoint, {float(i) * 1.5F - 1.5F, 0.5F, 0}, {0.9F, 0.4F, 0, 1});
+    material.SetShaderPassEnabled(GetShaderTagID("ForwardAdd"), false);
+    EXPECT_EQ(CountDraws(), draws + kLamps) << "those of the ground";
+}
+
 TEST_F(CrowdTest, LampsAndDeferredCamerasSeeInstancesOfScripts)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
