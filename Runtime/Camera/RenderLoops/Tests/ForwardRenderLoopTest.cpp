@@ -219,16 +219,21 @@ TEST_F(CrowdTest, InstancesLookAsIfDrawnAlone)
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 
-TEST_F(CrowdTest, LampsWithPassesOfTheirOwnLeaveTheFirstOneTogether)
+TEST_F(CrowdTest, LampsShineOnManyAtOnce)
 {
     material.SetEnableInstancingVariants(true);
-    const int64_t draws = CountDraws();
     GetQualitySettings().SetPixelLightCount(4);
-    constexpr int kLamps = 3;
-    for (int i = 0; i < kLamps; ++i) // cubes have another one next to them than their neighbours
-        AddLight(kLightPoint, {float(i) * 1.5F - 1.5F, 0.5F, 0}, {0.9F, 0.4F, 0, 1});
-    material.SetShaderPassEnabled(GetShaderTagID("ForwardAdd"), false);
-    EXPECT_EQ(CountDraws(), draws + kLamps) << "those of the ground";
+    for (const float x : {-1.5F, 0.0F, 1.5F}) // cubes have another one next to them than their neighbours
+        AddLight(kLightPoint, {x, 0.5F, 0}, {0.5F, 0.5F - 0.3F * x, 0.1F, 1});
+    const int64_t draws = CountDraws();
+    const Picture together = window.GetPicture();
+    for (MeshRenderer* cube : crowd)
+    {
+        cube->SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+        KeepApart(*cube);
+    }
+    EXPECT_LT(draws, CountDraws() / 10);
+    EXPECT_TRUE(together.LooksLike(window.GetPicture()));
 }
 
 TEST_F(CrowdTest, LampsAndDeferredCamerasSeeInstancesOfScripts)
