@@ -119,6 +119,7 @@ public:
     /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
     /// actor. Between two steps the transform may only show the actor on its way.
     physx::PxTransform GetSettledPose() const;
+    physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
     /// Places the actor there.
     void SyncPoseFromTransform();
     /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has

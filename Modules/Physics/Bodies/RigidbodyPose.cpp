@@ -180,6 +180,12 @@ PxTransform Rigidbody::GetSettledPose() const
     return pose;
 }
 
+PxTransform Rigidbody::GetWayToActor() const
+{
+    const PxTransform seen = GetTransformPose(*this), pose = GetSettledPose();
+    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
+}
+
 void Rigidbody::CatchUpWith(const Rigidbody& other)
 {
     if (m_TransformState != kTransformLeads || other.WasPlaced() || m_IsKinematic)
