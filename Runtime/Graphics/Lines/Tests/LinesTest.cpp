@@ -137,6 +137,22 @@ TEST_F(LinesTest, WideLinesHaveWideBounds)
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 2.75F);
 }
 
+TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
+{
+    auto& line = AddStrip<LineRenderer>();
+    line.SetMaterial(Material::CreateMaterial(AddEngineShader("UnlitColor"), 0)->GetInstanceID(), 0); // has one side
+    line.SetParameter(&LineParameters::alignment, kLineAlignTransformZ);
+    line.SetUseWorldSpace(false);
+    line.SetPosition(0, {-1, 0, 0});
+    line.SetPosition(1, {1, 0, 0});
+    for (const float side : {1, -1})
+    {
+        line.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(64, 64)[0], 255) << side;
+    }
+}
+
 TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
 {
     auto& trail = AddStrip<TrailRenderer>();
