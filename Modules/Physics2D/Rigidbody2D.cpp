@@ -72,6 +72,14 @@ void Rigidbody2D::Transfer(TransferFunction& transfer)
         constexpr uint32_t kConstraintFlags = 0xC00000;
         transfer.Transfer(m_Constraints, "m_Constraints", kConstraintFlags);
     }
+    if (!transfer.HasFlag(kTransferWithoutHierarchy))
+        return;
+    // Clones tumble like the original.
+    transfer.Transfer(m_MassSettings.hasCustomCenterOfMass, "hasCustomCenterOfMass");
+    transfer.Transfer(m_MassSettings.hasCustomInertia, "hasCustomInertia");
+    transfer.Align();
+    transfer.Transfer(m_MassSettings.customCenterOfMass, "customCenterOfMass");
+    transfer.Transfer(m_MassSettings.customInertia, "customInertia");
 }
 IMPLEMENT_OBJECT_TRANSFER(Rigidbody2D)
 

@@ -229,7 +229,7 @@ private:
     bool CanMove(const char* operation) const;
 
     // Stored
-    BodyMassSettings2D m_MassSettings; // its centre and inertia are not
+    BodyMassSettings2D m_MassSettings; // its centre and inertia are only in clones
     float m_LinearDrag = 0;
     float m_AngularDrag = 0.05F;
     float m_GravityScale = 1;

@@ -6,6 +6,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -187,6 +188,17 @@ TEST_F(Physics2DTest, SleepersFeelTheirWeightChange)
             change(body);
             EXPECT_EQ(body.IsSleeping(), !isNew);
         }
+}
+
+/// Or else tumblers would fall over once they are copied.
+TEST_F(Physics2DTest, CopiesHaveTheirWeightWhereTheOriginalHasIt)
+{
+    auto& tumbler = Add<Rigidbody2D>(MakeGameObject("Tumbler", {0, 0, 0}));
+    tumbler.SetCenterOfMass({0, -1});
+    tumbler.SetInertia(7);
+    const auto* copy = static_cast<GameObject&>(*CloneObject(tumbler.GetGameObject())).GetComponent<Rigidbody2D>();
+    EXPECT_EQ(copy->GetCenterOfMass(), Vector2f(0, -1));
+    EXPECT_EQ(copy->GetInertia(), 7);
 }
 
 TEST_F(Physics2DTest, WhatSleepsWakesUpOnceNothingHoldsIt)
