@@ -153,6 +153,23 @@ TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
     }
 }
 
+TEST_F(LinesTest, OrthographicCamerasSeeTheSameLineEverywhere)
+{
+    auto& line = AddStrip<LineRenderer>();
+    auto& camera = *FindGameObject("Eye").GetComponent<Camera>();
+    camera.SetOrthographic(true);
+    Mesh& mesh = *Mesh::Create();
+    for (const float x : {0, 20})
+    {
+        line.SetPosition(0, {x, 0, 0});
+        line.SetPosition(1, {x, 1, 2}); // upwards and into the depth
+        line.BakeMesh(mesh, camera, false);
+        const AABB& bounds = mesh.GetLocalBounds();
+        EXPECT_NEAR(bounds.GetExtent().x, 0.5F, 0.001F) << x;
+        EXPECT_NEAR(bounds.GetExtent().y, 0.5F, 0.001F) << x;
+    }
+}
+
 TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
 {
     auto& trail = AddStrip<TrailRenderer>();
