@@ -127,9 +127,7 @@ bool StripRenderer::IsMirrored() const
 struct StripRenderer::View
 {
     explicit View(const CullingViewInfo& info)
-        : toView(info.viewMatrix)
-        , isShadowPass(info.isShadowPass)
-        , isOrthographic(info.isOrthographic && !info.isShadowPass) // which is about the camera, not the light
+        : toView(info.viewMatrix), isShadowPass(info.isShadowPass), isSeenInParallel(info.isSeenInParallel)
     {
         Matrix4x4f::Invert3DAffine(toView, fromView);
     }
@@ -137,7 +135,7 @@ struct StripRenderer::View
     Matrix4x4f toView;
     Matrix4x4f fromView;
     bool isShadowPass;
-    bool isOrthographic;
+    bool isSeenInParallel;
 };
 
 void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix)
@@ -146,7 +144,7 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     strip.points = {points.positions.data(), points.positions.size()};
     strip.widths = points.widths.empty() ? nullptr : points.widths.data();
     strip.isLoop = points.isLoop;
-    strip.isSeenInParallel = view.isOrthographic;
+    strip.isSeenInParallel = view.isSeenInParallel;
     strip.distanceOffset = points.distanceOffset;
     strip.convertsToLinear = m_ApplyActiveColorSpace && GetActiveColorSpace() == kLinearColorSpace;
     strip.shadowBias = view.isShadowPass ? -m_Parameters->shadowBias : 0; // away from the light
