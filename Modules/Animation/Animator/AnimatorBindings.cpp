@@ -452,6 +452,20 @@ void AnimatorBindings::TakeDefaultValues(const AnimatorBindings& last)
     }
 }
 
+void AnimatorBindings::TakeDefaultValues(const KeptDefaultValues& original) const
+{
+    ValueArray& values = *m_DefaultValues;
+    const auto find = [](auto& list, int32_t index) { return index == -1 ? nullptr : &list[index]; };
+    Float4* position = find(values.m_PositionValues, m_RootValues.position);
+    Float4* rotation = find(values.m_QuaternionValues, m_RootValues.quaternion);
+    const Float4 place = position ? *position : Float4(), turn = rotation ? *rotation : Float4();
+    ValueArrayCopy(original.GetValues(), values);
+    if (position)
+        *position = place;
+    if (rotation)
+        *rotation = turn;
+}
+
 AnimatorBindings::~AnimatorBindings()
 {
     DestroyValueArray(m_DefaultValues, m_Allocator);

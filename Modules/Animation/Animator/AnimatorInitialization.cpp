@@ -190,8 +190,11 @@ void Animator::SetupControllerBindings()
                                        {others.data(), others.size()});
     if (!bindings || !m_Rig)
         return;
-    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, m_KeptValues.get(), m_LastBindings.get());
+    const KeptDefaultValues* kept = m_OriginalValues ? m_OriginalValues.get() : m_KeptValues.get();
+    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, kept, m_LastBindings.get());
     m_LastBindings = nullptr;
+    if (m_OriginalValues && m_OriginalValues->Fit(m_Rig->GetBindings()))
+        m_Rig->GetBindings().TakeDefaultValues(*m_OriginalValues);
     if (m_Jobs)
         m_Jobs->Bind(m_Rig->context);
     KeepDefaultValues();
@@ -205,7 +208,7 @@ void Animator::KeepDefaultValues()
     if (m_KeptValues && m_KeptValues->Fit(m_Rig->GetBindings()))
         m_Rig->SetDefaultValues(m_KeptValues->GetValues());
     else
-        m_KeptValues = std::make_unique<KeptDefaultValues>(m_Rig->GetBindings());
+        m_KeptValues = std::make_shared<KeptDefaultValues>(m_Rig->GetBindings());
 }
 
 void Animator::ClearControllerDataSet()

@@ -353,6 +353,22 @@ TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
     EXPECT_EQ(arm.GetLocalPosition().x, 0);
 }
 
+/// Or else they would never lower the arm that the original was just waving.
+TEST_F(AnimatorTest, ClonesInTheMidstOfAMovementComeToRestAsTheOriginalDoes)
+{
+    MakeChild(root, "leg");
+    puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("wave", "arm", 1, 2), MakeClip("kick", "leg", 3, 3)));
+    GetWay(3);
+    auto& clone = static_cast<GameObject&>(*CloneObject(root));
+    clone.GetComponent<Animator>()->ForEachController(
+        [](AnimatorControllerPlayable& playable) {
+            playable.GotoState({GameData::NameID("Stretch"), 0, 0, 0, 0, false});
+        });
+    GetWay(2);
+    EXPECT_EQ(clone.GetTransform()->GetChild(1).GetLocalPosition().x, 3);
+    EXPECT_EQ(clone.GetTransform()->GetChild(0).GetLocalPosition().x, 0);
+}
+
 TEST_F(AnimatorTest, WhatNobodySeesStandsStill)
 {
     puppet.SetRuntimeAnimatorController(
