@@ -126,20 +126,16 @@ bool StripRenderer::IsMirrored() const
 /// From where a strip is seen.
 struct StripRenderer::View
 {
-    explicit View(const CullingViewInfo& info) : toView(info.viewMatrix), isShadowPass(info.isShadowPass)
+    explicit View(const CullingViewInfo& info)
+        : toView(info.viewMatrix), isShadowPass(info.isShadowPass), isSeenInParallel(info.isSeenInParallel)
     {
-        if (info.isOrthographic)
-        {
-            Matrix4x4f toNearPlane;
-            toNearPlane.SetTranslate({0, 0, info.nearPlane});
-            toView = toNearPlane * info.viewMatrix;
-        }
         Matrix4x4f::Invert3DAffine(toView, fromView);
     }
 
     Matrix4x4f toView;
     Matrix4x4f fromView;
     bool isShadowPass;
+    bool isSeenInParallel;
 };
 
 void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix)
@@ -148,6 +144,7 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     strip.points = {points.positions.data(), points.positions.size()};
     strip.widths = points.widths.empty() ? nullptr : points.widths.data();
     strip.isLoop = points.isLoop;
+    strip.isSeenInParallel = view.isSeenInParallel;
     strip.distanceOffset = points.distanceOffset;
     strip.convertsToLinear = m_ApplyActiveColorSpace && GetActiveColorSpace() == kLinearColorSpace;
     strip.shadowBias = view.isShadowPass ? -m_Parameters->shadowBias : 0; // away from the light

@@ -7,6 +7,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -153,6 +154,23 @@ TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
     }
 }
 
+TEST_F(LinesTest, OrthographicCamerasSeeTheSameLineEverywhere)
+{
+    auto& line = AddStrip<LineRenderer>();
+    auto& camera = *FindGameObject("Eye").GetComponent<Camera>();
+    camera.SetOrthographic(true);
+    Mesh& mesh = *Mesh::Create();
+    for (const float x : {0, 20})
+    {
+        line.SetPosition(0, {x, 0, 0});
+        line.SetPosition(1, {x, 1, 2}); // upwards and into the depth
+        line.BakeMesh(mesh, camera, false);
+        const AABB& bounds = mesh.GetLocalBounds();
+        EXPECT_NEAR(bounds.GetExtent().x, 0.5F, 0.001F) << x;
+        EXPECT_NEAR(bounds.GetExtent().y, 0.5F, 0.001F) << x;
+    }
+}
+
 TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
 {
     auto& trail = AddStrip<TrailRenderer>();
@@ -163,6 +181,31 @@ TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
     trail.AddPositions(positions);
     RenderFrame();
     EXPECT_EQ(trail.GetPositionCount(), 2);
+}
+
+struct LineShadowsTest : testing::Test, CubeScene
+{
+    void AddLine(const Vector3f& end, float width)
+    {
+        auto& line = AddObject<LineRenderer>({0, 0, 0}, {0, 0, 0});
+        line.SetMaterialCount(1);
+        line.SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+        line.SetPosition(0, {-1, 1.5F, 0});
+        line.SetPosition(1, end);
+        line.ChangeParameters().widthMultiplier = width;
+    }
+};
+
+TEST_F(LineShadowsTest, AreAsWideWhenABeamGoesToTheHorizon)
+{
+    AddGround();
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    const int lightWithoutRope = SumLight();
+    AddLine({1, 1.5F, 0.5F}, 0.5F);
+    const int light = SumLight();
+    EXPECT_NE(light, lightWithoutRope);
+    AddLine({10000, 0, 10000}, 0);
+    EXPECT_EQ(SumLight(), light);
 }
 
 TEST(LineStripTest, WritesAsManyVerticesAsItSays)
