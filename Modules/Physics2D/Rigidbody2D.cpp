@@ -308,9 +308,15 @@ void Rigidbody2D::HierarchyChanged()
         return;
     UpdateParentBody();
     RejoinScene();
+    EndInterpolationIfUnused();
+}
+
+/// Then the transform follows after the next step.
+void Rigidbody2D::EndInterpolationIfUnused()
+{
     if (IsInterpolatedNow(m_MovementState))
         return;
-    m_MovementState.isAhead |= m_MovementState.isPreviousValid; // nobody interpolates it any further
+    m_MovementState.isAhead |= m_MovementState.isPreviousValid;
     m_MovementState.isPreviousValid = false;
 }
 
@@ -385,12 +391,16 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
     for (Collider2D* collider : colliders)
         collider->RecreateShapes();
     m_Body->SetType(GetSolverType());
-    ShowCurrentPose();
-    ResetPoses();
+    if (IsStatic())
+    {
+        ShowCurrentPose();
+        ResetPoses();
+    }
     FinishMovePosition();
     FinishMoveRotation();
     RecalculateContacts();
     UpdateParentBody();
+    EndInterpolationIfUnused();
 }
 
 void Rigidbody2D::SetDragBehaviour(bool isDragged)

@@ -34,6 +34,13 @@ bool PoseMatches(const PxTransform& a, const PxTransform& b)
            ((a.q - b.q).magnitudeSquared() <= kLimit || (a.q + b.q).magnitudeSquared() <= kLimit);
 }
 
+constexpr uint32_t kAllAxes = 7;
+
+PxVec3 MoveAlong(uint32_t axes, const PxVec3& from, const PxVec3& to)
+{
+    return PxVec3(axes & 1 ? to.x : from.x, axes & 2 ? to.y : from.y, axes & 4 ? to.z : from.z);
+}
+
 bool IsValid(const Rigidbody& body, const Vector3f& position)
 {
     if (!IsPlace(position))
@@ -173,11 +180,16 @@ PxTransform Rigidbody::GetSettledPose() const
     PxTransform pose = m_Actor->getGlobalPose();
     if (!HasMovedSinceSync(transform))
         return pose;
-    if (!IsShownAt(transform.GetPosition()))
-        pose.p = seen.p;
+    pose.p = MoveAlong(GetAxesMovedTo(transform.GetPosition()), pose.p, seen.p);
     if (!IsShownAt(transform.GetRotation()))
         pose.q = seen.q;
     return pose;
+}
+
+PxTransform Rigidbody::GetWayToActor() const
+{
+    const PxTransform seen = GetTransformPose(*this), pose = GetSettledPose();
+    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
 }
 
 void Rigidbody::CatchUpWith(const Rigidbody& other)
@@ -239,6 +251,23 @@ bool Rigidbody::CarryOnItsWay()
     m_Actor->setGlobalPose((move * m_Actor->getGlobalPose()).getNormalized());
     if (hasTarget)
         m_Actor->setKinematicTarget((move * target).getNormalized());
+    return true;
+}
+
+bool Rigidbody::SlideOnItsWay()
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const Vector3f position = transform.GetPosition();
+    const uint32_t axes = GetAxesMovedTo(position);
+    if (axes == kAllAxes || !IsPlace(position))
+        return false;
+    SyncBatchQueries();
+    InterpolationEntry& entry = *GetInterpolationEntry();
+    const PxTransform pose = m_Actor->getGlobalPose();
+    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position)), pose.q));
+    entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
+    entry.shownPosition = position;
+    entry.localPosition = transform.GetLocalPosition();
     return true;
 }
 
@@ -344,12 +373,17 @@ void Rigidbody::RestartInterpolation()
     }
 }
 
-bool Rigidbody::IsShownAt(const Vector3f& position) const
+uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
     const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
-    constexpr float kRounding = 5e-7f; // of the way through other parents; slow moves are longer
-    return entry && entry->isShown &&
-           Magnitude(entry->shownPosition - position) <= kRounding * (1 + Magnitude(position));
+    if (!entry || !entry->isShown)
+        return kAllAxes;
+    const float rounding = 5e-7f * (1 + Magnitude(position)); // of the way through other parents; slow moves are longer
+    uint32_t axes = 0;
+    for (int axis = 0; axis < 3; ++axis)
+        if (!(std::abs(entry->shownPosition[axis] - position[axis]) <= rounding))
+            axes |= 1U << axis;
+    return axes;
 }
 
 bool Rigidbody::IsShownAt(const Quaternionf& rotation) const

@@ -135,6 +135,12 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
                 *turned = GetDirection(candidate);
         }
     }
+    if (strip.isLoop) // the last joint is the first one
+    {
+        sides[count - 2] = sides[1];
+        sides[count - 1] = sides[2];
+        m_LengthRatios[0] = m_LengthRatios[count - 3];
+    }
 }
 
 /// Where the edges of both segments meet, unless that is too far away.

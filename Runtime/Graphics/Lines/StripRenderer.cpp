@@ -13,6 +13,7 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 
@@ -113,6 +114,11 @@ void StripRenderer::UpdateBounds(const AABB& points, bool isLocal, const Matrix4
         m_Data.localBounds = TransformAABB(bounds, worldToLocal);
     }
     UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
+}
+
+bool StripRenderer::IsMirrored() const
+{
+    return m_Parameters->alignment != kLineAlignView && (m_Data.transformType & kTransformTypeNegativeScale) != 0;
 }
 
 // --- Geometry ---
@@ -292,7 +298,7 @@ int32_t StripRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNo
     node.geometryFlags = uint32_t(m_MaskInteraction);
     // The vertices lie in the world.
     node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;
-    node.transformType = 0;
+    node.transformType = IsMirrored() ? kTransformTypeNegativeScale : 0;
     return index;
 }
 
@@ -319,6 +325,8 @@ void StripRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform)
     vertices.resize_uninitialized(size.vertexCount * size.vertexStride);
     indices.resize_uninitialized(size.indexCount);
     BuildLineStrip(strip, vertices.data(), indices.data());
+    if (useTransform && IsMirrored())
+        std::reverse(indices.begin(), indices.end());
 
     const VertexChannelLayout layout = GetLineStripChannels(size.vertexStride);
     mesh.ResizeVertices(uint32_t(size.vertexCount), layout.GetChannelMask());

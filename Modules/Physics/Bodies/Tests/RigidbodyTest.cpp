@@ -629,8 +629,8 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
     }
 }
 
-/// Scripts turn whoever looks around, and let go of what flies.
-TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
+/// Scripts turn whoever looks around, push him aside, and let go of what flies.
+TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {
     constexpr float kFrame = 0.007f;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
@@ -639,6 +639,11 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
         [&](Transform& transform, int i) { transform.SetParent(i % 2 ? &anchor : nullptr); },
         [](Transform& transform, int i) {
             transform.SetLocalRotation(EulerToQuaternion({0, 0.0005f * float(i), 0}));
+        },
+        [](Transform& transform, int i)
+        {
+            transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1f, 0),
+                                             EulerToQuaternion({0, 0.0005f * float(i), 0}));
         },
     };
     for (const auto& change : changes)

@@ -137,6 +137,22 @@ TEST_F(LinesTest, WideLinesHaveWideBounds)
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 2.75F);
 }
 
+TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
+{
+    auto& line = AddStrip<LineRenderer>();
+    line.SetMaterial(Material::CreateMaterial(AddEngineShader("UnlitColor"), 0)->GetInstanceID(), 0); // has one side
+    line.SetParameter(&LineParameters::alignment, kLineAlignTransformZ);
+    line.SetUseWorldSpace(false);
+    line.SetPosition(0, {-1, 0, 0});
+    line.SetPosition(1, {1, 0, 0});
+    for (const float side : {1, -1})
+    {
+        line.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(64, 64)[0], 255) << side;
+    }
+}
+
 TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
 {
     auto& trail = AddStrip<TrailRenderer>();
@@ -178,11 +194,15 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
                 }
 }
 
-static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points)
+static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points,
+                                            bool isLoop = false)
 {
-    const LineStrip strip = {
-        .parameters = &look, .points = points, .toRibbon = Matrix4x4f::identity, .fromRibbon = Matrix4x4f::identity};
-    const LineStripSize size(look, strip.GetPointCount(), false);
+    const LineStrip strip = {.parameters = &look,
+                             .points = points,
+                             .isLoop = isLoop,
+                             .toRibbon = Matrix4x4f::identity,
+                             .fromRibbon = Matrix4x4f::identity};
+    const LineStripSize size(look, strip.GetPointCount(), isLoop);
     std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
     std::vector<uint16_t> indices(size.indexCount);
     BuildLineStrip(strip, vertices.data(), indices.data());
@@ -218,4 +238,19 @@ TEST(LineStripTest, ShortStripsThatGoStraightBackKeepTheirWidth)
         for (const Vector3f& vertex : BuildFlatStrip(look, points))
             EXPECT_NEAR(std::abs(Dot(vertex, across)), 0.5F, 0.001F) << angle;
     }
+}
+
+TEST(LineStripTest, LoopsOfShortPiecesEndWhereTheyBegin)
+{
+    LineParameters look(kMemTempAlloc);
+    look.alignment = kLineAlignTransformZ;
+    std::vector<Vector3f> circle;
+    for (int i = 0; i < 30; ++i)
+    {
+        const float angle = float(i) * 0.2F + float(i % 3) * 0.05F;
+        circle.push_back({2 * std::cos(angle), 2 * std::sin(angle), 0});
+    }
+    const std::vector<Vector3f> vertices = BuildFlatStrip(look, circle, true);
+    for (const size_t edge : {0, 1})
+        EXPECT_LT(Magnitude(vertices[edge] - vertices[vertices.size() - 2 + edge]), 0.0001F);
 }
