@@ -272,7 +272,10 @@ void RenderMotionVectors(RenderLoopContext& context)
     constexpr int32_t kCameraPass = 1, kCameraPassWithDepth = 2;
     Camera& camera = context.m_Camera;
     if ((camera.m_DepthTextureMode & kNeeded) != kNeeded || !SupportsMotionVectors())
+    {
+        camera.ResetMotionVectorMatrices(); // a script may ask for motion vectors before the next picture
         return;
+    }
     EnsureBuiltinShaderMaterial(GetGraphicsSettings().m_MotionVectors.m_Shader, s_Material, kCameraPassWithDepth + 1);
     if (!s_Material)
         return;

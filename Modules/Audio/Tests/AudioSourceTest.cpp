@@ -179,6 +179,20 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01f); // 34 m/s of 340
 }
 
+/// Or else shots would chirp, whose script puts them where they are fired.
+TEST_F(AudioSourceTest, IsNotHeardOnItsWayToWhereItBegins)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetSpatialBlend(1);
+    source.SetRolloffMode(-1);
+    GetTimeManager().Update(0);
+    GetTimeManager().Update(0.01);
+    source.Play();
+    source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 2)); // 200 m/s
+    EXPECT_NEAR(MeasureStereo(PlayFrames(1), 1000).first, kCentre, 0.01f);
+}
+
 /// What a rigid body moves stands still between fixed steps.
 TEST_F(AudioSourceTest, FollowsRigidbodiesInFixedSteps)
 {
