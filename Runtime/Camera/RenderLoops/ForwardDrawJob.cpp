@@ -220,9 +220,9 @@ void ForwardDrawJob::Drawer::DrawAddedLights()
 {
     if (m_AddedLights.empty())
         return;
-    std::stable_sort(m_AddedLights.begin(), m_AddedLights.end(),
-                     [](const AddedLight& a, const AddedLight& b)
-                     { return std::tie(a.number, a.light.light) < std::tie(b.number, b.light.light); });
+    const auto getOrder = [](const AddedLight& added)
+    { return std::tuple(added.number, added.light.light, added.pass); };
+    std::ranges::sort(m_AddedLights, {}, getOrder);
     m_Drawer.Flush();
     {
         LightScissor scissor(m_Device, m_Context.m_RenderRect);
