@@ -190,6 +190,26 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
 }
 
+/// Whose transform is shown ahead of the last step when the next one comes.
+TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
+{
+    GetPhysicsManager().SetSimulationMode(kSimulateByScript);
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    Rigidbody& body = MakeBody();
+    body.SetInterpolation(kExtrapolate);
+    body.SetCenterOfMass({0, 0.5f, 0.5f});
+    body.SetConstraints(kFreezePositionY);
+    body.SetAngularVelocity({5, 0, 0});
+    for (int i = 0; i < 50; ++i)
+    {
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+        if (i % 2)
+            Step();
+    }
+    EXPECT_NEAR(body.GetWorldCenterOfMass().y, 0.5f, 1e-3f);
+}
+
 TEST_F(RigidbodyTest, SettingsDoNotMoveWhatIsFrozen)
 {
     Rigidbody& body = MakeBody();
