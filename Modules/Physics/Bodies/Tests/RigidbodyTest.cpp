@@ -687,6 +687,32 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
         }
 }
 
+/// They are shown where they will be by now: from there a script pushes and turns them.
+TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
+{
+    constexpr float kFrame = 0.005f, kPush = 0.01f, kTurn = 0.002f;
+    constexpr int kFrames = 60;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Rigidbody& body = MakeBody();
+    body.SetInterpolation(kExtrapolate);
+    body.SetVelocity({4, 0, 0});
+    body.SetAngularVelocity({0, 3, 0});
+    Transform& transform = GetTransform(body);
+    for (int i = 0; i < kFrames; ++i)
+    {
+        GetTimeManager().Update(0);
+        if (GetTimeManager().HasFixedStepThisFrame())
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+        while (GetTimeManager().StepFixedTime())
+            Step();
+        InterpolateBodies(GetDefaultPhysicsScene());
+        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, 0, 0),
+                                         EulerToQuaternion({0, kTurn, 0}) * transform.GetRotation());
+    }
+    EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1f);
+    EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1f);
+}
+
 /// Scripts turn whoever looks around, push him aside, and let go of what flies.
 TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {
