@@ -72,6 +72,14 @@ void Rigidbody2D::Transfer(TransferFunction& transfer)
         constexpr uint32_t kConstraintFlags = 0xC00000;
         transfer.Transfer(m_Constraints, "m_Constraints", kConstraintFlags);
     }
+    if (!transfer.HasFlag(kTransferWithoutHierarchy))
+        return;
+    // Clones tumble like the original.
+    transfer.Transfer(m_MassSettings.hasCustomCenterOfMass, "hasCustomCenterOfMass");
+    transfer.Transfer(m_MassSettings.hasCustomInertia, "hasCustomInertia");
+    transfer.Align();
+    transfer.Transfer(m_MassSettings.customCenterOfMass, "customCenterOfMass");
+    transfer.Transfer(m_MassSettings.customInertia, "customInertia");
 }
 IMPLEMENT_OBJECT_TRANSFER(Rigidbody2D)
 
@@ -300,9 +308,15 @@ void Rigidbody2D::HierarchyChanged()
         return;
     UpdateParentBody();
     RejoinScene();
+    EndInterpolationIfUnused();
+}
+
+/// Then the transform follows after the next step.
+void Rigidbody2D::EndInterpolationIfUnused()
+{
     if (IsInterpolatedNow(m_MovementState))
         return;
-    m_MovementState.isAhead |= m_MovementState.isPreviousValid; // nobody interpolates it any further
+    m_MovementState.isAhead |= m_MovementState.isPreviousValid;
     m_MovementState.isPreviousValid = false;
 }
 
@@ -377,12 +391,16 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
     for (Collider2D* collider : colliders)
         collider->RecreateShapes();
     m_Body->SetType(GetSolverType());
-    ShowCurrentPose();
-    ResetPoses();
+    if (IsStatic())
+    {
+        ShowCurrentPose();
+        ResetPoses();
+    }
     FinishMovePosition();
     FinishMoveRotation();
     RecalculateContacts();
     UpdateParentBody();
+    EndInterpolationIfUnused();
 }
 
 void Rigidbody2D::SetDragBehaviour(bool isDragged)

@@ -217,10 +217,13 @@ private:
     void FinishMovePosition();
     void FinishMoveRotation();
     void ResetPoses();
+    void EndInterpolationIfUnused();
     void ShowCurrentPose();
     /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
     /// the body itself.
     bool CarryOnItsWay(const Pose2D& shown);
+    /// Between steps, when a script pushes it aside: along the other axis it goes on. False when there is none.
+    bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
     void FinishJump(bool hasMoved, bool hasTurned); ///< to where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
@@ -229,7 +232,7 @@ private:
     bool CanMove(const char* operation) const;
 
     // Stored
-    BodyMassSettings2D m_MassSettings; // its centre and inertia are not
+    BodyMassSettings2D m_MassSettings; // its centre and inertia are only in clones
     float m_LinearDrag = 0;
     float m_AngularDrag = 0.05F;
     float m_GravityScale = 1;

@@ -263,6 +263,24 @@ bool Rigidbody2D::CarryOnItsWay(const Pose2D& shown)
     return true;
 }
 
+bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
+{
+    MovementState2D& state = m_MovementState;
+    const Vector3f &to = shown.position, &from = state.shown.position;
+    const bool isPushedAlongX = HasMoved({to.x, from.y, 0}, from), isPushedAlongY = HasMoved({from.x, to.y, 0}, from);
+    if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY))
+        return false;
+    for (Pose2D* pose : {&state.previous, &state.current})
+    {
+        (isPushedAlongX ? pose->position.x : pose->position.y) = isPushedAlongX ? to.x : to.y;
+        if (hasTurned)
+            pose->rotation = shown.rotation;
+    }
+    if (hasTurned)
+        FinishMoveRotation();
+    return true;
+}
+
 void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                                   dynamic_array<Joint2D*>& jointsToRebuild)
 {
@@ -287,7 +305,8 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
         }
-        isCarried = !isAnimated && (hasMoved || hasTurned) && CarryOnItsWay(pose);
+        isCarried = !isAnimated && (hasMoved || hasTurned) &&
+                    (CarryOnItsWay(pose) || (hasMoved && SlideOnItsWay(pose, hasTurned)));
         hasMoved = hasMoved || isCarried;
         hasTurned = hasTurned || isCarried;
         state.shown = pose;
@@ -325,7 +344,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
 void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
 {
     MovementState2D& state = m_MovementState;
-    state.isPlaced = true;
+    state.isPlaced |= hasMoved;
     if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
     {
         state.previous.rotation = state.current.rotation = state.shown.rotation;

@@ -223,14 +223,19 @@ void Camera::AwakeFromLoad(AwakeFromLoadMode mode)
         ResetAspect();
 }
 
+static constexpr int64_t kNotYetRendered = -1; // as the frame of the velocity
+
 void Camera::AddToManager()
 {
     GetRenderManager().AddCamera(*this);
     if (m_ImplicitAspect)
         ResetAspect();
-    m_LastPosition = GetPosition();
     m_TimeOfLastPosition = GetTimeManager().GetCurTime();
+    m_FrameOfVelocity = kNotYetRendered;
     m_Velocity = Vector3f::kZero;
+    m_UseCustomNonJitteredProjection = false;
+    if (GetStereoEnabled())
+        std::fill_n(m_UseCustomStereoNonJitteredProjection, 2, false);
     ResetMotionVectorMatrices();
 }
 
@@ -311,6 +316,11 @@ void Camera::UpdateVelocity()
 {
     const Vector3f position = GetPosition();
     const TimeManager& time = GetTimeManager();
+    if (m_FrameOfVelocity == kNotYetRendered) // a script may have put it into its place only after it came on
+    {
+        m_LastPosition = position;
+        ResetMotionVectorMatrices();
+    }
     if (std::exchange(m_FrameOfVelocity, time.GetFrameCount()) != time.GetFrameCount())
     {
         m_Velocity = Vector3f::kZero;

@@ -273,13 +273,11 @@ void Camera::ResetMotionVectorMatrices()
     };
     m_LastViewProjectionMatrix = toDevice(GetProjectionMatrix()) * GetWorldToCameraMatrix();
     m_PreviousViewProjectionMatrix = m_LastViewProjectionMatrix;
-    m_UseCustomNonJitteredProjection = false;
     if (!GetStereoEnabled())
         return;
     for (const StereoEye eye : kEyes)
     {
         m_StereoLastViewProjectionMatrices[eye] = toDevice(GetStereoProjectionMatrix(eye)) * GetStereoViewMatrix(eye);
         m_StereoPreviousViewProjectionMatrices[eye] = m_StereoLastViewProjectionMatrices[eye];
-        m_UseCustomStereoNonJitteredProjection[eye] = false;
     }
 }

@@ -272,7 +272,10 @@ void RenderMotionVectors(RenderLoopContext& context)
     constexpr int32_t kCameraPass = 1, kCameraPassWithDepth = 2;
     Camera& camera = context.m_Camera;
     if ((camera.m_DepthTextureMode & kNeeded) != kNeeded || !SupportsMotionVectors())
+    {
+        camera.ResetMotionVectorMatrices(); // a script may ask for motion vectors before the next picture
         return;
+    }
     EnsureBuiltinShaderMaterial(GetGraphicsSettings().m_MotionVectors.m_Shader, s_Material, kCameraPassWithDepth + 1);
     if (!s_Material)
         return;
@@ -280,9 +283,10 @@ void RenderMotionVectors(RenderLoopContext& context)
     if (!pass.pass)
         return;
 
-    // Samples can't be shared with a texture that has one for each pixel.
+    // Samples can't be shared with a texture that has one for each pixel, nor slices with one that has none.
     RenderTexture* const target = camera.GetCurrentTargetTexture();
-    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1;
+    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1 ||
+                             target->GetDimension() != camera.GetPictureDesc().dimension;
     RenderTexture* const texture = GetTempTexture(camera, hasOwnDepth);
     if (!texture)
         return;

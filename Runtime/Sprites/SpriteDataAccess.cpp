@@ -66,10 +66,19 @@ void SetSpriteBindPoseData(Sprite& sprite, const Matrix4x4f* poses, int32_t coun
     sprite.GetRenderDataForWriting().UnshareMeshData().bindPoses.assign(poses, poses + std::max(count, 0));
 }
 
+void SetDeformedSpriteBounds(SpriteRenderer& renderer, AABB bounds)
+{
+    if (renderer.GetDeformableBuffer() && renderer.GetFlipX())
+        bounds.m_Center.x *= -1;
+    if (renderer.GetDeformableBuffer() && renderer.GetFlipY())
+        bounds.m_Center.y *= -1;
+    renderer.SetLocalBounds(bounds);
+}
+
 void DeformSprite(const SpriteDeformation& deformation)
 {
     if (!deformation.renderer || !deformation.vertices || deformation.size <= 0)
         return;
     deformation.renderer->SetDeformableBufferChecked(deformation.vertices, size_t(deformation.size));
-    deformation.renderer->SetLocalBounds(deformation.bounds);
+    SetDeformedSpriteBounds(*deformation.renderer, deformation.bounds);
 }

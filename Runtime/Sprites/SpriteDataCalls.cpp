@@ -106,7 +106,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(RENDERER_DATA "::DeactivateDeformableBuffer",
                          [](TheRenderer renderer) { renderer->DeactivateDeformableBuffer(); });
         BindInternalCall(RENDERER_DATA "::SetLocalAABB_Injected",
-                         [](TheRenderer renderer, const AABB& bounds) { renderer->SetLocalBounds(bounds); });
+                         [](TheRenderer renderer, const AABB& bounds) { SetDeformedSpriteBounds(renderer, bounds); });
         BindInternalCall<&DeformSprites>(RENDERER_DATA "::SetBatchDeformableBufferAndLocalAABBArray");
     });
 } // namespace

@@ -185,6 +185,8 @@ void SpriteRenderer::SetFlip(bool& flip, bool value)
     if (flip == value)
         return;
     flip = value;
+    if (m_DeformableBuffer && m_Data.flags.hasOwnLocalBounds) // they came with the vertices
+        m_Data.localBounds.m_Center[&flip == &m_FlipY] *= -1;
     UpdateLocalBounds();
     ReportChange();
 }

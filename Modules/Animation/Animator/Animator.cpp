@@ -66,8 +66,24 @@ void Animator::Transfer(TransferFunction& transfer)
     transfer.Align();
     if (transfer.IsVersionSmallerOrEqual(4))
         transfer.Transfer(m_KeepAnimatorStateOnDisable, "m_KeepAnimatorControllerStateOnDisable");
+    if (transfer.HasFlag(kTransferWithoutHierarchy))
+        TransferDefaultValues(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(Animator)
+
+/// Who is cloned in the midst of a movement would take that for how it always is.
+template <class TransferFunction>
+void Animator::TransferDefaultValues(TransferFunction& transfer)
+{
+    int32_t originalID = GetInstanceID();
+    transfer.Transfer(originalID, "original");
+    const auto* original =
+        TransferFunction::kIsReading ? dynamic_object_cast<Animator>(Object::FindLoaded(originalID)) : nullptr;
+    if (original && original->IsInitialized())
+        m_OriginalValues = std::make_unique<KeptDefaultValues>(original->m_Rig->GetBindings());
+    else if (original)
+        m_KeptValues = original->m_KeptValues;
+}
 
 // --- Life ---
 
@@ -111,6 +127,7 @@ void Animator::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (mode != kAwakeAnimated)
         Rebind(false);
+    m_OriginalValues = nullptr;
 }
 
 void Animator::Deactivate(DeactivateOperation operation)

@@ -242,6 +242,8 @@ private:
     /// Before a pass: waits for those that it depends on.
     void PrepareJobs();
     void SetupControllerBindings();
+    template <class TransferFunction>
+    void TransferDefaultValues(TransferFunction& transfer);
     void KeepDefaultValues();
     void BindPlayables();
     void RebindClips();
@@ -292,8 +294,9 @@ private:
     AvatarMemory m_LastMemory;          // of the rig before, for the next one: where its feet stand
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
-    std::unique_ptr<KeptDefaultValues> m_KeptValues; // while it is disabled
-    std::unique_ptr<AnimatorBindings> m_LastBindings; // until it is bound again
+    std::shared_ptr<const KeptDefaultValues> m_KeptValues;     // while it is disabled
+    std::unique_ptr<const KeptDefaultValues> m_OriginalValues; // until a clone awakes
+    std::unique_ptr<AnimatorBindings> m_LastBindings;          // until it is bound again
 
     // Playables.
     dynamic_array<AnimationPlayableOutput*> m_Outputs{kMemAnimation}; // its own first

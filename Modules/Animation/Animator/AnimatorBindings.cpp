@@ -269,7 +269,7 @@ private:
     uint32_t CountTransforms() const
     {
         const dynamic_array<TransformBinding>& transforms = m_Clips.transforms;
-        if (m_Options.kept && &m_Options.kept->GetClips() == &m_Clips)
+        if (m_Options.kept && m_Options.kept->GetClips().get() == &m_Clips)
             return m_Options.kept->GetTransformCount();
         if (!m_Options.dropsConstantCurves)
             return uint32_t(transforms.size());
@@ -450,6 +450,20 @@ void AnimatorBindings::TakeDefaultValues(const AnimatorBindings& last)
         else if (i >= floatCount && place >= knownFloatCount)
             values.m_IntValues[i - floatCount] = known.m_IntValues[place - knownFloatCount];
     }
+}
+
+void AnimatorBindings::TakeDefaultValues(const KeptDefaultValues& original) const
+{
+    ValueArray& values = *m_DefaultValues;
+    const auto find = [](auto& list, int32_t index) { return index == -1 ? nullptr : &list[index]; };
+    Float4* position = find(values.m_PositionValues, m_RootValues.position);
+    Float4* rotation = find(values.m_QuaternionValues, m_RootValues.quaternion);
+    const Float4 place = position ? *position : Float4(), turn = rotation ? *rotation : Float4();
+    ValueArrayCopy(original.GetValues(), values);
+    if (position)
+        *position = place;
+    if (rotation)
+        *rotation = turn;
 }
 
 AnimatorBindings::~AnimatorBindings()

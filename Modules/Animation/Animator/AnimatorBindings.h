@@ -105,6 +105,8 @@ public:
     ValueArray& GetDefaultValues() const { return *m_DefaultValues; }
     /// What both drive is by default as it was for the other one, whatever it shows now.
     void TakeDefaultValues(const AnimatorBindings& last);
+    /// Those of the original, for a clone. It may stand elsewhere.
+    void TakeDefaultValues(const KeptDefaultValues& original) const;
     std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
     /// Without a transform hierarchy: those that clips scale, themselves or by an ancestor.
     const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
@@ -158,7 +160,7 @@ public:
         return bindings.GetClips() == m_Clips && bindings.GetTransformCount() == m_TransformCount;
     }
     const ValueArray& GetValues() const { return *m_Values; }
-    const ClipBindingSet& GetClips() const { return *m_Clips; }
+    const std::shared_ptr<const ClipBindingSet>& GetClips() const { return m_Clips; }
     uint32_t GetTransformCount() const { return m_TransformCount; }
 
 private:

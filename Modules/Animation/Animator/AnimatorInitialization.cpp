@@ -40,6 +40,12 @@ void Animator::Initialize()
     m_Rig->avatar.memory.isFirstEvaluation |= !m_IsVisible; // where nobody looks, only the first one is sure to come
     m_Rig->ReadRoot();
     m_Rig->context.animator = this;
+    if (const auto original = std::move(m_OriginalValues))
+    {
+        m_Rig->Bind(original->GetClips(), m_AllowConstantClipSamplingOptimization, original.get());
+        m_Rig->GetBindings().TakeDefaultValues(*original);
+        m_LastBindings = m_Rig->Unbind();
+    }
     CreateControllerPlayable();
     CollectControllerPlayables();
     SetupControllerBindings();
@@ -205,7 +211,7 @@ void Animator::KeepDefaultValues()
     if (m_KeptValues && m_KeptValues->Fit(m_Rig->GetBindings()))
         m_Rig->SetDefaultValues(m_KeptValues->GetValues());
     else
-        m_KeptValues = std::make_unique<KeptDefaultValues>(m_Rig->GetBindings());
+        m_KeptValues = std::make_shared<KeptDefaultValues>(m_Rig->GetBindings());
 }
 
 void Animator::ClearControllerDataSet()

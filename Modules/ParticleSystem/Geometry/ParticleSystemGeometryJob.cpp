@@ -14,6 +14,7 @@ ParticleView::ParticleView(const CullingViewInfo& view)
     , cameraVelocity(view.velocity)
     , screenWidth(2 / Magnitude(view.worldToClipMatrix.GetRow(0).GetXYZ()))
     , isOrthographic(view.isOrthographic)
+    , isSeenInParallel(view.isSeenInParallel)
     , isShadowPass(view.isShadowPass)
 {
     if (!Matrix4x4f::Invert3DAffine(toView, fromView))

@@ -23,6 +23,7 @@ struct ParticleView
     Vector3f cameraVelocity;
     float screenWidth; ///< of what the camera sees at a distance of 1, or anywhere if it is orthographic
     bool isOrthographic;
+    bool isSeenInParallel;
     bool isShadowPass;
 };
 

@@ -106,6 +106,7 @@ TrailWriter::TrailWriter(const ParticleSystemGeometryJob& geometry, const Partic
     m_Look.generateLightingData = m_Trail.generateLightingData;
     m_Strip.parameters = &m_Look;
     m_Strip.fromRibbon = geometry.view.fromView;
+    m_Strip.isSeenInParallel = geometry.view.isSeenInParallel;
     m_Strip.convertsToLinear = geometry.convertsColors;
     m_Strip.shadowBias = geometry.view.isShadowPass ? -m_Trail.shadowBias : 0;
     if (m_Trail.inheritParticleColor)

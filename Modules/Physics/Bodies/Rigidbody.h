@@ -119,6 +119,7 @@ public:
     /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
     /// actor. Between two steps the transform may only show the actor on its way.
     physx::PxTransform GetSettledPose() const;
+    physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
     /// Places the actor there.
     void SyncPoseFromTransform();
     /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
@@ -129,8 +130,11 @@ public:
     /// For a body that is shown between steps when a script moves the ship on which it is: its way moves, too. False
     /// when somebody has moved the body itself, unless it is on the way to where an animation wants it.
     bool CarryOnItsWay();
+    /// For one that is shown between steps when a script pushes it aside: along the axes that stay as they are, it goes
+    /// on. False when there is none.
+    bool SlideOnItsWay();
     // Whether the transform is where it is shown between two steps. Then nobody else has moved it.
-    bool IsShownAt(const Vector3f& position) const;
+    bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
     bool IsShownAt(const Quaternionf& rotation) const;
     /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
@@ -270,10 +274,14 @@ private:
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
+    /// Along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
+    uint32_t GetAxesMovedTo(const Vector3f& position) const;
     InterpolationEntry* GetInterpolationEntry() const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     void MoveActor(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;
+    void LeaveHand(const Rigidbody& carrier);
+    void FlyBeside(const Rigidbody& carrier);
     void UpdateParentBody(const Rigidbody* excluded = nullptr);
     void UpdateParentOfDescendants(const Rigidbody* excluded);
 

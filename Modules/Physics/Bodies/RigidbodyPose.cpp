@@ -34,6 +34,13 @@ bool PoseMatches(const PxTransform& a, const PxTransform& b)
            ((a.q - b.q).magnitudeSquared() <= kLimit || (a.q + b.q).magnitudeSquared() <= kLimit);
 }
 
+constexpr uint32_t kAllAxes = 7;
+
+PxVec3 MoveAlong(uint32_t axes, const PxVec3& from, const PxVec3& to)
+{
+    return PxVec3(axes & 1 ? to.x : from.x, axes & 2 ? to.y : from.y, axes & 4 ? to.z : from.z);
+}
+
 bool IsValid(const Rigidbody& body, const Vector3f& position)
 {
     if (!IsPlace(position))
@@ -173,11 +180,16 @@ PxTransform Rigidbody::GetSettledPose() const
     PxTransform pose = m_Actor->getGlobalPose();
     if (!HasMovedSinceSync(transform))
         return pose;
-    if (!IsShownAt(transform.GetPosition()))
-        pose.p = seen.p;
+    pose.p = MoveAlong(GetAxesMovedTo(transform.GetPosition()), pose.p, seen.p);
     if (!IsShownAt(transform.GetRotation()))
         pose.q = seen.q;
     return pose;
+}
+
+PxTransform Rigidbody::GetWayToActor() const
+{
+    const PxTransform seen = GetTransformPose(*this), pose = GetSettledPose();
+    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
 }
 
 void Rigidbody::CatchUpWith(const Rigidbody& other)
@@ -240,6 +252,68 @@ bool Rigidbody::CarryOnItsWay()
     if (hasTarget)
         m_Actor->setKinematicTarget((move * target).getNormalized());
     return true;
+}
+
+bool Rigidbody::SlideOnItsWay()
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const Vector3f position = transform.GetPosition();
+    const uint32_t axes = GetAxesMovedTo(position);
+    if (axes == kAllAxes || !IsPlace(position))
+        return false;
+    SyncBatchQueries();
+    InterpolationEntry& entry = *GetInterpolationEntry();
+    const PxTransform pose = m_Actor->getGlobalPose();
+    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position)), pose.q));
+    entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
+    entry.shownPosition = position;
+    entry.localPosition = transform.GetLocalPosition();
+    return true;
+}
+
+/// What is thrown out of a car flies off beside it, also when one sees the car half a metre behind where the physics
+/// has it. Until now its transform alone has said where it is.
+void Rigidbody::LeaveHand(const Rigidbody& carrier)
+{
+    const PxTransform way = carrier.GetWayToActor();
+    if (!m_InScene || way == PxTransform(PxIdentity))
+        return;
+    const PxTransform seen = GetTransformPose(*this), place = (way * seen).getNormalized();
+    const bool isHeld = m_KinematicFollowsTransform || m_TransformState == kTransformLeads;
+    if (isHeld && m_Actor->getNbConstraints() == 0) // limbs stay beside each other
+    {
+        SyncBatchQueries();
+        m_Actor->setGlobalPose(place);
+        if (m_IsKinematic)
+            SetKinematicTarget(place, true);
+        FlyBeside(carrier);
+    }
+    const PxTransform pose = m_Actor->getGlobalPose();
+    const float rounding = 1e-6f * (10 + pose.p.magnitude());
+    if ((place.p - pose.p).magnitude() < rounding && PoseMatches({PxVec3(PxZero), place.q}, {PxVec3(PxZero), pose.q}))
+        ForgetMove(*GetGameObject().GetTransform()); // the new parent has left it where it was
+}
+
+/// Until the next step it is shown as if it had always been a body of its own. One that stays kinematic remains where
+/// it was let go.
+void Rigidbody::FlyBeside(const Rigidbody& carrier)
+{
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    const InterpolationEntry* const other = carrier.GetEntryOnItsWay();
+    if (!entry || !other)
+        return;
+    const PxTransform way = ToPx(other->position, other->rotation) * carrier.m_Actor->getGlobalPose().getInverse();
+    const PxTransform last = (way * m_Actor->getGlobalPose()).getNormalized();
+    const Transform& transform = *GetGameObject().GetTransform();
+    *entry = {.body = this,
+              .position = FromPx(last.p),
+              .rotation = FromPx(last.q),
+              .isRestarted = m_IsKinematic,
+              .isShown = true,
+              .shownPosition = transform.GetPosition(),
+              .shownRotation = transform.GetRotation(),
+              .localPosition = transform.GetLocalPosition(),
+              .localRotation = transform.GetLocalRotation()};
 }
 
 void Rigidbody::WriteBackPose(uint64_t excludedSystems)
@@ -344,12 +418,17 @@ void Rigidbody::RestartInterpolation()
     }
 }
 
-bool Rigidbody::IsShownAt(const Vector3f& position) const
+uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
     const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
-    constexpr float kRounding = 5e-7f; // of the way through other parents; slow moves are longer
-    return entry && entry->isShown &&
-           Magnitude(entry->shownPosition - position) <= kRounding * (1 + Magnitude(position));
+    if (!entry || !entry->isShown)
+        return kAllAxes;
+    const float rounding = 5e-7f * (1 + Magnitude(position)); // of the way through other parents; slow moves are longer
+    uint32_t axes = 0;
+    for (int axis = 0; axis < 3; ++axis)
+        if (!(std::abs(entry->shownPosition[axis] - position[axis]) <= rounding))
+            axes |= 1U << axis;
+    return axes;
 }
 
 bool Rigidbody::IsShownAt(const Quaternionf& rotation) const

@@ -338,13 +338,18 @@ void CharacterController::PoseChanged(bool)
         m_VerticalSpeed = 0;
 }
 
-void CharacterController::FollowBodyAbove()
+static const GameObject* FindBodyAbove(const GameObject& gameObject)
 {
-    const Transform* above = GetGameObject().GetTransform()->GetParent();
+    const Transform* above = gameObject.GetTransform()->GetParent();
     while (above && !above->GetGameObject().GetComponent<Rigidbody>() &&
            !above->GetGameObject().GetComponent<ArticulationBody>())
         above = above->GetParent();
-    if (above)
+    return above ? &above->GetGameObject() : nullptr;
+}
+
+void CharacterController::FollowBodyAbove()
+{
+    if (FindBodyAbove(GetGameObject()))
         MoveToTransform();
 }
 
@@ -366,6 +371,33 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
+/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls: there its crew has to walk.
+class CharacterController::AboardInPhysics
+{
+public:
+    explicit AboardInPhysics(CharacterController& controller) : m_Controller(*controller.m_Controller)
+    {
+        const GameObject* above = FindBodyAbove(controller.GetGameObject());
+        if (const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr)
+            m_Way = ship->GetWayToActor();
+        Go(m_Way);
+    }
+    AboardInPhysics(const AboardInPhysics&) = delete;
+    ~AboardInPhysics() { Go(m_Way.getInverse()); }
+
+private:
+    void Go(const PxTransform& way)
+    {
+        if (m_Way == PxTransform(PxIdentity))
+            return;
+        const PxVec3 place = way.transform(toVec3(m_Controller.getPosition()));
+        m_Controller.setPosition(PxExtendedVec3(place.x, place.y, place.z));
+    }
+
+    PxController& m_Controller;
+    PxTransform m_Way{PxIdentity};
+};
+
 uint32_t CharacterController::Move(const Vector3f& motion)
 {
     if (!m_Controller)
@@ -384,7 +416,11 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     m_LastMoveTime = time;
     // In a short frame, gravity alone is too short a move. Whoever stands makes it, to know whether it still does.
     const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
-    const uint32_t flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
+    uint32_t flags;
+    {
+        const AboardInPhysics aboard(*this);
+        flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
+    }
 
     Transform& transform = *GetGameObject().GetTransform();
     const Vector3f transformBefore = transform.GetPosition();

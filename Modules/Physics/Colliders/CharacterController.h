@@ -83,6 +83,7 @@ private:
         float radius;
         float height; // of the cylinder alone
     };
+    class AboardInPhysics;
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
     bool MoveToTransform();

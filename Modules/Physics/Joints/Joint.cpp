@@ -341,14 +341,10 @@ Joint::Place Joint::GetSeenPlace() const
     return FindPlace(PxTransform(PxIdentity));
 }
 
-/// From where a transform is to where the physics has its body.
 static PxTransform GetWayToActor(const Transform* transform)
 {
     const Rigidbody* body = transform ? transform->GetGameObject().GetComponent<Rigidbody>() : nullptr;
-    if (!body)
-        return PxTransform(PxIdentity);
-    const PxTransform seen = ToPx(transform->GetPosition(), transform->GetRotation()), pose = body->GetSettledPose();
-    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
+    return body ? body->GetWayToActor() : PxTransform(PxIdentity);
 }
 
 Joint::Place Joint::GetPlace() const

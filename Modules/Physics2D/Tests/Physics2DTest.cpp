@@ -6,6 +6,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -189,6 +190,17 @@ TEST_F(Physics2DTest, SleepersFeelTheirWeightChange)
         }
 }
 
+/// Or else tumblers would fall over once they are copied.
+TEST_F(Physics2DTest, CopiesHaveTheirWeightWhereTheOriginalHasIt)
+{
+    auto& tumbler = Add<Rigidbody2D>(MakeGameObject("Tumbler", {0, 0, 0}));
+    tumbler.SetCenterOfMass({0, -1});
+    tumbler.SetInertia(7);
+    const auto* copy = static_cast<GameObject&>(*CloneObject(tumbler.GetGameObject())).GetComponent<Rigidbody2D>();
+    EXPECT_EQ(copy->GetCenterOfMass(), Vector2f(0, -1));
+    EXPECT_EQ(copy->GetInertia(), 7);
+}
+
 TEST_F(Physics2DTest, WhatSleepsWakesUpOnceNothingHoldsIt)
 {
     struct Case
@@ -258,8 +270,8 @@ TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
     EXPECT_EQ(GetHeight(body), 4);
 }
 
-/// Scripts turn whoever aims, and let go of what flies.
-TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
+/// Scripts turn whoever aims, push him aside, and let go of what flies.
+TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {
     constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
@@ -268,6 +280,11 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
         [&](Transform& transform, int i) { transform.SetParent(i % 2 ? &anchor : nullptr); },
         [](Transform& transform, int i) {
             transform.SetLocalRotation(EulerToQuaternion({0, 0, 0.0005F * float(i)}));
+        },
+        [](Transform& transform, int i)
+        {
+            transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1F, 0),
+                                             EulerToQuaternion({0, 0, 0.0005F * float(i)}));
         },
     };
     Physics2DManager& manager = *GetPhysics2DManager();
@@ -296,6 +313,36 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
         EXPECT_NEAR(body.GetRotation(), GetAngle2D(transform.GetRotation()) * 180 / kPi, 0.01F);
         DestroyObjectImmediate(&body.GetGameObject());
     }
+}
+
+TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    const std::function<void(Rigidbody2D&)> changes[] = {
+        [](Rigidbody2D& crate) { crate.SetBodyType(kKinematicRigidbody); },
+        [](Rigidbody2D& crate)
+        { crate.GetGameObject().GetTransform()->SetParent(FindGameObject("Truck").GetTransform()); },
+    };
+    Rigidbody2D* bodies[] = {&Add<Rigidbody2D>(MakeGameObject("Truck", {0, 0, 0})),
+                             &Add<Rigidbody2D>(MakeGameObject("Crate", {0, 1, 0})),
+                             &Add<Rigidbody2D>(MakeGameObject("Crate", {0, 2, 0}))};
+    for (Rigidbody2D* body : bodies)
+    {
+        body->SetGravityScale(0);
+        body->SetInterpolation(kInterpolate2D);
+        body->SetVelocity({20, 0});
+    }
+    Step(3);
+    GetTimeManager().Update(0);
+    GetPhysics2DManager()->InterpolatePoses(*bodies[0]->GetPhysicsScene());
+    for (int i = 0; i < 2; ++i)
+    {
+        changes[i](*bodies[1]);
+        changes[1 - i](*bodies[2]);
+    }
+    Step(3);
+    for (const Rigidbody2D* crate : {bodies[1], bodies[2]})
+        EXPECT_NEAR(crate->GetGameObject().GetTransform()->GetLocalPosition().x, 0, 0.001F);
 }
 
 TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)

@@ -129,12 +129,18 @@ static Matrix4x4f Unmirror(Matrix4x4f view)
     return view;
 }
 
+static bool IsParallel(const Matrix4x4f& worldToClip)
+{
+    return worldToClip.GetRow(3).GetXYZ() == Vector3f::kZero;
+}
+
 CullingViewInfo CullingViewInfo::FromDeviceMatrices(const Matrix4x4f& view, const Matrix4x4f& projection)
 {
     CullingViewInfo info;
     info.viewMatrix = Unmirror(view);
     info.worldToCameraMatrix = view;
     info.worldToClipMatrix = projection * view;
+    info.isSeenInParallel = IsParallel(info.worldToClipMatrix);
     info.nearPlane = projection.Get(2, 3) / (projection.Get(2, 2) - 1);
     info.farPlane = projection.Get(2, 3) / (projection.Get(2, 2) + 1);
     return info;
@@ -152,6 +158,7 @@ CullingViewInfo CullingViewInfo::FromCamera(Camera& camera, const Matrix4x4f& vi
     info.nearPlane = camera.m_NearClip;
     info.farPlane = camera.m_FarClip;
     info.isOrthographic = camera.m_Orthographic;
+    info.isSeenInParallel = IsParallel(info.worldToClipMatrix);
     return info;
 }
 

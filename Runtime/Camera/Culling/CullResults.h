@@ -124,7 +124,8 @@ struct CullingViewInfo
     float viewDistance = 100000;
     float nearPlane = 0;
     float farPlane = 0;
-    bool isOrthographic = false;
+    bool isOrthographic = false;   ///< the camera
+    bool isSeenInParallel = false; ///< in this pass: by an orthographic camera, or by a directional light
     bool isShadowPass = false;
 };
 

@@ -3,15 +3,13 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RendererScene.h"
-#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
-#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -32,6 +30,7 @@ struct MotionVectorsTest : testing::Test, CubeScene
 {
     MotionVectorsTest()
     {
+        InstallPlayerLoopCallbacks();
         GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
         m_Camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
         AddCube({-1, 0, 0}, 1, m_Material); // stands still
@@ -40,11 +39,11 @@ struct MotionVectorsTest : testing::Test, CubeScene
     /// `script` runs in it.
     void RenderNextFrame(void (*script)(MotionVectorsTest&) = [](MotionVectorsTest&) {})
     {
-        GetRendererUpdateManager().AdvanceFrameCount();
-        GetRenderManager().StorePreviousCameraMatrices();
+        const auto run = [](PlayerLoopSystem step) { g_PlayerLoopStepTable[size_t(step)](); };
+        run(PlayerLoopSystem::Initialization_UpdateCameraMotionVectors);
         script(*this);
-        UpdateAllRenderers();
-        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+        run(PlayerLoopSystem::PostLateUpdate_UpdateAllRenderers);
+        run(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes);
         RenderFrame();
         GetRendererScene().NotifyInvisible();
     }
@@ -165,6 +164,39 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
     }
     EXPECT_GT(motion[false], 20);
     EXPECT_NEAR(motion[true], motion[false], 8);
+}
+
+/// Else the whole picture is smeared once when a player switches motion blur on.
+TEST_F(MotionVectorsTest, NothingHasMovedBeforeACameraAsksForThem)
+{
+    Transform& cube = *AddCube(kPlace, 1, m_Material).GetGameObject().GetTransform();
+    Transform& bone = MakeBone();
+    AddFigure(bone);
+    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    RenderNextFrame();
+    RenderNextFrame();
+    m_Camera.SetDepthTextureMode(0);
+    for (int i = 0; i < 3; ++i)
+    {
+        for (Transform* const moving : {&cube, &bone, &eye})
+            moving->SetPosition(moving->GetPosition() + Vector3f(0.1F, 0, 0));
+        RenderNextFrame();
+    }
+    RenderNextFrame();
+    constexpr int32_t kMode = kDepthTextureDepth | kDepthTextureMotionVectors;
+    RenderNextFrame([](MotionVectorsTest& scene) { scene.m_Camera.SetDepthTextureMode(kMode); });
+    EXPECT_EQ(ReadStrongestMotion(), 0);
+
+    RenderNextFrame(
+        [](MotionVectorsTest& scene)
+        {
+            Camera& made = AddObject<Camera>({}, {});
+            made.SetDepthTextureMode(kMode);
+            made.m_Depth = 1;
+            made.GetGameObject().GetTransform()->SetPosition(
+                scene.m_Camera.GetGameObject().GetTransform()->GetPosition());
+        });
+    EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
 }
 
 TEST_F(MotionVectorsTest, WhatScriptsDrawMovesOnceTheyTellItsLastPlace)

@@ -84,7 +84,7 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
 {
     const size_t count = points.size();
     const float shortLength = 2 * maximumWidth, leastSquaredLength = count > 2 ? 1e-5F : 1e-30F;
-    const bool facesCamera = strip.parameters->alignment == kLineAlignView;
+    const bool turnsToEye = strip.TurnsToEye();
     const auto keepFromZero = [](float x) { return std::copysign(std::max(std::abs(x), 0.01F), x); };
     lengths.resize_uninitialized(count);
     m_LengthRatios.resize_uninitialized(count);
@@ -114,7 +114,7 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
             lastDirection = direction;
 
         Vector2f side(direction.y, -direction.x);
-        if (facesCamera)
+        if (turnsToEye)
         {
             const Vector3f eye(keepFromZero(points[i].x), keepFromZero(points[i].y), keepFromZero(points[i].z));
             side = {eye.y * direction.z - eye.z * direction.y, eye.z * direction.x - eye.x * direction.z};
@@ -134,6 +134,12 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
             if (SqrMagnitude(candidate) > kLeastSquaredMean)
                 *turned = GetDirection(candidate);
         }
+    }
+    if (strip.isLoop) // the last joint is the first one
+    {
+        sides[count - 2] = sides[1];
+        sides[count - 1] = sides[2];
+        m_LengthRatios[0] = m_LengthRatios[count - 3];
     }
 }
 
@@ -248,10 +254,7 @@ private:
     }
 
     /// There the sides of a strip that faces the camera are exchanged.
-    bool IsBehindEye(const Point& point) const
-    {
-        return m_Strip.parameters->alignment == kLineAlignView && point.position.z > 0;
-    }
+    bool IsBehindEye(const Point& point) const { return m_Strip.TurnsToEye() && point.position.z > 0; }
 
     /// The first point of a loop has nothing behind it.
     bool IsLoopStart(size_t index) const { return m_Strip.isLoop && index == 1; }
@@ -372,6 +375,11 @@ void Build(const LineStrip& strip, void* vertices, Index* indices)
     }
 }
 } // namespace
+
+bool LineStrip::TurnsToEye() const
+{
+    return parameters->alignment == kLineAlignView && !isSeenInParallel;
+}
 
 LineStripSize::LineStripSize(const LineParameters& parameters, size_t pointCount, bool isLoop)
     : vertexCount(2 * pointCount)

@@ -17,6 +17,7 @@ struct LineStrip
     const ColorRGBA32* colors = nullptr; ///< of the points. Null: as the parameters say
     uint32_t firstVertex = 0;            ///< added to each index, when others come before it
     bool isLoop = false;                 ///< it ends where it began
+    bool isSeenInParallel = false;       ///< along z, and not from where the ribbon's space begins
     Matrix4x4f toRibbon;                 ///< into a space in whose x and y the ribbon lies flat
     Matrix4x4f fromRibbon;               ///< and on to where the vertices are wanted
     bool convertsToLinear = false;       ///< colours
@@ -25,6 +26,8 @@ struct LineStrip
 
     /// With the one that closes a loop.
     size_t GetPointCount() const { return points.size() + (isLoop ? 1 : 0); }
+    /// Or else it lies flat in x and y.
+    bool TurnsToEye() const;
 };
 
 struct LineStripSize

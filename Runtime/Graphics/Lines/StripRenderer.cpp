@@ -13,6 +13,7 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 
@@ -115,25 +116,26 @@ void StripRenderer::UpdateBounds(const AABB& points, bool isLocal, const Matrix4
     UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
 }
 
+bool StripRenderer::IsMirrored() const
+{
+    return m_Parameters->alignment != kLineAlignView && (m_Data.transformType & kTransformTypeNegativeScale) != 0;
+}
+
 // --- Geometry ---
 
 /// From where a strip is seen.
 struct StripRenderer::View
 {
-    explicit View(const CullingViewInfo& info) : toView(info.viewMatrix), isShadowPass(info.isShadowPass)
+    explicit View(const CullingViewInfo& info)
+        : toView(info.viewMatrix), isShadowPass(info.isShadowPass), isSeenInParallel(info.isSeenInParallel)
     {
-        if (info.isOrthographic)
-        {
-            Matrix4x4f toNearPlane;
-            toNearPlane.SetTranslate({0, 0, info.nearPlane});
-            toView = toNearPlane * info.viewMatrix;
-        }
         Matrix4x4f::Invert3DAffine(toView, fromView);
     }
 
     Matrix4x4f toView;
     Matrix4x4f fromView;
     bool isShadowPass;
+    bool isSeenInParallel;
 };
 
 void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix)
@@ -142,6 +144,7 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     strip.points = {points.positions.data(), points.positions.size()};
     strip.widths = points.widths.empty() ? nullptr : points.widths.data();
     strip.isLoop = points.isLoop;
+    strip.isSeenInParallel = view.isSeenInParallel;
     strip.distanceOffset = points.distanceOffset;
     strip.convertsToLinear = m_ApplyActiveColorSpace && GetActiveColorSpace() == kLinearColorSpace;
     strip.shadowBias = view.isShadowPass ? -m_Parameters->shadowBias : 0; // away from the light
@@ -292,7 +295,7 @@ int32_t StripRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNo
     node.geometryFlags = uint32_t(m_MaskInteraction);
     // The vertices lie in the world.
     node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;
-    node.transformType = 0;
+    node.transformType = IsMirrored() ? kTransformTypeNegativeScale : 0;
     return index;
 }
 
@@ -319,6 +322,8 @@ void StripRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform)
     vertices.resize_uninitialized(size.vertexCount * size.vertexStride);
     indices.resize_uninitialized(size.indexCount);
     BuildLineStrip(strip, vertices.data(), indices.data());
+    if (useTransform && IsMirrored())
+        std::reverse(indices.begin(), indices.end());
 
     const VertexChannelLayout layout = GetLineStripChannels(size.vertexStride);
     mesh.ResizeVertices(uint32_t(size.vertexCount), layout.GetChannelMask());

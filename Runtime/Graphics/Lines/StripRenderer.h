@@ -77,6 +77,8 @@ private:
 
     void FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix);
     void UpdateMaskProperty();
+    /// Its triangles are turned over: it lies in a transform that is mirrored.
+    bool IsMirrored() const;
 
     // The last view's
     SharedObjectRef<ViewGeometryBuffers> m_Buffers;

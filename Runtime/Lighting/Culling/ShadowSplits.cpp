@@ -203,7 +203,9 @@ bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const 
         }
     }
     const Matrix4x4f lightView = GetLightView(light, view, bounds.ToAABB().GetCenter());
-    InvokeRendererTypeWillRender(renderers, CullingViewInfo::FromShadowCullData(view, lightView));
+    CullingViewInfo info = CullingViewInfo::FromShadowCullData(view, lightView);
+    info.isSeenInParallel = light.m_Type == kLightDirectional;
+    InvokeRendererTypeWillRender(renderers, info);
     return !renderers[kRendererTrail].empty() || !renderers[kRendererLine].empty() ||
            !renderers[kRendererParticleSystem].empty();
 }

@@ -43,6 +43,7 @@ namespace
 ProfilerMarker s_PlayerLoop("PlayerLoop", kProfilerPlayerLoop);
 bool s_HadTextFieldInput;    // when the frame's scripts began
 uint32_t s_LastSkippedFrame; // its fence; 0 when the last frame was rendered
+bool s_NeedsMotionVectors;   // when the frame began
 
 void CallScripts(ScriptingMethodPtr method)
 {
@@ -157,10 +158,19 @@ void SendFramePostPresent()
 /// What moves while frames aren't rendered has moved as far in the next one that is.
 void UpdateCameraMotionVectors()
 {
-    if (s_LastSkippedFrame != 0 || !GetRenderManager().AnyCameraNeedsMotionVectors())
+    s_NeedsMotionVectors = GetRenderManager().AnyCameraNeedsMotionVectors();
+    if (s_LastSkippedFrame != 0 || !s_NeedsMotionVectors)
         return;
     GetRendererUpdateManager().AdvanceFrameCount();
     GetRenderManager().StorePreviousCameraMatrices();
+}
+
+void UpdateRenderers()
+{
+    // Once the first camera asks for motion vectors, what has moved until the last frame is no motion.
+    if (!s_NeedsMotionVectors && GetRenderManager().AnyCameraNeedsMotionVectors())
+        GetRendererUpdateManager().AdvanceFrameCount();
+    UpdateAllRenderers();
 }
 
 void NotifyInvisibleRenderers()
@@ -261,7 +271,7 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_EndGraphicsJobsAfterScriptLateUpdate,
         [] { EndGraphicsJobs(kGraphicsJobsSyncAfterScriptLateUpdate); });
     set(System::PostLateUpdate_UpdateCustomRenderTextures, &UpdateCustomRenderTextures);
-    set(System::PostLateUpdate_UpdateAllRenderers, &UpdateAllRenderers);
+    set(System::PostLateUpdate_UpdateAllRenderers, &UpdateRenderers);
     set(System::PostLateUpdate_UpdateLightProbeProxyVolumes, [] { GetLightProbeProxyVolumeList().Update(); });
     set(System::PostLateUpdate_PlayerEmitCanvasGeometry,
         []

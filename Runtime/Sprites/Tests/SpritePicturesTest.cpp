@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 
 namespace
@@ -83,6 +84,32 @@ TEST_F(SpritePicturesTest, OfTwoInOnePlaceTheNewerOneStaysOnTop)
         EXPECT_EQ(window.GetPixel(100, 75), (OffscreenDevice::Pixel{0, 0, 255, 255})) << i;
         older.SetSprite(&addSprite(0)); // nobody has seen it yet
     }
+}
+
+TEST_F(SpritePicturesTest, WhatASkeletonStretchesIsSeenWhereverItIsFlippedTo)
+{
+    // Its pivot lies right of the window, and its arm reaches one unit and more away from there.
+    SpriteRenderer& hero =
+        Show(AddSprite({.texture = &AddTexture(1, "w"), .rect = {0, 0, 1, 1}, .pixelsToUnits = 1}), {2.5F, 0});
+    const VertexData& vertices = hero.GetSprite()->GetRenderData().GetMeshData().vertices;
+    const auto positions = vertices.GetChannelData<Vector3f>(kChannelPosition);
+    dynamic_array<Vector3f> arm;
+    for (uint32_t i = 0; i < vertices.GetVertexCount(); ++i)
+        arm.push_back(positions[i] + Vector3f(2, 0, 0));
+    const auto isSeen = [&]
+    {
+        RenderFrame();
+        return window.GetPixel(125, 75)[0] == 255;
+    };
+    const auto bend = [&] {
+        DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), {{2, 0, 0}, {0.5F, 0.5F, 0}}});
+    };
+    bend();
+    EXPECT_FALSE(isSeen());
+    hero.SetFlipX(true);
+    EXPECT_TRUE(isSeen()) << "its skeleton rests while nobody sees it";
+    bend();
+    EXPECT_TRUE(isSeen());
 }
 
 TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)

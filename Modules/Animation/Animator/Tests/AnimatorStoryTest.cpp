@@ -416,6 +416,8 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    if (!play.writesDefaults)
+                        return ""; // what no state drives stays as the clone found it
                     const Puppet original(play);
                     while (story.NextStep())
                     {
@@ -423,8 +425,9 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                         RunFrame();
                     }
                     const Puppet fresh(Puppet::Make(play));
-                    const Pose pose(original); // is what the clone finds
-                    pose.ApplyTo(fresh);
+                    const Transform& place = *original.root.GetTransform();
+                    fresh.parts[0]->SetLocalPosition(place.GetLocalPosition());
+                    fresh.parts[0]->SetLocalRotation(place.GetLocalRotation());
                     fresh.animator.SetRuntimeAnimatorController(play.controller);
                     const Puppet clone(static_cast<GameObject&>(*CloneObject(original.root)));
                     for (int frame = 0; frame < 10; ++frame)

@@ -188,6 +188,14 @@ TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
         graph.Destroy();
         EXPECT_THAT(GetWay(2), Are({5, 5}));
     }
+
+    auto& clone = static_cast<GameObject&>(*CloneObject(root));
+    AnimationPlayableOutput& output = MakeOutput(MakePlayable(MakeGraph(), MakeClip("raise", "arm", 10, 10)));
+    output.SetTarget(clone.GetComponent<Animator>());
+    output.SetWeight(0.5F);
+    EXPECT_THAT(GetWay(1), Are({5}));
+    EXPECT_EQ(clone.GetTransform()->GetChild(0).GetLocalPosition().x, 5) << "not half as far again";
+
     puppet.Rebind(false);
     EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }
@@ -351,6 +359,22 @@ TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
     puppet.SetWriteDefaultValuesOnDisable(true);
     root.SetActive(false);
     EXPECT_EQ(arm.GetLocalPosition().x, 0);
+}
+
+/// Or else they would never lower the arm that the original was just waving.
+TEST_F(AnimatorTest, ClonesInTheMidstOfAMovementComeToRestAsTheOriginalDoes)
+{
+    MakeChild(root, "leg");
+    puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("wave", "arm", 1, 2), MakeClip("kick", "leg", 3, 3)));
+    GetWay(3);
+    auto& clone = static_cast<GameObject&>(*CloneObject(root));
+    clone.GetComponent<Animator>()->ForEachController(
+        [](AnimatorControllerPlayable& playable) {
+            playable.GotoState({GameData::NameID("Stretch"), 0, 0, 0, 0, false});
+        });
+    GetWay(2);
+    EXPECT_EQ(clone.GetTransform()->GetChild(1).GetLocalPosition().x, 3);
+    EXPECT_EQ(clone.GetTransform()->GetChild(0).GetLocalPosition().x, 0);
 }
 
 TEST_F(AnimatorTest, WhatNobodySeesStandsStill)

@@ -194,6 +194,27 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
         EXPECT_NEAR(wagon.GetPosition().x - cart->GetPosition().x, 2, 0.001F);
 }
 
+/// Somebody aims, with a rope on his belt.
+TEST_F(Joint2DTest, WhomScriptsTurnGoesOnAsFast)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    Rigidbody2D &hero = MakeBody({}), &dog = MakeBody({-2, 0, 0});
+    for (Rigidbody2D* body : {&hero, &dog})
+    {
+        body->SetInterpolation(kInterpolate2D);
+        body->SetVelocity({20, 0});
+    }
+    Join<DistanceJoint2D>(hero, &dog);
+    for (int i = 0; i < 10; ++i)
+    {
+        Step();
+        GetTimeManager().Update(0);
+        GetPhysics2DManager()->InterpolatePoses(*hero.GetPhysicsScene());
+        hero.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0.1F * float(i)}));
+    }
+    EXPECT_NEAR(hero.GetPosition().x, 4, 0.01F);
+}
+
 /// Heroes look back by a scale of -1.
 TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
 {

@@ -190,8 +190,11 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
         time.Update(now += 0.5);
         transform.SetPosition(transform.GetPosition() + Vector3f(1, 0, 0));
     }
+    Camera& made = AddCamera({0, 1, 0, 1});
+    made.GetGameObject().GetTransform()->SetPosition({100, 0, 0});
     RenderFrame();
     EXPECT_EQ(camera.m_Velocity, Vector3f(2, 0, 0));
+    EXPECT_EQ(made.m_Velocity, Vector3f::kZero) << "put into its place after it was made";
 }
 
 TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)

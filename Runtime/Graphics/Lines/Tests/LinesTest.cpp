@@ -7,6 +7,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -137,6 +138,39 @@ TEST_F(LinesTest, WideLinesHaveWideBounds)
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 2.75F);
 }
 
+TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
+{
+    auto& line = AddStrip<LineRenderer>();
+    line.SetMaterial(Material::CreateMaterial(AddEngineShader("UnlitColor"), 0)->GetInstanceID(), 0); // has one side
+    line.SetParameter(&LineParameters::alignment, kLineAlignTransformZ);
+    line.SetUseWorldSpace(false);
+    line.SetPosition(0, {-1, 0, 0});
+    line.SetPosition(1, {1, 0, 0});
+    for (const float side : {1, -1})
+    {
+        line.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(64, 64)[0], 255) << side;
+    }
+}
+
+TEST_F(LinesTest, OrthographicCamerasSeeTheSameLineEverywhere)
+{
+    auto& line = AddStrip<LineRenderer>();
+    auto& camera = *FindGameObject("Eye").GetComponent<Camera>();
+    camera.SetOrthographic(true);
+    Mesh& mesh = *Mesh::Create();
+    for (const float x : {0, 20})
+    {
+        line.SetPosition(0, {x, 0, 0});
+        line.SetPosition(1, {x, 1, 2}); // upwards and into the depth
+        line.BakeMesh(mesh, camera, false);
+        const AABB& bounds = mesh.GetLocalBounds();
+        EXPECT_NEAR(bounds.GetExtent().x, 0.5F, 0.001F) << x;
+        EXPECT_NEAR(bounds.GetExtent().y, 0.5F, 0.001F) << x;
+    }
+}
+
 TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
 {
     auto& trail = AddStrip<TrailRenderer>();
@@ -147,6 +181,31 @@ TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
     trail.AddPositions(positions);
     RenderFrame();
     EXPECT_EQ(trail.GetPositionCount(), 2);
+}
+
+struct LineShadowsTest : testing::Test, CubeScene
+{
+    void AddLine(const Vector3f& end, float width)
+    {
+        auto& line = AddObject<LineRenderer>({0, 0, 0}, {0, 0, 0});
+        line.SetMaterialCount(1);
+        line.SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+        line.SetPosition(0, {-1, 1.5F, 0});
+        line.SetPosition(1, end);
+        line.ChangeParameters().widthMultiplier = width;
+    }
+};
+
+TEST_F(LineShadowsTest, AreAsWideWhenABeamGoesToTheHorizon)
+{
+    AddGround();
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    const int lightWithoutRope = SumLight();
+    AddLine({1, 1.5F, 0.5F}, 0.5F);
+    const int light = SumLight();
+    EXPECT_NE(light, lightWithoutRope);
+    AddLine({10000, 0, 10000}, 0);
+    EXPECT_EQ(SumLight(), light);
 }
 
 TEST(LineStripTest, WritesAsManyVerticesAsItSays)
@@ -178,11 +237,15 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
                 }
 }
 
-static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points)
+static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points,
+                                            bool isLoop = false)
 {
-    const LineStrip strip = {
-        .parameters = &look, .points = points, .toRibbon = Matrix4x4f::identity, .fromRibbon = Matrix4x4f::identity};
-    const LineStripSize size(look, strip.GetPointCount(), false);
+    const LineStrip strip = {.parameters = &look,
+                             .points = points,
+                             .isLoop = isLoop,
+                             .toRibbon = Matrix4x4f::identity,
+                             .fromRibbon = Matrix4x4f::identity};
+    const LineStripSize size(look, strip.GetPointCount(), isLoop);
     std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
     std::vector<uint16_t> indices(size.indexCount);
     BuildLineStrip(strip, vertices.data(), indices.data());
@@ -218,4 +281,19 @@ TEST(LineStripTest, ShortStripsThatGoStraightBackKeepTheirWidth)
         for (const Vector3f& vertex : BuildFlatStrip(look, points))
             EXPECT_NEAR(std::abs(Dot(vertex, across)), 0.5F, 0.001F) << angle;
     }
+}
+
+TEST(LineStripTest, LoopsOfShortPiecesEndWhereTheyBegin)
+{
+    LineParameters look(kMemTempAlloc);
+    look.alignment = kLineAlignTransformZ;
+    std::vector<Vector3f> circle;
+    for (int i = 0; i < 30; ++i)
+    {
+        const float angle = float(i) * 0.2F + float(i % 3) * 0.05F;
+        circle.push_back({2 * std::cos(angle), 2 * std::sin(angle), 0});
+    }
+    const std::vector<Vector3f> vertices = BuildFlatStrip(look, circle, true);
+    for (const size_t edge : {0, 1})
+        EXPECT_LT(Magnitude(vertices[edge] - vertices[vertices.size() - 2 + edge]), 0.0001F);
 }
