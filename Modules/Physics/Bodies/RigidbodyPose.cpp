@@ -279,11 +279,13 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
     if (!m_InScene || way == PxTransform(PxIdentity))
         return;
     const PxTransform seen = GetTransformPose(*this), place = (way * seen).getNormalized();
-    if (m_KinematicFollowsTransform && m_Actor->getNbConstraints() == 0) // limbs stay beside each other
+    const bool isHeld = m_KinematicFollowsTransform || m_TransformState == kTransformLeads;
+    if (isHeld && m_Actor->getNbConstraints() == 0) // limbs stay beside each other
     {
         SyncBatchQueries();
         m_Actor->setGlobalPose(place);
-        SetKinematicTarget(place, true);
+        if (m_IsKinematic)
+            SetKinematicTarget(place, true);
         FlyBeside(carrier);
     }
     const PxTransform pose = m_Actor->getGlobalPose();

@@ -655,9 +655,15 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
                 GetTransform(bag).SetLocalPosition({2, 0.1f * float(i), 0}); // in a hand that waves
             }
             throwIt(bag);
-            bag.SetVelocity(car.GetVelocity());
+            GameObject& door = MakeGameObject("Door", GetTransform(car).GetPosition() + Vector3f(-2, 0, 0));
+            door.GetTransform()->SetParent(&GetTransform(car));
+            Rigidbody& loose = Add<Rigidbody>(door);
+            letGo(loose);
+            for (Rigidbody* body : {&bag, &loose})
+                body->SetVelocity(car.GetVelocity());
             Step(2);
             ExpectNear(bag.GetPosition() - car.GetPosition(), {2, 0.4f, 0});
+            EXPECT_NEAR(loose.GetPosition().z, car.GetPosition().z, 1e-3f);
         }
 }
 
