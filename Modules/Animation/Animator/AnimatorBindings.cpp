@@ -269,7 +269,7 @@ private:
     uint32_t CountTransforms() const
     {
         const dynamic_array<TransformBinding>& transforms = m_Clips.transforms;
-        if (m_Options.kept && &m_Options.kept->GetClips() == &m_Clips)
+        if (m_Options.kept && m_Options.kept->GetClips().get() == &m_Clips)
             return m_Options.kept->GetTransformCount();
         if (!m_Options.dropsConstantCurves)
             return uint32_t(transforms.size());

@@ -160,7 +160,7 @@ public:
         return bindings.GetClips() == m_Clips && bindings.GetTransformCount() == m_TransformCount;
     }
     const ValueArray& GetValues() const { return *m_Values; }
-    const ClipBindingSet& GetClips() const { return *m_Clips; }
+    const std::shared_ptr<const ClipBindingSet>& GetClips() const { return m_Clips; }
     uint32_t GetTransformCount() const { return m_TransformCount; }
 
 private:

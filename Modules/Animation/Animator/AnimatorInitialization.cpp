@@ -40,6 +40,12 @@ void Animator::Initialize()
     m_Rig->avatar.memory.isFirstEvaluation |= !m_IsVisible; // where nobody looks, only the first one is sure to come
     m_Rig->ReadRoot();
     m_Rig->context.animator = this;
+    if (const auto original = std::move(m_OriginalValues))
+    {
+        m_Rig->Bind(original->GetClips(), m_AllowConstantClipSamplingOptimization, original.get());
+        m_Rig->GetBindings().TakeDefaultValues(*original);
+        m_LastBindings = m_Rig->Unbind();
+    }
     CreateControllerPlayable();
     CollectControllerPlayables();
     SetupControllerBindings();
@@ -190,11 +196,8 @@ void Animator::SetupControllerBindings()
                                        {others.data(), others.size()});
     if (!bindings || !m_Rig)
         return;
-    const KeptDefaultValues* kept = m_OriginalValues ? m_OriginalValues.get() : m_KeptValues.get();
-    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, kept, m_LastBindings.get());
+    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, m_KeptValues.get(), m_LastBindings.get());
     m_LastBindings = nullptr;
-    if (m_OriginalValues && m_OriginalValues->Fit(m_Rig->GetBindings()))
-        m_Rig->GetBindings().TakeDefaultValues(*m_OriginalValues);
     if (m_Jobs)
         m_Jobs->Bind(m_Rig->context);
     KeepDefaultValues();

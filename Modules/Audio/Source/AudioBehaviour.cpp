@@ -29,14 +29,21 @@ void AudioBehaviour::AppearAt(const Vector3f& position)
 {
     m_MeasuredPosition = position;
     m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
+    ExpectPlacement();
+}
+
+void AudioBehaviour::ExpectPlacement()
+{
+    m_PlacementFrame = GetTimeManager().GetFrameCount();
 }
 
 void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
-    constexpr float kLargestChange = 340; // as fast as sound; what changes more from one update to the next jumps
+    // What changes more from one update to the next jumps. As fast as sound, if nobody expects it.
+    const float largestChange = m_PlacementFrame == GetTimeManager().GetFrameCount() ? 30 : 340;
     const Vector3f velocity = (position - m_MeasuredPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     const auto isLike = [&](const Vector3f& known)
-    { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
+    { return SqrMagnitude(velocity - known) <= largestChange * largestChange; };
     if (isLike(m_MeasuredVelocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
         m_MeasuredVelocity = velocity;
     m_VelocityWithJumps = velocity;

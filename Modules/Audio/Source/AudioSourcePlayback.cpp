@@ -152,6 +152,7 @@ void AudioSource::Connect(const SoundChannel& channel)
 {
     RebuildDSPChain();
     channel->SetChannelGroup(m_DryGroup);
+    ExpectPlacement();
     ValidateAndApply();
     if (!ApplyToChannel(*channel.Get()) && m_AreEffectsAsleep)
         SetEffectsAsleep(false);

@@ -201,6 +201,8 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         GetGameObject().GetTransform()->BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     if (isActive)
         UpdateParentBody();
+    if (mode & kAwakeActivated && m_ParentBody && !m_IsKinematic)
+        LeaveHand(*m_ParentBody);
     if (mode & kAwakeInstantiated)
         UpdateParentOfDescendants(nullptr);
     if (!m_InScene)
@@ -393,6 +395,10 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     }
     if (!m_Actor || bool(m_Actor->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC) == isKinematic)
         return;
+    if (m_ParentBody && !isKinematic)
+        LeaveHand(*m_ParentBody);
+    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
+        entry->isRestarted = false; // what has left a hand may fly now
 
     const dynamic_array<Collider*> nonConvex = CopyNonConvexColliders();
     if (!isKinematic) // PhysX takes none of them on a body that moves
@@ -449,7 +455,10 @@ void Rigidbody::UpdateParentOfDescendants(const Rigidbody* excluded)
 /// The transform, or one above it, has another parent.
 void Rigidbody::HierarchyChanged()
 {
+    const Rigidbody* carrier = m_ParentBody;
     UpdateParentBody();
+    if (carrier && !m_ParentBody)
+        LeaveHand(*carrier);
     if (m_InScene)
         m_PhysicsScene->AddBody(*this);
 }

@@ -280,6 +280,8 @@ private:
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     void MoveActor(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;
+    void LeaveHand(const Rigidbody& carrier);
+    void FlyBeside(const Rigidbody& carrier);
     void UpdateParentBody(const Rigidbody* excluded = nullptr);
     void UpdateParentOfDescendants(const Rigidbody* excluded);
 

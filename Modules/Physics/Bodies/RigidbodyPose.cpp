@@ -271,6 +271,51 @@ bool Rigidbody::SlideOnItsWay()
     return true;
 }
 
+/// What is thrown out of a car flies off beside it, also when one sees the car half a metre behind where the physics
+/// has it. Until now its transform alone has said where it is.
+void Rigidbody::LeaveHand(const Rigidbody& carrier)
+{
+    const PxTransform way = carrier.GetWayToActor();
+    if (!m_InScene || way == PxTransform(PxIdentity))
+        return;
+    const PxTransform seen = GetTransformPose(*this), place = (way * seen).getNormalized();
+    const bool isHeld = m_KinematicFollowsTransform || m_TransformState == kTransformLeads;
+    if (isHeld && m_Actor->getNbConstraints() == 0) // limbs stay beside each other
+    {
+        SyncBatchQueries();
+        m_Actor->setGlobalPose(place);
+        if (m_IsKinematic)
+            SetKinematicTarget(place, true);
+        FlyBeside(carrier);
+    }
+    const PxTransform pose = m_Actor->getGlobalPose();
+    const float rounding = 1e-6f * (10 + pose.p.magnitude());
+    if ((place.p - pose.p).magnitude() < rounding && PoseMatches({PxVec3(PxZero), place.q}, {PxVec3(PxZero), pose.q}))
+        ForgetMove(*GetGameObject().GetTransform()); // the new parent has left it where it was
+}
+
+/// Until the next step it is shown as if it had always been a body of its own. One that stays kinematic remains where
+/// it was let go.
+void Rigidbody::FlyBeside(const Rigidbody& carrier)
+{
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    const InterpolationEntry* const other = carrier.GetEntryOnItsWay();
+    if (!entry || !other)
+        return;
+    const PxTransform way = ToPx(other->position, other->rotation) * carrier.m_Actor->getGlobalPose().getInverse();
+    const PxTransform last = (way * m_Actor->getGlobalPose()).getNormalized();
+    const Transform& transform = *GetGameObject().GetTransform();
+    *entry = {.body = this,
+              .position = FromPx(last.p),
+              .rotation = FromPx(last.q),
+              .isRestarted = m_IsKinematic,
+              .isShown = true,
+              .shownPosition = transform.GetPosition(),
+              .shownRotation = transform.GetRotation(),
+              .localPosition = transform.GetLocalPosition(),
+              .localRotation = transform.GetLocalRotation()};
+}
+
 void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 {
     m_HasRestedInStep = m_Actor->isSleeping();

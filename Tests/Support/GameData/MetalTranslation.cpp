@@ -86,6 +86,31 @@ struct Function
     bool isDefined = true; ///< or only announced
 };
 
+/// "a, f(b, c)" has two.
+std::vector<Tokens> SplitAtCommas(const Tokens& tokens)
+{
+    std::vector<Tokens> parts(1);
+    int depth = 0;
+    for (const std::string& token : tokens)
+    {
+        depth += token == "(" || token == "[";
+        depth -= token == ")" || token == "]";
+        if (token == "," && depth == 0)
+            parts.emplace_back();
+        else
+            parts.back().push_back(token);
+    }
+    return parts;
+}
+
+Tokens Join(std::initializer_list<Tokens> parts)
+{
+    Tokens all;
+    for (const Tokens& part : parts)
+        all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
 struct Stage
 {
     explicit Stage(const std::string& text);
@@ -105,9 +130,15 @@ struct Stage
         Variable elements;
     };
     std::vector<Buffer> buffers;
-    std::vector<Variable> shared;  ///< by the threads of a group
-    std::vector<Tokens> constants; ///< "float a = 1, b = 2"
+    std::vector<Variable> shared;    ///< by the threads of a group
+    std::vector<Variable> variables; ///< that functions change
+    std::vector<Tokens> constants;   ///< "float a = 1, b = 2"
     std::vector<Function> functions;
+
+private:
+    void ReadChangingVariables(const std::string& type, const Tokens& declaration);
+
+    Tokens m_FirstValues; ///< statements that main() begins with
 };
 
 class Reader
@@ -129,10 +160,11 @@ public:
     }
     bool Take(const char* token)
     {
-        const bool isNext = SkipBlanks() && m_Tokens[m_At] == token;
+        const bool isNext = IsNext(token);
         m_At += isNext;
         return isNext;
     }
+    bool IsNext(const char* token) { return SkipBlanks() && m_Tokens[m_At] == token; }
     Tokens ReadUntil(const std::string& token)
     {
         const auto begin = m_Tokens.begin() + ptrdiff_t(m_At);
@@ -189,9 +221,10 @@ Stage::Block ReadBlock(Reader& reader)
     return block;
 }
 
-Function ReadFunction(Reader& reader)
+/// From its parameters on.
+Function ReadFunction(Reader& reader, const std::string& result, const std::string& name)
 {
-    Function function = {.result = reader.Next(), .name = reader.Next()};
+    Function function = {.result = result, .name = name};
     function.parameters = reader.ReadInside("(", ")");
     if (std::ranges::count(function.parameters, "void"))
         function.parameters.clear();
@@ -250,12 +283,39 @@ Stage::Stage(const std::string& text)
         else if (reader.Take("precision"))
             reader.ReadUntil(";");
         else
-            functions.push_back(ReadFunction(reader));
+        {
+            const std::string type = reader.Next(), name = reader.Next();
+            if (reader.IsNext("("))
+                functions.push_back(ReadFunction(reader, type, name));
+            else
+                ReadChangingVariables(type, Join({{name, " "}, reader.ReadUntil(";")}));
+        }
     }
+    for (Function& function : functions)
+        if (function.name == "main")
+            function.body = Join({m_FirstValues, function.body});
     for (const Variable& uniform : uniforms)
         if (uniform.name.starts_with(kOwn) && kReservedNames.contains(uniform.name.substr(kOwn.size())))
             throw std::runtime_error("a shader's uniform is called \"" + uniform.name.substr(kOwn.size()) +
                                      "\", which means something else to Metal");
+}
+
+/// "a = 1.0, b[2]"
+void Stage::ReadChangingVariables(const std::string& type, const Tokens& declaration)
+{
+    for (const Tokens& part : SplitAtCommas(declaration))
+    {
+        Reader reader(part);
+        Variable variable = {.type = type, .name = reader.Next(), .count = ""};
+        if (reader.IsNext("["))
+            variable.count = reader.ReadInside("[", "]").at(0);
+        variables.push_back(variable);
+        if (!reader.Take("="))
+            continue;
+        if (!variable.count.empty())
+            throw std::runtime_error("a shader's array " + variable.name + " changes, and begins with values");
+        m_FirstValues = Join({m_FirstValues, part, {";", " "}});
+    }
 }
 
 // --- Functions: what is global in GLSL is in a structure that each of them gets ---
@@ -275,14 +335,15 @@ public:
                 m_Globals[field.name] = "s." + block.name + "->" + field.name;
         for (const Stage::Buffer& buffer : stage.buffers)
             m_Globals[buffer.elements.name] = "s." + buffer.elements.name;
-        for (const Variable& variable : stage.shared)
-            m_Globals[variable.name] = "s." + variable.name;
+        for (const auto* variables : {&stage.shared, &stage.variables})
+            for (const Variable& variable : *variables)
+                m_Globals[variable.name] = "s." + variable.name;
         for (const char* name :
              {"gl_VertexID", "gl_InstanceID", "gl_Position", "gl_Layer", "gl_FragCoord", "gl_FrontFacing",
               "gl_FragDepth", "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
-            m_Functions.insert(function.name);
+            m_Functions.emplace(function.name, &function);
         for (const Stage::Block& structure : stage.structures)
         {
             m_Types.insert(structure.name);
@@ -297,7 +358,7 @@ public:
         const std::string parameters = TranslateTokens(function.parameters);
         const std::string name = function.name == "main" ? "Main" : function.name;
         return function.result + " " + name + "(thread Stage& s" + (function.parameters.empty() ? "" : ", ") +
-               parameters + (function.isDefined ? ")\n{" + TranslateTokens(function.body) + "}\n" : ");\n");
+               parameters + (function.isDefined ? ")\n{" + TranslateBody(function.body) + "}\n" : ");\n");
     }
 
     /// Those of both stages stand in one text, and may differ.
@@ -391,6 +452,112 @@ private:
         if (token == "texture" && CountArguments(tokens, open) == 3)
             return "textureWithBias";
         return token;
+    }
+
+    std::string TranslateBody(const Tokens& body)
+    {
+        m_Copies.clear();
+        const Tokens changed = CopyComponents(body);
+        return TranslateTokens(Join({m_Copies, changed}));
+    }
+
+    /// "p.xz" or "p.x": Metal has no reference to it.
+    static bool IsComponent(const Tokens& tokens)
+    {
+        const size_t last = Find(tokens, tokens.size(), -1);
+        return last < tokens.size() && last > 1 && Get(tokens, Find(tokens, last, -1)) == "." &&
+               (tokens[last].find_first_not_of("xyzw") == std::string::npos ||
+                tokens[last].find_first_not_of("rgba") == std::string::npos);
+    }
+
+    /// "turn(p.xz, a)", which changes p, becomes "(copy0 = p.xz, turn(copy0, a), p.xz = copy0)".
+    Tokens CopyComponents(const Tokens& tokens)
+    {
+        Tokens result;
+        for (size_t i = 0; i < tokens.size(); ++i)
+        {
+            const size_t open = Find(tokens, i);
+            const Function* const function = Get(tokens, open) == "(" ? FindChangingFunction(tokens, i) : nullptr;
+            if (!function)
+            {
+                result.push_back(tokens[i]);
+                continue;
+            }
+            i = FindEnd(tokens, open);
+            const auto begin = tokens.begin();
+            const Tokens call = CopyArguments(*function, {begin + ptrdiff_t(open) + 1, begin + ptrdiff_t(i)});
+            result.insert(result.end(), call.begin(), call.end());
+        }
+        return result;
+    }
+
+    /// The call, and what it takes around it.
+    Tokens CopyArguments(const Function& function, const Tokens& arguments)
+    {
+        Tokens before, call, after;
+        const std::vector<Tokens> declarations = SplitAtCommas(function.parameters);
+        size_t index = 0;
+        for (const Tokens& argument : SplitAtCommas(arguments))
+        {
+            const Tokens& declaration = declarations[index++];
+            const auto way = std::ranges::find_if(declaration, [](const std::string& token)
+                                                  { return token == "inout" || token == "out"; });
+            call.push_back(call.empty() ? "(" : ",");
+            if (way == declaration.end() || !IsComponent(argument))
+            {
+                call = Join({call, CopyComponents(argument)});
+                continue;
+            }
+            const std::string copy = DeclareCopy(declaration[Find(declaration, size_t(way - declaration.begin()))]);
+            before = Join({before, {copy, " ", "=", " "}, argument, {",", " "}});
+            call.push_back(copy);
+            after = Join({after, {",", " "}, argument, {" ", "=", " ", copy}});
+        }
+        call = Join({{function.name}, call, {")"}});
+        if (after.empty())
+            return call;
+        if (function.result != "void")
+        {
+            const std::string result = DeclareCopy(function.result);
+            call = Join({{result, " ", "=", " "}, call});
+            after = Join({after, {",", " ", result}});
+        }
+        return Join({{"("}, before, call, after, {")"}});
+    }
+
+    std::string DeclareCopy(const std::string& type)
+    {
+        const std::string name = "copy" + std::to_string(m_CopyCount++);
+        m_Copies = Join({m_Copies, {type, " ", name, ";", " "}});
+        return name;
+    }
+
+    /// The shader's own that is called there, if it changes what it gets.
+    const Function* FindChangingFunction(const Tokens& tokens, size_t i) const
+    {
+        const size_t count = size_t(CountArguments(tokens, Find(tokens, i)));
+        const auto [begin, end] = m_Functions.equal_range(tokens[i]);
+        const auto found = std::find_if(begin, end,
+                                        [&](const auto& entry)
+                                        {
+                                            const Tokens& parameters = entry.second->parameters;
+                                            return (std::ranges::count(parameters, "inout") ||
+                                                    std::ranges::count(parameters, "out")) &&
+                                                   SplitAtCommas(parameters).size() == count;
+                                        });
+        return found == end ? nullptr : found->second;
+    }
+
+    /// Of what opens there.
+    static size_t FindEnd(const Tokens& tokens, size_t open)
+    {
+        int depth = 0;
+        do
+        {
+            depth += tokens.at(open) == "(" ? 1 : tokens[open] == ")" ? -1 : 0;
+            ++open;
+        } while (depth);
+        return open - 1;
     }
 
     std::string TranslateTokens(const Tokens& tokens)
@@ -490,8 +657,10 @@ private:
                                      "bvec3", "bvec4", "mat2",  "mat3",  "mat4"};
     std::set<std::string> m_Fields; ///< of structures
     std::map<std::string, std::string> m_Globals;
-    std::set<std::string> m_Functions;
+    std::multimap<std::string, const Function*> m_Functions;
     std::set<std::string> m_Locals;
+    Tokens m_Copies; ///< declarations of what calls change instead of components
+    int m_CopyCount = 0;
 };
 
 // --- The text ---
@@ -670,6 +839,74 @@ static inline T refract(T v, T n, float ratio)
     return k < 0 ? T(0) : ratio * v - (ratio * d + sqrt(k)) * n;
 }
 )"},
+    {"degrees", "template <class T>\nstatic inline T degrees(T x) { return x * 57.29577951; }\n"},
+    {"radians", "template <class T>\nstatic inline T radians(T x) { return x * 0.01745329252; }\n"},
+    {"sinh", "template <class T>\nstatic inline T sinh(T x) { return (exp(x) - exp(-x)) / 2; }\n"},
+    {"cosh", "template <class T>\nstatic inline T cosh(T x) { return (exp(x) + exp(-x)) / 2; }\n"},
+    {"tanh", R"(template <class T>
+static inline T tanh(T x)
+{
+    T e = exp(-2 * abs(x));
+    return sign(x) * (1 - e) / (1 + e);
+}
+)"},
+    {"faceforward", R"(template <class T>
+static inline T faceforward(T n, T v, T side) { return dot(side, v) < 0 ? n : -n; }
+)"},
+    {"inverse", R"(static inline float2x2 inverse(float2x2 m)
+{
+    float scale = 1.0 / (m[0].x * m[1].y - m[1].x * m[0].y);
+    return float2x2(float2(m[1].y, -m[0].y) * scale, float2(-m[1].x, m[0].x) * scale);
+}
+static inline float3x3 inverse(float3x3 m)
+{
+    float3 a = cross(m[1], m[2]);
+    float scale = 1.0 / dot(m[0], a);
+    return transpose(float3x3(a * scale, cross(m[2], m[0]) * scale, cross(m[0], m[1]) * scale));
+}
+)"},
+    {"determinant", R"(static inline float determinant(float2x2 m) { return m[0].x * m[1].y - m[1].x * m[0].y; }
+static inline float determinant(float3x3 m) { return dot(m[0], cross(m[1], m[2])); }
+)"},
+    {"outerProduct", R"(static inline float2x2 outerProduct(float2 a, float2 b) { return float2x2(a * b.x, a * b.y); }
+static inline float3x3 outerProduct(float3 a, float3 b) { return float3x3(a * b.x, a * b.y, a * b.z); }
+)"},
+    {"isnan", "template <class T>\nstatic inline auto isnan(T x) { return x != x; }\n"},
+    {"isinf", "template <class T>\nstatic inline auto isinf(T x) { return abs(x) > T(3.402823466e38); }\n"},
+    {"roundEven", "template <class T>\nstatic inline T roundEven(T x) { return rint(x); }\n"},
+    {"modf", R"(template <class T>
+static inline T modf(T x, thread T& whole)
+{
+    whole = trunc(x);
+    return x - whole;
+}
+)"},
+    {"uintBitsToFloat", "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"},
+    {"intBitsToFloat", "static inline float intBitsToFloat(int bits) { return as_type<float>(bits); }\n"},
+    {"unpackUnorm4x8", R"(static inline float4 unpackUnorm4x8(uint c)
+{
+    return float4(c & 255, c >> 8 & 255, c >> 16 & 255, c >> 24) / 255;
+}
+)"},
+    {"packUnorm4x8", R"(static inline uint packUnorm4x8(float4 c)
+{
+    uint4 v = uint4(round(saturate(c) * 255));
+    return v.x | v.y << 8 | v.z << 16 | v.w << 24;
+}
+)"},
+    {"textureOffset", R"(static inline float4 textureOffset(sampler2D s, float2 p, int2 o)
+{
+    return texture(s, p + float2(o) / float2(s.image.get_width(), s.image.get_height()));
+}
+)"},
+    {"textureGrad", R"(static inline float4 textureGrad(sampler2D s, float2 p, float2 x, float2 y)
+{
+    float2 size = float2(s.image.get_width(), s.image.get_height());
+    float2 a = x * size;
+    float2 b = y * size;
+    return textureLod(s, p, 0.5 * log2(max(dot(a, a), dot(b, b))));
+}
+)"},
     {"isFalse", "template <class T>\nstatic inline T isFalse(T v) { return v == T(false); }\n"},
     {"dFdx dFdy", "template <class T>\nstatic inline T dFdx(T v) { return dfdx(v); }\n"
                   "template <class T>\nstatic inline T dFdy(T v) { return dfdy(v); }\n"},
@@ -804,6 +1041,8 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
     members += prefix == "Vertex"
                    ? "    float4 gl_Position;\n    int gl_VertexID;\n    int gl_InstanceID;\n    int gl_Layer;\n"
                    : "    float4 gl_FragCoord;\n    bool gl_FrontFacing;\n    float gl_FragDepth;\n";
+    for (const Variable& variable : stage.variables)
+        members += Field(variable);
 
     std::string text = structures + "struct " + prefix + "Globals\n{\n" + uniforms + "};\nstruct " + prefix +
                        "Stage\n{\n    constant " + prefix + "Globals* uniforms;\n" + members + "};\n";
@@ -895,7 +1134,6 @@ std::string TranslateKernelToMetal(const std::string& code)
 {
     const Stage stage(Preprocess(code, {"COMPUTE", "METAL"}));
     const std::string library = std::string(kLibrary) +
-                                "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"
                                 "static inline uint atomicAdd(device uint& value, uint count)\n{\n    return "
                                 "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
                                 "memory_order_relaxed);\n}\n";
@@ -942,6 +1180,8 @@ std::string TranslateKernelToMetal(const std::string& code)
         members += "    " + type + "* " + variable.name + ";\n";
         values += ", " + variable.name;
     }
+    for (const Variable& variable : stage.variables)
+        members += Field(variable);
     text += "struct Stage\n{\n" + members + "};\n";
     BodyTranslator translator(stage);
     text += translator.TranslateConstants(stage.constants, "Constants");

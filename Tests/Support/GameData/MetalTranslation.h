@@ -6,8 +6,7 @@ namespace GameData
 {
 
 /// Makes a Metal text of a shader's text for OpenGL, as ShaderVariant has it: one with a function for each stage. The
-/// text sees METAL defined. It may use what shaders commonly do, but no global variables that change, and no
-/// components of a vector (p.xz) as an inout argument. Throws std::runtime_error for what it doesn't know.
+/// text sees METAL defined, and may use what shaders commonly do. Throws std::runtime_error for what it doesn't know.
 std::string TranslateToMetal(const std::string& code);
 
 /// The same for a compute shader's kernel, whose buffers have one array each. The values it is given lie in buffer 0,

@@ -188,6 +188,14 @@ TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
         graph.Destroy();
         EXPECT_THAT(GetWay(2), Are({5, 5}));
     }
+
+    auto& clone = static_cast<GameObject&>(*CloneObject(root));
+    AnimationPlayableOutput& output = MakeOutput(MakePlayable(MakeGraph(), MakeClip("raise", "arm", 10, 10)));
+    output.SetTarget(clone.GetComponent<Animator>());
+    output.SetWeight(0.5F);
+    EXPECT_THAT(GetWay(1), Are({5}));
+    EXPECT_EQ(clone.GetTransform()->GetChild(0).GetLocalPosition().x, 5) << "not half as far again";
+
     puppet.Rebind(false);
     EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }

@@ -629,6 +629,44 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
     }
 }
 
+/// The car is seen up to a step behind where the physics has it.
+TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    const auto letGo = [](Rigidbody& body) { GetTransform(body).SetParent(nullptr); };
+    const auto setFree = [](Rigidbody& body) { body.SetIsKinematic(false); };
+    const std::function<void(Rigidbody&)> ways[] = {[&](Rigidbody& body) { letGo(body), setFree(body); },
+                                                    [&](Rigidbody& body) { setFree(body), letGo(body); }, setFree};
+    for (const auto& throwIt : ways)
+        for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate})
+        {
+            Rigidbody &car = MakeBody(), &bag = MakeBody({2, 0, 0});
+            car.SetInterpolation(kInterpolate);
+            car.SetVelocity({0, 0, 30});
+            bag.SetInterpolation(interpolation);
+            bag.SetIsKinematic(true);
+            GetTransform(bag).SetParent(&GetTransform(car));
+            for (int i = 0; i < 5; ++i)
+            {
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+                Step();
+                GetTimeManager().Update(0);
+                InterpolateBodies(GetDefaultPhysicsScene());
+                GetTransform(bag).SetLocalPosition({2, 0.1f * float(i), 0}); // in a hand that waves
+            }
+            throwIt(bag);
+            GameObject& door = MakeGameObject("Door", GetTransform(car).GetPosition() + Vector3f(-2, 0, 0));
+            door.GetTransform()->SetParent(&GetTransform(car));
+            Rigidbody& loose = Add<Rigidbody>(door);
+            letGo(loose);
+            for (Rigidbody* body : {&bag, &loose})
+                body->SetVelocity(car.GetVelocity());
+            Step(2);
+            ExpectNear(bag.GetPosition() - car.GetPosition(), {2, 0.4f, 0});
+            EXPECT_NEAR(loose.GetPosition().z, car.GetPosition().z, 1e-3f);
+        }
+}
+
 /// Scripts turn whoever looks around, push him aside, and let go of what flies.
 TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {

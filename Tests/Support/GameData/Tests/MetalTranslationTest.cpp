@@ -23,7 +23,7 @@ TEST(MetalTranslation, TellsLocalVariablesFromWhatIsGlobal)
 
 TEST(MetalTranslation, BringsFunctionsThatMetalLacks)
 {
-    for (const std::string name : {"atan", "inversesqrt", "mod", "refract", "textureProj", "lessThanEqual"})
+    for (const std::string name : {"atan", "inversesqrt", "mod", "refract", "textureProj", "lessThanEqual", "tanh"})
         EXPECT_THAT(TranslateFragment("void main() { color = vec4(" + name + "(normal.x, 2)); }"),
                     HasSubstr(" " + name + "("));
 }
@@ -39,6 +39,11 @@ TEST(MetalTranslation, KnowsWhatShadersDeclare)
         {"void turn(inout vec2 p, in float a) { p *= a; }\nvoid main() {}", "s, thread vec2& p, float a)"},
         {"struct Hit { float t; };\nvoid main() { Hit color; color.t = normal.st.y; }", "color.t = s.normal.xy.y;"},
         {"void main() { vec2 a[2] = vec2[2](vec2(1), vec2(2)); }", "vec2 a[2] = {vec2(1), vec2(2)};"},
+        {"float glow = 1.0, sum[2];\nvoid main() { glow += sum[0]; }", "{s.glow = 1.0;  s.glow += s.sum[0]; }"},
+        {"void turn(inout vec2 p, float a) {}\nvoid main() { vec3 p; turn(p.xz, 1.0); }",
+         "vec2 copy0;  vec3 p; (copy0 = p.xz, turn(s, copy0, 1.0), p.xz = copy0); }"},
+        {"float step(out float x) {}\nvoid main() { color.x = 2.0 * step(color.y); }",
+         "s.color.x = 2.0 * (copy0 = s.color.y, copy1 = step(s, copy0), s.color.y = copy0, copy1); }"},
         {"in vec4 grab;\nvoid main() { color = grab.rgba; }", "s.color = s.own_grab.rgba;"}};
     for (const auto& [glsl, metal] : cases)
         EXPECT_THAT(TranslateFragment(glsl), HasSubstr(metal));
