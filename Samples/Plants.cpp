@@ -21,6 +21,8 @@ ObjectRef AddPlantShaders(DataFolder& data, StoredObject& ground)
     for (const char* const grass : {"TerrainGrassBillboard", "TerrainDetail", "TerrainGrass"})
         ground["m_DetailDatabase"]["m_DefaultShaders[" + std::to_string(mode++) + "]"] = add(grass);
     add("BillboardTree");
+    for (const char* const inHeadset : {"CameraFacingBillboardTree", "TreeAlbedoRendertex", "TreeNormalRendertex"})
+        add(inHeadset);
     add("TreeSoftOcclusionRendertex");
     return add("TreeSoftOcclusion");
 }

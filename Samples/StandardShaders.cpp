@@ -9,9 +9,10 @@ StandardShaders::StandardShaders(DataFolder& data)
 {
     const auto add = [&](const std::string& name, const std::string& folder = SHADER_FOLDER)
     { return data.AddShader(ReadShaderFile(folder + "/" + name + ".shader")); };
-    for (const char* const shader : {"BlitCopy", "BlitCopyDepth", "Clear", "CombineDepthNormals", "CubeBlend",
-                                     "CubeBlur", "CubeCopy", "GUITexture", "GUITextureClip", "GUITextureClipText",
-                                     "UIDefault", "VideoComposite", "VideoDecode", "VideoDecodeOSX"})
+    for (const char* const shader :
+         {"BlitCopy", "BlitCopyDepth", "BlitTexArraySlice", "Clear", "CombineDepthNormals", "CubeBlend", "CubeBlur",
+          "CubeCopy", "GUITexture", "GUITextureClip", "GUITextureClipText", "UIDefault", "VideoComposite",
+          "VideoDecode", "VideoDecodeOSX"})
         add(shader);
     lit = add("Lit", SAMPLE_SHADER_FOLDER);
     dusk = add("Dusk", SAMPLE_SHADER_FOLDER);

@@ -224,9 +224,10 @@ RenderTexture* CameraStackState::GetBuiltinTemporaryRT(uint32_t type, RenderText
     if (const RenderTexture* eyeTexture = targetMode == kTargetStereoIntermediate ? stereoView.eyeTextures[0] : nullptr)
     {
         const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
-        if (width == -1 && height == -1)
+        const bool isLikeEyes = width == -1 && height == -1;
+        if (isLikeEyes)
             FitToPicture(desc, eye);
-        if (eye.dimension == kTexDim2DArray)
+        if (isLikeEyes && eye.dimension == kTexDim2DArray)
         {
             desc.dimension = kTexDim2DArray;
             desc.volumeDepth = 2;

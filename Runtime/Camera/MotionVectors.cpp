@@ -283,9 +283,10 @@ void RenderMotionVectors(RenderLoopContext& context)
     if (!pass.pass)
         return;
 
-    // Samples can't be shared with a texture that has one for each pixel.
+    // Samples can't be shared with a texture that has one for each pixel, nor slices with one that has none.
     RenderTexture* const target = camera.GetCurrentTargetTexture();
-    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1;
+    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1 ||
+                             target->GetDimension() != camera.GetPictureDesc().dimension;
     RenderTexture* const texture = GetTempTexture(camera, hasOwnDepth);
     if (!texture)
         return;

@@ -3,7 +3,6 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -88,7 +87,7 @@ void SpriteRenderData::TransferMesh(TransferFunction& transfer)
 
 /// Files may say what they like, but whoever reads the triangles relies on their being sound, and on where the channels
 /// lie.
-static bool NormalizeStoredMesh(SharedMeshData& mesh)
+static bool Normalize(SharedMeshData& mesh)
 {
     constexpr uint32_t kFixedChannels = kSpriteChannels | 1 << kChannelNormal | 1 << kChannelTangent |
                                         1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
@@ -105,6 +104,14 @@ static bool NormalizeStoredMesh(SharedMeshData& mesh)
     return mesh.GetIndices().Visit(
         [&](auto* first, size_t count)
         { return std::all_of(first, first + count, [&](uint32_t index) { return index < vertexCount; }); });
+}
+
+bool SpriteRenderData::NormalizeStoredMesh()
+{
+    if (Normalize(*m_MeshData))
+        return true;
+    std::exchange(m_MeshData, MakeMeshData())->Release();
+    return false;
 }
 
 template <class TransferFunction>
@@ -124,14 +131,7 @@ void SpriteRenderData::Transfer(TransferFunction& transfer)
     transfer.Transfer(uvTransform, "uvTransform");
     transfer.Transfer(downscaleMultiplier, "downscaleMultiplier");
     if constexpr (TransferFunction::kIsReading)
-    {
-        if (!NormalizeStoredMesh(*m_MeshData))
-        {
-            LogError("The stored triangles of a sprite are damaged. It stays empty.");
-            std::exchange(m_MeshData, MakeMeshData())->Release();
-        }
         SetDirty();
-    }
 }
 template void SpriteRenderData::Transfer(StreamedBinaryWrite&);
 template void SpriteRenderData::Transfer(StreamedBinaryRead&);

@@ -79,6 +79,8 @@ public:
     static const char* GetTypeString() { return "SpriteRenderData"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
+    /// For whoever has read it, before anything else. False: its triangles were damaged, and there are none now.
+    bool NormalizeStoredMesh();
 
 private:
     template <class TransferFunction>

@@ -29,14 +29,11 @@ void AudioBehaviour::AppearAt(const Vector3f& position)
 {
     m_MeasuredPosition = position;
     m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
-    m_AppearanceFrame = GetTimeManager().GetFrameCount();
 }
 
 void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
-    if (m_AppearanceFrame == GetTimeManager().GetFrameCount())
-        return AppearAt(position); // scripts have just put it there
-    constexpr float kLargestChange = 340; // as fast as sound; what changes more from one update to the next jumps
+    constexpr float kLargestChange = 40; // what changes more from one update to the next jumps, if only across a room
     const Vector3f velocity = (position - m_MeasuredPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     const auto isLike = [&](const Vector3f& known)
     { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };

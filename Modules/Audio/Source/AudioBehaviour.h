@@ -25,7 +25,7 @@ protected:
     /// What a rigid body moves goes in fixed steps, all else in frames.
     bool IsUpdatedIn(VelocityUpdateMode step);
 
-    /// It stands there, and has not come from anywhere. Nor does it until the next frame, wherever it is put.
+    /// It stands there, and has not come from anywhere.
     void AppearAt(const Vector3f& position);
     /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
     /// velocity of before.
@@ -39,5 +39,4 @@ private:
     Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
     Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
     Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
-    int64_t m_AppearanceFrame = -1;
 };

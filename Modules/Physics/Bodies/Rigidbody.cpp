@@ -201,6 +201,8 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         GetGameObject().GetTransform()->BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     if (isActive)
         UpdateParentBody();
+    if (mode & kAwakeActivated && m_ParentBody && !m_IsKinematic)
+        LeaveHand(*m_ParentBody);
     if (mode & kAwakeInstantiated)
         UpdateParentOfDescendants(nullptr);
     if (!m_InScene)

@@ -189,6 +189,21 @@ constexpr StoryProperty<Light> kLampProperties[] = {
      }},
 };
 
+constexpr StoryProperty<Light> kSunProperties[] = {
+    {"shadows", 3,
+     [](Light& sun, int value)
+     {
+         constexpr int32_t kKinds[] = {kShadowSoft, kShadowHard, kShadowNone};
+         sun.SetShadows(kKinds[value]);
+     }},
+    {"angle", 3,
+     [](Light& sun, int value) {
+         GetTransform(sun).SetLocalRotation(
+             EulerToQuaternion({0.9F - 0.2F * float(value), 0.7F * float(value - 1), 0}));
+     }},
+    {"disabled", 2, [](Light& sun, int value) { sun.SetEnabled(value == 0); }},
+};
+
 constexpr size_t kClearing = FindProperty(kProperties, "clearing");
 constexpr size_t kRectangle = FindProperty(kProperties, "rectangle");
 constexpr size_t kPath = FindProperty(kProperties, "path");
@@ -245,9 +260,11 @@ struct EyeStoriesTest : testing::Test, VRSystem
         addCube({1, 0, 0, 1}, {-1, 0, 1}, {1, 1, 1}).SetLayer(1);
         addCube({0, 1, 0, 1}, {1, 0.5F, -1}, {1, 1, 1});
         GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
         GetRenderSettings().ApplyRenderSettings();
         const Material& stone = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
-        litCube = &AddMeshObject(cube, stone, {0.1F, 0, 1.3F}, {2.3F, 0.9F, 0.6F});
+        litThings = {&AddMeshObject(cube, stone, {0.1F, 0, 1.3F}, {2.3F, 0.9F, 0.6F}),
+                     &AddMeshObject(cube, stone, {0, -0.5F, 0}, {5, 0.1F, 5})};
         Material& paint = *Material::CreateMaterial(plain, 0);
         paint.SetColor(FastPropertyName("_Color"), {0, 0, 1, 1});
         Matrix4x4f place;
@@ -271,6 +288,11 @@ struct EyeStoriesTest : testing::Test, VRSystem
         flares.members[0].owner = &MakeFlare();
         lamps.members[0].owner = &Add<Light>(MakeGameObject("Lamp", {0, 0, 0}));
         lamps.members[0].owner->SetRange(3);
+        Light& sun = Add<Light>(MakeGameObject("Sun", {0, 0, 0}));
+        sun.SetType(kLightDirectional);
+        // Else it follows the target's size, which is another where it holds both eyes.
+        sun.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 512; });
+        suns.members[0].owner = &sun;
 
         GameObject& tree = MakeGameObject("Tree", {0, 0, 0});
         GameObject& leaves = addCube({1, 1, 0, 1}, {0, 0, 0}, {0.8F, 1.5F, 0.8F});
@@ -418,7 +440,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
             for (auto& member : cast.members)
                 cast.properties[property].set(*member.owner, member.values[property] = value);
         };
-        litCube->SetForceRenderingOff(true);
+        ShowLitThings(false);
         switchOff(cameras, kPath, 0);
         switchOff(cameras, kEffect, 0);
         switchOff(cameras, kCommandBuffer, 0);
@@ -441,6 +463,12 @@ struct EyeStoriesTest : testing::Test, VRSystem
                 return std::string("a pipeline shows something else ") + name;
         }
         return "";
+    }
+
+    void ShowLitThings(bool areShown)
+    {
+        for (MeshRenderer* const thing : litThings)
+            thing->SetForceRenderingOff(!areShown);
     }
 
     std::string FindDifference()
@@ -474,7 +502,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
     StoryCast<LensFlare, std::size(kFlareProperties)> flares{"flare", kFlareProperties, 1};
     StoryCast<LODGroup, std::size(kTreeProperties)> trees{"tree", kTreeProperties, 1};
     StoryCast<Light, std::size(kLampProperties)> lamps{"lamp", kLampProperties, 1};
-    MeshRenderer* litCube = nullptr; // by the lamp; a pipeline of the game's own leaves it out
+    StoryCast<Light, std::size(kSunProperties)> suns{"sun", kSunProperties, 1};
+    std::array<MeshRenderer*, 2> litThings = {}; // by lamp and sun; a pipeline of the game's own leaves them out
     int headset[kHeadsetPropertyCount] = {};
 };
 } // namespace
@@ -484,14 +513,14 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
     const auto tell = [this](ToldStory& story)
     {
         const auto beginAnew = [](auto&... casts) { ((casts.ForgetValues(), casts.SetAll()), ...); };
-        beginAnew(lines, trails, flares, trees, lamps);
+        beginAnew(lines, trails, flares, trees, lamps, suns);
         cameras.ForgetValues();
         MakeAll();
-        litCube->SetForceRenderingOff(false);
+        ShowLitThings(true);
         std::fill(std::begin(headset), std::end(headset), 0);
         Restart(kStereoMultiPass);
         while (story.NextStep())
-            if (const int what = story.Pick(14); what == 0)
+            if (const int what = story.Pick(15); what == 0)
             {
                 story.Tell("a frame is seen");
                 PlayNextFrame();
@@ -514,6 +543,8 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
                 trails.Change(story);
             else if (what == 7)
                 flares.Change(story);
+            else if (what == 8)
+                suns.Change(story);
             else
                 cameras.Change(story);
         const std::string difference = FindDifference();

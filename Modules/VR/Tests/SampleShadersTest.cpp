@@ -151,20 +151,36 @@ TYPED_TEST(SampleShadersTest, KnowMotionInEachWay)
         UpdateAllRenderers();
         this->PlayFrame();
     };
-    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    const auto moveIn = [&](StereoRenderingPath path)
     {
-        this->Restart(path);
-        this->GetDevice().SetEyeTextureResolutionScale(0.25F);
-        playNextFrame();
-        playNextFrame();
         const auto move = [&](float distance)
         {
             rig.SetPosition({distance, 0, 0});
             bird.GetGameObject().GetTransform()->SetPosition({-0.3F, 1.2F + 2 * distance, 0.5F});
         };
+        move(0);
+        this->Restart(path);
+        this->GetDevice().SetEyeTextureResolutionScale(0.25F);
+        playNextFrame();
+        playNextFrame();
         move(0.1F);
         playNextFrame();
+    };
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        moveIn(path);
         EXPECT_TRUE(this->window.Shows("SampleMotion")) << path;
-        move(0);
     }
+
+    // Eyes so far apart are drawn one after the other, also into slices.
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        Matrix4x4f view = this->camera.GetStereoViewMatrix(eye);
+        view.Get(0, 3) += eye == kStereoEyeLeft ? 0.3F : -0.3F;
+        this->camera.SetStereoViewMatrix(eye, view);
+    }
+    moveIn(kStereoMultiPass);
+    const Picture picture = this->window.GetPicture();
+    moveIn(kStereoSinglePassInstanced);
+    EXPECT_TRUE(picture.LooksLike(this->window.GetPicture()));
 }

@@ -127,6 +127,16 @@ TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
     EXPECT_EQ(cameras[1]->m_Aspect, 1) << "the window's";
     cameras[0]->SetTargetEye(kStereoTargetNone);
     EXPECT_EQ(getPlace(0), Vector3f(1, 2, 3));
+
+    // A script takes over from the head.
+    cameras[0]->SetTargetEye(kStereoTargetBoth);
+    PlayFrame();
+    EXPECT_EQ(getPlace(0), Vector3f(1, 2.5F, 3));
+    GetDevice().DisableAutoCameraTracking(cameras[0], true);
+    cameras[0]->GetGameObject().GetTransform()->SetLocalPosition({7, 8, 9});
+    PlayFrame();
+    GetXRDeviceLoaderInterface()->SetEnabled(false);
+    EXPECT_EQ(getPlace(0), Vector3f(7, 8, 9));
 }
 
 TEST_F(VRTrackingTest, WhatIsTrackedIsAnInputDevice)

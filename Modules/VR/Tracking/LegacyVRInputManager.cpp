@@ -195,6 +195,16 @@ void LegacyVRInputManager::ApplyHeadPose(const Camera& camera)
     if (!m_Device.IsPositionalTrackingDisabled())
         transform.SetLocalPosition(saved.position + RotateVectorByQuat(saved.rotation, head.position));
     transform.SetLocalRotation(saved.rotation * head.rotation);
+    saved.replacement = {transform.GetLocalPosition(), transform.GetLocalRotation()};
+}
+
+/// Once a script has moved it from where the head had it, it stays there when the headset comes off.
+void LegacyVRInputManager::LeaveToScripts(const Transform& transform)
+{
+    TrackTransform(transform.GetInstanceID());
+    SavedPose& saved = m_CameraPoses.at(transform.GetInstanceID());
+    saved.isReplaced &= transform.GetLocalPosition() == saved.replacement.position &&
+                        transform.GetLocalRotation() == saved.replacement.rotation;
 }
 
 void LegacyVRInputManager::UpdateTrackedCameras(const core::hash_set<int32_t>& untrackedCameras)
@@ -208,7 +218,7 @@ void LegacyVRInputManager::UpdateTrackedCameras(const core::hash_set<int32_t>& u
         if (!camera->m_TargetColorBufferTextures[0].IsNull()) // a texture's, not the screen's
             continue;
         if (untrackedCameras.contains(cameraID))
-            TrackTransform(camera->GetGameObject().GetTransform()->GetInstanceID());
+            LeaveToScripts(*camera->GetGameObject().GetTransform());
         else if (IsPlayingThisFrame())
             ApplyHeadPose(*camera);
         if (IsPlayingThisFrame() && setClipPlanes)

@@ -54,6 +54,7 @@ private:
     struct SavedPose : TrackedPose
     {
         bool isReplaced = false; // by the head's. Until then scripts may still place it
+        TrackedPose replacement;
     };
 
     void Recenter() override;
@@ -68,6 +69,7 @@ private:
     TrackedPose GetSavedPose(int32_t transformID) const;
     void SavePose(const Transform& transform);
     void ApplyHeadPose(const Camera& camera);
+    void LeaveToScripts(const Transform& transform);
 
     VRDevice& m_Device;
     std::map<int32_t, SavedPose> m_CameraPoses; // by the transform's instance ID

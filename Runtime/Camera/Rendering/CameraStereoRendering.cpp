@@ -80,7 +80,8 @@ RenderTextureDesc Camera::GetPictureDesc() const
     if (!eyes)
         return desc;
     const RenderTextureDesc& whole = eyes->GetDescriptor();
-    const bool isSideBySide = GetSinglePassStereoMode() == kSinglePassStereoSideBySide;
+    const SinglePassStereo mode = GetSinglePassStereoMode();
+    const bool isSideBySide = mode == kSinglePassStereoSideBySide;
     const float width = float(whole.width), height = float(whole.height);
     Rectf part = m_NormalizedViewPortRect;
     if (isSideBySide)
@@ -90,7 +91,7 @@ RenderTextureDesc Camera::GetPictureDesc() const
     desc.width = place.width * (isSideBySide ? 2 : 1);
     desc.height = place.height;
     desc.vrUsage = whole.vrUsage;
-    if (whole.dimension == kTexDim2DArray)
+    if (whole.dimension == kTexDim2DArray && mode != kSinglePassStereoNone) // else shaders read no slices
     {
         desc.dimension = kTexDim2DArray;
         desc.volumeDepth = 2;

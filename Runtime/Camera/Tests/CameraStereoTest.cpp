@@ -9,6 +9,7 @@ struct Headset : FakeVRDevice
     bool IsDeviceActive() override { return isWorn; }
     bool RendersStereo() override { return isWorn; }
     StereoRenderingPath GetStereoRenderingPath() override { return path; }
+    bool CanRenderBothEyesInOnePass() override { return path != kStereoMultiPass; }
     float GetStereoSeparation() override { return 0.06F; }
     bool ProvidesFieldOfView() override { return true; }
     float GetFieldOfView() override { return 100; }
@@ -98,10 +99,14 @@ TEST_F(CameraStereoTest, PicturesOfDepthAreAsLargeAsTheEyes)
     eyes.Release();
     eyes.SetRenderTextureDesc(both);
     headset.eyes = &eyes;
+    headset.path = kStereoSinglePassInstanced;
+    GetGraphicsCaps().m_HasRenderTargetArrayIndexFromVertexShader = true;
     camera.m_NormalizedViewPortRect = Rectf(0, 0, 0.5F, 1);
     const RenderTextureDesc desc = camera.GetPictureDesc();
     EXPECT_EQ(std::tuple(desc.width, desc.height, desc.volumeDepth, desc.dimension),
               std::tuple(50, 80, 2, kTexDim2DArray));
+    headset.path = kStereoMultiPass; // shaders read no slices
+    EXPECT_EQ(camera.GetPictureDesc().dimension, kTexDim2D);
     headset.isWorn = false;
     EXPECT_EQ(camera.GetPictureDesc().volumeDepth, 1);
 }
