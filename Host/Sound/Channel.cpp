@@ -302,6 +302,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     if (made < frames)
         std::memset(samples + size_t(made) * size_t(channels), 0,
                     size_t(frames - made) * size_t(channels) * sizeof(float));
+    RemoveNonsense(samples, size_t(made) * size_t(channels));
 
     for (DSP* unit : m_Units)
     {

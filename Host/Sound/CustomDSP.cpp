@@ -49,8 +49,10 @@ Result CustomDSP::GetParameter(int32_t index, float* value) const
 
 void CustomDSP::Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels)
 {
-    if (m_Description.read)
-        m_Description.read(m_State, input, output, frames, inputChannels, outputChannels);
+    if (!m_Description.read)
+        return;
+    m_Description.read(m_State, input, output, frames, inputChannels, outputChannels);
+    RemoveNonsense(output, size_t(frames) * size_t(outputChannels));
 }
 
 void CustomDSP::SetPosition(uint32_t frame)

@@ -5,6 +5,7 @@
 #include "Host/Sound/System.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -36,6 +37,19 @@ void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t chan
     for (uint32_t left = frames; left-- > 0;)
         for (int32_t channel = 0; channel < channels; ++channel)
             *sum++ += lastFrame[channel] * float(left) / float(frames);
+}
+
+void RemoveNonsense(float* samples, size_t count)
+{
+    constexpr float kLoudest = 1e9f;
+    size_t i = 0;
+    for (; i + 4 <= count; i += 4)
+    {
+        Float4& four = *reinterpret_cast<Float4*>(samples + i);
+        four = (four < kLoudest) & (four > -kLoudest) ? four : Float4();
+    }
+    for (; i < count; ++i)
+        samples[i] = std::fabs(samples[i]) < kLoudest ? samples[i] : 0;
 }
 
 DSP::DSP(System& system, const char* name) : m_System(system), m_Name(name) {}

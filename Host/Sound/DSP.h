@@ -195,6 +195,10 @@ private:
 /// Adds a frame that becomes silence within the block: a wave that is cut off clicks.
 void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t channels);
 
+/// For what comes from elsewhere, in aligned memory. What is no number, or too large for a sound, becomes silence:
+/// echoes would keep it for good, and with it silence all others.
+void RemoveNonsense(float* samples, size_t count);
+
 /// What System::CreateDSPByType makes.
 enum DSPType : int32_t
 {

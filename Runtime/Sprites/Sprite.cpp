@@ -33,6 +33,10 @@ void Sprite::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_SpriteAtlas, "m_SpriteAtlas");
     transfer.Align();
     transfer.Transfer(m_RD, "m_RD");
+    if constexpr (TransferFunction::kIsReading)
+        if (!m_RD.NormalizeStoredMesh())
+            LogErrorObject(GetInstanceID(), "The stored triangles of sprite '%s' are damaged. It stays empty.",
+                           GetName());
     transfer.Align();
     transfer.Transfer(m_PhysicsShape, "m_PhysicsShape");
     transfer.Transfer(m_Bones, "m_Bones");

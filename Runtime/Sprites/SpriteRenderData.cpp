@@ -11,6 +11,7 @@
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -88,7 +89,7 @@ void SpriteRenderData::TransferMesh(TransferFunction& transfer)
 
 /// Files may say what they like, but whoever reads the triangles relies on their being sound, and on where the channels
 /// lie.
-static bool NormalizeStoredMesh(SharedMeshData& mesh)
+static bool Normalize(SharedMeshData& mesh)
 {
     constexpr uint32_t kFixedChannels = kSpriteChannels | 1 << kChannelNormal | 1 << kChannelTangent |
                                         1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
@@ -105,6 +106,14 @@ static bool NormalizeStoredMesh(SharedMeshData& mesh)
     return mesh.GetIndices().Visit(
         [&](auto* first, size_t count)
         { return std::all_of(first, first + count, [&](uint32_t index) { return index < vertexCount; }); });
+}
+
+bool SpriteRenderData::NormalizeStoredMesh()
+{
+    if (Normalize(*m_MeshData))
+        return true;
+    std::exchange(m_MeshData, MakeMeshData())->Release();
+    return false;
 }
 
 template <class TransferFunction>
@@ -124,14 +133,7 @@ void SpriteRenderData::Transfer(TransferFunction& transfer)
     transfer.Transfer(uvTransform, "uvTransform");
     transfer.Transfer(downscaleMultiplier, "downscaleMultiplier");
     if constexpr (TransferFunction::kIsReading)
-    {
-        if (!NormalizeStoredMesh(*m_MeshData))
-        {
-            LogError("The stored triangles of a sprite are damaged. It stays empty.");
-            std::exchange(m_MeshData, MakeMeshData())->Release();
-        }
         SetDirty();
-    }
 }
 template void SpriteRenderData::Transfer(StreamedBinaryWrite&);
 template void SpriteRenderData::Transfer(StreamedBinaryRead&);
@@ -292,6 +294,13 @@ void SpriteRenderData::ReleaseGPUBuffers()
 {
     std::exchange(m_Buffers, MakeBuffers())->Release();
     SetDirty();
+}
+
+void SpriteRenderData::TellWhetherIncomplete() const
+{
+    if ((m_MeshData->subMeshes.size() != 1 || m_MeshData->indices.empty()) &&
+        !std::atomic_ref(m_HasToldOfMesh).exchange(true))
+        LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
 }
 
 DrawMeshData SpriteRenderData::GetDrawData() const

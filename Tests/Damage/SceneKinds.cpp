@@ -4,6 +4,7 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -188,32 +189,59 @@ void AddPerson(SerializedFile& scene, const GameObjectRef& place)
     DestroyObjectHighLevel(&person);
 }
 
-void AddElements(Field& field)
+/// Lists get an element, and references lead to what there is.
+void Fill(Field& field, const std::map<std::string, ObjectRef>& assets)
 {
+    if (const auto asset = assets.find(field.type); asset != assets.end())
+        field = asset->second;
     if (field.kind == Field::Kind::Array && field.elements.empty())
         field.elements.push_back(field.children[0]);
     for (Field& part : field.kind == Field::Kind::Array ? field.elements : field.children)
-        AddElements(part);
+        Fill(part, assets);
 }
 
-/// All that game objects may have, as the engine makes it. Lists have an element.
-void AddEveryComponent(SerializedFile& scene, const GameObjectRef&)
+/// One of each, as the engine makes it.
+std::vector<StoredObject> MakeEvery(const NativeTypeRecord& base)
 {
     dynamic_array<const NativeTypeRecord*> types;
-    TypeRegistry::FindAllDerivedClasses(Component::GetClassType(), types, true);
+    TypeRegistry::FindAllDerivedClasses(base, types, true);
+    std::vector<StoredObject> all;
     for (const NativeTypeRecord* const type : types)
     {
+        if (type->IsDerivedFrom(::Transform::GetClassType()))
+            continue;
         Object* const object = Object::Produce(*type, *type, 0, kMemBaseObject, {});
         object->Reset();
-        StoredObject stored = TakeStored(*object);
+        all.push_back(TakeStored(*object));
         DeleteObjectInternal(object);
-        if (type->IsDerivedFrom(Transform::GetClassType()))
-            continue;
-        for (Field& field : stored.fields)
-            AddElements(field);
-        const GameObjectRef place = AddGameObject(scene, type->className);
-        stored["m_GameObject"] = place.gameObject;
-        scene[place]["m_Component"].Append()["component"] = scene.Add(std::move(stored));
+    }
+    return all;
+}
+
+/// All that game objects may have, with all assets that there are.
+void AddEveryComponent(SerializedFile& scene, const GameObjectRef&)
+{
+    std::map<std::string, ObjectRef> assets;
+    std::vector<StoredObject> stored = MakeEvery(NamedObject::GetClassType());
+    for (StoredObject& asset : stored)
+    {
+        asset.pathID = scene.Reserve().pathID;
+        for (auto* type = TypeRegistry::FindTypeByName(asset.className.c_str()); type; type = type->base)
+            assets.try_emplace("PPtr<" + std::string(type->className) + ">", 0, asset.pathID);
+    }
+    for (StoredObject& asset : stored)
+    {
+        for (Field& field : asset.fields)
+            Fill(field, assets);
+        scene.Add(std::move(asset));
+    }
+    for (StoredObject& component : MakeEvery(Component::GetClassType()))
+    {
+        for (Field& field : component.fields)
+            Fill(field, assets);
+        const GameObjectRef place = AddGameObject(scene, component.className);
+        component["m_GameObject"] = place.gameObject;
+        scene[place]["m_Component"].Append()["component"] = scene.Add(std::move(component));
     }
 }
 

@@ -687,6 +687,37 @@ TEST_F(MixTest, HasEffects)
     effect->Release();
 }
 
+/// From a damaged file, or a script that divides by nothing.
+TEST_F(MixTest, EffectsForgetWhatIsNoSound)
+{
+    DSP *broken = nullptr, *echo = nullptr;
+    system.CreateDSP({.name = "broken",
+                      .read =
+                          [](DSPState&, float* in, float* out, uint32_t, int32_t, int32_t)
+                      {
+                          out[0] = NAN;
+                          out[1] = in[1];
+                          return kOk;
+                      }},
+                     &broken);
+    system.CreateDSPByType(kEchoUnit, &echo);
+    echo->SetParameter(0, 10);
+    for (DSP* unit : {broken, echo})
+        system.GetMasterChannelGroup()->AddDSP(*unit);
+    const std::string noise = WriteWAV({2, 48000, {NAN, 3e38f, -INFINITY, -3e38f}}, 32);
+    Sound* played = Open(noise, kCreateSample | k2D);
+    Play(*played);
+    Render(1);
+    broken->Release();
+    Play(*played);
+    PlayLevel();
+    Render(40);
+    for (const float sample : Render(2)) // as long as the echo
+        ASSERT_NEAR(sample, 1.5f, 0.01f);
+    played->Release();
+    echo->Release();
+}
+
 // --- Outputs ---
 
 TEST(OutputTest, KeepsTimeWithoutADevice)

@@ -347,7 +347,8 @@ bool Collider::CreateShape(const PxGeometry& geometry, PxRigidActor& actor, cons
 {
     if (IsEndless(geometry))
     {
-        LogErrorObject(GetInstanceID(), "A Collider without end touches nothing.");
+        LogErrorObject(GetInstanceID(), "A Collider without end touches nothing. %s",
+                       GetSceneHierarchyPathText(*this).c_str());
         return false;
     }
     constexpr uint32_t kMaxShapes = 65534;

@@ -128,7 +128,7 @@ TEST_F(SpriteTest, FromOldFilesAndDamagedOnes)
     Sprite& damaged = *MakeObject<Sprite>();
     ReadStored(damaged, leadingNowhere);
     EXPECT_THAT(GetIndices(damaged), ElementsAre());
-    EXPECT_THAT(log.GetText(), testing::HasSubstr("damaged"));
+    EXPECT_THAT(log.GetText(), testing::HasSubstr("The stored triangles of sprite 'Old' are damaged"));
 
     GameData::StoredObject bare = present; // positions alone
     GameData::Field& vertices = bare["m_RD"]["m_VertexData"];
