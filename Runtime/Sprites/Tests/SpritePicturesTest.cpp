@@ -7,6 +7,8 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/StoredObjects.h"
 
 namespace
 {
@@ -193,6 +195,19 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
 }
 
 /// This one takes texture coordinates for places: the sprite covers the unit square.
+TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
+{
+    GameData::StoredObject stored = GameData::Sprite({.name = "damaged", .rect = {0, 0, 8, 8}, .pixelsToUnits = 8});
+    stored["m_RD"]["m_IndexBuffer"] = "";
+    auto& sprite = *CreateEngineObject<Sprite>();
+    ReadStored(sprite, stored);
+    Show(sprite, {0, 0});
+    Show(sprite, {1, 0});
+    for (int i = 0; i < 3; ++i)
+        RenderFrame();
+    EXPECT_EQ(log.TakeText(), "Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.\n");
+}
+
 TEST_F(SpritePicturesTest, ShadersNeedNotReadPositions)
 {
     Material& material = *Material::CreateMaterial(AddEngineShader("GIDebugUV1sAsPositions"), 0);
