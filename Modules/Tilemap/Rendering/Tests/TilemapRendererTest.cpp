@@ -209,7 +209,9 @@ struct LargeTileTest : testing::Test, SpriteScene
 
 TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
 {
-    for (const int kind : {0, 2})
+    Matrix4x4f enlarged = Matrix4x4f::identity;
+    enlarged.Get(0, 0) = enlarged.Get(1, 1) = 16;
+    for (const int kind : {0, 1, 2})
     {
         GameObject& object =
             *CreateActiveGameObjectWithComponents("map", {"Transform", "Grid", "Tilemap", "TilemapRenderer"});
@@ -219,6 +221,8 @@ TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
         const Picture empty = window.GetPicture();
         map.SetTileAsset({0, 0, 0}, PPtr<Object>(tiles[size_t(kind)]));
         map.SetAnimationFrame({0, 0, 0}, 1);
+        if (kind == 1)
+            map.SetTileMatrix({0, 0, 0}, enlarged);
         UpdateAllRenderers();
         RenderFrame();
         EXPECT_GT(empty.CountDifferences(window.GetPicture()), 3000u) << kind;
