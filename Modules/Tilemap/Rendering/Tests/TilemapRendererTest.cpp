@@ -71,6 +71,28 @@ TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
     EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, measured);
 }
 
+TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
+{
+    TilemapRenderer& renderer = *renderers[0];
+    Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
+    const PPtr<Object> treeTile = map.GetTiles().GetAsset(map.GetTiles().Find({0, 0, 0}));
+    const PPtr<Object> rockTile = map.GetTiles().GetAsset(map.GetTiles().Find({3, 0, 0}));
+    const_cast<Grid*>(map.GetGrid())->SetCellLayout(kIsometricZAsYCells);
+    map.ClearAllTiles();
+    map.SetTileAsset({1, 1, 0}, treeTile);
+    map.SetTileAsset({1, 1, 1}, rockTile);
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    for (int order = 1; order < 4; ++order)
+    {
+        TilemapRendererSettings settings = renderer.GetSettings();
+        settings.sortOrder = TilemapSortOrder(order);
+        renderer.SetSettings(settings);
+        RenderFrame();
+        EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u) << order;
+    }
+}
+
 /// For the others, shaders read what the material has.
 TEST_F(TilemapRendererTest, FurtherTexturesAreForTheirOwnTiles)
 {
