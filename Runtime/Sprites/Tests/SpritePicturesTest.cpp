@@ -105,10 +105,11 @@ void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
     } const cases[] = {{{1, 1, 1}, false, false, false},        {{1, 1, 1}, false, true, false},
                        {{1, 1, 1}, false, false, true, 255, 0}, {{-1, 1, 1}, false, false, false},
                        {{-1, 1, 1}, false, true, false},        {{1, -1, 1}, false, false, true},
-                       {{1, 1, 1}, true, false, false, 0, 255}, {{1, 1, 1}, true, true, false, 0, 255}};
+                       {{1, 1, 1}, true, false, false, 0, 255}, {{1, 1, 1}, true, true, false, 0, 255},
+                       {{-1, 1, 0}, false, false, false, 255, 0}}; // without depth there is no normal
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
-    const auto getPlace = [](size_t i) { return Vector2f(float(i % 4) - 1.5F, float(i / 4) - 0.5F); };
+    const auto getPlace = [](size_t i) { return Vector2f(float(i % 5) - 2, float(i / 5) - 0.5F) * 0.7F; };
     for (const auto& figure : cases)
     {
         SpriteRenderer& renderer = *figures.emplace_back(&Show(sprite, getPlace(figures.size())));
@@ -168,15 +169,18 @@ TEST_F(SpritePicturesTest, WhatASkeletonStretchesIsSeenWhereverItIsFlippedTo)
         RenderFrame();
         return window.GetPixel(125, 75)[0] == 255;
     };
-    const auto bend = [&] {
-        DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), {{2, 0, 0}, {0.5F, 0.5F, 0}}});
-    };
+    const AABB bounds({2, 0, 0}, {0.5F, 0.5F, 0});
+    const auto bend = [&] { DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), bounds}); };
     bend();
     EXPECT_FALSE(isSeen());
     hero.SetFlipX(true);
     EXPECT_TRUE(isSeen()) << "its skeleton rests while nobody sees it";
     bend();
     EXPECT_TRUE(isSeen());
+    hero.DeactivateDeformableBuffer();
+    SetDeformedSpriteBounds(hero, bounds);
+    hero.SetDeformableBuffer(arm.data());
+    EXPECT_TRUE(isSeen()) << "whatever comes first";
 }
 
 TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
@@ -194,7 +198,6 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
     drawn->Release();
 }
 
-/// This one takes texture coordinates for places: the sprite covers the unit square.
 TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
 {
     GameData::StoredObject stored = GameData::Sprite({.name = "damaged", .rect = {0, 0, 8, 8}, .pixelsToUnits = 8});
@@ -208,6 +211,7 @@ TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
     EXPECT_EQ(log.TakeText(), "Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.\n");
 }
 
+/// This one takes texture coordinates for places: the sprite covers the unit square.
 TEST_F(SpritePicturesTest, ShadersNeedNotReadPositions)
 {
     Material& material = *Material::CreateMaterial(AddEngineShader("GIDebugUV1sAsPositions"), 0);
