@@ -32,12 +32,24 @@ static Float4 MakeSphere(const Vector3f& center, float radius)
     return Float4{center.x, center.y, center.z, std::max(radius, 0.0f)};
 }
 
+/// Bones have moved since it was seen, and it along with them. `before`: where they had the particles.
+static void BringAlong(ClothSimulation& simulation, std::span<const Float4> before)
+{
+    dynamic_array<Float4> places(kMemTempAlloc);
+    for (uint32_t i = 0; i < before.size(); ++i)
+        places.push_back(simulation.GetParticles()[i] + simulation.motion[i] - before[i]);
+    simulation.PlaceParticles({places.data(), places.size()});
+}
+
 /// No particle goes further from its vertex than it may, nor into the sphere behind it.
 void SimulatedCloth::FeedConstraints()
 {
     constexpr float kFree = ClothConstrainCoefficients::kFree;
     const float scale = (std::abs(m_RootScale.x) + std::abs(m_RootScale.y) + std::abs(m_RootScale.z)) / 3;
     const uint32_t particleCount = m_Simulation->GetParticleCount();
+    dynamic_array<Float4> placesBefore(kMemTempAlloc);
+    for (uint32_t i = 0; i < particleCount && m_WasHidden && !m_Simulation->motion.IsEmpty(); ++i)
+        placesBefore.push_back(m_Simulation->motion[i]);
     const std::span<Float4> motion = m_Simulation->motion.Edit(particleCount);
     const std::span<Float4> separation = m_Simulation->separation.Edit(particleCount);
     bool areHeld = false, haveBackstops = false;
@@ -62,11 +74,13 @@ void SimulatedCloth::FeedConstraints()
 
     if (m_MustReset)
         m_Simulation->PlaceParticles(motion);
+    else if (!placesBefore.empty())
+        BringAlong(*m_Simulation, {placesBefore.data(), placesBefore.size()});
     if (m_MustReset || m_HasJumped)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
     else
         m_Simulation->MoveFrame(m_EndPosition, m_EndRotation);
-    m_MustReset = m_HasJumped = false;
+    m_MustReset = m_HasJumped = m_WasHidden = false;
     if (!areHeld)
         m_Simulation->motion.Clear();
     if (!haveBackstops)

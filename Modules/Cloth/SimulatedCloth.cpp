@@ -266,6 +266,7 @@ void SimulatedCloth::FollowRoot(const Transform& root)
         return;
     m_Scale = root.GetWorldScaleLossy();
     m_Simulation->ReplaceFrame(root.GetPosition(), root.GetRotation());
+    m_MustReset |= m_WasHidden; // what it knows of its bones was seen from the old one
 }
 
 /// Links don't see the scale: they would pull a grown cloth back to the size that it had.
@@ -390,7 +391,7 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float endOfSteps)
     m_Skin = isSeen ? renderer.PrepareSkinInMemory() : nullptr;
     if (!m_Skin)
     {
-        m_HasJumped = true;
+        m_HasJumped = m_WasHidden = true;
         return false;
     }
     UpdateAcceleration(random);

@@ -117,6 +117,7 @@ private:
     bool m_HasNewSettings = true;
     bool m_MustReset = true;  // to the pose of the bones, at the next chance
     bool m_HasJumped = false; // or was hidden, and doesn't know where its root has gone
+    bool m_WasHidden = false; // nor where its bones have
     bool m_IsWanted = false;
     bool m_IsRunning = false;
     Fading m_Fade;

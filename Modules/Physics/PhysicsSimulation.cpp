@@ -142,6 +142,8 @@ void SimulatePhysics(uint32_t handle, float step)
     if (!CanSimulate(scene, step))
         return;
     GetPhysicsManager().FlushDeferredMessages();
+    if (!FollowsFixedSteps(handle)) // frames begin with it
+        ResetInterpolationPoses(handle);
     SyncTransforms();
     SyncBatchQueries();
     if (!IsAnythingInside(*scene))

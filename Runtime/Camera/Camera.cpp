@@ -5,6 +5,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -324,6 +325,12 @@ void Camera::UpdateVelocity()
     if (std::exchange(m_FrameOfVelocity, time.GetFrameCount()) != time.GetFrameCount())
     {
         m_Velocity = Vector3f::kZero;
+        if (IsScriptableRenderPipelineActive()) // else RenderMotionVectors() keeps what it sees
+        {
+            const Matrix4x4f last = m_LastViewProjectionMatrix;
+            ResetMotionVectorMatrices();
+            m_PreviousViewProjectionMatrix = last;
+        }
         // Frames may have passed in which it wasn't rendered.
         const auto passed = float(time.GetCurTime() - std::exchange(m_TimeOfLastPosition, time.GetCurTime()));
         m_InvTimeOfWay = passed > time.GetDeltaTime() ? 1 / passed : time.GetActiveTime().m_InvDeltaTime;

@@ -42,9 +42,15 @@ RenderTextureDesc GetGrabTextureDesc(Camera& camera, int32_t width, int32_t heig
     if (const RenderTexture* active = RenderTexture::GetActive())
     {
         const RenderTextureDesc& target = active->GetDescriptor();
-        desc.volumeDepth = target.volumeDepth;
-        desc.dimension = target.dimension;
-        desc.vrUsage = target.vrUsage;
+        // Of a slice for each eye, shaders know only while both are drawn at once.
+        const bool isSliceOfEye = target.dimension == kTexDim2DArray && camera.GetStereoEnabled() &&
+                                  camera.GetSinglePassStereoMode() == kSinglePassStereoNone;
+        if (!isSliceOfEye)
+        {
+            desc.volumeDepth = target.volumeDepth;
+            desc.dimension = target.dimension;
+            desc.vrUsage = target.vrUsage;
+        }
         desc.colorFormat = active->GetColorFormat();
         isScaled = active->GetUseDynamicScale();
         if (isScaled) // and so is the copy, from its full size

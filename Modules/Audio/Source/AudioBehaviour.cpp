@@ -29,21 +29,14 @@ void AudioBehaviour::AppearAt(const Vector3f& position)
 {
     m_MeasuredPosition = position;
     m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
-    ExpectPlacement();
-}
-
-void AudioBehaviour::ExpectPlacement()
-{
-    m_PlacementFrame = GetTimeManager().GetFrameCount();
 }
 
 void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
-    // What changes more from one update to the next jumps. As fast as sound, if nobody expects it.
-    const float largestChange = m_PlacementFrame == GetTimeManager().GetFrameCount() ? 30 : 340;
+    constexpr float kLargestChange = 40; // what changes more from one update to the next jumps, if only across a room
     const Vector3f velocity = (position - m_MeasuredPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     const auto isLike = [&](const Vector3f& known)
-    { return SqrMagnitude(velocity - known) <= largestChange * largestChange; };
+    { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
     if (isLike(m_MeasuredVelocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
         m_MeasuredVelocity = velocity;
     m_VelocityWithJumps = velocity;

@@ -27,8 +27,6 @@ protected:
 
     /// It stands there, and has not come from anywhere.
     void AppearAt(const Vector3f& position);
-    /// Scripts put it where it is to be heard, in this frame: a short way may be a jump, too.
-    void ExpectPlacement();
     /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
     /// velocity of before.
     void MeasureVelocity(const Vector3f& position);
@@ -41,5 +39,4 @@ private:
     Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
     Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
     Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
-    int64_t m_PlacementFrame = -1;
 };

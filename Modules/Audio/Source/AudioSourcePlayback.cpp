@@ -152,7 +152,6 @@ void AudioSource::Connect(const SoundChannel& channel)
 {
     RebuildDSPChain();
     channel->SetChannelGroup(m_DryGroup);
-    ExpectPlacement();
     ValidateAndApply();
     if (!ApplyToChannel(*channel.Get()) && m_AreEffectsAsleep)
         SetEffectsAsleep(false);

@@ -179,20 +179,24 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01f); // 34 m/s of 340
 }
 
-/// Or else shots would chirp, whose script puts them where they are fired, or one source where each of them hits.
-TEST_F(AudioSourceTest, IsNotHeardOnItsWayToWhereItBegins)
+/// Or else shots would chirp, whose script puts them where they are fired, and all sounds when the camera changes
+/// sides.
+TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
 {
     AudioSource& source = AddSource();
     source.SetClip(&MakeClip(1000));
     source.SetSpatialBlend(1);
     source.SetRolloffMode(-1);
     GetTimeManager().Update(0);
-    for (int shot = 1; shot < 4; ++shot)
+    source.Play();
+    for (int frame = 1; frame < 5; ++frame)
     {
-        SCOPED_TRACE(shot);
-        GetTimeManager().Update(shot * 0.01);
-        source.Play();
-        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, float(shot % 2 * 2))); // 200 m/s
+        SCOPED_TRACE(frame);
+        GetTimeManager().Update(frame * 0.01);
+        const bool isListener = frame > 2;
+        (isListener ? listener.GetGameObject() : source.GetGameObject())
+            .GetTransform()
+            ->SetPosition(Vector3f(0, 0, isListener ? -1.0f : float(frame % 2 * 2))); // up to 200 m/s
         EXPECT_NEAR(MeasureStereo(PlayFrames(1), 1000).first, kCentre, 0.01f);
     }
 }

@@ -105,6 +105,14 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
     {
         return *cloth.GetGameObject().GetComponent<SkinnedMeshRenderer>();
     }
+    static void TieTo(SkinnedMeshRenderer& renderer, Transform& bone)
+    {
+        Mesh& mesh = *renderer.GetMesh();
+        const std::vector<BoneWeights4> weights(mesh.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
+        mesh.SetBoneWeights4(weights.data(), weights.size());
+        mesh.SetBindposes(&Matrix4x4f::identity, 1);
+        renderer.SetBones({PPtr<Transform>(&bone)});
+    }
 
     static void Run(int frames, bool haveFixedSteps = true)
     {
@@ -207,11 +215,7 @@ TEST_F(ClothTest, ClothStaysWhereItIsWhenItGetsAnotherRootBone)
 {
     Cloth& flag = AddFlag({0, 0, 0});
     SkinnedMeshRenderer& renderer = GetRenderer(flag);
-    Mesh& mesh = *renderer.GetMesh();
-    const std::vector<BoneWeights4> weights(mesh.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
-    mesh.SetBoneWeights4(weights.data(), weights.size());
-    mesh.SetBindposes(&Matrix4x4f::identity, 1);
-    renderer.SetBones({PPtr<Transform>(flag.GetGameObject().GetTransform())});
+    TieTo(renderer, *flag.GetGameObject().GetTransform());
     FixAtPole(flag);
     Run(50);
     const Vector3f center = renderer.GetWorldAABB().m_Center;
@@ -221,6 +225,25 @@ TEST_F(ClothTest, ClothStaysWhereItIsWhenItGetsAnotherRootBone)
     Run(1);
     const Vector3f way = renderer.GetWorldAABB().m_Center - center;
     EXPECT_LT(Magnitude(way), 0.1f) << way.x << " " << way.y << " " << way.z;
+}
+
+TEST_F(ClothTest, ClothThatComesBackIntoSightHasTurnedWithItsBones)
+{
+    Cloth& flag = AddFlag({0, 0, 0});
+    Transform& hand = *MakeGameObject("Hand", {0, 0, 0}).GetTransform();
+    TieTo(GetRenderer(flag), hand);
+    GetRenderer(flag).SetRootBone(PPtr<Transform>(flag.GetGameObject().GetTransform()));
+    FixAtPole(flag);
+    flag.SetUseGravity(false);
+    Run(5);
+    GetRenderer(flag).SetEnabled(false);
+    Run(2);
+    hand.SetRotation(EulerToQuaternion({0, 3.14159265f, 0}));
+    Run(5);
+    GetRenderer(flag).SetEnabled(true);
+    Run(3);
+    for (const Vector3f& place : flag.GetSimulated()->GetPositions())
+        EXPECT_LT(place.x, 0.1f);
 }
 
 TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)

@@ -108,12 +108,20 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
         return;
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
+    PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
-        entry->rotation = entry->shownRotation = rotation; // it is shown on its way as before
+    {
+        // It is shown on its way as before. Where it is ahead, it was elsewhere in the last step.
+        if (entry->isShown && m_Interpolate == kExtrapolate)
+            pose.q = (m_Actor->getGlobalPose().q * ToPx(entry->shownRotation).getConjugate() * pose.q).getNormalized();
+        entry->rotation = entry->shownRotation = rotation;
+    }
     else if (!m_IsKinematic || teleport)
+    {
         RestartInterpolation();
+    }
     if (teleport)
-        m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
+        m_Actor->setGlobalPose(pose);
     if (!followsTransform)
         m_TransformState = kTransformIsBehind;
 }
@@ -264,7 +272,8 @@ bool Rigidbody::SlideOnItsWay()
     SyncBatchQueries();
     InterpolationEntry& entry = *GetInterpolationEntry();
     const PxTransform pose = m_Actor->getGlobalPose();
-    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position)), pose.q));
+    const PxVec3 lead = m_Interpolate == kExtrapolate ? ToPx(entry.shownPosition) - pose.p : PxVec3(PxZero);
+    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position) - lead), pose.q));
     entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
     entry.shownPosition = position;
     entry.localPosition = transform.GetLocalPosition();

@@ -371,15 +371,22 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
-/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls: there its crew has to walk.
+/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls, also one that a script moves:
+/// there its crew has to walk.
 class CharacterController::AboardInPhysics
 {
 public:
     explicit AboardInPhysics(CharacterController& controller) : m_Controller(*controller.m_Controller)
     {
         const GameObject* above = FindBodyAbove(controller.GetGameObject());
-        if (const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr)
-            m_Way = ship->GetWayToActor();
+        const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
+        if (!ship || !ship->GetActor())
+            return;
+        const Transform& transform = *above->GetTransform();
+        const PxTransform seen = ToPx(transform.GetPosition(), transform.GetRotation());
+        const PxTransform pose = ship->GetActor()->getGlobalPose();
+        if (pose != seen)
+            m_Way = pose * seen.getInverse();
         Go(m_Way);
     }
     AboardInPhysics(const AboardInPhysics&) = delete;
@@ -404,6 +411,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         return 0;
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
+    FollowBodyAbove(); // also one that a script has just moved
     const PxExtendedVec3 before = m_Controller->getPosition();
     m_Controller->invalidateCache();
 

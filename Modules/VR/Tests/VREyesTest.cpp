@@ -188,6 +188,8 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
     AddSquare({1, 1, 0, 1}, {0.3F, -0.2F, 1}, 0.1F).SetLayer(1);
     AddSquare({0, 0, 1, 1}, {0, 0, 2}, 0.4F).SetLayer(1); // behind the first, where its depth is kept
+    const Material& glass = *Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Pane.shader"), 0);
+    AddSquare({}, {-0.2F, 0.2F, 0.9F}, 0.2F).GetComponent<Renderer>()->SetMaterial(glass.GetInstanceID(), 0);
     Camera &world = AddCamera(), &above = AddCamera();
     world.SetCullingMask(1);
     world.SetForceIntoRT(true);

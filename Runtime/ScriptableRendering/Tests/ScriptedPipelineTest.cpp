@@ -13,6 +13,7 @@
 #include "Runtime/Lighting/Lightmaps/LightingSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderTags.h"
@@ -136,6 +137,26 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     EXPECT_TRUE(window.Shows("ScriptedPipeline"));
     EXPECT_EQ(log.GetText(), "");
 
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
+
+/// For its motion blur.
+TEST_F(ScriptedPipelineTest, LearnsWhatACameraSawInTheLastFrame)
+{
+    RunScript("Game.TestPipeline", "Use");
+    Camera& camera = *Add("Camera", {}, {}).GetComponent<Camera>();
+    Matrix4x4f last;
+    for (int frame = 0; frame < 3; ++frame)
+    {
+        GetTimeManager().Update(frame);
+        camera.GetGameObject().GetTransform()->SetPosition({float(frame), 0, 0});
+        Matrix4x4f projection = camera.GetProjectionMatrix();
+        GetGfxDevice()->ConvertToDeviceProjection(projection);
+        const Matrix4x4f present = projection * camera.GetWorldToCameraMatrix();
+        RenderFrame();
+        EXPECT_EQ(camera.GetPreviousViewProjectionMatrix(), frame == 0 ? present : last) << frame;
+        last = present;
+    }
     GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
 }
 

@@ -190,6 +190,26 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
 }
 
+/// Whose transform is shown ahead of the last step when the next one comes.
+TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
+{
+    GetPhysicsManager().SetSimulationMode(kSimulateByScript);
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    Rigidbody& body = MakeBody();
+    body.SetInterpolation(kExtrapolate);
+    body.SetCenterOfMass({0, 0.5f, 0.5f});
+    body.SetConstraints(kFreezePositionY);
+    body.SetAngularVelocity({5, 0, 0});
+    for (int i = 0; i < 50; ++i)
+    {
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+        if (i % 2)
+            Step();
+    }
+    EXPECT_NEAR(body.GetWorldCenterOfMass().y, 0.5f, 1e-3f);
+}
+
 TEST_F(RigidbodyTest, SettingsDoNotMoveWhatIsFrozen)
 {
     Rigidbody& body = MakeBody();
@@ -665,6 +685,32 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
             ExpectNear(bag.GetPosition() - car.GetPosition(), {2, 0.4f, 0});
             EXPECT_NEAR(loose.GetPosition().z, car.GetPosition().z, 1e-3f);
         }
+}
+
+/// They are shown where they will be by now: from there a script pushes and turns them.
+TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
+{
+    constexpr float kFrame = 0.005f, kPush = 0.01f, kTurn = 0.002f;
+    constexpr int kFrames = 60;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Rigidbody& body = MakeBody();
+    body.SetInterpolation(kExtrapolate);
+    body.SetVelocity({4, 0, 0});
+    body.SetAngularVelocity({0, 3, 0});
+    Transform& transform = GetTransform(body);
+    for (int i = 0; i < kFrames; ++i)
+    {
+        GetTimeManager().Update(0);
+        if (GetTimeManager().HasFixedStepThisFrame())
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+        while (GetTimeManager().StepFixedTime())
+            Step();
+        InterpolateBodies(GetDefaultPhysicsScene());
+        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, 0, 0),
+                                         EulerToQuaternion({0, kTurn, 0}) * transform.GetRotation());
+    }
+    EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1f);
+    EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1f);
 }
 
 /// Scripts turn whoever looks around, push him aside, and let go of what flies.

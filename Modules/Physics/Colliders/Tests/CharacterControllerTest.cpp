@@ -138,31 +138,42 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
         }
 }
 
-/// The physics has walls and floor elsewhere than one sees them.
-TEST_F(CharacterControllerTest, WalksThroughTrainsThatAreShownBetweenSteps)
+/// The physics has walls and floor elsewhere than one sees them: a body is shown between steps, and learns only there
+/// where a script has put it.
+TEST_F(CharacterControllerTest, WalksThroughTrains)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.007f);
-    BoxCollider &floor = MakeBox({0, 4.5f, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
-    Transform &train = *floor.GetGameObject().GetTransform(), &hero = *controller.GetGameObject().GetTransform();
-    wall.GetGameObject().GetTransform()->SetParent(&train);
-    auto& body = Add<Rigidbody>(floor.GetGameObject());
-    body.SetUseGravity(false);
-    body.SetInterpolation(kInterpolate);
-    body.SetMass(10000);
-    body.SetVelocity({0, 2, 30});
-    hero.SetPosition({0, 6.08f, 0});
-    hero.SetParent(&train);
-    for (int i = 0; i < 300; ++i)
+    constexpr float kFrame = 0.007f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Transform& hero = *controller.GetGameObject().GetTransform();
+    for (const bool isMovedByScript : {false, true})
     {
-        GetTimeManager().Update(0);
-        if (GetTimeManager().HasFixedStepThisFrame())
-            ResetInterpolationPoses(GetDefaultPhysicsScene());
-        while (GetTimeManager().StepFixedTime())
-            Step();
-        InterpolateBodies(GetDefaultPhysicsScene());
-        EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
+        BoxCollider &floor = MakeBox({0, 4.5f, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
+        Transform& train = *floor.GetGameObject().GetTransform();
+        wall.GetGameObject().GetTransform()->SetParent(&train);
+        auto& body = Add<Rigidbody>(floor.GetGameObject());
+        body.SetUseGravity(false);
+        body.SetInterpolation(kInterpolate);
+        body.SetMass(10000);
+        body.SetVelocity({0, 2, 30});
+        body.SetIsKinematic(isMovedByScript);
+        hero.SetPosition({0, 6.08f, 0});
+        hero.SetParent(&train);
+        for (int i = 0; i < 300; ++i)
+        {
+            GetTimeManager().Update(0);
+            if (GetTimeManager().HasFixedStepThisFrame())
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+            while (GetTimeManager().StepFixedTime())
+                Step();
+            InterpolateBodies(GetDefaultPhysicsScene());
+            if (isMovedByScript)
+                train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
+            EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
+        }
+        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58f, 2.12f)), 0.01f) << isMovedByScript;
+        hero.SetParent(nullptr);
+        train.GetGameObject().Deactivate();
     }
-    EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58f, 2.12f)), 0.01f);
 }
 
 TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
