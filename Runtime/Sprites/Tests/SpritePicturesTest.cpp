@@ -102,10 +102,10 @@ void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
         Vector3f scale;
         bool isTurned, flipX, flipY;
         uint8_t front = 255, up = 255;
-    } const cases[] = {{{1, 1, 1}, false, false, false},        {{1, 1, 1}, false, true, false},
-                       {{1, 1, 1}, false, false, true, 255, 0}, {{-1, 1, 1}, false, false, false},
-                       {{-1, 1, 1}, false, true, false},        {{1, -1, 1}, false, false, true},
-                       {{1, 1, 1}, true, false, false, 0, 255}, {{1, 1, 1}, true, true, false, 0, 255},
+    } const cases[] = {{{1, 1, 1}, false, false, false},         {{1, 1, 1}, false, true, false},
+                       {{1, 1, 1}, false, false, true, 255, 0},  {{-1, 1, 1}, false, false, false},
+                       {{-1, 1, 1}, false, true, false},         {{1, -1, 1}, false, false, true},
+                       {{1, 1, 1}, true, false, false, 0, 255},  {{1, 1, 1}, true, true, false, 0, 255},
                        {{-1, 1, 0}, false, false, false, 255, 0}}; // without depth there is no normal
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
