@@ -270,11 +270,18 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     const bool isPushedAlongX = HasMoved({to.x, from.y, 0}, from), isPushedAlongY = HasMoved({from.x, to.y, 0}, from);
     if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY))
         return false;
+    // Where it is shown ahead, it was elsewhere in the last step.
+    const Pose2D last = m_Interpolate == kExtrapolate2D ? state.current : state.shown;
+    const Vector3f position = to - from + last.position;
+    const Quaternionf rotation = Normalize(last.rotation * Conjugate(state.shown.rotation) * shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
     {
-        (isPushedAlongX ? pose->position.x : pose->position.y) = isPushedAlongX ? to.x : to.y;
+        if (isPushedAlongX)
+            pose->position.x = position.x;
+        if (isPushedAlongY)
+            pose->position.y = position.y;
         if (hasTurned)
-            pose->rotation = shown.rotation;
+            pose->rotation = rotation;
     }
     if (hasTurned)
         FinishMoveRotation();
@@ -288,7 +295,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         return;
     MovementState2D& state = m_MovementState;
     isAnimated = isAnimated && !m_Body->IsStatic();
-    bool isCarried = false;
+    bool isCarried = false, isOnItsWay = false;
     if (hasMoved || hasTurned)
     {
         Pose2D pose;
@@ -305,8 +312,11 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
         }
-        isCarried = !isAnimated && (hasMoved || hasTurned) &&
-                    (CarryOnItsWay(pose) || (hasMoved && SlideOnItsWay(pose, hasTurned)));
+        if (!isAnimated && (hasMoved || hasTurned))
+        {
+            isCarried = CarryOnItsWay(pose);
+            isOnItsWay = isCarried || SlideOnItsWay(pose, hasTurned);
+        }
         hasMoved = hasMoved || isCarried;
         hasTurned = hasTurned || isCarried;
         state.shown = pose;
@@ -319,7 +329,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
     if (hasMoved || hasTurned)
     {
-        const Pose2D& place = isCarried ? state.current : state.shown;
+        const Pose2D& place = isOnItsWay ? state.current : state.shown;
         const Vector2f position = hasMoved ? ToVector2(place.position) : m_Body->transform.position;
         const float before = m_Body->GetAngle();
         float angle = hasTurned ? GetAngle2D(place.rotation) : before;
@@ -336,7 +346,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
         m_Body->SetTransform(position, angle);
         RecalculateContacts();
-        if (!isAnimated && !isCarried)
+        if (!isAnimated && !isOnItsWay)
             FinishJump(hasMoved, hasTurned);
     }
 }
@@ -345,20 +355,13 @@ void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
 {
     MovementState2D& state = m_MovementState;
     state.isPlaced |= hasMoved;
-    if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
+    state.current = state.shown;
+    if (!hasMoved) // where the transform may be behind the body
     {
-        state.previous.rotation = state.current.rotation = state.shown.rotation;
+        state.current.position.x = m_Body->transform.position.x;
+        state.current.position.y = m_Body->transform.position.y;
     }
-    else
-    {
-        state.current = state.shown;
-        if (!hasMoved) // where the transform may be behind the body
-        {
-            state.current.position.x = m_Body->transform.position.x;
-            state.current.position.y = m_Body->transform.position.y;
-        }
-        ResetPoses();
-    }
+    ResetPoses();
     if (hasMoved)
         FinishMovePosition();
     if (hasTurned)

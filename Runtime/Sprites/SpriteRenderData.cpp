@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -10,6 +11,7 @@
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -292,6 +294,13 @@ void SpriteRenderData::ReleaseGPUBuffers()
 {
     std::exchange(m_Buffers, MakeBuffers())->Release();
     SetDirty();
+}
+
+void SpriteRenderData::TellWhetherIncomplete() const
+{
+    if ((m_MeshData->subMeshes.size() != 1 || m_MeshData->indices.empty()) &&
+        !std::atomic_ref(m_HasToldOfMesh).exchange(true))
+        LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
 }
 
 DrawMeshData SpriteRenderData::GetDrawData() const

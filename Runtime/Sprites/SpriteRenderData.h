@@ -64,11 +64,17 @@ public:
     void UpdateGPUBuffers();
     void ReleaseGPUBuffers();
 
-    void SetDirty() { m_AreUVsDirty = m_IsUploadDirty = true; }
+    void SetDirty()
+    {
+        m_AreUVsDirty = m_IsUploadDirty = true;
+        m_HasToldOfMesh = false;
+    }
     void SetUVsRefreshed() { m_AreUVsDirty = false; }
     bool AreUVsDirty() const { return m_AreUVsDirty; }
     bool IsUpToDate() const { return !m_AreUVsDirty && !m_IsUploadDirty; }
 
+    /// For whoever draws it, on any thread. It is said once, not with each picture.
+    void TellWhetherIncomplete() const;
     /// What the device has.
     DrawMeshData GetDrawData() const;
     bool IsDrawnWith(const DrawMeshData& mesh) const
@@ -91,6 +97,7 @@ private:
     const VertexFormat* m_VertexFormat = nullptr; // of what the device has
     bool m_AreUVsDirty = true;
     bool m_IsUploadDirty = true;
+    mutable bool m_HasToldOfMesh = false;
 };
 
 // For everyone who makes triangles of sprites, on any thread.

@@ -270,6 +270,32 @@ TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
     EXPECT_EQ(GetHeight(body), 4);
 }
 
+/// They are shown where they will be by now: from there a script pushes and turns them.
+TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
+{
+    constexpr float kFrame = 0.005F, kPush = 0.01F, kTurn = 0.002F;
+    constexpr int kFrames = 60;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {}));
+    body.SetGravityScale(0);
+    body.SetAngularDrag(0);
+    body.SetInterpolation(kExtrapolate2D);
+    body.SetVelocity({4, 0});
+    body.SetAngularVelocity(180);
+    Transform& transform = *body.GetGameObject().GetTransform();
+    for (int i = 0; i < kFrames; ++i)
+    {
+        GetTimeManager().Update(0);
+        while (GetTimeManager().StepFixedTime())
+            Step();
+        GetPhysics2DManager()->InterpolatePoses(*body.GetPhysicsScene());
+        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, 0, 0),
+                                         EulerToQuaternion({0, 0, kTurn}) * transform.GetRotation());
+    }
+    EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1F);
+    EXPECT_NEAR(GetAngle2D(transform.GetRotation()), kFrames * (kTurn + kPi * kFrame), 0.1F);
+}
+
 /// Scripts turn whoever aims, push him aside, and let go of what flies.
 TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {

@@ -56,8 +56,7 @@ SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, const SpriteD
                                      RenderNodeMemory& memory) const
 {
     const SharedMeshData& mesh = data.GetMeshData();
-    if (mesh.subMeshes.size() != 1 || mesh.indices.empty())
-        LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
+    data.TellWhetherIncomplete();
     SpriteDraw* const draw = SpriteDraw::Create(data, m_SecondaryTextures, last, memory);
     if (!draw)
         return nullptr;

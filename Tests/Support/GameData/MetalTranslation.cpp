@@ -325,6 +325,10 @@ class BodyTranslator
 public:
     explicit BodyTranslator(const Stage& stage)
     {
+        for (const auto* variables : {&stage.uniforms, &stage.inputs, &stage.variables})
+            for (const Variable& variable : *variables)
+                if (IsMatrix(variable.type))
+                    m_Matrices.insert(variable.name);
         for (const Variable& uniform : stage.uniforms)
             m_Globals[uniform.name] = (IsTexture(uniform.type) ? "s." : "s.uniforms->") + uniform.name;
         for (const auto* variables : {&stage.inputs, &stage.outputs})
@@ -343,7 +347,16 @@ public:
               "gl_FragDepth", "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
+        {
             m_Functions.emplace(function.name, &function);
+            if (IsMatrix(function.result))
+                m_Matrices.insert(function.name);
+            for (const Tokens* tokens : {&function.parameters, &function.body})
+                for (size_t i = 0; i < tokens->size(); ++i)
+                    if (IsMatrix((*tokens)[i]))
+                        m_Matrices.insert(Get(*tokens, Find(*tokens, i)));
+        }
+        m_Matrices.erase("(");
         for (const Stage::Block& structure : stage.structures)
         {
             m_Types.insert(structure.name);
@@ -381,6 +394,7 @@ private:
         return type.starts_with("sampler") || type == "usampler2D" || type == "image2D";
     }
 
+    static bool IsMatrix(const std::string& type) { return type == "mat2" || type == "mat3" || type == "mat4"; }
     bool IsType(const std::string& token) const { return m_Types.contains(token) || token.starts_with("sampler"); }
 
     /// The place of the next token that is no blank, or, with -1, of the one before.
@@ -457,8 +471,35 @@ private:
     std::string TranslateBody(const Tokens& body)
     {
         m_Copies.clear();
-        const Tokens changed = CopyComponents(body);
+        const Tokens changed = CopyComponents(SpellOutProducts(body));
         return TranslateTokens(Join({m_Copies, changed}));
+    }
+
+    /// "p.xy *= mat2(...)" becomes "p.xy = p.xy * (mat2(...))": Metal has no such product.
+    Tokens SpellOutProducts(const Tokens& tokens) const
+    {
+        Tokens result;
+        size_t begin = 0; // of the statement
+        for (size_t i = 0; i < tokens.size(); ++i)
+        {
+            const std::string& token = tokens[i];
+            if (token == ";" || token == "{" || token == "}" || (token == ")" && IsName(Get(tokens, Find(tokens, i)))))
+                begin = result.size() + 1;
+            if (token != "*" || Get(tokens, i + 1) != "=")
+            {
+                result.push_back(token);
+                continue;
+            }
+            const size_t end = size_t(std::find(tokens.begin() + ptrdiff_t(i), tokens.end(), ";") - tokens.begin());
+            const Tokens factor(tokens.begin() + ptrdiff_t(i) + 2, tokens.begin() + ptrdiff_t(end));
+            const Tokens product(result.begin() + ptrdiff_t(begin), result.end());
+            const bool hasMatrix = std::ranges::any_of(factor, [&](const std::string& name)
+                                                       { return IsMatrix(name) || m_Matrices.contains(name); });
+            result = hasMatrix ? Join({result, {"="}, product, {"*", "("}, factor, {")"}})
+                               : Join({result, {"*", "="}, factor});
+            i = end - 1;
+        }
+        return result;
     }
 
     /// "p.xz" or "p.x": Metal has no reference to it.
@@ -655,7 +696,8 @@ private:
     std::set<std::string> m_Types = {"float", "int",   "bool",  "uint",  "vec2",  "vec3",  "vec4",
                                      "ivec2", "ivec3", "ivec4", "uvec2", "uvec3", "uvec4", "bvec2",
                                      "bvec3", "bvec4", "mat2",  "mat3",  "mat4"};
-    std::set<std::string> m_Fields; ///< of structures
+    std::set<std::string> m_Fields;   ///< of structures
+    std::set<std::string> m_Matrices; ///< variables and functions
     std::map<std::string, std::string> m_Globals;
     std::multimap<std::string, const Function*> m_Functions;
     std::set<std::string> m_Locals;
@@ -787,7 +829,7 @@ static inline mat4 Makemat4(float3x3 m)
     {"uvec3", "typedef uint3 uvec3;\n"},
     {"bvec2", "typedef bool2 bvec2;\n"},
     {"bvec4", "typedef bool4 bvec4;\n"},
-    {"all( any( bvec2 bvec4 lessThanEqual equal( notEqual", R"(template <class T>
+    {"all( any( bvec2 bvec3 bvec4 lessThanEqual equal( notEqual", R"(template <class T>
 static inline auto greaterThan(T a, T b) { return a > b; }
 template <class T>
 static inline auto greaterThanEqual(T a, T b) { return a >= b; }
@@ -981,6 +1023,19 @@ std::string WriteStructure(const std::string& name, const std::vector<Variable>&
     return text + "};\n";
 }
 
+/// What goes from stage to stage are vectors. With each column stands where it lies in the matrix: "[1]".
+std::vector<std::pair<Variable, std::string>> SplitIntoColumns(const Variable& variable)
+{
+    if (!variable.type.starts_with("mat"))
+        return {{variable, ""}};
+    const char width = variable.type.back();
+    std::vector<std::pair<Variable, std::string>> columns;
+    for (char i = '0'; i < width; ++i)
+        columns.push_back({{.type = std::string("vec") + width, .name = variable.name + "_" + i, .count = ""},
+                           std::string("[") + i + "]"});
+    return columns;
+}
+
 struct TextureKind
 {
     const char* sampler;
@@ -1078,10 +1133,11 @@ std::string TranslateToMetal(const std::string& code)
         setInputs += "    s." + input.name + " = in." + channel + ";\n";
     }
     for (const Variable& output : vertex.outputs)
-    {
-        outputs += Field(output, output.isFlat ? "[[flat]]" : "");
-        setOutputs += "    out." + output.name + " = s." + output.name + ";\n";
-    }
+        for (const auto& [column, place] : SplitIntoColumns(output))
+        {
+            outputs += Field(column, output.isFlat ? "[[flat]]" : "");
+            setOutputs += "    out." + column.name + " = s." + output.name + place + ";\n";
+        }
     if (std::ranges::any_of(vertex.functions, [](const Function& function)
                             { return std::ranges::find(function.body, "gl_Layer") != function.body.end(); }))
     {
@@ -1089,7 +1145,8 @@ std::string TranslateToMetal(const std::string& code)
         setOutputs += "    out.layer = uint(s.gl_Layer);\n";
     }
     for (const Variable& input : fragment.inputs)
-        setVaryings += "    s." + input.name + " = in." + input.name + ";\n";
+        for (const auto& [column, place] : SplitIntoColumns(input))
+            setVaryings += "    s." + input.name + place + " = in." + column.name + ";\n";
     for (const Variable& output : fragment.outputs)
     {
         results += Field(output, "[[color(" + std::to_string(std::max(output.location, 0)) + ")]]");

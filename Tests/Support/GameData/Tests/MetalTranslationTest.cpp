@@ -44,6 +44,9 @@ TEST(MetalTranslation, KnowsWhatShadersDeclare)
          "vec2 copy0;  vec3 p; (copy0 = p.xz, turn(s, copy0, 1.0), p.xz = copy0); }"},
         {"float step(out float x) {}\nvoid main() { color.x = 2.0 * step(color.y); }",
          "s.color.x = 2.0 * (copy0 = s.color.y, copy1 = step(s, copy0), s.color.y = copy0, copy1); }"},
+        {"void main() { vec3 p; if (true) p.xy *= mat2(1.0); p *= 2.0; }",
+         "(true) p.xy = p.xy *( Makemat2(1.0)); p *= 2.0; }"},
+        {"in mat3 turn;\nvoid main() {}", "s.turn[2] = in.turn_2;"},
         {"in vec4 grab;\nvoid main() { color = grab.rgba; }", "s.color = s.own_grab.rgba;"}};
     for (const auto& [glsl, metal] : cases)
         EXPECT_THAT(TranslateFragment(glsl), HasSubstr(metal));
