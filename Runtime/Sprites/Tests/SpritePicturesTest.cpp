@@ -74,49 +74,53 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// Red: seen from its front. Green: its picture goes up.
+/// Red: seen from its front. Green: its picture goes up. Blue: its normal is upright.
 TEST_F(SpritePicturesTest, LampsShineOnTheSameSideHoweverAFigureIsTurned)
 {
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
 #pragma pass
 #pragma state culling Off
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
 uniform vec4 quarn_WorldTransformParams;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec4 in_TANGENT0;
-out float up;
+out vec3 place, normal, up;
 void main()
 {
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    mat3 turn = mat3(quarn_ObjectToWorld);
-    up = cross(turn * in_NORMAL0, turn * in_TANGENT0.xyz).y * in_TANGENT0.w * quarn_WorldTransformParams.w;
+    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+    normal = normalize(in_NORMAL0 * mat3(quarn_WorldToObject));
+    up = cross(normal, mat3(quarn_ObjectToWorld) * in_TANGENT0.xyz) * in_TANGENT0.w * quarn_WorldTransformParams.w;
 }
 #pragma fragment
-in float up;
+in vec3 place, normal, up;
 out vec4 color;
-void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
+void main() { color = vec4(gl_FrontFacing, up.y > 0.0, abs(dot(normal, normalize(dFdx(place)))) < 0.01, 1); }
 )"));
     struct
     {
         Vector3f scale;
-        bool isTurned, flipX, flipY;
+        float degrees;
+        bool flipX, flipY;
         uint8_t front = 255, up = 255;
-    } const cases[] = {{{1, 1, 1}, false, false, false},        {{1, 1, 1}, false, true, false},
-                       {{1, 1, 1}, false, false, true, 255, 0}, {{-1, 1, 1}, false, false, false},
-                       {{-1, 1, 1}, false, true, false},        {{1, -1, 1}, false, false, true},
-                       {{1, 1, 1}, true, false, false, 0, 255}, {{1, 1, 1}, true, true, false, 0, 255}};
+    } const cases[] = {{{1, 1, 1}, 0, false, false},           {{1, 1, 1}, 0, true, false},
+                       {{1, 1, 1}, 0, false, true, 255, 0},    {{-1, 1, 1}, 0, false, false},
+                       {{-1, 1, 1}, 0, true, false},           {{1, -1, 1}, 0, false, true},
+                       {{1, 1, 2}, 40, false, false},          {{1, 1, 2}, -40, true, false},
+                       {{1, 1, 1}, 180, false, false, 0, 255}, {{1, 1, 1}, 180, true, false, 0, 255}};
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
-    const auto getPlace = [](size_t i) { return Vector2f(float(i % 4) - 1.5F, float(i / 4) - 0.5F); };
+    const auto getPlace = [](size_t i) { return Vector2f(float(i % 5) * 0.8F - 1.6F, float(i / 5) - 0.5F); };
     for (const auto& figure : cases)
     {
         SpriteRenderer& renderer = *figures.emplace_back(&Show(sprite, getPlace(figures.size())));
         renderer.SetFlipX(figure.flipX);
         renderer.SetFlipY(figure.flipY);
         Transform& place = *renderer.GetGameObject().GetTransform();
-        place.SetLocalScale(figure.scale);
-        place.SetRotation(EulerToQuaternion({0, figure.isTurned ? kPi : 0, 0}));
+        place.SetParent(MakeGameObject("squeezed", place.GetPosition()).GetTransform());
+        place.SetLocalRotation(EulerToQuaternion({0, figure.degrees * kPi / 180, 0}));
+        place.GetParent()->SetLocalScale(figure.scale);
     }
     for (const bool isAlone : {false, true})
     {
@@ -132,7 +136,7 @@ void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
         {
             const Vector2f place = getPlace(i) * 50.0F;
             EXPECT_EQ(window.GetPixel(100 + int(place.x), 75 + int(place.y)),
-                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, 0, 255}))
+                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, 255, 255}))
                 << i << (isAlone ? " alone" : " among others");
         }
     }
