@@ -59,8 +59,9 @@ void TilemapRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, co
 TilemapChunkLayout TilemapRenderer::GetLayout(const Tilemap& tilemap) const
 {
     constexpr int32_t kKnownOrders = 3;
+    const GridCellLayout layout = tilemap.GetCells().layout;
     return {m_Settings.chunkSize.x, m_Settings.chunkSize.y, TilemapSortOrder(m_Settings.sortOrder & kKnownOrders),
-            tilemap.GetCells().layout == kHexagonCells};
+            layout == kHexagonCells, layout == kIsometricZAsYCells};
 }
 
 void TilemapRenderer::FindChunks(const Tilemap& tilemap)

@@ -125,6 +125,28 @@ TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
     EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, measured);
 }
 
+TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
+{
+    TilemapRenderer& renderer = *renderers[0];
+    Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
+    const PPtr<Object> treeTile = map.GetTiles().GetAsset(map.GetTiles().Find({0, 0, 0}));
+    const PPtr<Object> rockTile = map.GetTiles().GetAsset(map.GetTiles().Find({3, 0, 0}));
+    const_cast<Grid*>(map.GetGrid())->SetCellLayout(kIsometricZAsYCells);
+    map.ClearAllTiles();
+    map.SetTileAsset({1, 1, 0}, treeTile);
+    map.SetTileAsset({1, 1, 1}, rockTile);
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    for (int order = 1; order < 4; ++order)
+    {
+        TilemapRendererSettings settings = renderer.GetSettings();
+        settings.sortOrder = TilemapSortOrder(order);
+        renderer.SetSettings(settings);
+        RenderFrame();
+        EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u) << order;
+    }
+}
+
 /// For the others, shaders read what the material has.
 TEST_F(TilemapRendererTest, FurtherTexturesAreForTheirOwnTiles)
 {
@@ -263,7 +285,9 @@ struct LargeTileTest : testing::Test, SpriteScene
 
 TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
 {
-    for (const int kind : {0, 2})
+    Matrix4x4f enlarged = Matrix4x4f::identity;
+    enlarged.Get(0, 0) = enlarged.Get(1, 1) = 16;
+    for (const int kind : {0, 1, 2})
     {
         GameObject& object =
             *CreateActiveGameObjectWithComponents("map", {"Transform", "Grid", "Tilemap", "TilemapRenderer"});
@@ -273,6 +297,8 @@ TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
         const Picture empty = window.GetPicture();
         map.SetTileAsset({0, 0, 0}, PPtr<Object>(tiles[size_t(kind)]));
         map.SetAnimationFrame({0, 0, 0}, 1);
+        if (kind == 1)
+            map.SetTileMatrix({0, 0, 0}, enlarged);
         UpdateAllRenderers();
         RenderFrame();
         EXPECT_GT(empty.CountDifferences(window.GetPicture()), 3000u) << kind;
