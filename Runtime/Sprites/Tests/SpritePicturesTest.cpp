@@ -77,7 +77,9 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
 /// Red: seen from its front. Green: its picture goes up. Blue: its normal is upright.
 TEST_F(SpritePicturesTest, LampsShineOnTheSameSideHoweverAFigureIsTurned)
 {
+    // Its instances know nothing of sprites, which must do without.
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
+#pragma keywords _ INSTANCING_ON
 #pragma pass
 #pragma state culling Off
 #pragma vertex
@@ -96,7 +98,13 @@ void main()
 #pragma fragment
 in vec3 place, normal, up;
 out vec4 color;
-void main() { color = vec4(gl_FrontFacing, up.y > 0.0, abs(dot(normal, normalize(dFdx(place)))) < 0.01, 1); }
+void main()
+{
+    color = vec4(gl_FrontFacing, up.y > 0.0, abs(dot(normal, normalize(dFdx(place)))) < 0.01, 1);
+#ifdef INSTANCING_ON
+    color = vec4(0);
+#endif
+}
 )"));
     struct
     {
@@ -124,11 +132,12 @@ void main() { color = vec4(gl_FrontFacing, up.y > 0.0, abs(dot(normal, normalize
     }
     for (const bool isAlone : {false, true})
     {
-        const Material* material = nullptr;
+        Material* material = nullptr;
         for (SpriteRenderer* figure : figures)
         {
             if (!material || isAlone)
                 material = Material::CreateMaterial(shader, 0);
+            material->SetEnableInstancingVariants(true);
             figure->SetMaterial(material->GetInstanceID(), 0);
         }
         RenderFrame();
