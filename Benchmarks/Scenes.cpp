@@ -139,6 +139,16 @@ void ReadTime(const std::string& output, benchmark::State& state)
     state.SetIterationTime(strtod(&output[result + sizeof(kResult) - 1], nullptr));
 }
 
+/// Returns the beginning of what it prints.
+std::string RunProcess(const std::string& command)
+{
+    FILE* const process = popen(command.c_str(), "r");
+    char output[64] = {};
+    const size_t size = fread(output, 1, sizeof(output) - 1, process);
+    pclose(process);
+    return {output, size};
+}
+
 /// With "card:0" the graphics card costs nothing, as Mesa forgets its commands. What is left is the processor's own
 /// share: players with a real card feel that.
 bool PrepareScreen(benchmark::State& state)
@@ -171,13 +181,7 @@ void ShowSceneElsewhere(benchmark::State& state, const char* name)
     if (!PrepareScreen(state))
         return;
     for (auto _ : state)
-    {
-        FILE* const process = popen((TEST_BUILD_FOLDER "/bin/OgreScenes " + std::string(name)).c_str(), "r");
-        char output[64] = {};
-        const size_t size = fread(output, 1, sizeof(output) - 1, process);
-        pclose(process);
-        ReadTime({output, size}, state);
-    }
+        ReadTime(RunProcess(TEST_BUILD_FOLDER "/bin/OgreScenes " + std::string(name)), state);
 }
 
 void MeasureFrames(benchmark::internal::Benchmark* benchmark)
@@ -192,6 +196,24 @@ SCENE(Cubes, "cubes");
 SCENE(Sprites, "sprites");
 SCENE(Boxes, "boxes");
 SCENE(Figures, "figures");
+
+/// Frames of games that have more in them: see Games/Data.cpp.
+void PlayGame(benchmark::State& state, const char* options)
+{
+    if (!PrepareScreen(state))
+        return;
+    const std::string command = "HOME=" TEST_BUILD_FOLDER " " TEST_BUILD_FOLDER "/Games.app/Contents/MacOS/Games "
+                                "-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480 -game ";
+    for (auto _ : state)
+        ReadTime(RunProcess(command + options + " | grep 'seconds a frame'"), state);
+}
+BENCHMARK_CAPTURE(PlayGame, Town, "Town")->Apply(&MeasureFrames);
+BENCHMARK_CAPTURE(PlayGame, TownDeferred, "Town -path deferred")->Apply(&MeasureFrames);
+BENCHMARK_CAPTURE(PlayGame, Village, "Village")->Apply(&MeasureFrames);
+BENCHMARK_CAPTURE(PlayGame, Fires, "Fires")->Apply(&MeasureFrames);
+BENCHMARK_CAPTURE(PlayGame, Platforms, "Platforms")->Apply(&MeasureFrames);
+BENCHMARK_CAPTURE(PlayGame, Cockpit, "Cockpit")->Apply(&MeasureFrames);
+BENCHMARK_CAPTURE(PlayGame, Console, "Console")->Apply(&MeasureFrames);
 
 /// With a mesh and a collider each, and what they share in the scene's assets
 void AddCubes(DataFolder& data, Scene& scene, int64_t count)

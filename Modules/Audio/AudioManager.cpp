@@ -20,6 +20,7 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
+#include <cmath>
 
 REGISTER_NATIVE_CLASS(AudioManager, "Audio")
 
@@ -112,9 +113,11 @@ void AudioManager::Reset()
 
 void AudioManager::CheckConsistency()
 {
-    m_Volume = std::clamp(m_Volume, 0.0f, 1.0f);
-    m_RolloffScale = std::clamp(m_RolloffScale, 0.0f, 10.0f);
-    m_DopplerFactor = std::clamp(m_DopplerFactor, 0.0f, 10.0f);
+    const auto limit = [](float value, float highest)
+    { return std::isnan(value) ? 1 : std::clamp(value, 0.0f, highest); }; // or else all is silent
+    m_Volume = limit(m_Volume, 1);
+    m_RolloffScale = limit(m_RolloffScale, 10);
+    m_DopplerFactor = limit(m_DopplerFactor, 10);
     m_DefaultSpeakerMode = std::clamp(m_DefaultSpeakerMode, int32_t(SoundKit::kMono), int32_t(SoundKit::kPrologic));
     m_SampleRate = std::clamp(m_SampleRate, 0, kMaxSampleRate);
     m_DSPBufferSize = std::clamp(m_DSPBufferSize, 0, kMaxDSPBufferSize);

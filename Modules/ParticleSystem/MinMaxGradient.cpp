@@ -89,6 +89,8 @@ void MinMaxGradient::Evaluate4(Float4 times, Float4 randoms, ColorRGBA32 (&out)[
 
 ColorRGBA32 MinMaxGradient::Evaluate(float time, float random) const
 {
+    if (m_Mode == kColor) // as most
+        return ColorRGBA32(maxColor);
     ColorRGBA32 colors[4];
     Evaluate4(Splat(time), Splat(random), colors);
     return colors[0];

@@ -9,6 +9,7 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/Rendering/RuntimeReflectionSystemHook.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -283,6 +284,8 @@ void RenderManager::RenderStacks(const dynamic_array<CameraStack>& stacks, int32
 /// Scripts that are called may do anything but destroy the camera.
 void RenderManager::RenderCamera(Camera& camera)
 {
+    if (RenderTexture* target = camera.GetTargetTexture(); target && !target->Create())
+        return; // the device can't make it, and has said so
     const DeviceSample sample(*GetGfxDevice(), s_CameraRender);
     UpdateRendererScene();
     m_CurrentStackState->currentCamera = &camera;

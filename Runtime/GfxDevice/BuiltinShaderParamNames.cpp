@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <iterator>
 #include <vector>
@@ -136,13 +137,15 @@ const char* GetName(const char* const (&names)[N], uint32_t index)
     return index < N ? names[index] : "<noninit>";
 }
 
-template <size_t N>
-uint16_t GetArraySize(const ArrayEntry (&arrays)[N], uint32_t index)
+/// For each parameter how many there are from it on: 1 for those that are no array.
+template <size_t kCount, size_t N>
+constexpr std::array<uint16_t, kCount> ListArraySizes(const ArrayEntry (&arrays)[N])
 {
+    std::array<uint16_t, kCount> sizes;
+    sizes.fill(1);
     for (const ArrayEntry& array : arrays)
-        if (array.first == index)
-            return array.size;
-    return 1;
+        sizes[array.first] = array.size;
+    return sizes;
 }
 } // namespace
 
@@ -192,10 +195,12 @@ const char* BuiltinShaderParamNames::GetTexEnvName(uint32_t index)
 
 uint16_t BuiltinShaderParamNames::GetVectorArraySize(uint32_t index)
 {
-    return GetArraySize(kVectorArrays, index);
+    static constexpr auto kSizes = ListArraySizes<kShaderVecCount>(kVectorArrays);
+    return kSizes[index];
 }
 
 uint16_t BuiltinShaderParamNames::GetMatrixArraySize(uint32_t index)
 {
-    return GetArraySize(kMatrixArrays, index);
+    static constexpr auto kSizes = ListArraySizes<kShaderMatCount>(kMatrixArrays);
+    return kSizes[index];
 }

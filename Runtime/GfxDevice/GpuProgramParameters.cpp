@@ -210,23 +210,27 @@ void Append(ImageWriter& image, const T& value)
     image.end += sizeof(T);
 }
 
-/// Fills up with zeros.
-void AppendElements(ImageWriter& image, uint32_t position, uint32_t flags, uint32_t elementSize,
-                    const PropertyValueRef& value, uint32_t count)
+/// Fills up with zeros. Inlined, so that a single element is copied without a call.
+[[gnu::always_inline]] inline void AppendElements(ImageWriter& image, uint32_t position, uint32_t flags,
+                                                  uint32_t elementSize, const PropertyValueRef& value, uint32_t count)
 {
     Append(image, position | flags | count << 16);
     const size_t size = size_t(count) * elementSize;
-    const size_t given = size_t(std::min(count, value.count)) * elementSize;
-    memcpy(image.end, value.data, given);
-    memset(image.end + given, 0, size - given);
+    if (count == 1)
+    {
+        memcpy(image.end, value.data, elementSize);
+    }
+    else
+    {
+        const size_t given = size_t(std::min(count, value.count)) * elementSize;
+        memcpy(image.end, value.data, given);
+        memset(image.end + given, 0, size - given);
+    }
     image.end += size;
 }
 
 void AppendValues(ImageWriter& image, const Parameters::ValueList& list, const PropertyValueSources& sources)
 {
-    const auto append = [&](uint32_t i, uint32_t flags, uint32_t elementSize, const PropertyValueRef& value)
-    { AppendElements(image, i, flags, elementSize, value, list.values[i].GetElementCount()); };
-
     // A scalar is sent as the sheets have it, as a float or an integer, or both. Without any it is 0, of the shader's
     // own type.
     for (const bool asInteger : {false, true})
@@ -242,14 +246,16 @@ void AppendValues(ImageWriter& image, const Parameters::ValueList& list, const P
             const bool isWanted = isNowhere ? (scalar.type == Parameters::kShaderParamInt) == asInteger
                                             : value.source != PropertyValueRef::kNotFound;
             if (isWanted && !(asInteger && value.source == PropertyValueRef::kBuiltin))
-                append(i, asInteger ? Parameters::kIntegerBit : 0, 4, value);
+                AppendElements(image, i, asInteger ? Parameters::kIntegerBit : 0, 4, value, scalar.GetElementCount());
         }
     }
     uint32_t i = list.scalarCount;
     for (; i < list.scalarCount + list.vectorCount; ++i)
-        append(i, 0, sizeof(Vector4f), sources.Find(list.values[i].name, kShaderPropVector));
+        AppendElements(image, i, 0, sizeof(Vector4f), sources.Find(list.values[i].name, kShaderPropVector),
+                       list.values[i].GetElementCount());
     for (; i < list.values.size(); ++i)
-        append(i, 0, sizeof(Matrix4x4f), sources.Find(list.values[i].name, kShaderPropMatrix));
+        AppendElements(image, i, 0, sizeof(Matrix4x4f), sources.Find(list.values[i].name, kShaderPropMatrix),
+                       list.values[i].GetElementCount());
     Append(image, Parameters::kValueBlockEnd);
 }
 

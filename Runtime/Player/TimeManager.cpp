@@ -146,6 +146,8 @@ void TimeManager::CheckConsistency()
     m_FixedTime.m_DeltaTime = std::clamp(ZeroIfNaN(m_FixedTime.m_DeltaTime), kSmallestFixedDelta, kLargestFixedDelta);
     SetMaximumDeltaTime(ZeroIfNaN(m_MaximumTimestep));
     SetMaximumParticleDeltaTime(ZeroIfNaN(m_MaximumParticleTimestep));
+    if (!std::isfinite(m_TimeScale) || m_TimeScale < 0)
+        m_TimeScale = 1; // a game that stands still from its start is of no use
 }
 
 void TimeManager::SetFixedDeltaTime(float delta)

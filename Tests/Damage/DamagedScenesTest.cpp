@@ -1,6 +1,7 @@
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
 #include "Modules/AssetBundle/AssetLoading.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Modules/Audio/AudioManager.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -16,10 +17,13 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/Physics2DComponents.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Sound.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
@@ -34,7 +38,22 @@ namespace
 {
 constexpr int kUsualCases = 3;
 constexpr char kBall[] = "ball";       // lies on a floor far away, and should stay somewhere
+constexpr char kDisc[] = "disc";       // the same in 2D
+constexpr char kRadio[] = "radio";     // nothing silences it for long
+constexpr float kHum = 600;            // what it plays, in hertz
 constexpr char kWitness[] = "witness"; // nobody damages or knows it: whatever happens to others, it comes
+
+void AddRadio(DataFolder& data, SerializedFile& scene)
+{
+    std::string& hum = data.resources["hum.resource"] = WriteWAV(MakeTone(kHum, 48000));
+    StoredObject source =
+        GameData::AudioSource(scene.Add(GameData::AudioClip("hum", {.source = "hum.resource", .size = hum.size()})));
+    source["Loop"] = true;
+    source["m_PlayOnAwake"] = true;
+    const GameObjectRef radio = AddGameObject(scene, kRadio);
+    AddBehaviour(scene, radio, std::move(source));
+    AddBehaviour(scene, radio, GameData::AudioListener());
+}
 
 DataFolder MakeGame()
 {
@@ -49,6 +68,11 @@ DataFolder MakeGame()
     AddComponent(home, ball, SphereCollider());
     AddComponent(home, ball, Rigidbody());
     AddComponent(home, AddGameObject(home, "floor", {.position = {500, -1, 0}}), BoxCollider());
+    const GameObjectRef disc = AddGameObject(home, kDisc, {.position = {500, 0, 0}});
+    AddBehaviour(home, disc, CircleCollider2D());
+    AddComponent(home, disc, Rigidbody2D());
+    AddBehaviour(home, AddGameObject(home, "ledge", {.position = {500, -1, 0}}), BoxCollider2D());
+    AddRadio(data, home);
     data.AddScene("Assets/Damaged.quarn");
     return data;
 }
@@ -135,6 +159,7 @@ struct DamagedScenesTest : testing::TestWithParam<SceneKind>
     {
         s_Game = new RunningGame(MakeGame());
         GetTimeManager().SetCaptureDeltaTime(0.05F);
+        GetAudioManager().GetRenderer().Start();
         RunningGame::RunFrames(2);
     }
     static void TearDownTestSuite() { delete s_Game; }
@@ -146,10 +171,25 @@ struct DamagedScenesTest : testing::TestWithParam<SceneKind>
             {"Assets/Damaged.quarn", "level1", "sharedassets1.assets", 1}, {.loadMode = kLoadSceneAdditive});
         EXPECT_TRUE(!hasWitness || HasWitness(*scene)) << log.GetText();
         RunningGame::RunFrames(3);
-        const Vector3f ball = GameObjectSystem::FindGameObject(kBall).GetTransform()->GetPosition();
-        EXPECT_TRUE(std::isfinite(ball.x + ball.y + ball.z));
+        for (const char* const name : {kBall, kDisc})
+        {
+            const Vector3f place = GameObjectSystem::FindGameObject(name).GetTransform()->GetPosition();
+            EXPECT_TRUE(std::isfinite(place.x + place.y + place.z)) << name;
+        }
+        Listen();
         GetSceneManager().UnloadScene(scene, true);
+        RunningGame::RunFrames(1);
+        EXPECT_GT(Listen(), 0.1F) << "it is silent";
         log.TakeText();
+    }
+
+    /// How loud the radio is.
+    static float Listen()
+    {
+        const AudioManager& audio = GetAudioManager();
+        std::vector<float> samples(audio.GetDSPBufferSize() * 2 * 2);
+        GetAudioManager().GetRenderer().Render(samples.data(), uint32_t(samples.size()));
+        return MeasureTone(samples, 2, 0, kHum, audio.GetOutputSampleRate());
     }
 
     static bool HasWitness(const RuntimeScene& scene)

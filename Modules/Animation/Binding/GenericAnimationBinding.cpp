@@ -173,11 +173,13 @@ const NativeTypeRecord* GenericAnimationBindings::Bind(const GenericBinding& bin
 const NativeTypeRecord* GenericAnimationBindings::BindCustom(const GenericBinding& binding,
                                                              const GameObject& gameObject, BoundCurve& curve)
 {
-    // The number comes from a file.
+    // The numbers come from a file, and may not fit together: the binding of lights knows nothing of other classes.
     const AnimationBindingInterface* custom =
         binding.customType < kCustomTypeCount ? m_CustomBindings[binding.customType] : nullptr;
     Component* component = custom ? FindComponent(gameObject, binding) : nullptr;
-    if (!component)
+    const auto isForComponent = [&](const Registration& registration)
+    { return registration.index == binding.customType && component->IsDerivedFrom(*registration.type); };
+    if (!component || std::none_of(m_Registrations.begin(), m_Registrations.end(), isForComponent))
         return nullptr;
     BoundCurve bound = {.target = component, .binding = custom};
     const NativeTypeRecord* valueType = custom->BindValue(*component, binding, bound.propertyIndex);

@@ -47,7 +47,7 @@ TEST_F(AudioManagerTest, SettingsAreStoredAndLimited)
     ReadStored(other, stored);
     EXPECT_EQ(WriteStored(other), StoredBytes(stored));
 
-    stored["m_Volume"] = 3;
+    stored["m_Volume"] = NAN;
     stored["Rolloff Scale"] = -1;
     stored["Default Speaker Mode"] = 9;
     stored["m_SampleRate"] = 200000;

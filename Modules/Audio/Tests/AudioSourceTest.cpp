@@ -179,7 +179,8 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01f); // 34 m/s of 340
 }
 
-/// Or else shots would chirp, whose script puts them where they are fired, and all sounds when the camera changes sides.
+/// Or else shots would chirp, whose script puts them where they are fired, and all sounds when the camera changes
+/// sides.
 TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
 {
     AudioSource& source = AddSource();

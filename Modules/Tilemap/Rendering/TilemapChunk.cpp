@@ -6,6 +6,9 @@
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
 
+#include <algorithm>
+#include <utility>
+
 // --- Sprites ---
 
 static void ReleaseSheet(const ShaderPropertySheet* sheet)
@@ -108,6 +111,24 @@ TilemapChunk::Mesh::~Mesh()
 
 namespace
 {
+/// How a tile lies in its map.
+struct TileSurface
+{
+    explicit TileSurface(const Matrix4x4f& matrix)
+    {
+        const Vector3f right = matrix.GetAxis(0), front = Cross(matrix.GetAxis(1), right);
+        isMirrored = Dot(front, matrix.GetAxis(2)) > 0;
+        normal = NormalizeSafe(isMirrored ? -front : front);
+        tangent = Vector4f(NormalizeSafe(right), isMirrored ? 1 : -1);
+    }
+    /// As sprites are drawn that say nothing of it.
+    bool IsUpright() const { return normal == Vector3f(0, 0, -1) && tangent == Vector4f(1, 0, 0, -1); }
+
+    bool isMirrored;
+    Vector3f normal;
+    Vector4f tangent;
+};
+
 /// Tiles that become one mesh.
 struct TileBatch
 {
@@ -116,6 +137,7 @@ struct TileBatch
         const SharedMeshData* mesh;
         Matrix4x4f matrix;
         ColorRGBA32 color;
+        TileSurface surface{matrix};
     };
 
     static constexpr uint32_t kMostVertices = 65535; // that 16 bits can count
@@ -137,11 +159,15 @@ void TileBatch::Fill(SpriteRenderData& data) const
 {
     SharedMeshData& mesh = data.UnshareMeshData();
     ResizeSpriteVertexData(mesh, vertexCount);
-    ResizeSpriteVertexChannels(mesh, vertexCount, 1 << kChannelColor);
+    const bool areUpright = std::ranges::all_of(items, [](const Item& item) { return item.surface.IsUpright(); });
+    ResizeSpriteVertexChannels(mesh, vertexCount,
+                               1 << kChannelColor | (areUpright ? 0 : 1 << kChannelNormal | 1 << kChannelTangent));
     ResizeSpriteIndexBuffer(mesh, indexCount);
     auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
     auto colors = mesh.vertices.GetChannelData<ColorRGBA32>(kChannelColor);
     auto uvs = mesh.vertices.GetChannelData<Vector2f>(kChannelTexCoord0);
+    auto normals = mesh.vertices.GetChannelData<Vector3f>(kChannelNormal);
+    auto tangents = mesh.vertices.GetChannelData<Vector4f>(kChannelTangent);
     auto* index = reinterpret_cast<uint16_t*>(mesh.indices.data());
     uint32_t first = 0;
     for (const Item& item : items)
@@ -154,13 +180,20 @@ void TileBatch::Fill(SpriteRenderData& data) const
             positions[first + i] = item.matrix.MultiplyPoint3(itemPositions[i]);
             colors[first + i] = item.color;
             uvs[first + i] = itemUVs[i];
+            if (areUpright)
+                continue;
+            normals[first + i] = item.surface.normal;
+            tangents[first + i] = item.surface.tangent;
         }
+        uint16_t* corner = index;
         item.mesh->GetIndices().Visit(
             [&](auto* source, size_t indexCount)
             {
                 for (size_t i = 0; i < indexCount; ++i)
                     *index++ = uint16_t(source[i] + first);
             });
+        for (; item.surface.isMirrored && index - corner >= 3; corner += 3) // the front stays the front
+            std::swap(corner[1], corner[2]);
         first += count;
     }
     data.SetSingleSubMesh();

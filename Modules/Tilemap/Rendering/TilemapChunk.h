@@ -90,7 +90,10 @@ void TilemapChunk::ForEachTile(const Tilemap& tilemap, const TilemapChunkLayout&
         for (auto tile = tiles.GetLowerBound({x, y, INT32_MIN});
              tile != tiles.end() && tile->cell.y == y && int64_t(tile->cell.x) - x < layout.width; ++tile)
             found.push_back(&*tile);
-        if (layout.IsFromRight())
+        if (layout.IsFromRight() && layout.isStacked)
+            std::stable_sort(found.begin(), found.end(),
+                             [](const auto* a, const auto* b) { return a->cell.x > b->cell.x; });
+        else if (layout.IsFromRight())
             std::reverse(found.begin(), found.end());
         for (const CellMap<Tile>::Entry* tile : found)
             function(tile->cell, tile->value);

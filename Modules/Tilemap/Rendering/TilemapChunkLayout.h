@@ -32,4 +32,5 @@ struct TilemapChunkLayout
     int32_t height;
     TilemapSortOrder order;
     bool isHexagonal;
+    bool isStacked; ///< layers lie on top of each other, in whichever order the cells are drawn
 };

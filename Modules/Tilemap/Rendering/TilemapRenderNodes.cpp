@@ -29,8 +29,7 @@ static ProfilerMarker s_Render("TilemapRenderer.Render", kProfilerRender);
 
 void TilemapRenderer::InitializeClass()
 {
-    constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // tiles are seen from both sides
-    RegisterRendererType(kRendererTilemap, {.update = &UpdateRendererTransforms<TilemapRenderer, kMirrored>,
+    RegisterRendererType(kRendererTilemap, {.update = &UpdateRendererTransforms<TilemapRenderer>,
                                             .beginFrame = &MeasureTiles,
                                             .willRender = &OnVisible,
                                             .buildOnMainThread = &BuildNodes<false>,
@@ -60,8 +59,9 @@ void TilemapRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, co
 TilemapChunkLayout TilemapRenderer::GetLayout(const Tilemap& tilemap) const
 {
     constexpr int32_t kKnownOrders = 3;
+    const GridCellLayout layout = tilemap.GetCells().layout;
     return {m_Settings.chunkSize.x, m_Settings.chunkSize.y, TilemapSortOrder(m_Settings.sortOrder & kKnownOrders),
-            tilemap.GetCells().layout == kHexagonCells};
+            layout == kHexagonCells, layout == kIsometricZAsYCells};
 }
 
 void TilemapRenderer::FindChunks(const Tilemap& tilemap)
@@ -404,6 +404,7 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
         else
             node.SetupMaterials(*this, context.memory);
         node.worldMatrix = matrix;
+        node.transformType &= ~kTransformTypeNegativeScale; // as sprites have it, which turn their triangles
         node.localBounds = sprite.bounds;
         node.worldBounds = bounds;
         draw->AttachTo(node);

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Material.h"
@@ -160,31 +161,34 @@ void TilemapRenderer::ResetLocalBounds()
     UpdateLocalBounds();
 }
 
-/// By how much the largest sprite reaches out of its cell.
+/// By how much tiles may reach out of their cells, where each sprite is seen with each matrix.
 void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
 {
-    constexpr int3_storage kCell = {0, 0, 0};
-    const AABB cell = tilemap.GetCells().GetBoundsLocal(kCell);
-    const Vector3f anchor = tilemap.GetCells().CellToLocal(kCell) + tilemap.GetLocalTileAnchor() - cell.GetCenter();
-    const float inX = cell.GetExtent().x - std::abs(anchor.x), inY = cell.GetExtent().y - std::abs(anchor.y);
-    Vector3f bounds = Vector3f::kZero;
-    const auto measure = [&](const Sprite* sprite)
+    MinMaxAABB sprites;
+    const auto add = [&](const Sprite* sprite)
     {
-        if (!sprite)
-            return;
-        const Vector3f extent = sprite->GetBounds().GetExtent();
-        const Vector2f& pivot = sprite->GetPivot();
-        bounds.x = std::max(bounds.x, extent.x * (1 + 2 * std::abs(pivot.x - 0.5F)) - inX);
-        bounds.y = std::max(bounds.y, extent.y * (1 + 2 * std::abs(pivot.y - 0.5F)) - inY);
+        if (sprite)
+            sprites.Encapsulate(MinMaxAABB(sprite->GetBounds()));
     };
     for (const auto& entry : tilemap.GetTiles().sprites.entries)
-        measure(entry.m_Data);
+        add(entry.m_Data);
     const dynamic_array<PPtr<Sprite>>* last = nullptr; // neighbours mostly have the same
     for (const auto& [cell, animation] : tilemap.GetAnimations())
         if (!last || !(animation.sprites == *last))
         {
             last = &animation.sprites;
-            std::for_each(last->begin(), last->end(), measure);
+            std::for_each(last->begin(), last->end(), add);
+        }
+    if (sprites.IsEmpty())
+        return;
+    Vector3f bounds = Vector3f::kZero;
+    const AABB cell = tilemap.GetCells().GetBoundsLocal(Vector3f::kZero, Vector3f::kOne);
+    for (const auto& entry : tilemap.GetTiles().matrices.entries)
+        if (entry.m_RefCount > 0)
+        {
+            AABB seen = TransformAABB(sprites.ToAABB(), tilemap.GetOrientationMatrix() * entry.m_Data);
+            seen.m_Center += tilemap.GetLocalTileAnchor();
+            bounds = Max(bounds, Max(cell.GetMin() - seen.GetMin(), seen.GetMax() - cell.GetMax()));
         }
     if (!IsFinite(bounds) || bounds == m_Settings.chunkCullingBounds)
         return;
@@ -230,8 +234,8 @@ void TilemapRenderer::TilemapChanged(int32_t changes)
 
 void TilemapRenderer::TileChanged(const TileChangeRecord& record)
 {
-    constexpr uint32_t kSpriteChanges = kTileDataChanged | kTileDataChanged << 1;
-    if (record.changes & kSpriteChanges)
+    constexpr uint32_t kSizeChanges = kTileDataChanged | kTileDataChanged << 1 | kTileMatrixChanged;
+    if (record.changes & kSizeChanges)
         ForgetTileMeasure();
     if (!m_AreChunksStale)
         m_Chunks[m_Layout.GetChunk(record.cell)].isStale = true;

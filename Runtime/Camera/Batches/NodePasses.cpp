@@ -61,6 +61,7 @@ static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, 
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes)
 {
+    passes.reserve(passes.size() + nodes.GetNodeCount()); // most have one
     for (uint32_t i = 0; i < nodes.GetNodeCount(); ++i)
     {
         const RenderNode& node = nodes.GetNode(i);

@@ -8,6 +8,9 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
+#include <algorithm>
+#include <tuple>
+
 static ProfilerMarker s_RenderLoopJob("RenderForward.RenderLoopJob", kProfilerRender);
 
 namespace
@@ -57,7 +60,11 @@ public:
     Drawer(ForwardRenderLoop& loop, GlobalShaderProperties& properties);
 
     void Draw(const ForwardPass& pass);
-    void Flush() { m_Drawer.Flush(); }
+    void Flush()
+    {
+        DrawAddedLights();
+        m_Drawer.Flush();
+    }
 
 private:
     /// What passes must share, beside what their nodes do, to be drawn without a further look.
@@ -71,10 +78,20 @@ private:
         bool hasReflectionProbes = false; ///< of its own
     };
 
+    /// A pass that is drawn for a light.
+    struct AddedLight
+    {
+        const ForwardPass* pass;
+        uint32_t number; ///< among those of the object, the most important first
+        ForwardLight light;
+    };
+
+    MaterialPass GetMaterialPass(const ForwardPass& pass) const;
     void SetConstants(const ForwardPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting);
     void SetLights(const ForwardPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting);
-    void AddLights(const MaterialPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting,
-                   bool receivesShadows);
+    void AddLights(const ForwardPass& pass);
+    void DrawAddedLights();
+    void DrawAddedLight(const AddedLight& added, LightScissor& scissor);
 
     ForwardRenderLoop& m_Loop;
     const RenderLoopContext& m_Context;
@@ -85,6 +102,7 @@ private:
     ObjectConstants& m_Constants;
     const ForwardObjectLighting* m_LastLighting = nullptr;
     PassLook m_LastLook;
+    dynamic_array<AddedLight> m_AddedLights{kMemTempAlloc}; // for passes of one material that follow each other
 };
 
 ForwardDrawJob::Drawer::Drawer(ForwardRenderLoop& loop, GlobalShaderProperties& properties)
@@ -113,41 +131,46 @@ void ForwardDrawJob::Drawer::SetConstants(const ForwardPass& pass, const RenderN
         m_Constants.SetProbeVolume(m_Scene.probeVolumes, node.proxyVolume, lighting.probeMode);
 }
 
-void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
+MaterialPass ForwardDrawJob::Drawer::GetMaterialPass(const ForwardPass& pass) const
 {
     const RenderObjectData& object = m_Loop.m_Objects[pass.object];
+    MaterialPass result = {};
+    result.material = object.material;
+    result.shader = const_cast<Shader*>(object.shader);
+    result.pass = pass.pass;
+    result.subShader = object.subShaderIndex;
+    result.passIndex = pass.index;
+    result.item = {pass.node, object.subMeshIndex};
+    result.isOneOfSeveral = pass.isOneOfSeveral;
+    result.grabRecords = &m_Loop.m_GrabTextures;
+    return result;
+}
+
+void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
+{
+    const ShaderLightMode mode = pass.pass->GetLightMode();
+    if (mode == kLightModeForwardAdd)
+        return AddLights(pass);
+    DrawAddedLights();
+    const RenderObjectData& object = m_Loop.m_Objects[pass.object];
     const RenderNode& node = m_Context.m_RenderNodes.GetNode(pass.node);
-    const RenderItem item = {pass.node, object.subMeshIndex};
     const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
     const PassLook look = {pass.pass, pass.lighting, receivesShadows,
                            !m_Scene.reflectionProbesOfNodes.Get(pass.node).empty()};
-    if (look == m_LastLook && !look.hasReflectionProbes && m_Drawer.GetBatches().AddAlike(item, object.material))
+    if (look == m_LastLook && !look.hasReflectionProbes &&
+        m_Drawer.GetBatches().AddAlike({pass.node, object.subMeshIndex}, object.material))
         return;
     m_LastLook = look;
 
     const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.lighting];
-    const ShaderLightMode mode = pass.pass->GetLightMode();
     SetConstants(pass, node, lighting);
-
-    MaterialPass materialPass = {};
-    materialPass.material = object.material;
-    materialPass.shader = const_cast<Shader*>(object.shader);
-    materialPass.pass = pass.pass;
-    materialPass.subShader = object.subShaderIndex;
-    materialPass.passIndex = pass.index;
-    materialPass.item = item;
-    materialPass.isOneOfSeveral = pass.isOneOfSeveral;
-    materialPass.grabRecords = &m_Loop.m_GrabTextures;
-    if (mode == kLightModeForwardAdd)
-        return AddLights(materialPass, node, lighting, receivesShadows);
-
     if (IsLit(mode) && &lighting != m_LastLighting &&
-        !(m_LastLighting && lighting.IsSame(*m_LastLighting, m_Loop.m_Lights)))
+        !(m_LastLighting && lighting.HasSameBaseLights(*m_LastLighting, m_Loop.m_Lights)))
     {
         m_Drawer.Flush();
         m_LastLighting = &lighting;
     }
-    m_Drawer.Draw(materialPass, {.lightmaps = GetLightmapKey(node), .value = receivesShadows},
+    m_Drawer.Draw(GetMaterialPass(pass), {.lightmaps = GetLightmapKey(node), .value = receivesShadows},
                   [&] { SetLights(pass, node, lighting); });
 }
 
@@ -175,30 +198,67 @@ void ForwardDrawJob::Drawer::SetLights(const ForwardPass& pass, const RenderNode
         m_Constants.SetLightmapMatrix(node);
 }
 
-/// Draws the pass for each light, which adds to what is there.
-void ForwardDrawJob::Drawer::AddLights(const MaterialPass& pass, const RenderNode& node,
-                                       const ForwardObjectLighting& lighting, bool receivesShadows)
+/// Each light adds to what is there. Solid objects of one material wait for each other: what a light adds to all of
+/// them is then drawn with the same state. The lights of an object keep their order.
+void ForwardDrawJob::Drawer::AddLights(const ForwardPass& pass)
 {
-    LightScissor scissor(m_Device, m_Context.m_RenderRect);
+    const auto getMaterial = [this](const ForwardPass& each) { return m_Loop.m_Objects[each.object].material; };
+    if (!m_AddedLights.empty())
+        if (const ForwardPass& last = *m_AddedLights.back().pass;
+            !m_Loop.m_Options.isOpaque || pass.pass != last.pass || getMaterial(pass) != getMaterial(last))
+            DrawAddedLights();
+    const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.lighting];
     for (uint32_t i = 0; i < lighting.pixelLightCount; ++i)
     {
-        const ForwardLight& light = m_Loop.m_Lights[lighting.firstLight + i];
-        const SharedLightData& data = *light.light->lightData;
-        const float fade = i == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
-        const bool hasShadows = data.m_Shadows.m_Type != kShadowNone;
-        m_Drawer.DrawAlone(pass,
-                           [&]
-                           {
-                               scissor.Set(*light.light);
-                               m_Constants.SetProbeVolume(m_Scene.probeVolumes,
-                                                          hasShadows ? node.proxyVolume : RenderNode::kNoProbe,
-                                                          lighting.probeMode);
-                               SetupForwardLight(data, light.occlusion * fade, m_Lights);
-                               SetupLightShadowMask(&data, m_Loop.m_HasPlainShadowMasks, *m_Scene.lightmaps,
-                                                    node.lightmapIndex, m_Lights);
-                               m_Loop.m_Shadows.Apply(receivesShadows ? light.light : nullptr, m_Lights);
-                           });
+        ForwardLight light = m_Loop.m_Lights[lighting.firstLight + i];
+        light.occlusion *= i == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
+        m_AddedLights.push_back({&pass, i, light});
     }
+}
+
+void ForwardDrawJob::Drawer::DrawAddedLights()
+{
+    if (m_AddedLights.empty())
+        return;
+    const auto getOrder = [](const AddedLight& added)
+    { return std::tuple(added.number, added.light.light, added.pass); };
+    std::ranges::sort(m_AddedLights, {}, getOrder);
+    m_Drawer.Flush();
+    {
+        LightScissor scissor(m_Device, m_Context.m_RenderRect);
+        const ForwardLight* last = nullptr;
+        for (const AddedLight& added : m_AddedLights)
+        {
+            if (last && (last->light != added.light.light || last->occlusion != added.light.occlusion))
+                m_Drawer.Flush();
+            last = &added.light;
+            DrawAddedLight(added, scissor);
+        }
+        m_Drawer.Flush();
+    }
+    m_AddedLights.clear();
+}
+
+void ForwardDrawJob::Drawer::DrawAddedLight(const AddedLight& added, LightScissor& scissor)
+{
+    const ForwardPass& pass = *added.pass;
+    const RenderNode& node = m_Context.m_RenderNodes.GetNode(pass.node);
+    const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.lighting];
+    const SharedLightData& light = *added.light.light->lightData;
+    const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
+    SetConstants(pass, node, lighting);
+    m_Constants.SetProbeVolume(m_Scene.probeVolumes,
+                               light.m_Shadows.m_Type != kShadowNone ? node.proxyVolume : RenderNode::kNoProbe,
+                               lighting.probeMode);
+    m_Drawer.Draw(GetMaterialPass(pass), {.lightmaps = GetLightmapKey(node), .value = receivesShadows},
+                  [&]
+                  {
+                      scissor.Set(*added.light.light);
+                      SetupForwardLight(light, added.light.occlusion, m_Lights);
+                      SetupLightShadowMask(&light, m_Loop.m_HasPlainShadowMasks, *m_Scene.lightmaps, node.lightmapIndex,
+                                           m_Lights);
+                      m_Loop.m_Shadows.Apply(receivesShadows ? added.light.light : nullptr, m_Lights);
+                  });
 }
 
 void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)

@@ -88,6 +88,17 @@ TEST_F(RenderManagerTest, CamerasFollowTheSizeOfTheirTexture)
     EXPECT_EQ(camera.m_Aspect, 3);
 }
 
+TEST_F(RenderManagerTest, CamerasWhoseTextureIsTooLargeDrawNothing)
+{
+    RenderTexture& texture = AddTexture(16, 16);
+    Add("A").SetTargetTexture(&texture);
+    texture.Release();
+    texture.SetWidth(5000);
+    for (int frame = 0; frame < 3; ++frame)
+        manager.RenderOffscreenCameras();
+    EXPECT_EQ(log.TakeText(), "RenderTexture.Create failed: requested size is too large.\n");
+}
+
 TEST_F(RenderManagerTest, ListsStayWhileCamerasRender)
 {
     Camera& a = Add("A");

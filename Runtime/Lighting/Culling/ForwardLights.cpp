@@ -198,21 +198,29 @@ static void SetOcclusion(const ForwardLightSettings& settings, const RenderNode&
         lights[i].occlusion = getOcclusion(*lights[i].light);
 }
 
-bool ForwardObjectLighting::IsSame(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const
+float ForwardObjectLighting::GetVertexLightShare(const dynamic_array<ForwardLight>& lights, uint32_t vertexLight) const
+{
+    const ForwardLight* const light = &lights[firstLight + pixelLightCount + vertexLight];
+    if (vertexLight == 0 && pixelLightCount > 0 && light->light == light[-1].light)
+        return light->occlusion * (1 - lastPixelLightFade); // the rest has a pass
+    return light->occlusion * (vertexLight + 1 == vertexLightCount ? lastVertexLightFade : 1);
+}
+
+bool ForwardObjectLighting::HasSameBaseLights(const ForwardObjectLighting& other,
+                                              const dynamic_array<ForwardLight>& lights) const
 {
     constexpr float kUnseen = 1e-6F;
     const auto isClose = [](float a, float b) { return std::abs(a - b) <= kUnseen; };
-    if (mainLight != other.mainLight || pixelLightCount != other.pixelLightCount ||
-        vertexLightCount != other.vertexLightCount ||
+    if (mainLight != other.mainLight || vertexLightCount != other.vertexLightCount ||
         (probeMode == kLightProbesLightmapped) != (other.probeMode == kLightProbesLightmapped) ||
-        !isClose(mainLightOcclusion, other.mainLightOcclusion) ||
-        !isClose(lastPixelLightFade, other.lastPixelLightFade) ||
-        !isClose(lastVertexLightFade, other.lastVertexLightFade))
+        !isClose(mainLightOcclusion, other.mainLightOcclusion))
         return false;
-    const ForwardLight* const first = lights.begin() + firstLight;
-    return std::equal(first, first + pixelLightCount + vertexLightCount, lights.begin() + other.firstLight,
-                      [&](const ForwardLight& a, const ForwardLight& b)
-                      { return a.light == b.light && isClose(a.occlusion, b.occlusion); });
+    for (uint32_t i = 0; i < vertexLightCount; ++i)
+        if (lights[firstLight + pixelLightCount + i].light !=
+                lights[other.firstLight + other.pixelLightCount + i].light ||
+            !isClose(GetVertexLightShare(lights, i), other.GetVertexLightShare(lights, i)))
+            return false;
+    return true;
 }
 
 ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings, const RenderNode& node,
@@ -376,12 +384,7 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
         context.constants.SetVector(BuiltinShaderVector(kShaderVecSpotDirection0 + i),
                                     Vector4f(-GetDirection(light), 0)); // in the world, as the places are
         context.constants.SetVector(BuiltinShaderVector(kShaderVecLightAtten0 + i), GetShape(light));
-        float share = each.occlusion;
-        if (i == 0 && lighting.pixelLightCount > 0 && each.light == lights[firstVertexLight - 1].light)
-            share *= 1 - lighting.lastPixelLightFade; // the rest has a pass
-        else if (i == count - 1)
-            share *= lighting.lastVertexLightFade;
-        colors[i] = light.shaderColor * share;
+        colors[i] = light.shaderColor * lighting.GetVertexLightShare(lights, i);
     }
     context.constants.SetVector(kShaderVec4LightPosX0, x);
     context.constants.SetVector(kShaderVec4LightPosY0, y);

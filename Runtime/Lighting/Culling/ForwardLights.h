@@ -19,8 +19,10 @@ struct ForwardLight
 
 struct ForwardObjectLighting
 {
-    /// Whether two objects may be drawn with the same constants.
-    bool IsSame(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const;
+    /// How much the base pass lets a vertex light have of its strength.
+    float GetVertexLightShare(const dynamic_array<ForwardLight>& lights, uint32_t vertexLight) const;
+    /// Whether base passes may draw two objects with the same constants. Other lights have passes of their own.
+    bool HasSameBaseLights(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const;
 
     Vector4f probe[SphericalHarmonicsL2::kShaderVectorCount]; ///< what comes from everywhere
     LightProbeMode probeMode = kLightProbesLightmapped;

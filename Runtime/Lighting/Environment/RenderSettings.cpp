@@ -87,8 +87,7 @@ void RenderSettings::Reset()
 void RenderSettings::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (mode == kAwakeDefault)
-        ApplyRenderSettings();
+    ApplyRenderSettings(); // of a new scene, before its scripts awake: they may take pictures
 }
 
 /// The middle between two powers goes up.

@@ -120,11 +120,13 @@ TEST_F(TimeManagerTest, SettingsStayInBounds)
     GameData::StoredObject stored = GameData::DefaultTimeManager();
     stored["Fixed Timestep"] = 0.5f;
     stored["Maximum Allowed Timestep"] = 0.1f;
+    stored["m_TimeScale"] = INFINITY; // 1 with a turned bit
     ReadStored(time, stored);
     EXPECT_EQ(WriteStored(time), StoredBytes(stored));
     EXPECT_EQ(DescribeLayout(time), DescribeLayout(stored));
     time.CheckConsistency();
     EXPECT_EQ(time.GetMaximumDeltaTime(), 0.5f);
+    EXPECT_EQ(time.GetTimeScale(), 1);
 }
 
 TEST_F(TimeManagerTest, ClusterNodesTakeOverTheClock)

@@ -82,6 +82,7 @@ struct DrawnSprite
         , color(draw.color)
         , flipX(draw.flipX)
         , flipY(draw.flipY)
+        , isMirrored(draw.isMirrored)
         , worldMatrix(matrix)
     {
     }
@@ -91,6 +92,7 @@ struct DrawnSprite
     ColorRGBAf color;
     bool flipX;
     bool flipY;
+    bool isMirrored;
     Matrix4x4f worldMatrix;
 };
 
@@ -112,9 +114,22 @@ void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayou
     set(vertices.HasChannel(kChannelNormal), kBatchSkipsNormal);
     set(sprite.flipX, kBatchFlipsX);
     set(sprite.flipY, kBatchFlipsY);
-    set(matrix.Get(0, 0) * matrix.Get(1, 1) - matrix.Get(0, 1) * matrix.Get(1, 0) < 0, kBatchMatrixMirrors);
+    set(sprite.isMirrored, kBatchMatrixMirrors);
     TransformBatchVertices(out, matrix, vertices.GetVertexCount(), source, flags,
                            ToActiveColorSpaceRGBA32(sprite.color));
+}
+
+/// The front stays the front: of what is mirrored, the triangles run the other way round. Returns the end.
+uint16_t* WriteIndices(uint16_t* out, const DrawnSprite& sprite, uint32_t firstVertex)
+{
+    const auto* const source = reinterpret_cast<const uint16_t*>(sprite.geometry->indices.data());
+    const auto count = uint32_t(sprite.geometry->GetIndexCount());
+    const bool runsBackward = sprite.flipX ^ sprite.flipY ^ sprite.isMirrored;
+    const uint32_t turned = runsBackward ? count - count % 3 : 0;
+    for (uint32_t i = 0; i < turned; i += 3)
+        for (const uint32_t corner : {0, 2, 1})
+            *out++ = uint16_t(source[i + corner] + firstVertex);
+    return out + CopyIndicesWithVertexOffset(out, source + turned, count - turned, 0, firstVertex, false);
 }
 
 const SpriteDraw& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
@@ -191,11 +206,9 @@ void WriteSprites(const SpriteVertexLayout& layout, const DrawnSprite* sprites, 
     uint32_t firstVertex = part.firstVertex;
     for (uint32_t i = part.firstItem; i < part.endItem; ++i)
     {
-        const SharedMeshData& mesh = *sprites[i].geometry;
-        const auto* source = reinterpret_cast<const uint16_t*>(mesh.indices.data());
-        indices += CopyIndicesWithVertexOffset(indices, source, uint32_t(mesh.GetIndexCount()), 0, firstVertex, false);
+        indices = WriteIndices(indices, sprites[i], firstVertex);
         WriteVertices(vertices, sprites[i], layout);
-        const uint32_t count = mesh.vertices.GetVertexCount();
+        const uint32_t count = sprites[i].geometry->vertices.GetVertexCount();
         vertices += size_t(count) * layout.stride;
         firstVertex += count;
     }
@@ -320,8 +333,9 @@ void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels)
     DynamicVBO::Chunk chunk;
     if (!vbo.GetChunk(layout.stride, vertexCount, sizeof(uint16_t), indexCount, kPrimitiveTriangles, chunk))
         return;
-    memcpy(chunk.indices, geometry.indices.data(), indexCount * sizeof(uint16_t));
-    WriteVertices(chunk.vertices, DrawnSprite(draw, Matrix4x4f::identity), layout);
+    const DrawnSprite sprite(draw, Matrix4x4f::identity);
+    WriteIndices(static_cast<uint16_t*>(chunk.indices), sprite, 0);
+    WriteVertices(chunk.vertices, sprite, layout);
     vbo.ReleaseChunk(vertexCount, indexCount);
     vbo.DrawChunk(layout.declaration, layout.usesDefaultStream);
 }
@@ -358,6 +372,8 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
 
 void SpriteDraw::AttachTo(RenderNode& node)
 {
+    const Matrix4x4f& matrix = node.worldMatrix;
+    isMirrored = Dot(Cross(matrix.GetAxis(0), matrix.GetAxis(1)), matrix.GetAxis(2)) < 0;
     node.drawData = this;
     node.draw = &DrawSpriteNode;
     node.drawBatch = &DrawSpriteNodes;

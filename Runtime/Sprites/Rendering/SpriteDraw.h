@@ -18,7 +18,7 @@ struct SpriteDraw
     /// queue, whose mesh does for both if they are the same.
     static SpriteDraw* Create(const SpriteRenderData& data, const ShaderPropertySheet* secondaryTextures,
                               const SpriteDraw* last, RenderNodeMemory& memory);
-    void AttachTo(RenderNode& node);
+    void AttachTo(RenderNode& node); ///< which has its place in the world
     /// Null for a node that is no sprite's.
     static const SpriteDraw* Find(const RenderNode& node);
 
@@ -29,6 +29,7 @@ struct SpriteDraw
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
     bool flipX = false;
     bool flipY = false;
+    bool isMirrored = false;   ///< by its place in the world
     bool hasOwnColors = false; ///< in its vertices, which the device has
 };
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Sprites/SpriteDataAccess.h"
@@ -71,6 +72,70 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     RenderFrame();
     EXPECT_TRUE(window.Shows("SpritesInAllSizes"));
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// Red: seen from its front. Green: its picture goes up.
+TEST_F(SpritePicturesTest, LampsShineOnTheSameSideHoweverAFigureIsTurned)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
+#pragma pass
+#pragma state culling Off
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+uniform vec4 quarn_WorldTransformParams;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec4 in_TANGENT0;
+out float up;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    mat3 turn = mat3(quarn_ObjectToWorld);
+    up = cross(turn * in_NORMAL0, turn * in_TANGENT0.xyz).y * in_TANGENT0.w * quarn_WorldTransformParams.w;
+}
+#pragma fragment
+in float up;
+out vec4 color;
+void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
+)"));
+    struct
+    {
+        Vector3f scale;
+        bool isTurned, flipX, flipY;
+        uint8_t front = 255, up = 255;
+    } const cases[] = {{{1, 1, 1}, false, false, false},        {{1, 1, 1}, false, true, false},
+                       {{1, 1, 1}, false, false, true, 255, 0}, {{-1, 1, 1}, false, false, false},
+                       {{-1, 1, 1}, false, true, false},        {{1, -1, 1}, false, false, true},
+                       {{1, 1, 1}, true, false, false, 0, 255}, {{1, 1, 1}, true, true, false, 0, 255}};
+    Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
+    dynamic_array<SpriteRenderer*> figures;
+    const auto getPlace = [](size_t i) { return Vector2f(float(i % 4) - 1.5F, float(i / 4) - 0.5F); };
+    for (const auto& figure : cases)
+    {
+        SpriteRenderer& renderer = *figures.emplace_back(&Show(sprite, getPlace(figures.size())));
+        renderer.SetFlipX(figure.flipX);
+        renderer.SetFlipY(figure.flipY);
+        Transform& place = *renderer.GetGameObject().GetTransform();
+        place.SetLocalScale(figure.scale);
+        place.SetRotation(EulerToQuaternion({0, figure.isTurned ? kPi : 0, 0}));
+    }
+    for (const bool isAlone : {false, true})
+    {
+        const Material* material = nullptr;
+        for (SpriteRenderer* figure : figures)
+        {
+            if (!material || isAlone)
+                material = Material::CreateMaterial(shader, 0);
+            figure->SetMaterial(material->GetInstanceID(), 0);
+        }
+        RenderFrame();
+        for (size_t i = 0; i < std::size(cases); ++i)
+        {
+            const Vector2f place = getPlace(i) * 50.0F;
+            EXPECT_EQ(window.GetPixel(100 + int(place.x), 75 + int(place.y)),
+                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, 0, 255}))
+                << i << (isAlone ? " alone" : " among others");
+        }
+    }
 }
 
 TEST_F(SpritePicturesTest, OfTwoInOnePlaceTheNewerOneStaysOnTop)

@@ -172,4 +172,8 @@ TEST_F(StoredConstraintTest, ClipsDriveTheirFields)
     bind(parent, "m_Sources.Array.data[1].sourceTransform", true, curve);
     SetObjectValue(curve, gameObject.GetTransform()->GetInstanceID());
     EXPECT_EQ(parent.GetSource(1), (ConstraintSource{gameObject.GetTransform(), 2}));
+
+    GenericBinding damaged = bindings.Create("", position.GetType(), 0, "m_Weight", false);
+    damaged.typeID = Transform::kPersistentTypeID; // which has none
+    EXPECT_FALSE(bindings.Bind(damaged, *gameObject.GetTransform(), curve));
 }

@@ -1,7 +1,9 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 
+#include "Modules/Tilemap/Tilemap.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
@@ -52,6 +54,58 @@ TEST_F(TilemapRendererTest, MapsOfAllKinds)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// As if each were a sprite. Lamps shine on the side that is seen, and know how the picture lies.
+TEST_F(TilemapRendererTest, TurnedAndMirroredTilesFaceWhereTheyLook)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Faces
+#pragma pass
+#pragma state culling Off zWrite Off zTest Always srcBlend One destBlend One
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform vec4 quarn_WorldTransformParams;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec4 in_TANGENT0;
+out vec3 normal, up;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    normal = in_NORMAL0 * mat3(quarn_WorldToObject);
+    up = cross(normal, mat3(quarn_ObjectToWorld) * in_TANGENT0.xyz) * in_TANGENT0.w * quarn_WorldTransformParams.w;
+}
+#pragma fragment
+in vec3 normal, up;
+out vec4 color;
+void main() { color = vec4((gl_FrontFacing ? -normal.z : normal.x) + 1.0, up.xy + 1.0, 0) * 0.1; }
+)"));
+    const Material* const material = Material::CreateMaterial(shader, 0);
+    camera->SetBackgroundColor({0, 0, 0, 1});
+    for (TilemapRenderer* renderer : renderers)
+    {
+        renderer->SetMaterial(material->GetInstanceID(), 0);
+        auto& map = *renderer->GetGameObject().GetComponent<Tilemap>();
+        const auto turn = [&](const int3_storage& cell, const Vector3f& angles, const Vector3f& scale)
+        {
+            Matrix4x4f matrix;
+            matrix.SetTRS(Vector3f::kZero, EulerToQuaternion(angles), scale);
+            map.SetTileMatrix(cell, matrix);
+        };
+        turn({0, 0, 0}, {0.6F, 1, 0}, {1, 1, 1});
+        turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 1});
+        turn({3, 1, 0}, {0, 0, 0}, {1, -1, 1});
+    }
+    renderers[1]->GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    RenderFrame();
+    const Picture map = window.GetPicture();
+    for (TilemapRenderer* renderer : renderers)
+    {
+        TilemapRendererSettings settings = renderer->GetSettings();
+        settings.mode = kTilemapDrawsTiles;
+        renderer->SetSettings(settings);
+    }
+    RenderFrame();
+    EXPECT_TRUE(window.GetPicture().LooksLike(map));
+}
+
 TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
 {
     RenderFrame();
@@ -69,6 +123,28 @@ TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
     renderer.SetSettings(settings);
     RenderFrame();
     EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, measured);
+}
+
+TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
+{
+    TilemapRenderer& renderer = *renderers[0];
+    Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
+    const PPtr<Object> treeTile = map.GetTiles().GetAsset(map.GetTiles().Find({0, 0, 0}));
+    const PPtr<Object> rockTile = map.GetTiles().GetAsset(map.GetTiles().Find({3, 0, 0}));
+    const_cast<Grid*>(map.GetGrid())->SetCellLayout(kIsometricZAsYCells);
+    map.ClearAllTiles();
+    map.SetTileAsset({1, 1, 0}, treeTile);
+    map.SetTileAsset({1, 1, 1}, rockTile);
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    for (int order = 1; order < 4; ++order)
+    {
+        TilemapRendererSettings settings = renderer.GetSettings();
+        settings.sortOrder = TilemapSortOrder(order);
+        renderer.SetSettings(settings);
+        RenderFrame();
+        EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u) << order;
+    }
 }
 
 /// For the others, shaders read what the material has.
@@ -209,7 +285,9 @@ struct LargeTileTest : testing::Test, SpriteScene
 
 TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
 {
-    for (const int kind : {0, 2})
+    Matrix4x4f enlarged = Matrix4x4f::identity;
+    enlarged.Get(0, 0) = enlarged.Get(1, 1) = 16;
+    for (const int kind : {0, 1, 2})
     {
         GameObject& object =
             *CreateActiveGameObjectWithComponents("map", {"Transform", "Grid", "Tilemap", "TilemapRenderer"});
@@ -219,6 +297,8 @@ TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
         const Picture empty = window.GetPicture();
         map.SetTileAsset({0, 0, 0}, PPtr<Object>(tiles[size_t(kind)]));
         map.SetAnimationFrame({0, 0, 0}, 1);
+        if (kind == 1)
+            map.SetTileMatrix({0, 0, 0}, enlarged);
         UpdateAllRenderers();
         RenderFrame();
         EXPECT_GT(empty.CountDifferences(window.GetPicture()), 3000u) << kind;

@@ -219,6 +219,23 @@ TEST_F(CrowdTest, InstancesLookAsIfDrawnAlone)
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 
+TEST_F(CrowdTest, LampsShineOnManyAtOnce)
+{
+    material.SetEnableInstancingVariants(true);
+    GetQualitySettings().SetPixelLightCount(4);
+    for (const float x : {-1.5F, 0.0F, 1.5F}) // cubes have another one next to them than their neighbours
+        AddLight(kLightPoint, {x, 0.5F, 0}, {0.5F, 0.5F - 0.3F * x, 0.1F, 1});
+    const int64_t draws = CountDraws();
+    const Picture together = window.GetPicture();
+    for (MeshRenderer* cube : crowd)
+    {
+        cube->SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+        KeepApart(*cube);
+    }
+    EXPECT_LT(draws, CountDraws() / 10);
+    EXPECT_TRUE(together.LooksLike(window.GetPicture()));
+}
+
 TEST_F(CrowdTest, LampsAndDeferredCamerasSeeInstancesOfScripts)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");

@@ -93,6 +93,10 @@ TEST_F(RenderSettingsTest, FogReachesShaders)
     otherScene.Reset();
     otherScene.AwakeFromLoad(kAwakeDefault);
     EXPECT_TRUE(keywords.IsEnabled(kBuiltinKeywordFogLinear));
+
+    settings.Reset(); // another scene takes the place of this one
+    settings.AwakeFromLoad(kAwakeFromFile);
+    EXPECT_FALSE(keywords.IsEnabled(kBuiltinKeywordFogLinear));
 }
 
 TEST_F(RenderSettingsTest, LightComesFromAllSides)
