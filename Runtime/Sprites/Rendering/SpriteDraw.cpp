@@ -53,6 +53,7 @@ struct SpriteVertexLayout
         { return mask >> channel & 1 ? flag : 0; };
         flags |= select(own, kChannelNormal, kBatchHasNormal) | select(own, kChannelTangent, kBatchHasTangent) |
                  select(made, kChannelNormal, kBatchMakesNormal) | select(made, kChannelTangent, kBatchMakesTangent) |
+                 select(own | made, kChannelNormal, kBatchScalesUnevenly) |
                  select(made, kChannelColor, kBatchMakesColor) | select(made, kChannelTexCoord0, kBatchMakesTexCoord);
         for (uint32_t i = kChannelTexCoord7; i >= kChannelColor; --i)
             if (own >> i & 1)
