@@ -222,8 +222,8 @@ private:
     /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
     /// the body itself.
     bool CarryOnItsWay(const Pose2D& shown);
-    /// Between steps, when a script turns it or pushes it along one axis: along the other it goes on. False when there
-    /// is none.
+    /// Between steps, when a script turns it or pushes it along one axis: along the other it goes on. False when it has
+    /// jumped.
     bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
     void FinishJump(bool hasMoved, bool hasTurned); ///< to where a script has placed its transform
     void ResetInvalidPose();

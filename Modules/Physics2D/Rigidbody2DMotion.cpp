@@ -268,11 +268,14 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     MovementState2D& state = m_MovementState;
     const Vector3f &to = shown.position, &from = state.shown.position;
     const bool isPushedAlongX = HasMoved({to.x, from.y, 0}, from), isPushedAlongY = HasMoved({from.x, to.y, 0}, from);
-    if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY))
-        return false;
     // Where it is shown ahead, it was elsewhere in the last step.
+    constexpr float kJump = 10; // times as far: that is no push, and the body is to be just there
     const Pose2D ahead = GetPoseAhead(state);
-    const Vector3f position = to - ahead.position + state.current.position;
+    const Vector2f lead = ToVector2(ahead.position - state.current.position);
+    const bool isPushed = Magnitude(ToVector2(to - from)) < kJump * Magnitude(lead);
+    if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY && !isPushed))
+        return false;
+    const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
     const Quaternionf rotation = Normalize(state.current.rotation * Conjugate(ahead.rotation) * shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
     {

@@ -20,6 +20,7 @@ namespace physx
 {
 class PxRigidDynamic;
 class PxTransform;
+class PxVec3;
 class PxVehicleNoDrive;
 struct PxWheelQueryResult;
 } // namespace physx
@@ -142,7 +143,7 @@ public:
     /// A script has moved the ship on which the body is: its way moves, too. False when somebody has moved the body
     /// itself, unless it is on the way to where an animation wants it.
     bool CarryOnItsWay();
-    /// A script has pushed it aside: along the axes that stay as they are, it goes on. False when there is none.
+    /// A script has pushed it aside: along the axes that stay as they are, it goes on. False when it has jumped.
     bool SlideOnItsWay();
     /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
     /// that.
@@ -283,6 +284,7 @@ private:
     uint32_t GetAxesMovedTo(const Vector3f& position) const;
     InterpolationEntry* GetInterpolationEntry() const;
     physx::PxTransform GetPoseAhead() const;
+    physx::PxVec3 GetLeadAt(const Vector3f& position) const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     void MoveActor(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;

@@ -262,18 +262,28 @@ bool Rigidbody::CarryOnItsWay()
     return true;
 }
 
+/// How far a body that somebody has pushed there is seen ahead of the last step.
+PxVec3 Rigidbody::GetLeadAt(const Vector3f& position) const
+{
+    constexpr float kJump = 10; // times as far: that is no push, and the body is to be just there
+    const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetEntryOnItsWay();
+    const PxVec3 lead = entry ? GetPoseAhead().p - m_Actor->getGlobalPose().p : PxVec3(PxZero);
+    const bool isPushed = entry && Magnitude(position - entry->shownPosition) < kJump * lead.magnitude();
+    return isPushed ? lead : PxVec3(PxZero);
+}
+
 bool Rigidbody::SlideOnItsWay()
 {
     const Transform& transform = *GetGameObject().GetTransform();
     const Vector3f position = transform.GetPosition();
     const uint32_t axes = GetAxesMovedTo(position);
-    if (axes == kAllAxes || !IsPlace(position))
+    const PxVec3 lead = GetLeadAt(position);
+    if ((axes == kAllAxes && lead.isZero()) || !IsPlace(position))
         return false;
     SyncBatchQueries();
     InterpolationEntry& entry = *GetInterpolationEntry();
     const PxTransform pose = m_Actor->getGlobalPose();
-    const PxVec3 moved = ToPx(position) - (GetPoseAhead().p - pose.p);
-    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, moved), pose.q));
+    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position) - lead), pose.q));
     entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
     entry.shownPosition = position;
     entry.localPosition = transform.GetLocalPosition();

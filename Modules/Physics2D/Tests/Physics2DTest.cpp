@@ -273,7 +273,7 @@ TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
 /// They are shown where they will be by now: from there a script pushes and turns them.
 TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {
-    constexpr float kFrame = 0.005F, kPush = 0.01F, kTurn = 0.002F;
+    constexpr float kFrame = 0.013F, kPush = 0.01F, kTurn = 0.002F;
     constexpr int kFrames = 60;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {}));
@@ -289,7 +289,7 @@ TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
         while (GetTimeManager().StepFixedTime())
             Step();
         GetPhysics2DManager()->InterpolatePoses(*body.GetPhysicsScene());
-        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, 0, 0),
+        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, kPush, 0),
                                          EulerToQuaternion({0, 0, kTurn}) * transform.GetRotation());
     }
     EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1F);

@@ -690,7 +690,7 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
 /// They are shown where they will be by now: from there a script pushes and turns them.
 TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {
-    constexpr float kFrame = 0.005f, kPush = 0.01f, kTurn = 0.002f;
+    constexpr float kFrame = 0.013f, kPush = 0.01f, kTurn = 0.002f;
     constexpr int kFrames = 60;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Rigidbody& body = MakeBody();
@@ -706,7 +706,7 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
         while (GetTimeManager().StepFixedTime())
             Step();
         InterpolateBodies(GetDefaultPhysicsScene());
-        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, 0, 0),
+        transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, kPush, kPush),
                                          EulerToQuaternion({0, kTurn, 0}) * transform.GetRotation());
     }
     EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1f);
