@@ -44,13 +44,11 @@ GameData::StoredObject MakeSlope()
 {
     GameData::StoredObject data = GameData::TerrainData();
     data["m_Name"] = "Hills";
-    GameData::Field& map = data["m_Heightmap"];
-    map["m_Resolution"] = kResolution;
-    map["m_Scale"] = GameData::Vector3("m_Scale", {1, 8, 1});
+    data["m_Heightmap"]["m_Scale"] = {1, 8, 1};
     std::vector<int32_t> heights;
     for (int32_t i = 0; i < kResolution * kResolution; ++i)
         heights.push_back(i % kResolution * Heightmap::kMaxHeight / 32);
-    map["m_Heights"] = heights;
+    SetHeights(data, heights);
     return data;
 }
 

@@ -20,7 +20,8 @@ static ProfilerMarker s_PrepareNode("SpriteRenderer.PrepareNode", kProfilerRende
 
 void SpriteRenderer::InitializeClass()
 {
-    RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer>,
+    constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
+    RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>,
                                            .findAssets = &FindAssets<SpriteRenderer, &SpriteRenderer::ResolveSprite>,
                                            .writeProperties = &WriteShaderProperties,
                                            .buildOnMainThread = &BuildNodes<false>,
@@ -87,15 +88,6 @@ AABB SpriteRenderer::GetBoundsAroundPivot() const
     return box;
 }
 
-/// Scripts that scale in two dimensions only leave nothing of the third one. Light needs to know where the front is.
-static void RestoreDepth(Matrix4x4f& matrix, bool isMirrored)
-{
-    if (matrix.GetAxis(2) != Vector3f::kZero)
-        return;
-    const Vector3f depth = NormalizeSafe(Cross(matrix.GetAxis(0), matrix.GetAxis(1)));
-    matrix.SetPositionAndBasis(matrix.GetPosition(), matrix.GetAxis(0), matrix.GetAxis(1), isMirrored ? -depth : depth);
-}
-
 void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
 {
     if (m_SpriteSortPoint == kSpriteSortsByPivot)
@@ -103,8 +95,6 @@ void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
         node.localBounds = GetBoundsAroundPivot();
         node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
     }
-    RestoreDepth(node.worldMatrix, (node.transformType & kTransformTypeNegativeScale) != 0);
-    node.transformType &= ~kTransformTypeNegativeScale; // SpriteDraw takes care of it, so that all join one batch
     node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
     draw.AttachTo(node);
     // Instances are drawn from the device's buffers, which sprites don't have before their texture comes.

@@ -112,12 +112,18 @@ void main()
         float degrees;
         bool flipX, flipY;
         uint8_t front = 255, up = 255;
-    } const cases[] = {{{1, 1, 1}, 0, false, false},           {{1, 1, 1}, 0, true, false},
-                       {{1, 1, 1}, 0, false, true, 255, 0},    {{-1, 1, 1}, 0, false, false},
-                       {{-1, 1, 1}, 0, true, false},           {{1, -1, 1}, 0, false, true},
-                       {{1, 1, 2}, 40, false, false},          {{1, 1, 2}, -40, true, false},
-                       {{1, 1, 0}, 0, false, false},           {{-1, 1, 0}, 0, false, false},
-                       {{1, 1, 1}, 180, false, false, 0, 255}, {{1, 1, 1}, 180, true, false, 0, 255}};
+    } const cases[] = {{{1, 1, 1}, 0, false, false},
+                       {{1, 1, 1}, 0, true, false},
+                       {{1, 1, 1}, 0, false, true, 255, 0},
+                       {{-1, 1, 1}, 0, false, false},
+                       {{-1, 1, 1}, 0, true, false},
+                       {{1, -1, 1}, 0, false, true},
+                       {{1, 1, 2}, 40, false, false},
+                       {{1, 1, 2}, -40, true, false},
+                       {{1, 1, 1}, 180, false, false, 0, 255},
+                       {{1, 1, 1}, 180, true, false, 0, 255},
+                       {{1, 1, 0}, 0, false, false}, // by two numbers
+                       {{-1, 1, 0}, 0, false, false}};
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
     const auto getPlace = [](size_t i) { return Vector2f(float(i % 6) * 0.6F - 1.5F, float(i / 6) - 0.5F); };
@@ -182,15 +188,18 @@ TEST_F(SpritePicturesTest, WhatASkeletonStretchesIsSeenWhereverItIsFlippedTo)
         RenderFrame();
         return window.GetPixel(125, 75)[0] == 255;
     };
-    const auto bend = [&] {
-        DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), {{2, 0, 0}, {0.5F, 0.5F, 0}}});
-    };
+    const AABB bounds({2, 0, 0}, {0.5F, 0.5F, 0});
+    const auto bend = [&] { DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), bounds}); };
     bend();
     EXPECT_FALSE(isSeen());
     hero.SetFlipX(true);
     EXPECT_TRUE(isSeen()) << "its skeleton rests while nobody sees it";
     bend();
     EXPECT_TRUE(isSeen());
+    hero.DeactivateDeformableBuffer();
+    SetDeformedSpriteBounds(hero, bounds);
+    hero.SetDeformableBuffer(arm.data());
+    EXPECT_TRUE(isSeen()) << "whatever comes first";
 }
 
 TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
@@ -208,7 +217,6 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
     drawn->Release();
 }
 
-/// This one takes texture coordinates for places: the sprite covers the unit square.
 TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
 {
     GameData::StoredObject stored = GameData::Sprite({.name = "damaged", .rect = {0, 0, 8, 8}, .pixelsToUnits = 8});
@@ -222,6 +230,7 @@ TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
     EXPECT_EQ(log.TakeText(), "Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.\n");
 }
 
+/// This one takes texture coordinates for places: the sprite covers the unit square.
 TEST_F(SpritePicturesTest, ShadersNeedNotReadPositions)
 {
     Material& material = *Material::CreateMaterial(AddEngineShader("GIDebugUV1sAsPositions"), 0);
