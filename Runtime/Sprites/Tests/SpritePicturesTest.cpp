@@ -122,8 +122,8 @@ void main()
                        {{1, 1, 2}, -40, true, false},
                        {{1, 1, 1}, 180, false, false, 0, 255},
                        {{1, 1, 1}, 180, true, false, 0, 255},
-                       {{1, 1, 0}, 0, false, false}, // by two numbers
-                       {{-1, 1, 0}, 0, false, false}};
+                       {{1, 1, 0}, 0, false, false},
+                       {{-1, 1, 0}, 0, false, false}}; // by two numbers
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
     const auto getPlace = [](size_t i) { return Vector2f(float(i % 6) * 0.6F - 1.5F, float(i / 6) - 0.5F); };
