@@ -144,6 +144,8 @@ public:
     void Clear();
     /// Nothing will come any more: it has stopped, or would have by now if somebody had looked.
     bool IsFinished() const;
+    /// The seconds by which it tells how long it was out of sight: while the game stands, nothing is missed.
+    double GetClock() const;
     /// It plays, waits, or has particles.
     bool IsAlive() const;
     /// Of its own accord.

@@ -322,14 +322,17 @@ void Camera::UpdateVelocity()
         m_LastPosition = position;
         ResetMotionVectorMatrices();
     }
-    if (std::exchange(m_FrameOfVelocity, time.GetFrameCount()) != time.GetFrameCount())
+    const int64_t lastFrame = std::exchange(m_FrameOfVelocity, time.GetFrameCount());
+    if (lastFrame != m_FrameOfVelocity)
     {
         m_Velocity = Vector3f::kZero;
-        if (IsScriptableRenderPipelineActive()) // else RenderMotionVectors() keeps what it sees
+        const bool isOn = IsAddedToManager(); // else only scripts render it, perhaps once a minute
+        if (IsScriptableRenderPipelineActive() || !isOn) // for others, the player loop keeps what they saw
         {
             const Matrix4x4f last = m_LastViewProjectionMatrix;
             ResetMotionVectorMatrices();
-            m_PreviousViewProjectionMatrix = last;
+            if (isOn || lastFrame + 1 == m_FrameOfVelocity)
+                m_PreviousViewProjectionMatrix = last;
         }
         // Frames may have passed in which it wasn't rendered.
         const auto passed = float(time.GetCurTime() - std::exchange(m_TimeOfLastPosition, time.GetCurTime()));

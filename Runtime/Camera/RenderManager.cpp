@@ -327,14 +327,6 @@ void RenderManager::DiscardCameraIntermediateRenderers()
     CameraDataMap::ClearAllIntermediateRenderers();
 }
 
-bool RenderManager::AnyCameraNeedsMotionVectors() const
-{
-    bool isNeeded = false;
-    ForEachCamera([&](const Camera& camera)
-                  { isNeeded |= camera.GetEnabled() && (camera.m_DepthTextureMode & kDepthTextureMotionVectors); });
-    return isNeeded;
-}
-
 void RenderManager::StorePreviousCameraMatrices()
 {
     ForEachCamera([](Camera& camera) { camera.StorePreviousViewProjectionMatrices(); });

@@ -62,7 +62,6 @@ public:
     /// The draws that scripts asked for, in a frame in which no camera renders.
     void DiscardCameraIntermediateRenderers();
 
-    bool AnyCameraNeedsMotionVectors() const;
     /// What they saw becomes what they saw a frame ago.
     void StorePreviousCameraMatrices();
 

@@ -553,6 +553,22 @@ constexpr SceneKind kKinds[] = {
          scene.Add(std::move(resources));
          scene.Add(AssetBundleManifest({{.name = "lamps", .dependencies = {1}}, {.name = "street"}}));
      }},
+    {"Scripts",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         std::vector<ManagedObject> nodes;
+         for (const int64_t id : {7, 8})
+             nodes.push_back(
+                 {id, "Node", "Game", "Game", {Int("value", int32_t(id)), ManagedReference("next", 15 - id)}});
+         const ObjectRef script = scene.Add(MonoScript("GraphOwner", "Game"));
+         AddScriptComponent(scene, place, script,
+                            {Struct("graph", "Graph",
+                                    {ManagedReference("first", 7), ManagedReference("second", 8),
+                                     ManagedReferences("others", "Node", {8})}),
+                             Reference("place", "Transform", place.transform),
+                             References("objects", "Object", {place, {}, script})},
+                            nodes);
+     }},
     {"EveryComponent", &AddEveryComponent},
 };
 } // namespace

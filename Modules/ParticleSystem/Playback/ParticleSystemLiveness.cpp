@@ -64,12 +64,18 @@ bool ParticleSystem::ComputeProceduralSupported() const
            (IsConvertible(force.x) && IsConvertible(force.y) && IsConvertible(force.z) && !force.randomizePerFrame);
 }
 
+double ParticleSystem::GetClock() const
+{
+    const TimeHolder& time = GetTimeManager().GetDynamicTime();
+    return m_MainSettings.useUnscaledTime ? time.m_UnscaledTime : time.m_CurFrameTime;
+}
+
 /// Of a culled system that plays: whether its last particle would be dead by now.
 bool ParticleSystem::HasEndedWhileCulled() const
 {
     if (m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled && m_Data->particles.GetCount())
         return false;
-    const double now = GetTimeManager().GetRealtimeSinceStartup();
+    const double now = GetClock();
     const double lifetime = m_Data->modules.initial.startLifetime.GetScalar();
     return (!m_MainSettings.looping &&
             m_State.time + (now - m_State.cullTime) > m_MainSettings.lengthInSec + lifetime) ||

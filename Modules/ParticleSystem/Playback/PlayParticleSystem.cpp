@@ -18,7 +18,7 @@
 void ParticleSystem::StopEmitting()
 {
     m_State.needsRestart = m_State.stopEmitting = true;
-    m_State.stopTime = GetTimeManager().GetRealtimeSinceStartup();
+    m_State.stopTime = GetClock();
 }
 
 void ParticleSystem::EndIfOverWhileCulled()
@@ -135,7 +135,7 @@ void ParticleSystem::Play(bool allowPrewarm)
     {
         if (ParticleSystemRenderer* const renderer = FindRenderer())
             renderer->SetRenderable(true);
-        m_State.cullTime = GetTimeManager().GetRealtimeSinceStartup();
+        m_State.cullTime = GetClock();
         manager.Remove(*this);
     }
     else
@@ -172,7 +172,7 @@ void ParticleSystem::EnsurePlayingForEmission()
         m_State.proceduralSupported = ComputeProceduralSupported();
     }
     if (m_State.stopEmitting && !m_State.culled)
-        m_State.stopTime = GetTimeManager().GetRealtimeSinceStartup(); // the last ones are born now
+        m_State.stopTime = GetClock(); // the last ones are born now
     ParticleSystemManager::Get().Add(*this);
 }
 

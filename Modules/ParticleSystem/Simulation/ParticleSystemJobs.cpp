@@ -213,7 +213,7 @@ void ParticleSystem::OnBecameInvisible()
         (!m_MainSettings.looping || !m_State.proceduralSupported || m_State.modifiedAtRuntime))
         return;
     m_State.culled = true;
-    m_State.cullTime = GetTimeManager().GetRealtimeSinceStartup();
+    m_State.cullTime = GetClock();
     ParticleSystemManager::Get().Remove(*this);
 }
 
@@ -248,7 +248,7 @@ void ParticleSystem::OnBecameVisible()
             if (missed > 0)
                 Simulate(kSimulateFixedSteps, missed);
         };
-        double missed = GetTimeManager().GetRealtimeSinceStartup() - m_State.cullTime;
+        double missed = GetClock() - m_State.cullTime;
         if (const double emitting = m_State.stopTime - m_State.cullTime; emitting > 0)
         {
             const double stopTime = m_State.stopTime;

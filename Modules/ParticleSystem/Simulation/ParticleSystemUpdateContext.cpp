@@ -28,7 +28,7 @@ ParticleSystemUpdateContext::ParticleSystemUpdateContext(ParticleSystem& owner, 
     , modules(owner.GetModules())
     , flags(updateFlags)
     , deltaTime(time)
-    , now(GetTimeManager().GetRealtimeSinceStartup())
+    , now(owner.GetClock())
     , fixedTimeStep(GetFixedTimeStep(settings))
     , longestTimeStep(GetTimeManager().GetMaximumParticleDeltaTime())
 {

@@ -56,7 +56,7 @@ public:
     ParticleSystemModules& modules;
     const uint32_t flags;
     float deltaTime;  ///< 0 when the system doesn't play
-    const double now; ///< in real time
+    const double now; ///< by the system's clock
     const float fixedTimeStep;
     const float longestTimeStep;                                    ///< of the others
     dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles

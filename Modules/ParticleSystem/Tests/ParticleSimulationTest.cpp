@@ -495,6 +495,25 @@ TEST_F(ParticleSimulationTest, HiddenSystemsThatHaveEndedBeginAnewWithoutTheirOl
     EXPECT_EQ(system.GetParticles().GetCount(), 0);
 }
 
+TEST_F(ParticleSimulationTest, HiddenSystemsEndByTheClockOfTheGame)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPause;
+    system.GetMainSettings().looping = false;
+    system.GetMainSettings().lengthInSec = 0.5f;
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5f);
+    system.Emit(3);
+    RunFrames(1);
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+    const double delta = GetTimeManager().GetDeltaTime();
+    RunFrames(int(0.8 / delta));
+    EXPECT_FALSE(system.IsFinished());
+    RunFrames(int(0.4 / delta));
+    EXPECT_TRUE(system.IsFinished());
+}
+
 TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
 {
     ParticleSystem& system = MakeSystem();

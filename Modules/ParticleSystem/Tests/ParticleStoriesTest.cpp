@@ -508,7 +508,7 @@ void Effect::RestUnseen()
     ParticleFixture::RunFrames(3);
     for (ParticleSystem* system : systems)
     {
-        system->GetState().stopTime = INFINITY; // or it may have ended by the clock, which frames here don't follow
+        system->GetState().stopTime = INFINITY; // or it may have ended meanwhile
         system->SetCullingMode(ParticleSystemCullingMode::kAlwaysSimulate);
     }
 }

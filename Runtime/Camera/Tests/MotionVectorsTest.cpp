@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -40,6 +41,7 @@ struct MotionVectorsTest : testing::Test, CubeScene
     void RenderNextFrame(void (*script)(MotionVectorsTest&) = [](MotionVectorsTest&) {})
     {
         const auto run = [](PlayerLoopSystem step) { g_PlayerLoopStepTable[size_t(step)](); };
+        GetTimeManager().Update(m_Now += 0.02);
         run(PlayerLoopSystem::Initialization_UpdateCameraMotionVectors);
         script(*this);
         run(PlayerLoopSystem::PostLateUpdate_UpdateAllRenderers);
@@ -115,6 +117,7 @@ struct MotionVectorsTest : testing::Test, CubeScene
     }
 
     static constexpr Vector3f kPlace = {0.6F, 0.5F, 0.5F}, kAngles = {0, 0.5F, 0};
+    double m_Now = 0;
     Material& m_Material = *Material::CreateMaterial(*m_Shader, 0);
 };
 
@@ -197,6 +200,35 @@ TEST_F(MotionVectorsTest, NothingHasMovedBeforeACameraAsksForThem)
                 scene.m_Camera.GetGameObject().GetTransform()->GetPosition());
         });
     EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
+}
+
+TEST_F(MotionVectorsTest, CamerasThatAreOffSeeTheSameWhenAScriptRendersThem)
+{
+    int motion[2][2];
+    for (const bool isOn : {true, false})
+    {
+        m_Camera.SetEnabled(isOn);
+        for (Transform* const moving : {m_Camera.GetGameObject().GetTransform(),
+                                        AddCube(kPlace, 1, m_Material).GetGameObject().GetTransform()})
+        {
+            for (int i = 0; i < 4; ++i)
+            {
+                moving->SetPosition(moving->GetPosition() + Vector3f(0.05F, 0, 0));
+                RenderNextFrame(
+                    [](MotionVectorsTest& scene)
+                    {
+                        if (!scene.m_Camera.GetEnabled())
+                            scene.m_Camera.StandaloneRender(0, nullptr, {}, {});
+                    });
+            }
+            motion[isOn][moving != m_Camera.GetGameObject().GetTransform()] = ReadStrongestMotion();
+            moving->SetPosition(moving->GetPosition() - Vector3f(0.2F, 0, 0));
+        }
+    }
+    EXPECT_GT(motion[true][0], 20);
+    EXPECT_GT(motion[true][1], 20);
+    EXPECT_NEAR(motion[false][0], motion[true][0], 2) << "the camera moves";
+    EXPECT_NEAR(motion[false][1], motion[true][1], 2) << "a cube moves";
 }
 
 TEST_F(MotionVectorsTest, WhatScriptsDrawMovesOnceTheyTellItsLastPlace)

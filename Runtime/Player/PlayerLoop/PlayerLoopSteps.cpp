@@ -43,7 +43,6 @@ namespace
 ProfilerMarker s_PlayerLoop("PlayerLoop", kProfilerPlayerLoop);
 bool s_HadTextFieldInput;    // when the frame's scripts began
 uint32_t s_LastSkippedFrame; // its fence; 0 when the last frame was rendered
-bool s_NeedsMotionVectors;   // when the frame began
 
 void CallScripts(ScriptingMethodPtr method)
 {
@@ -158,19 +157,10 @@ void SendFramePostPresent()
 /// What moves while frames aren't rendered has moved as far in the next one that is.
 void UpdateCameraMotionVectors()
 {
-    s_NeedsMotionVectors = GetRenderManager().AnyCameraNeedsMotionVectors();
-    if (s_LastSkippedFrame != 0 || !s_NeedsMotionVectors)
+    if (s_LastSkippedFrame != 0)
         return;
     GetRendererUpdateManager().AdvanceFrameCount();
     GetRenderManager().StorePreviousCameraMatrices();
-}
-
-void UpdateRenderers()
-{
-    // Once the first camera asks for motion vectors, what has moved until the last frame is no motion.
-    if (!s_NeedsMotionVectors && GetRenderManager().AnyCameraNeedsMotionVectors())
-        GetRendererUpdateManager().AdvanceFrameCount();
-    UpdateAllRenderers();
 }
 
 void NotifyInvisibleRenderers()
@@ -271,7 +261,7 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_EndGraphicsJobsAfterScriptLateUpdate,
         [] { EndGraphicsJobs(kGraphicsJobsSyncAfterScriptLateUpdate); });
     set(System::PostLateUpdate_UpdateCustomRenderTextures, &UpdateCustomRenderTextures);
-    set(System::PostLateUpdate_UpdateAllRenderers, &UpdateRenderers);
+    set(System::PostLateUpdate_UpdateAllRenderers, &UpdateAllRenderers);
     set(System::PostLateUpdate_UpdateLightProbeProxyVolumes, [] { GetLightProbeProxyVolumeList().Update(); });
     set(System::PostLateUpdate_PlayerEmitCanvasGeometry,
         []
