@@ -1,5 +1,6 @@
 #include "Modules/ContentLoad/ContentLoadFrontend.h"
 #include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 
@@ -21,10 +22,7 @@ struct ContentFile : JobThreads, GameObjectSystem
     {
         GameData::SerializedFile file;
         for (size_t i = 0; i < kFileSize / textLength; ++i)
-            file.Add({.classID = 49,
-                      .className = "TextAsset",
-                      .fields = {GameData::String("m_Name", "text"),
-                                 GameData::String("m_Script", std::string(textLength, 'x'))}});
+            file.Add(GameData::TextAsset("text", std::string(textLength, 'x')));
         path = folder.Write("file", file.Bytes());
     }
 

@@ -49,11 +49,10 @@ void ShowSprites(Scene& feast, StoredObject& particles)
                                                                     : 1.2f - distance - 8 * std::abs(x * y)};
                                          });
     constexpr int32_t kSprites = 1;
-    Field& sheet = particles["UVModule"];
-    sheet["enabled"] = true;
+    Field& sheet = Enable(particles, "UVModule");
     sheet["mode"] = kSprites;
-    sheet["frameOverTime"] = ParticleCurve("frameOverTime", 0);
-    sheet["startFrame"] = ParticleCurve("startFrame", 0, 1);
+    SetCurve(sheet["frameOverTime"], 0);
+    SetCurve(sheet["startFrame"], 0, 1);
     const auto addSprite = [&](float left)
     {
         const ObjectRef sprite = feast.sharedAssets.Add(
@@ -68,13 +67,10 @@ void ShowSprites(Scene& feast, StoredObject& particles)
 /// Behind each particle, or from one to the next.
 Field& AddTrails(StoredObject& particles, float lifetime, const GradientKeys& colors)
 {
-    constexpr uint16_t kGradient = 1;
-    Field& trails = particles["TrailModule"];
-    trails["enabled"] = true;
-    trails["lifetime"] = ParticleCurve("lifetime", lifetime);
+    Field& trails = Enable(particles, "TrailModule");
+    SetCurve(trails["lifetime"], lifetime);
     trails["minVertexDistance"] = 0.05f;
-    trails["colorOverTrail"]["minMaxState"] = kGradient;
-    trails["colorOverTrail"]["maxGradient"] = Gradient("maxGradient", colors);
+    SetColors(trails["colorOverTrail"], colors);
     return trails;
 }
 
@@ -92,7 +88,7 @@ StoredObject MakeWater(Scene& feast)
 {
     StoredObject water =
         MakeParticles({.seed = 11, .rate = 260, .lifetime = {1, 1.3f}, .speed = {4.6f, 5.4f}, .size = {0.05f, 0.12f}});
-    water["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 1);
+    SetCurve(water["InitialModule"]["gravityModifier"], 1);
     water["ShapeModule"]["radius"]["value"] = 0.05f;
     water["ShapeModule"]["angle"] = 9.0f;
     water["ShapeModule"]["m_Rotation"] = kUpwards;
@@ -105,7 +101,7 @@ StoredObject MakeSparks(int32_t seed)
 {
     StoredObject sparks =
         MakeParticles({.seed = seed, .rate = 90, .lifetime = {0.5f, 1.1f}, .speed = {2, 4}, .size = {0.02f, 0.05f}});
-    sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.6f);
+    SetCurve(sparks["InitialModule"]["gravityModifier"], 0.6f);
     sparks["ShapeModule"]["radius"]["value"] = 0.04f;
     sparks["ShapeModule"]["angle"] = 28.0f;
     sparks["ShapeModule"]["m_Rotation"] = kUpwards;
@@ -122,15 +118,14 @@ StoredObject MakeLanterns()
     color["minMaxState"] = kTwoColors;
     color["minColor"] = {1, 0.4f, 0.2f, 1};
     color["maxColor"] = {1, 0.85f, 0.4f, 1};
-    lanterns["InitialModule"]["startRotation"] = ParticleCurve("startRotation", -0.4f, 0.4f);
+    SetCurve(lanterns["InitialModule"]["startRotation"], -0.4f, 0.4f);
     Field& shape = lanterns["ShapeModule"];
     shape["type"] = kBox;
     shape["m_Rotation"] = kUpwards;
     shape["m_Scale"] = {11, 4, 0.1f};
-    lanterns["NoiseModule"]["enabled"] = true;
-    lanterns["NoiseModule"]["strength"] = ParticleCurve("strength", 0.25f);
-    AddTrails(lanterns, 0.12f, {{{0, {1, 1, 1}}, {1, {1, 0.5f, 0.3f}}}, {{0, 0.5f}, {1, 0}}})["widthOverTrail"] =
-        ParticleRamp("widthOverTrail", 0.5f, 0);
+    SetCurve(Enable(lanterns, "NoiseModule")["strength"], 0.25f);
+    Field& trails = AddTrails(lanterns, 0.12f, {{{0, {1, 1, 1}}, {1, {1, 0.5f, 0.3f}}}, {{0, 0.5f}, {1, 0}}});
+    SetRamp(trails["widthOverTrail"], 0.5f, 0);
     return lanterns;
 }
 
@@ -144,8 +139,7 @@ StoredObject MakeStreamer()
     streamer["ShapeModule"]["angle"] = 0.0f;
     streamer["ShapeModule"]["m_Position"] = {0, 0.3f, 0};
     streamer["ShapeModule"]["m_Rotation"] = {0, 90, 0};
-    streamer["VelocityModule"]["enabled"] = true;
-    streamer["VelocityModule"]["orbitalX"] = ParticleCurve("orbitalX", 4);
+    SetCurve(Enable(streamer, "VelocityModule")["orbitalX"], 4);
     AddTrails(streamer, 1,
               {{{0, {1, 0.3f, 0.4f}}, {0.35f, {1, 0.8f, 0.3f}}, {0.7f, {0.4f, 0.8f, 0.6f}}, {1, {0.4f, 0.5f, 1}}},
                {{0, 1}, {1, 1}}})["mode"] = kRibbon;
@@ -158,8 +152,7 @@ StoredObject MakeMoth()
     constexpr int32_t kAroundItsObject = 0;
     StoredObject moth = MakeParticles({.seed = 23, .lifetime = {100, 100}, .speed = {0, 0}, .size = {0.22f, 0.22f}});
     moth["moveWithTransform"] = kAroundItsObject;
-    moth["VelocityModule"]["enabled"] = true;
-    moth["VelocityModule"]["orbitalZ"] = ParticleCurve("orbitalZ", 1.5707963f);
+    SetCurve(Enable(moth, "VelocityModule")["orbitalZ"], 1.5707963f);
     return moth;
 }
 

@@ -158,8 +158,8 @@ void AddBellows(Scenery& scenery, SerializedFile& objects)
     StoredObject wind = ParticleSystemForceField();
     Field& settings = wind["m_Parameters"];
     settings["m_EndRange"] = 1.5f;
-    settings["m_GravityCurve"] = ParticleCurve("m_GravityCurve", 0);
-    settings["m_DirectionCurveX"] = ParticleCurve("m_DirectionCurveX", 3);
+    SetCurve(settings["m_GravityCurve"], 0);
+    SetCurve(settings["m_DirectionCurveX"], 3);
     AddBehaviour(objects, AddGameObject(objects, "bellows", {.position = {x, y + 0.5f, z}}), std::move(wind));
 }
 
@@ -203,13 +203,10 @@ ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectR
 {
     StoredObject smoke =
         MakeParticles({.seed = 3, .lifetime = {2, 3.5f}, .speed = {0.05f, 0.2f}, .size = {0.8f, 1.6f}});
-    smoke["EmissionModule"]["m_BurstCount"] = 1;
-    smoke["EmissionModule"]["m_Bursts"].Append() = ParticleBurst(0, 1);
-    smoke["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", -0.04f);
-    smoke["NoiseModule"]["enabled"] = true;
-    smoke["NoiseModule"]["strength"] = ParticleCurve("strength", 0.5f);
-    smoke["SizeModule"]["enabled"] = true;
-    smoke["SizeModule"]["curve"] = ParticleRamp("curve", 0.3f, 1);
+    AddBurst(smoke, 0, 1);
+    SetCurve(smoke["InitialModule"]["gravityModifier"], -0.04f);
+    SetCurve(Enable(smoke, "NoiseModule")["strength"], 0.5f);
+    SetRamp(Enable(smoke, "SizeModule")["curve"], 0.3f, 1);
     FadeOverLife(smoke, {{{0, {0.5f, 0.32f, 0.22f}}, {1, {0.3f, 0.3f, 0.34f}}}, {{0, 0}, {0.2f, 0.16f}, {1, 0}}});
     const GameObjectRef object = AddGameObject(objects, "smoke", {.parent = sparks});
     const ObjectRef system = AddComponent(objects, object, std::move(smoke));
@@ -222,12 +219,11 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
     constexpr int32_t kMesh = 6, kTriangles = 2;
     StoredObject embers =
         MakeParticles({.seed = 5, .rate = 40, .lifetime = {0.6f, 1.6f}, .speed = {0.1f, 0.5f}, .size = {0.02f, 0.05f}});
-    embers["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", -0.05f);
+    SetCurve(embers["InitialModule"]["gravityModifier"], -0.05f);
     embers["ShapeModule"]["type"] = kMesh;
     embers["ShapeModule"]["placementMode"] = kTriangles;
     embers["ShapeModule"]["m_Mesh"] = anvil;
-    embers["NoiseModule"]["enabled"] = true;
-    embers["NoiseModule"]["strength"] = ParticleCurve("strength", 0.4f);
+    SetCurve(Enable(embers, "NoiseModule")["strength"], 0.4f);
     FadeOverLife(embers, {{{0, {1, 0.75f, 0.35f}}, {1, {1, 0.25f, 0.05f}}}, {{0, 1}, {0.6f, 1}, {1, 0}}});
     const GameObjectRef object = AddGameObject(objects, "embers", {.parent = sparks, .position = kAnvil - kFire});
     AddComponent(objects, object, std::move(embers));
@@ -254,38 +250,34 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
 
     StoredObject sparks =
         MakeParticles({.seed = 7, .rate = 36, .lifetime = {0.9f, 1.6f}, .speed = {3, 5.5f}, .size = {0.03f, 0.06f}});
-    sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.7f);
+    SetCurve(sparks["InitialModule"]["gravityModifier"], 0.7f);
     sparks["ShapeModule"]["radius"]["value"] = 0.3f;
     sparks["ShapeModule"]["angle"] = 22.0f;
     sparks["ShapeModule"]["m_Rotation"] = {-58, 93, 0}; // up, and to the trough
-    sparks["ExternalForcesModule"]["enabled"] = true;
+    Enable(sparks, "ExternalForcesModule");
     FadeOverLife(sparks, {{{0, {1, 0.9f, 0.6f}}, {0.5f, {1, 0.6f, 0.2f}}, {1, {0.9f, 0.2f, 0.05f}}},
                           {{0, 1}, {0.7f, 1}, {1, 0}}});
 
-    Field& bounces = sparks["CollisionModule"];
-    bounces["enabled"] = true;
+    Field& bounces = Enable(sparks, "CollisionModule");
     bounces["m_Planes"].Append() =
         Reference("data", "Transform", AddGameObject(objects, "ground", {.position = {0, 0.02f, kFarAway}}).transform);
-    bounces["m_Bounce"] = ParticleCurve("m_Bounce", 0.45f);
+    SetCurve(bounces["m_Bounce"], 0.45f);
 
     constexpr int32_t kIgnore = 0, kKill = 1, kTell = 2;
-    Field& trigger = sparks["TriggerModule"];
-    trigger["enabled"] = true;
+    Field& trigger = Enable(sparks, "TriggerModule");
     trigger["primitives"].Append() = Reference("data", "Component", water);
     trigger["enter"] = kTell;
     trigger["inside"] = kKill;
     trigger["outside"] = kIgnore;
 
-    Field& lights = sparks["LightsModule"];
-    lights["enabled"] = true;
+    Field& lights = Enable(sparks, "LightsModule");
     lights["ratio"] = 1.0f;
     lights["light"] = AddSparkLight(objects);
     lights["range"] = false; // sparks are small
     lights["maxLights"] = 64;
 
     constexpr int32_t kDeath = 2;
-    sparks["SubModule"]["enabled"] = true;
-    Field& end = sparks["SubModule"]["subEmitters"].Append();
+    Field& end = Enable(sparks, "SubModule")["subEmitters"].Append();
     end["emitter"] = AddSmoke(objects, object, glow);
     end["type"] = kDeath;
 

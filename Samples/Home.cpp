@@ -90,9 +90,9 @@ static void AddSparks(Scene& home, ObjectRef litShader)
     StoredObject sparks = ParticleSystem();
     sparks["prewarm"] = true;
     Field& birth = sparks["InitialModule"];
-    birth["startLifetime"] = ParticleCurve("startLifetime", 0.5f, 1.5f);
-    birth["startSpeed"] = ParticleCurve("startSpeed", 0.5f, 1.5f);
-    birth["startSize"] = ParticleCurve("startSize", 0.01f, 0.04f);
+    SetCurve(birth["startLifetime"], 0.5f, 1.5f);
+    SetCurve(birth["startSpeed"], 0.5f, 1.5f);
+    SetCurve(birth["startSize"], 0.01f, 0.04f);
     sparks["EmissionModule"]["rateOverTime"]["scalar"] = 80.0f;
     sparks["ShapeModule"]["m_Rotation"]["x"] = -50.0f;
     sparks["ShapeModule"]["m_Rotation"]["y"] = 90.0f;

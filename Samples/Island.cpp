@@ -104,10 +104,8 @@ ObjectRef AddGround(DataFolder& data, Scene& scene)
                                                                 .isColor = false}));
     StoredObject ground = TerrainData();
     ground["m_Name"] = "island";
-    ground["m_Heightmap"]["m_Resolution"] = kSamples;
-    ground["m_Heightmap"]["m_Levels"] = 2;
     ground["m_Heightmap"]["m_Scale"] = {1, kHighest, 1};
-    ground["m_Heightmap"]["m_Heights"] = heights;
+    SetHeights(ground, heights);
     Field& splats = ground["m_SplatDatabase"];
     splats["m_TerrainLayers"] =
         References("m_TerrainLayers", "TerrainLayer",
@@ -161,12 +159,12 @@ ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
     sparks["cullingMode"] = kSimulatesUnseen;
     sparks["prewarm"] = true;
     Field& births = sparks["InitialModule"];
-    births["startLifetime"] = ParticleCurve("startLifetime", 1.5f, 2.5f);
-    births["startSpeed"] = ParticleCurve("startSpeed", 1, 2);
-    births["startSize"] = ParticleCurve("startSize", 0.1f, 0.3f);
-    births["startColor"] = ParticleColor("startColor", {1, 0.65f, 0.2f, 1});
+    SetCurve(births["startLifetime"], 1.5f, 2.5f);
+    SetCurve(births["startSpeed"], 1, 2);
+    SetCurve(births["startSize"], 0.1f, 0.3f);
+    SetColor(births["startColor"], {1, 0.65f, 0.2f, 1});
     sparks["ShapeModule"]["radius"]["value"] = 0.3f;
-    sparks["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", 40);
+    SetCurve(sparks["EmissionModule"]["rateOverTime"], 40);
     const ObjectRef system = AddComponent(island.objects, fire, std::move(sparks));
     AddComponent(island.objects, fire,
                  ParticleSystemRenderer(scenery.AddMaterial("sparks", sparkShader, {1, 1, 1}, scenery.AddGlow())));

@@ -101,6 +101,6 @@ void AddParade(DataFolder& data, ObjectRef litShader)
     AddScriptComponent(scene.objects, square, script,
                        {References("wood", "MeshRenderer", wood),
                         Reference("walk", "RuntimeAnimatorController", AddController(data, scene)),
-                        Reference("gate", "$Gate", gateKeeper)});
+                        Reference("gate", "Gate", gateKeeper)});
     scenery.AddCamera({-4.6f, 1.8f, kFarAway - 0.6f}, {7, 66, 0})["m_Depth"] = 1.0f; // over the street
 }

@@ -11,21 +11,17 @@ StoredObject MakeParticles(const ParticleDescription& description)
     particles["cullingMode"] = kSimulatesUnseen;
     particles["moveWithTransform"] = kInWorld;
     particles["playOnAwake"] = false;
-    particles["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", description.rate);
+    SetCurve(particles["EmissionModule"]["rateOverTime"], description.rate);
     Field& birth = particles["InitialModule"];
-    birth["startLifetime"] = ParticleCurve("startLifetime", description.lifetime[0], description.lifetime[1]);
-    birth["startSpeed"] = ParticleCurve("startSpeed", description.speed[0], description.speed[1]);
-    birth["startSize"] = ParticleCurve("startSize", description.size[0], description.size[1]);
+    SetCurve(birth["startLifetime"], description.lifetime[0], description.lifetime[1]);
+    SetCurve(birth["startSpeed"], description.speed[0], description.speed[1]);
+    SetCurve(birth["startSize"], description.size[0], description.size[1]);
     return particles;
 }
 
 void FadeOverLife(StoredObject& particles, const GradientKeys& colors)
 {
-    constexpr uint16_t kGradient = 1;
-    Field& module = particles["ColorModule"];
-    module["enabled"] = true;
-    module["gradient"]["minMaxState"] = kGradient;
-    module["gradient"]["maxGradient"] = Gradient("maxGradient", colors);
+    SetColors(Enable(particles, "ColorModule")["gradient"], colors);
 }
 
 StoredObject MakeParticleRenderer(ObjectRef material)

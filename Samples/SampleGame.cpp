@@ -175,8 +175,8 @@ DataFolder MakeSampleGame()
                        {String("called", "Ada"),
                         Struct("route", "Route",
                                {Int("steps", 4096), Float("pace", 2.5f), String("song", "Oranges & Lemons – älter")}),
-                        Strings("neighbours", {"Bo", "Cleo", "Dmitri"}), References("lanterns", "$Lantern", lanterns),
-                        Reference("moth", "GameObject", mothAsset), Reference("almanac", "$Almanac", almanacAsset),
+                        Strings("neighbours", {"Bo", "Cleo", "Dmitri"}), References("lanterns", "Lantern", lanterns),
+                        Reference("moth", "GameObject", mothAsset), Reference("almanac", "Almanac", almanacAsset),
                         ManagedReference("tool", 1)},
                        {{1, "Pole", "Lanterns", "Game", {Int("length", 8), ManagedReference("hook", 2)}},
                         {2, "Hook", "Lanterns", "Game", {}}});

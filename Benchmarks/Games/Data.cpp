@@ -85,20 +85,16 @@ void AddFires(DataFolder& data, const StandardShaders& shaders)
             {.seed = i + 1, .rate = 100, .lifetime = {1.8f, 2.2f}, .speed = {2, 4}, .size = {0.1f, 0.25f}});
         particles["prewarm"] = true;
         FadeOverLife(particles, {.colors = {{0, {1, 1, 1}}, {1, {1, 0.2f, 0}}}, .alphas = {{0, 1}, {1, 0}}});
-        particles["SizeModule"]["enabled"] = true;
+        Enable(particles, "SizeModule");
         if (i == 1) // falls, and jumps up again
         {
-            particles["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 1);
-            particles["CollisionModule"]["enabled"] = true;
-            particles["CollisionModule"]["type"] = 1;
+            SetCurve(particles["InitialModule"]["gravityModifier"], 1);
+            Enable(particles, "CollisionModule")["type"] = 1;
         }
         else if (i == 2)
-        {
-            particles["TrailModule"]["enabled"] = true;
-            particles["TrailModule"]["lifetime"] = ParticleCurve("lifetime", 0.2f);
-        }
+            SetCurve(Enable(particles, "TrailModule")["lifetime"], 0.2f);
         else if (i == 3)
-            particles["NoiseModule"]["enabled"] = true;
+            Enable(particles, "NoiseModule");
         kinds.push_back(AddComponent(stage.scene.objects, fire, std::move(particles)));
         StoredObject renderer = MakeParticleRenderer(material);
         if (i == 2)

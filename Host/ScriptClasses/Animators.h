@@ -269,9 +269,9 @@ struct AnimationMixerPlayable : PlayableHandle
 };
 
 /// Lays its inputs over each other, in their order and by their weights.
+#define CALL "QuarnEngine.Animations.AnimationLayerMixerPlayable::"
 struct AnimationLayerMixerPlayable : PlayableHandle
 {
-#define CALL "QuarnEngine.Animations.AnimationLayerMixerPlayable::"
     static AnimationLayerMixerPlayable Create(PlayableGraph graph, int32_t inputCount = 0)
     {
         AnimationLayerMixerPlayable playable;
@@ -287,8 +287,8 @@ struct AnimationLayerMixerPlayable : PlayableHandle
     {
         CallEngine<CALL "SetLayerMaskFromAvatarMaskInternal">(*this, layer, mask);
     }
-#undef CALL
 };
+#undef CALL
 
 // Cut scenes say where their people are. The clips' way is moved and turned by offsets, and leads the object at the
 // top:
@@ -309,20 +309,20 @@ struct AnimationOffsetPlayable : PlayableHandle
     }
 };
 
+#define CALL "QuarnEngine.Animations.AnimationMotionXToDeltaPlayable::"
 struct AnimationMotionXToDeltaPlayable : PlayableHandle
 {
     /// Unless it is absolute, the object goes on from where it stands.
     static AnimationMotionXToDeltaPlayable Create(PlayableGraph graph, bool isAbsolute = true)
     {
-#define CALL "QuarnEngine.Animations.AnimationMotionXToDeltaPlayable::"
         AnimationMotionXToDeltaPlayable playable;
         CallEngine<CALL "CreateHandleInternal_Injected", bool>(graph, &playable);
         CallEngine<CALL "SetAbsoluteMotionInternal">(playable, isAbsolute);
         playable.SetInputCount(1);
         return playable;
-#undef CALL
     }
 };
+#undef CALL
 
 struct AnimationPlayableOutput : PlayableOutputHandle
 {

@@ -13,9 +13,9 @@ namespace QuarnEngine
 ///     ...
 ///     provider->UnregisterFrom(source);
 ///     provider->Dispose();
+#define CALL "QuarnEngine.Experimental.Audio.AudioSampleProvider::Internal"
 struct AudioSampleProvider : System::Object
 {
-#define CALL "QuarnEngine.Experimental.Audio.AudioSampleProvider::Internal"
     static AudioSampleProvider* Create(uint16_t channels, uint32_t sampleRate)
     {
         auto* provider = New<AudioSampleProvider>();
@@ -23,28 +23,16 @@ struct AudioSampleProvider : System::Object
         CallEngine<CALL "SetScriptingPtr">(provider->id, provider);
         return provider;
     }
-    void Dispose()
-    {
-        CallEngine<CALL "Remove">(id);
-    }
-    bool IsValid()
-    {
-        return CallEngine<CALL "IsValid", bool>(id);
-    }
+    void Dispose() { CallEngine<CALL "Remove">(id); }
+    bool IsValid() { return CallEngine<CALL "IsValid", bool>(id); }
 
     /// Returns how many there was room for.
     uint32_t QueueSampleFrames(const float* samples, uint32_t frames)
     {
         return CallEngine<CALL "QueueSampleFrames", uint32_t>(id, samples, frames);
     }
-    uint32_t GetAvailableSampleFrameCount()
-    {
-        return CallEngine<CALL "GetAvailableSampleFrameCount", uint32_t>(id);
-    }
-    uint32_t GetFreeSampleFrameCount()
-    {
-        return CallEngine<CALL "GetFreeSampleFrameCount", uint32_t>(id);
-    }
+    uint32_t GetAvailableSampleFrameCount() { return CallEngine<CALL "GetAvailableSampleFrameCount", uint32_t>(id); }
+    uint32_t GetFreeSampleFrameCount() { return CallEngine<CALL "GetFreeSampleFrameCount", uint32_t>(id); }
     /// When there is less room than that, `sampleFramesAvailable` is called, if events are enabled.
     void SetFreeSampleFrameCountLowThreshold(uint32_t frames)
     {
@@ -54,7 +42,6 @@ struct AudioSampleProvider : System::Object
     {
         CallEngine<CALL "SetEnableSampleFramesAvailableEvents">(id, enable);
     }
-#undef CALL
 
     void RegisterWith(AudioSource* source)
     {
@@ -72,5 +59,6 @@ struct AudioSampleProvider : System::Object
     std::function<void(uint32_t frames)> sampleFramesAvailable;
     std::function<void(uint32_t frames)> sampleFramesOverflow;
 };
+#undef CALL
 
 } // namespace QuarnEngine

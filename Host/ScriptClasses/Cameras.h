@@ -79,6 +79,14 @@ struct Camera : Behaviour
     /// Whether colours may be brighter than white until image effects have seen them.
     void SetAllowsHDR(bool allows) { CallEngine<"QuarnEngine.Camera::set_allowHDR">(this, allows); }
     void SetDepthTextureMode(int32_t modes) { CallEngine<"QuarnEngine.Camera::set_depthTextureMode">(this, modes); }
+    /// Sprites and other transparent things that are farther along the axis lie behind the others: with {0, 1, 0} those
+    /// higher up in the picture. Layers and orders still come first.
+    void SetTransparencySortAxis(const Vector3& axis)
+    {
+        constexpr int32_t kCustomAxis = 3;
+        CallEngine<"QuarnEngine.Camera::set_transparencySortMode">(this, kCustomAxis);
+        CallEngine<"QuarnEngine.Camera::set_transparencySortAxis_Injected">(this, axis);
+    }
 
     // --- Where it draws ---
 

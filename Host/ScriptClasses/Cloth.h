@@ -27,19 +27,13 @@ struct ClothSphereColliderPair
 ///     ...
 ///     cape->SetCoefficients(coefficients);
 ///     cape->SetExternalAcceleration({4, 0, 0});
+#define CALL "QuarnEngine.Cloth::"
 struct Cloth : Component
 {
     Cloth() {}
 
-#define CALL "QuarnEngine.Cloth::"
-    Array<Vector3>* GetVertices()
-    {
-        return CallEngine<CALL "get_vertices", Array<Vector3>*>(this);
-    }
-    Array<Vector3>* GetNormals()
-    {
-        return CallEngine<CALL "get_normals", Array<Vector3>*>(this);
-    }
+    Array<Vector3>* GetVertices() { return CallEngine<CALL "get_vertices", Array<Vector3>*>(this); }
+    Array<Vector3>* GetNormals() { return CallEngine<CALL "get_normals", Array<Vector3>*>(this); }
     Array<ClothSkinningCoefficient>* GetCoefficients()
     {
         return CallEngine<CALL "get_coefficients", Array<ClothSkinningCoefficient>*>(this);
@@ -65,19 +59,10 @@ struct Cloth : Component
         CallEngine<CALL "set_sphereColliders">(this, pairs);
     }
 
-    bool IsEnabled()
-    {
-        return CallEngine<CALL "get_enabled", bool>(this);
-    }
-    void SetEnabled(bool enabled)
-    {
-        CallEngine<CALL "set_enabled">(this, enabled);
-    }
+    bool IsEnabled() { return CallEngine<CALL "get_enabled", bool>(this); }
+    void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(this, enabled); }
     /// To the simulation, or back to the pose of the bones, in so many seconds.
-    void SetEnabledFading(bool enabled, float seconds)
-    {
-        CallEngine<CALL "SetEnabledFading">(this, enabled, seconds);
-    }
+    void SetEnabledFading(bool enabled, float seconds) { CallEngine<CALL "SetEnabledFading">(this, enabled, seconds); }
     void SetExternalAcceleration(const Vector3& acceleration)
     {
         CallEngine<CALL "set_externalAcceleration_Injected">(this, acceleration);
@@ -86,35 +71,14 @@ struct Cloth : Component
     {
         CallEngine<CALL "set_randomAcceleration_Injected">(this, acceleration);
     }
-    float GetDamping()
-    {
-        return CallEngine<CALL "get_damping", float>(this);
-    }
-    void SetDamping(float damping)
-    {
-        CallEngine<CALL "set_damping">(this, damping);
-    }
-    float GetSolverFrequency()
-    {
-        return CallEngine<CALL "get_clothSolverFrequency", float>(this);
-    }
-    void SetSolverFrequency(float frequency)
-    {
-        CallEngine<CALL "set_clothSolverFrequency">(this, frequency);
-    }
-    float GetUseVirtualParticles()
-    {
-        return CallEngine<CALL "get_useVirtualParticles", float>(this);
-    }
-    void SetUseVirtualParticles(float use)
-    {
-        CallEngine<CALL "set_useVirtualParticles">(this, use);
-    }
+    float GetDamping() { return CallEngine<CALL "get_damping", float>(this); }
+    void SetDamping(float damping) { CallEngine<CALL "set_damping">(this, damping); }
+    float GetSolverFrequency() { return CallEngine<CALL "get_clothSolverFrequency", float>(this); }
+    void SetSolverFrequency(float frequency) { CallEngine<CALL "set_clothSolverFrequency">(this, frequency); }
+    float GetUseVirtualParticles() { return CallEngine<CALL "get_useVirtualParticles", float>(this); }
+    void SetUseVirtualParticles(float use) { CallEngine<CALL "set_useVirtualParticles">(this, use); }
     /// It has been put elsewhere, and doesn't flutter.
-    void ClearTransformMotion()
-    {
-        CallEngine<CALL "ClearTransformMotion">(this);
-    }
+    void ClearTransformMotion() { CallEngine<CALL "ClearTransformMotion">(this); }
 
     void GetVirtualParticleIndices(List<uint32_t>* indices)
     {
@@ -131,7 +95,7 @@ struct Cloth : Component
         CallEngine<CALL "Raycast_Injected">(this, ray, maxDistance, &isHit, hit);
         return isHit;
     }
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine

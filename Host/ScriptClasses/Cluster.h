@@ -11,27 +11,15 @@
 namespace QuarnEngine
 {
 
+#define CALL "QuarnEngine.ClusterNetwork::"
 struct ClusterNetwork
 {
-#define CALL "QuarnEngine.ClusterNetwork::"
-    static bool IsMasterOfCluster()
-    {
-        return CallEngine<CALL "get_isMasterOfCluster", bool>();
-    }
-    static bool IsDisconnected()
-    {
-        return CallEngine<CALL "get_isDisconnected", bool>();
-    }
-    static int32_t GetNodeIndex()
-    {
-        return CallEngine<CALL "get_nodeIndex", int32_t>();
-    }
-    static void SetNodeIndex(int32_t index)
-    {
-        CallEngine<CALL "set_nodeIndex">(index);
-    }
-#undef CALL
+    static bool IsMasterOfCluster() { return CallEngine<CALL "get_isMasterOfCluster", bool>(); }
+    static bool IsDisconnected() { return CallEngine<CALL "get_isDisconnected", bool>(); }
+    static int32_t GetNodeIndex() { return CallEngine<CALL "get_nodeIndex", int32_t>(); }
+    static void SetNodeIndex(int32_t index) { CallEngine<CALL "set_nodeIndex">(index); }
 };
+#undef CALL
 
 enum class ClusterInputType : int32_t
 {
@@ -42,17 +30,11 @@ enum class ClusterInputType : int32_t
 };
 
 /// What tracking hardware and scripts tell all players alike.
+#define CALL "QuarnEngine.ClusterInput::"
 struct ClusterInput
 {
-#define CALL "QuarnEngine.ClusterInput::"
-    static float GetAxis(std::string_view name)
-    {
-        return CallEngine<CALL "GetAxis", float>(name);
-    }
-    static bool GetButton(std::string_view name)
-    {
-        return CallEngine<CALL "GetButton", bool>(name);
-    }
+    static float GetAxis(std::string_view name) { return CallEngine<CALL "GetAxis", float>(name); }
+    static bool GetButton(std::string_view name) { return CallEngine<CALL "GetButton", bool>(name); }
     static Vector3 GetTrackerPosition(std::string_view name)
     {
         return CallEngine<CALL "GetTrackerPosition_Injected", Vector3>(name);
@@ -63,14 +45,8 @@ struct ClusterInput
     }
 
     // Of inputs that scripts provide
-    static void SetAxis(std::string_view name, float value)
-    {
-        CallEngine<CALL "SetAxis">(name, value);
-    }
-    static void SetButton(std::string_view name, bool isDown)
-    {
-        CallEngine<CALL "SetButton">(name, isDown);
-    }
+    static void SetAxis(std::string_view name, float value) { CallEngine<CALL "SetAxis">(name, value); }
+    static void SetButton(std::string_view name, bool isDown) { CallEngine<CALL "SetButton">(name, isDown); }
     static void SetTrackerPosition(std::string_view name, const Vector3& position)
     {
         CallEngine<CALL "SetTrackerPosition_Injected">(name, position);
@@ -94,8 +70,8 @@ struct ClusterInput
     {
         return CallEngine<CALL "CheckConnectionToServer", bool>(name);
     }
-#undef CALL
 };
+#undef CALL
 
 /// For games that keep their players alike themselves.
 struct ClusterSerialization

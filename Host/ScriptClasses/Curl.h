@@ -8,9 +8,9 @@ using Scripting::CallEngine;
 
 /// An http client of the scripts' own, which they feed and empty piece by piece. Nobody looks after these handles but
 /// whoever has made them.
+#define CALL "Quarn.Curl.QuarnCurl::"
 struct QuarnCurl
 {
-#define CALL "Quarn.Curl.QuarnCurl::"
     using MultiHandle = void*;
     using EasyHandle = void*;
     using HeaderList = void*;
@@ -32,14 +32,8 @@ struct QuarnCurl
         kFollowsRedirects = 8
     };
 
-    static MultiHandle CreateMultiHandle()
-    {
-        return CallEngine<CALL "CreateMultiHandle", void*>();
-    }
-    static void DestroyMultiHandle(MultiHandle multi)
-    {
-        CallEngine<CALL "DestroyMultiHandle">(multi);
-    }
+    static MultiHandle CreateMultiHandle() { return CallEngine<CALL "CreateMultiHandle", void*>(); }
+    static void DestroyMultiHandle(MultiHandle multi) { CallEngine<CALL "DestroyMultiHandle">(multi); }
     static EasyHandle CreateEasyHandle(const char* method, const char* url, uint32_t* methodOption)
     {
         return CallEngine<CALL "CreateEasyHandle", void*>(ToBytes(method), ToBytes(url), methodOption);
@@ -49,32 +43,17 @@ struct QuarnCurl
     {
         CallEngine<CALL "SetupEasyHandle">(request, methodOption, headers, bodyLength, flags);
     }
-    static void DestroyEasyHandle(EasyHandle request)
-    {
-        CallEngine<CALL "DestroyEasyHandle">(request);
-    }
-    static void QueueRequest(MultiHandle multi, EasyHandle request)
-    {
-        CallEngine<CALL "QueueRequest">(multi, request);
-    }
-    static void AbortRequest(EasyHandle request)
-    {
-        CallEngine<CALL "AbortRequest">(request);
-    }
+    static void DestroyEasyHandle(EasyHandle request) { CallEngine<CALL "DestroyEasyHandle">(request); }
+    static void QueueRequest(MultiHandle multi, EasyHandle request) { CallEngine<CALL "QueueRequest">(multi, request); }
+    static void AbortRequest(EasyHandle request) { CallEngine<CALL "AbortRequest">(request); }
 
     static HeaderList AppendHeader(HeaderList headers, const char* line)
     {
         return CallEngine<CALL "AppendHeader", void*>(headers, ToBytes(line));
     }
-    static void FreeHeaderList(HeaderList headers)
-    {
-        CallEngine<CALL "FreeHeaderList">(headers);
-    }
+    static void FreeHeaderList(HeaderList headers) { CallEngine<CALL "FreeHeaderList">(headers); }
 
-    static Status GetRequestStatus(EasyHandle request)
-    {
-        return CallEngine<CALL "GetRequestStatus", Status>(request);
-    }
+    static Status GetRequestStatus(EasyHandle request) { return CallEngine<CALL "GetRequestStatus", Status>(request); }
     static int32_t GetRequestErrorCode(EasyHandle request)
     {
         return CallEngine<CALL "GetRequestErrorCode", int32_t>(request);
@@ -103,13 +82,10 @@ struct QuarnCurl
     {
         CallEngine<CALL "SendMoreBody">(request, data, length, mode);
     }
-#undef CALL
 
 private:
-    static const uint8_t* ToBytes(const char* text)
-    {
-        return reinterpret_cast<const uint8_t*>(text);
-    }
+    static const uint8_t* ToBytes(const char* text) { return reinterpret_cast<const uint8_t*>(text); }
 };
+#undef CALL
 
 } // namespace Quarn::Curl

@@ -248,9 +248,9 @@ struct DSPEventSender
 };
 
 /// Changes that take effect together, when the block is complete.
+#define CALL "Quarn.Audio.DSPCommandBlockInternal::Internal_"
 struct DSPCommandBlock
 {
-#define CALL "Quarn.Audio.DSPCommandBlockInternal::Internal_"
     template <class Kernel>
     DSPNode CreateNode(const Kernel& kernel = {})
     {
@@ -266,10 +266,7 @@ struct DSPCommandBlock
                                          uint32_t(parameters.size()), providers.data(), uint32_t(providers.size()));
         return node;
     }
-    void ReleaseNode(DSPNode node)
-    {
-        CallEngine<CALL "ReleaseDSPNode">(graph, handle, node);
-    }
+    void ReleaseNode(DSPNode node) { CallEngine<CALL "ReleaseDSPNode">(graph, handle, node); }
     void AddInletPort(DSPNode node, uint32_t channels, uint32_t format = 0)
     {
         CallEngine<CALL "AddInletPort">(graph, handle, node, channels, format);
@@ -325,10 +322,7 @@ struct DSPCommandBlock
     {
         CallEngine<CALL "Disconnect">(graph, handle, output, outputPort, input, inputPort);
     }
-    void Disconnect(DSPConnection connection)
-    {
-        CallEngine<CALL "DisconnectByHandle">(graph, handle, connection);
-    }
+    void Disconnect(DSPConnection connection) { CallEngine<CALL "DisconnectByHandle">(graph, handle, connection); }
     /// One volume for all channels, or one for each of up to four.
     void SetAttenuation(DSPConnection connection, std::initializer_list<float> volumes, uint32_t frames = 0)
     {
@@ -358,33 +352,24 @@ struct DSPCommandBlock
         CallEngine<CALL "RemoveSampleProvider">(graph, handle, node, field, item);
     }
 
-    void Complete()
-    {
-        CallEngine<CALL "Complete">(graph, handle);
-    }
-    void Cancel()
-    {
-        CallEngine<CALL "Cancel">(graph, handle);
-    }
-#undef CALL
+    void Complete() { CallEngine<CALL "Complete">(graph, handle); }
+    void Cancel() { CallEngine<CALL "Cancel">(graph, handle); }
 
     DSPHandle graph;
     DSPHandle handle;
 };
+#undef CALL
 
+#define CALL "Quarn.Audio.DSPGraphInternal::Internal_"
 struct DSPGraph
 {
-#define CALL "Quarn.Audio.DSPGraphInternal::Internal_"
     static DSPGraph Create(uint32_t channels, uint32_t bufferLength, uint32_t sampleRate, uint32_t format = 0)
     {
         DSPGraph graph;
         CallEngine<CALL "CreateDSPGraph">(&graph.handle, format, channels, bufferLength, sampleRate);
         return graph;
     }
-    void Dispose()
-    {
-        CallEngine<CALL "DisposeDSPGraph">(handle);
-    }
+    void Dispose() { CallEngine<CALL "DisposeDSPGraph">(handle); }
 
     DSPCommandBlock CreateCommandBlock()
     {
@@ -398,44 +383,29 @@ struct DSPGraph
         CallEngine<CALL "GetRootDSP">(handle, &root);
         return root;
     }
-    uint64_t GetClock()
-    {
-        return CallEngine<CALL "GetDSPClock", uint64_t>(handle);
-    }
+    uint64_t GetClock() { return CallEngine<CALL "GetDSPClock", uint64_t>(handle); }
 
     /// The handler has `void Invoke(DSPEventSender& sender, void* event)`.
     uint32_t AddNodeEventHandler(uint64_t type, System::Delegate* handler)
     {
         return CallEngine<CALL "AddNodeEventHandler", uint32_t>(handle, type, handler);
     }
-    bool RemoveNodeEventHandler(uint32_t id)
-    {
-        return CallEngine<CALL "RemoveNodeEventHandler", bool>(handle, id);
-    }
+    bool RemoveNodeEventHandler(uint32_t id) { return CallEngine<CALL "RemoveNodeEventHandler", bool>(handle, id); }
     void DisposeUpdateRequest(DSPUpdateRequest request)
     {
         CallEngine<"Quarn.Audio.DSPNodeUpdateRequestHandleInternal::Internal_Dispose">(handle, request);
     }
     /// Calls handlers, and ends the kernels of released nodes. Once a frame.
-    void Update()
-    {
-        CallEngine<CALL "Update">(handle);
-    }
+    void Update() { CallEngine<CALL "Update">(handle); }
 
     // For whoever mixes the graph.
     static constexpr uint32_t kJobified = 1, kSynchronous = 2, kWithLeaves = 4;
-    void BeginMix(uint32_t frames, uint32_t mode = kJobified)
-    {
-        CallEngine<CALL "BeginMix">(handle, frames, mode);
-    }
-    void ReadMix(float* samples, uint32_t frames)
-    {
-        CallEngine<CALL "ReadMix">(handle, samples, frames);
-    }
-#undef CALL
+    void BeginMix(uint32_t frames, uint32_t mode = kJobified) { CallEngine<CALL "BeginMix">(handle, frames, mode); }
+    void ReadMix(float* samples, uint32_t frames) { CallEngine<CALL "ReadMix">(handle, samples, frames); }
 
     DSPHandle handle;
 };
+#undef CALL
 
 // --- Hooks ---
 

@@ -225,9 +225,9 @@ struct GlyphAtlasSpace
 };
 
 /// Faces of font files, and atlases of their glyphs. Errors are numbers; 0 is none.
+#define CALL "QuarnEngine.TextCore.LowLevel.FontEngine::"
 struct FontEngine
 {
-#define CALL "QuarnEngine.TextCore.LowLevel.FontEngine::"
     static int32_t LoadFontFace(std::string_view path, int32_t pointSize, int32_t faceIndex = 0)
     {
         return CallEngine<CALL "LoadFontFace_With_Size_And_FaceIndex_Internal", int32_t>(path, pointSize, faceIndex);
@@ -247,14 +247,8 @@ struct FontEngine
         return CallEngine<CALL "LoadFontFace_With_Size_by_FamilyName_and_StyleName_Internal", int32_t>(family, style,
                                                                                                        pointSize);
     }
-    static int32_t UnloadFontFace()
-    {
-        return CallEngine<CALL "UnloadFontFace_Internal", int32_t>();
-    }
-    static int32_t UnloadAllFontFaces()
-    {
-        return CallEngine<CALL "UnloadAllFontFaces_Internal", int32_t>();
-    }
+    static int32_t UnloadFontFace() { return CallEngine<CALL "UnloadFontFace_Internal", int32_t>(); }
+    static int32_t UnloadAllFontFaces() { return CallEngine<CALL "UnloadAllFontFaces_Internal", int32_t>(); }
 
     static Array<String*>* GetSystemFontNames()
     {
@@ -279,15 +273,9 @@ struct FontEngine
         CallEngine<CALL "GetFaceInfo_Internal", int32_t>(&info);
         return info;
     }
-    static Array<String*>* GetFontFaces()
-    {
-        return CallEngine<CALL "GetFontFaces_Internal", Array<String*>*>();
-    }
+    static Array<String*>* GetFontFaces() { return CallEngine<CALL "GetFontFaces_Internal", Array<String*>*>(); }
 
-    static uint32_t GetGlyphIndex(uint32_t unicode)
-    {
-        return CallEngine<CALL "GetGlyphIndex", uint32_t>(unicode);
-    }
+    static uint32_t GetGlyphIndex(uint32_t unicode) { return CallEngine<CALL "GetGlyphIndex", uint32_t>(unicode); }
     static bool TryGetGlyphWithUnicodeValue(uint32_t unicode, int32_t loadFlags, GlyphMarshallingStruct& glyph)
     {
         return CallEngine<CALL "TryGetGlyphWithUnicodeValue_Internal", bool>(unicode, loadFlags, &glyph);
@@ -361,12 +349,9 @@ struct FontEngine
         return CallEngine<CALL "GetMarkToBaseAdjustmentRecords", Array<MarkToBaseAdjustmentRecord>*>(glyph);
     }
 
-    static void ResetAtlasTexture(Texture2D* texture)
-    {
-        CallEngine<CALL "ResetAtlasTexture">(texture);
-    }
-#undef CALL
+    static void ResetAtlasTexture(Texture2D* texture) { CallEngine<CALL "ResetAtlasTexture">(texture); }
 };
+#undef CALL
 
 } // namespace LowLevel
 } // namespace QuarnEngine::TextCore

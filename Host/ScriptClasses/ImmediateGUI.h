@@ -22,58 +22,28 @@ enum class EventType : int32_t
 };
 
 /// What the user did, or that it is time to draw. OnGUI runs once for each.
+#define CALL "QuarnEngine.Event::"
 struct Event : System::Object
 {
-#define CALL "QuarnEngine.Event::"
     explicit Event(int32_t display = 0) : native(CallEngine<CALL "Internal_Create", void*>(display)) {}
-    ~Event()
-    {
-        CallEngine<CALL "Internal_Destroy">(native);
-    }
+    ~Event() { CallEngine<CALL "Internal_Destroy">(native); }
 
     static Event* GetCurrent();
 
-    EventType GetType()
-    {
-        return CallEngine<CALL "get_type", EventType>(this);
-    }
-    EventType GetRawType()
-    {
-        return CallEngine<CALL "get_rawType", EventType>(this);
-    }
-    void SetType(EventType type)
-    {
-        CallEngine<CALL "set_type">(this, type);
-    }
-    EventType GetTypeForControl(int32_t id)
-    {
-        return CallEngine<CALL "GetTypeForControl", EventType>(this, id);
-    }
+    EventType GetType() { return CallEngine<CALL "get_type", EventType>(this); }
+    EventType GetRawType() { return CallEngine<CALL "get_rawType", EventType>(this); }
+    void SetType(EventType type) { CallEngine<CALL "set_type">(this, type); }
+    EventType GetTypeForControl(int32_t id) { return CallEngine<CALL "GetTypeForControl", EventType>(this, id); }
     /// Nobody else gets it.
-    void Use()
-    {
-        CallEngine<CALL "Internal_Use">(this);
-    }
-    Vector2 GetMousePosition()
-    {
-        return CallEngine<CALL "get_mousePosition_Injected", Vector2>(this);
-    }
-    Vector2 GetDelta()
-    {
-        return CallEngine<CALL "get_delta_Injected", Vector2>(this);
-    }
-    char16_t GetCharacter()
-    {
-        return CallEngine<CALL "get_character", char16_t>(this);
-    }
-    int32_t GetKeyCode()
-    {
-        return CallEngine<CALL "get_keyCode", int32_t>(this);
-    }
+    void Use() { CallEngine<CALL "Internal_Use">(this); }
+    Vector2 GetMousePosition() { return CallEngine<CALL "get_mousePosition_Injected", Vector2>(this); }
+    Vector2 GetDelta() { return CallEngine<CALL "get_delta_Injected", Vector2>(this); }
+    char16_t GetCharacter() { return CallEngine<CALL "get_character", char16_t>(this); }
+    int32_t GetKeyCode() { return CallEngine<CALL "get_keyCode", int32_t>(this); }
 
     void* native; // the player's
-#undef CALL
 };
+#undef CALL
 
 struct GUIContent : System::Object
 {
@@ -104,44 +74,20 @@ enum class GUILook : int32_t
 };
 
 /// How a control looks.
+#define CALL "QuarnEngine.GUIStyle::"
 struct GUIStyle : System::Object
 {
-#define CALL "QuarnEngine.GUIStyle::"
     GUIStyle() : native(CallEngine<CALL "Internal_Create", void*>(this)) {}
     explicit GUIStyle(GUIStyle* other) : native(CallEngine<CALL "Internal_Copy", void*>(this, other)) {}
-    ~GUIStyle()
-    {
-        CallEngine<CALL "Internal_Destroy">(native);
-    }
+    ~GUIStyle() { CallEngine<CALL "Internal_Destroy">(native); }
 
-    std::string GetName()
-    {
-        return CallEngine<CALL "get_rawName", std::string>(this);
-    }
-    void SetName(std::string_view name)
-    {
-        CallEngine<CALL "set_rawName">(this, name);
-    }
-    Font* GetFont()
-    {
-        return CallEngine<CALL "get_font", Font*>(this);
-    }
-    void SetFont(Font* font)
-    {
-        CallEngine<CALL "set_font">(this, font);
-    }
-    void SetFontSize(int32_t size)
-    {
-        CallEngine<CALL "set_fontSize">(this, size);
-    }
-    void SetAlignment(TextAnchor alignment)
-    {
-        CallEngine<CALL "set_alignment">(this, alignment);
-    }
-    void SetWordWrap(bool wraps)
-    {
-        CallEngine<CALL "set_wordWrap">(this, wraps);
-    }
+    std::string GetName() { return CallEngine<CALL "get_rawName", std::string>(this); }
+    void SetName(std::string_view name) { CallEngine<CALL "set_rawName">(this, name); }
+    Font* GetFont() { return CallEngine<CALL "get_font", Font*>(this); }
+    void SetFont(Font* font) { CallEngine<CALL "set_font">(this, font); }
+    void SetFontSize(int32_t size) { CallEngine<CALL "set_fontSize">(this, size); }
+    void SetAlignment(TextAnchor alignment) { CallEngine<CALL "set_alignment">(this, alignment); }
+    void SetWordWrap(bool wraps) { CallEngine<CALL "set_wordWrap">(this, wraps); }
     void SetBackground(GUILook look, Texture* texture);
     void SetTextColor(GUILook look, const Color& color);
 
@@ -158,15 +104,12 @@ struct GUIStyle : System::Object
         return CallEngine<CALL "Internal_CalcHeight", float>(this, content, width);
     }
 
-    void InternalOnAfterDeserialize()
-    {
-        ++timesRead;
-    }
+    void InternalOnAfterDeserialize() { ++timesRead; }
 
     void* native;          // the player's
     int32_t timesRead = 0; ///< from stored data
-#undef CALL
 };
+#undef CALL
 
 /// A style for each kind of control.
 struct GUISkin : ScriptableObject
@@ -197,9 +140,9 @@ struct ExitGUIException : System::Exception
 ///         if (GUI::Button({20, 20, 120, 30}, "Play"))
 ///             Debug::Log("Play");
 ///     }
+#define CALL "QuarnEngine.GUI::"
 struct GUI
 {
-#define CALL "QuarnEngine.GUI::"
     using WindowFunction = void (*)(int32_t id);
 
     static GUISkin* GetSkin();
@@ -214,61 +157,28 @@ struct GUI
     /// Returns where it is now.
     static Rect Window(int32_t id, const Rect& position, WindowFunction function, std::string_view title);
     static Rect ModalWindow(int32_t id, const Rect& position, WindowFunction function, std::string_view title);
-    static void DragWindow(const Rect& handle)
-    {
-        CallEngine<CALL "DragWindow_Injected">(handle);
-    }
+    static void DragWindow(const Rect& handle) { CallEngine<CALL "DragWindow_Injected">(handle); }
 
     /// What is drawn up to EndGroup is relative to it, and seen only in there.
     static void BeginGroup(const Rect& position, const Vector2& scroll = {});
     static void EndGroup();
 
-    static void SetColor(const Color& color)
-    {
-        CallEngine<CALL "set_color_Injected">(color);
-    }
-    static void SetEnabled(bool enabled)
-    {
-        CallEngine<CALL "set_enabled">(enabled);
-    }
-    static bool IsEnabled()
-    {
-        return CallEngine<CALL "get_enabled", bool>();
-    }
-    static void SetDepth(int32_t depth)
-    {
-        CallEngine<CALL "set_depth">(depth);
-    }
-    static bool IsChanged()
-    {
-        return CallEngine<CALL "get_changed", bool>();
-    }
-    static void SetMatrix(const Matrix4x4& matrix)
-    {
-        CallEngine<"QuarnEngine.GUIClip::SetMatrix_Injected">(matrix);
-    }
-    static std::string GetTooltip()
-    {
-        return CallEngine<CALL "Internal_GetTooltip", std::string>();
-    }
-    static void SetNextControlName(std::string_view name)
-    {
-        CallEngine<CALL "SetNextControlName">(name);
-    }
-    static std::string GetNameOfFocusedControl()
-    {
-        return CallEngine<CALL "GetNameOfFocusedControl", std::string>();
-    }
-    static void FocusControl(std::string_view name)
-    {
-        CallEngine<CALL "FocusControl">(name);
-    }
-#undef CALL
+    static void SetColor(const Color& color) { CallEngine<CALL "set_color_Injected">(color); }
+    static void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(enabled); }
+    static bool IsEnabled() { return CallEngine<CALL "get_enabled", bool>(); }
+    static void SetDepth(int32_t depth) { CallEngine<CALL "set_depth">(depth); }
+    static bool IsChanged() { return CallEngine<CALL "get_changed", bool>(); }
+    static void SetMatrix(const Matrix4x4& matrix) { CallEngine<"QuarnEngine.GUIClip::SetMatrix_Injected">(matrix); }
+    static std::string GetTooltip() { return CallEngine<CALL "Internal_GetTooltip", std::string>(); }
+    static void SetNextControlName(std::string_view name) { CallEngine<CALL "SetNextControlName">(name); }
+    static std::string GetNameOfFocusedControl() { return CallEngine<CALL "GetNameOfFocusedControl", std::string>(); }
+    static void FocusControl(std::string_view name) { CallEngine<CALL "FocusControl">(name); }
 };
+#undef CALL
 
+#define CALL "QuarnEngine.GUIUtility::"
 struct GUIUtility
 {
-#define CALL "QuarnEngine.GUIUtility::"
     enum FocusType : int32_t
     {
         kKeyboard = 1,
@@ -278,24 +188,12 @@ struct GUIUtility
     {
         return CallEngine<CALL "Internal_GetControlID_Injected", int32_t>(hint, focusType, position);
     }
-    static int32_t GetHotControl()
-    {
-        return CallEngine<CALL "Internal_GetHotControl", int32_t>();
-    }
-    static void SetHotControl(int32_t id)
-    {
-        CallEngine<CALL "Internal_SetHotControl">(id);
-    }
-    static int32_t GetKeyboardControl()
-    {
-        return CallEngine<CALL "Internal_GetKeyboardControl", int32_t>();
-    }
-    static void SetKeyboardControl(int32_t id)
-    {
-        CallEngine<CALL "Internal_SetKeyboardControl">(id);
-    }
+    static int32_t GetHotControl() { return CallEngine<CALL "Internal_GetHotControl", int32_t>(); }
+    static void SetHotControl(int32_t id) { CallEngine<CALL "Internal_SetHotControl">(id); }
+    static int32_t GetKeyboardControl() { return CallEngine<CALL "Internal_GetKeyboardControl", int32_t>(); }
+    static void SetKeyboardControl(int32_t id) { CallEngine<CALL "Internal_SetKeyboardControl">(id); }
     [[noreturn]] static void ExitGUI();
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine

@@ -23,6 +23,7 @@ enum class ParticleSystemGradientMode
     RandomColor
 };
 
+#define CALL "QuarnEngine.ParticleSystem::"
 struct ParticleSystem : Component
 {
     ParticleSystem() {}
@@ -116,79 +117,33 @@ struct ParticleSystem : Component
         bool appliesShape = false;
     };
 
-#define CALL "QuarnEngine.ParticleSystem::"
-    bool IsPlaying()
-    {
-        return CallEngine<CALL "get_isPlaying", bool>(this);
-    }
-    bool IsStopped()
-    {
-        return CallEngine<CALL "get_isStopped", bool>(this);
-    }
-    bool IsPaused()
-    {
-        return CallEngine<CALL "get_isPaused", bool>(this);
-    }
-    bool IsAlive(bool withChildren = true)
-    {
-        return CallEngine<CALL "IsAlive", bool>(this, withChildren);
-    }
-    int32_t GetParticleCount()
-    {
-        return CallEngine<CALL "get_particleCount", int32_t>(this);
-    }
-    float GetTime()
-    {
-        return CallEngine<CALL "get_time", float>(this);
-    }
-    void SetTime(float time)
-    {
-        CallEngine<CALL "set_time">(this, time);
-    }
-    uint32_t GetRandomSeed()
-    {
-        return CallEngine<CALL "get_randomSeed", uint32_t>(this);
-    }
-    void SetRandomSeed(uint32_t seed)
-    {
-        CallEngine<CALL "set_randomSeed">(this, seed);
-    }
-    bool GetUseAutoRandomSeed()
-    {
-        return CallEngine<CALL "get_useAutoRandomSeed", bool>(this);
-    }
+    bool IsPlaying() { return CallEngine<CALL "get_isPlaying", bool>(this); }
+    bool IsStopped() { return CallEngine<CALL "get_isStopped", bool>(this); }
+    bool IsPaused() { return CallEngine<CALL "get_isPaused", bool>(this); }
+    bool IsAlive(bool withChildren = true) { return CallEngine<CALL "IsAlive", bool>(this, withChildren); }
+    int32_t GetParticleCount() { return CallEngine<CALL "get_particleCount", int32_t>(this); }
+    float GetTime() { return CallEngine<CALL "get_time", float>(this); }
+    void SetTime(float time) { CallEngine<CALL "set_time">(this, time); }
+    uint32_t GetRandomSeed() { return CallEngine<CALL "get_randomSeed", uint32_t>(this); }
+    void SetRandomSeed(uint32_t seed) { CallEngine<CALL "set_randomSeed">(this, seed); }
+    bool GetUseAutoRandomSeed() { return CallEngine<CALL "get_useAutoRandomSeed", bool>(this); }
 
-    void Play(bool withChildren = true)
-    {
-        CallEngine<CALL "Play">(this, withChildren);
-    }
-    void Pause(bool withChildren = true)
-    {
-        CallEngine<CALL "Pause">(this, withChildren);
-    }
+    void Play(bool withChildren = true) { CallEngine<CALL "Play">(this, withChildren); }
+    void Pause(bool withChildren = true) { CallEngine<CALL "Pause">(this, withChildren); }
     /// `clears`: or else its particles live on.
     void Stop(bool withChildren = true, bool clears = false)
     {
         CallEngine<CALL "Stop">(this, withChildren, int32_t(!clears));
     }
-    void Clear(bool withChildren = true)
-    {
-        CallEngine<CALL "Clear">(this, withChildren);
-    }
+    void Clear(bool withChildren = true) { CallEngine<CALL "Clear">(this, withChildren); }
     /// Takes it so many seconds further at once, and pauses it.
     void Simulate(float time, bool withChildren = true, bool restarts = true, bool hasFixedSteps = true)
     {
         CallEngine<CALL "Simulate">(this, time, withChildren, restarts, hasFixedSteps);
     }
 
-    void Emit(int32_t count)
-    {
-        CallEngine<CALL "Emit_Internal">(this, count);
-    }
-    void Emit(const EmitParams& particle, int32_t count)
-    {
-        CallEngine<CALL "Emit_Injected">(this, particle, count);
-    }
+    void Emit(int32_t count) { CallEngine<CALL "Emit_Internal">(this, count); }
+    void Emit(const EmitParams& particle, int32_t count) { CallEngine<CALL "Emit_Injected">(this, particle, count); }
     /// Returns how many there were.
     int32_t GetParticles(Array<Particle>* particles, int32_t offset = 0)
     {
@@ -203,17 +158,16 @@ struct ParticleSystem : Component
     {
         return CallEngine<CALL "GetParticleCurrentSize", float>(this, particle);
     }
-#undef CALL
 
-#define CALL "QuarnEngine.ParticleSystem/" PARTICLE_MODULE "::"
+#define MODULE_CALL "QuarnEngine.ParticleSystem/" PARTICLE_MODULE "::"
 #define PARTICLE_SETTING(Type, Name, name)                                                                             \
     Type Get##Name() const                                                                                             \
     {                                                                                                                  \
-        return CallEngine<CALL "get_" name "_Injected", Type>(*this);                                                  \
+        return CallEngine<MODULE_CALL "get_" name "_Injected", Type>(*this);                                           \
     }                                                                                                                  \
     void Set##Name(Type const& value) const                                                                            \
     {                                                                                                                  \
-        CallEngine<CALL "set_" name "_Injected">(*this, value);                                                        \
+        CallEngine<MODULE_CALL "set_" name "_Injected">(*this, value);                                                 \
     }
 #define PARTICLE_CURVE(Name, name)                                                                                     \
     PARTICLE_SETTING(MinMaxCurve, Name, name)                                                                          \
@@ -250,12 +204,12 @@ struct ParticleSystem : Component
         Burst GetBurst(int32_t index) const
         {
             Burst burst;
-            CallEngine<CALL "GetBurst_Injected">(*this, index, &burst);
+            CallEngine<MODULE_CALL "GetBurst_Injected">(*this, index, &burst);
             return burst;
         }
         void SetBurst(int32_t index, const Burst& burst) const
         {
-            CallEngine<CALL "SetBurst_Injected">(*this, index, burst);
+            CallEngine<MODULE_CALL "SetBurst_Injected">(*this, index, burst);
         }
     };
 #undef PARTICLE_MODULE
@@ -294,23 +248,29 @@ struct ParticleSystem : Component
 #define PARTICLE_MODULE "CustomDataModule"
     struct CustomDataModule : Module
     {
-        int32_t GetMode(int32_t stream) const { return CallEngine<CALL "GetMode_Injected", int32_t>(*this, stream); }
-        void SetMode(int32_t stream, int32_t mode) const { CallEngine<CALL "SetMode_Injected">(*this, stream, mode); }
+        int32_t GetMode(int32_t stream) const
+        {
+            return CallEngine<MODULE_CALL "GetMode_Injected", int32_t>(*this, stream);
+        }
+        void SetMode(int32_t stream, int32_t mode) const
+        {
+            CallEngine<MODULE_CALL "SetMode_Injected">(*this, stream, mode);
+        }
         MinMaxCurve GetVector(int32_t stream, int32_t component) const
         {
             MinMaxCurve curve;
-            CallEngine<CALL "GetVector_Injected">(*this, stream, component, &curve);
+            CallEngine<MODULE_CALL "GetVector_Injected">(*this, stream, component, &curve);
             return curve;
         }
         void SetVector(int32_t stream, int32_t component, const MinMaxCurve& curve) const
         {
-            CallEngine<CALL "SetVector_Injected">(*this, stream, component, curve);
+            CallEngine<MODULE_CALL "SetVector_Injected">(*this, stream, component, curve);
         }
     };
 #undef PARTICLE_MODULE
 #undef PARTICLE_CURVE
 #undef PARTICLE_SETTING
-#undef CALL
+#undef MODULE_CALL
 
     MainModule GetMain()
     {
@@ -337,6 +297,7 @@ struct ParticleSystem : Component
         return {this};
     }
 };
+#undef CALL
 
 enum class ParticleSystemRenderMode
 {

@@ -18,28 +18,22 @@ struct RayTracingInstanceMaterialCRC
 ///     structure->AddInstance(renderer);
 ///     structure->Build();
 ///     shader->SetAccelerationStructure(scene, structure);
+#define CALL "QuarnEngine.Experimental.Rendering.RayTracingAccelerationStructure::"
 struct RayTracingAccelerationStructure : System::Object
 {
-#define CALL "QuarnEngine.Experimental.Rendering.RayTracingAccelerationStructure::"
     RayTracingAccelerationStructure()
     {
         const int32_t settings[3] = {};
         m_Structure = CallEngine<CALL "Create_Injected", void*>(settings);
     }
-    void Release()
-    {
-        CallEngine<CALL "Destroy">(this);
-    }
+    void Release() { CallEngine<CALL "Destroy">(this); }
 
     void AddInstance(Renderer* renderer)
     {
         Array<bool>* const all = nullptr;
         CallEngine<CALL "AddInstance">(this, renderer, all, all, true, false, 0xFFU, 0xFFFFFFFFU);
     }
-    uint32_t GetInstanceCount()
-    {
-        return CallEngine<CALL "GetInstanceCount", uint32_t>(this);
-    }
+    uint32_t GetInstanceCount() { return CallEngine<CALL "GetInstanceCount", uint32_t>(this); }
     void Build()
     {
         const Vector3 origin;
@@ -58,29 +52,20 @@ struct RayTracingAccelerationStructure : System::Object
         CallEngine<CALL "CullInstances_Injected">(this, config, &results);
         return results;
     }
-#undef CALL
 
 private:
     void* m_Structure = nullptr; // the player's
 };
+#undef CALL
 
+#define CALL "QuarnEngine.Experimental.Rendering.RayTracingShader::"
 struct RayTracingShader : Object
 {
     RayTracingShader() {}
 
-#define CALL "QuarnEngine.Experimental.Rendering.RayTracingShader::"
-    float GetMaxRecursionDepth()
-    {
-        return CallEngine<CALL "get_maxRecursionDepth", float>(this);
-    }
-    void SetFloat(int32_t property, float value)
-    {
-        CallEngine<CALL "SetFloat">(this, property, value);
-    }
-    void SetTexture(int32_t property, Texture* texture)
-    {
-        CallEngine<CALL "SetTexture">(this, property, texture);
-    }
+    float GetMaxRecursionDepth() { return CallEngine<CALL "get_maxRecursionDepth", float>(this); }
+    void SetFloat(int32_t property, float value) { CallEngine<CALL "SetFloat">(this, property, value); }
+    void SetTexture(int32_t property, Texture* texture) { CallEngine<CALL "SetTexture">(this, property, texture); }
     void SetAccelerationStructure(int32_t property, RayTracingAccelerationStructure* structure)
     {
         CallEngine<CALL "SetAccelerationStructure">(this, property, structure);
@@ -91,7 +76,7 @@ struct RayTracingShader : Object
         Object* const camera = nullptr;
         CallEngine<CALL "Dispatch">(this, rayGenerationShader, width, height, depth, camera);
     }
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine

@@ -217,69 +217,27 @@ struct CustomEventData : System::Object
     void* m_Ptr = nullptr; // first: the player reads it
 };
 
+#define CALL "QuarnEngine.Analytics.Analytics::"
 struct Analytics
 {
-#define CALL "QuarnEngine.Analytics.Analytics::"
-    static bool IsInitialized()
-    {
-        return CallEngine<CALL "IsInitialized", bool>();
-    }
+    static bool IsInitialized() { return CallEngine<CALL "IsInitialized", bool>(); }
     static AnalyticsResult ResumeInitialization()
     {
         return CallEngine<CALL "ResumeInitializationInternal", AnalyticsResult>();
     }
-    static bool GetInitializeOnStartup()
-    {
-        return CallEngine<CALL "get_initializeOnStartupInternal", bool>();
-    }
-    static void SetInitializeOnStartup(bool value)
-    {
-        CallEngine<CALL "set_initializeOnStartupInternal">(value);
-    }
-    static bool GetEnabled()
-    {
-        return CallEngine<CALL "get_enabledInternal", bool>();
-    }
-    static void SetEnabled(bool enabled)
-    {
-        CallEngine<CALL "set_enabledInternal">(enabled);
-    }
-    static bool GetPlayerOptedOut()
-    {
-        return CallEngine<CALL "get_playerOptedOutInternal", bool>();
-    }
-    static std::string GetEventUrl()
-    {
-        return CallEngine<CALL "get_eventUrlInternal", std::string>();
-    }
-    static std::string GetConfigUrl()
-    {
-        return CallEngine<CALL "get_configUrlInternal", std::string>();
-    }
-    static std::string GetDashboardUrl()
-    {
-        return CallEngine<CALL "get_dashboardUrlInternal", std::string>();
-    }
-    static bool GetLimitUserTracking()
-    {
-        return CallEngine<CALL "get_limitUserTrackingInternal", bool>();
-    }
-    static void SetLimitUserTracking(bool limit)
-    {
-        CallEngine<CALL "set_limitUserTrackingInternal">(limit);
-    }
-    static bool GetDeviceStatsEnabled()
-    {
-        return CallEngine<CALL "get_deviceStatsEnabledInternal", bool>();
-    }
-    static void SetDeviceStatsEnabled(bool enabled)
-    {
-        CallEngine<CALL "set_deviceStatsEnabledInternal">(enabled);
-    }
-    static bool FlushEvents()
-    {
-        return CallEngine<CALL "FlushArchivedEvents", bool>();
-    }
+    static bool GetInitializeOnStartup() { return CallEngine<CALL "get_initializeOnStartupInternal", bool>(); }
+    static void SetInitializeOnStartup(bool value) { CallEngine<CALL "set_initializeOnStartupInternal">(value); }
+    static bool GetEnabled() { return CallEngine<CALL "get_enabledInternal", bool>(); }
+    static void SetEnabled(bool enabled) { CallEngine<CALL "set_enabledInternal">(enabled); }
+    static bool GetPlayerOptedOut() { return CallEngine<CALL "get_playerOptedOutInternal", bool>(); }
+    static std::string GetEventUrl() { return CallEngine<CALL "get_eventUrlInternal", std::string>(); }
+    static std::string GetConfigUrl() { return CallEngine<CALL "get_configUrlInternal", std::string>(); }
+    static std::string GetDashboardUrl() { return CallEngine<CALL "get_dashboardUrlInternal", std::string>(); }
+    static bool GetLimitUserTracking() { return CallEngine<CALL "get_limitUserTrackingInternal", bool>(); }
+    static void SetLimitUserTracking(bool limit) { CallEngine<CALL "set_limitUserTrackingInternal">(limit); }
+    static bool GetDeviceStatsEnabled() { return CallEngine<CALL "get_deviceStatsEnabledInternal", bool>(); }
+    static void SetDeviceStatsEnabled(bool enabled) { CallEngine<CALL "set_deviceStatsEnabledInternal">(enabled); }
+    static bool FlushEvents() { return CallEngine<CALL "FlushArchivedEvents", bool>(); }
 
     static AnalyticsResult Transaction(const std::string& productId, double amount, const std::string& currency,
                                        const std::string& receiptData = {}, const std::string& signature = {},
@@ -352,69 +310,39 @@ struct Analytics
     {
         return CallEngine<CALL "QueueEvent", uint32_t>(name, parameters, version, prefix) != 0;
     }
-#undef CALL
 };
+#undef CALL
 
+#define CALL "QuarnEngine.Analytics.AnalyticsSessionInfo::"
 struct AnalyticsSessionInfo
 {
     static inline std::function<void(AnalyticsSessionState state, int64_t sessionId, int64_t elapsedTime, bool isNew)>
         sessionStateChanged;
     static inline std::function<void(const std::string& token)> identityTokenChanged;
 
-#define CALL "QuarnEngine.Analytics.AnalyticsSessionInfo::"
     static AnalyticsSessionState GetSessionState()
     {
         return CallEngine<CALL "get_sessionState", AnalyticsSessionState>();
     }
-    static int64_t GetSessionId()
-    {
-        return CallEngine<CALL "get_sessionId", int64_t>();
-    }
-    static int64_t GetSessionCount()
-    {
-        return CallEngine<CALL "get_sessionCount", int64_t>();
-    }
+    static int64_t GetSessionId() { return CallEngine<CALL "get_sessionId", int64_t>(); }
+    static int64_t GetSessionCount() { return CallEngine<CALL "get_sessionCount", int64_t>(); }
     /// In milliseconds
-    static int64_t GetSessionElapsedTime()
-    {
-        return CallEngine<CALL "get_sessionElapsedTime", int64_t>();
-    }
-    static bool GetSessionFirstRun()
-    {
-        return CallEngine<CALL "get_sessionFirstRun", bool>();
-    }
-    static std::string GetUserId()
-    {
-        return CallEngine<CALL "get_userId", std::string>();
-    }
-    static std::string GetIdentityToken()
-    {
-        return CallEngine<CALL "get_identityTokenInternal", std::string>();
-    }
-    static std::string GetCustomUserId()
-    {
-        return CallEngine<CALL "get_customUserIdInternal", std::string>();
-    }
-    static void SetCustomUserId(const std::string& id)
-    {
-        CallEngine<CALL "set_customUserIdInternal">(id);
-    }
-    static std::string GetCustomDeviceId()
-    {
-        return CallEngine<CALL "get_customDeviceIdInternal", std::string>();
-    }
-    static void SetCustomDeviceId(const std::string& id)
-    {
-        CallEngine<CALL "set_customDeviceIdInternal">(id);
-    }
-#undef CALL
+    static int64_t GetSessionElapsedTime() { return CallEngine<CALL "get_sessionElapsedTime", int64_t>(); }
+    static bool GetSessionFirstRun() { return CallEngine<CALL "get_sessionFirstRun", bool>(); }
+    static std::string GetUserId() { return CallEngine<CALL "get_userId", std::string>(); }
+    static std::string GetIdentityToken() { return CallEngine<CALL "get_identityTokenInternal", std::string>(); }
+    static std::string GetCustomUserId() { return CallEngine<CALL "get_customUserIdInternal", std::string>(); }
+    static void SetCustomUserId(const std::string& id) { CallEngine<CALL "set_customUserIdInternal">(id); }
+    static std::string GetCustomDeviceId() { return CallEngine<CALL "get_customDeviceIdInternal", std::string>(); }
+    static void SetCustomDeviceId(const std::string& id) { CallEngine<CALL "set_customDeviceIdInternal">(id); }
 };
+#undef CALL
 
 /// Events that sum up a value. A delegate without parameters gives it; `typeName` is that of its result, such as
 /// "System.Int32".
+#define CALL "QuarnEngine.Analytics.ContinuousEvent::"
 struct ContinuousEvent
 {
-#define CALL "QuarnEngine.Analytics.ContinuousEvent::"
     static AnalyticsResult RegisterCollector(const std::string& typeName, const std::string& metricName,
                                              System::Delegate* delegate)
     {
@@ -449,8 +377,8 @@ struct ContinuousEvent
         return CallEngine<CALL "InternalConfigureEvent", AnalyticsResult>(eventName, metricName, enabled, version,
                                                                           prefix, interval, period);
     }
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine::Analytics
 
@@ -458,24 +386,18 @@ namespace QuarnEngine::Analytics
 {
 
 /// How the game performs is told, too.
+#define CALL "QuarnEngine.Analytics.PerformanceReporting::"
 struct PerformanceReporting
 {
-#define CALL "QuarnEngine.Analytics.PerformanceReporting::"
-    static bool GetEnabled()
-    {
-        return CallEngine<CALL "get_enabled", bool>();
-    }
-    static void SetEnabled(bool enabled)
-    {
-        CallEngine<CALL "set_enabled">(enabled);
-    }
+    static bool GetEnabled() { return CallEngine<CALL "get_enabled", bool>(); }
+    static void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(enabled); }
     /// In microseconds
     static int64_t GetGraphicsInitializationFinishTime()
     {
         return CallEngine<CALL "get_graphicsInitializationFinishTime", int64_t>();
     }
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine::Analytics
 
@@ -487,6 +409,7 @@ namespace QuarnEngine
 /// The section "prefs" of what the server says:
 ///
 ///     RemoteSettings::Updated = [] { boxes = RemoteSettings::GetInt("boxes", 5); };
+#define CALL "QuarnEngine.RemoteSettings::"
 struct RemoteSettings
 {
     static inline std::function<void()> Updated;
@@ -494,15 +417,8 @@ struct RemoteSettings
     static inline std::function<void(bool wasUpdatedFromServer, bool settingsChanged, int32_t serverResponse)>
         Completed;
 
-#define CALL "QuarnEngine.RemoteSettings::"
-    static void ForceUpdate()
-    {
-        CallEngine<CALL "ForceUpdate">();
-    }
-    static bool WasLastUpdatedFromServer()
-    {
-        return CallEngine<CALL "WasLastUpdatedFromServer", bool>();
-    }
+    static void ForceUpdate() { CallEngine<CALL "ForceUpdate">(); }
+    static bool WasLastUpdatedFromServer() { return CallEngine<CALL "WasLastUpdatedFromServer", bool>(); }
     static int32_t GetInt(const std::string& key, int32_t defaultValue = 0)
     {
         return CallEngine<CALL "GetInt", int32_t>(key, defaultValue);
@@ -523,18 +439,9 @@ struct RemoteSettings
     {
         return CallEngine<CALL "GetBool", bool>(key, defaultValue);
     }
-    static bool HasKey(const std::string& key)
-    {
-        return CallEngine<CALL "HasKey", bool>(key);
-    }
-    static int32_t GetCount()
-    {
-        return CallEngine<CALL "GetCount", int32_t>();
-    }
-    static Array<System::String*>* GetKeys()
-    {
-        return CallEngine<CALL "GetKeys", Array<System::String*>*>();
-    }
+    static bool HasKey(const std::string& key) { return CallEngine<CALL "HasKey", bool>(key); }
+    static int32_t GetCount() { return CallEngine<CALL "GetCount", int32_t>(); }
+    static Array<System::String*>* GetKeys() { return CallEngine<CALL "GetKeys", Array<System::String*>*>(); }
     /// Fills the stored fields of an object; null becomes a new one.
     template <class T>
     static T* GetObject(const std::string& key = {}, T* defaultValue = nullptr)
@@ -542,10 +449,11 @@ struct RemoteSettings
         return static_cast<T*>(
             CallEngine<CALL "GetAsScriptingObject", System::Object*>(System::Type::Of<T>(), defaultValue, key));
     }
-#undef CALL
 };
+#undef CALL
 
 /// The same for a section of any name.
+#define CALL "QuarnEngine.RemoteConfigSettings::"
 struct RemoteConfigSettings : System::Object
 {
     RemoteConfigSettings() {}
@@ -558,29 +466,16 @@ struct RemoteConfigSettings : System::Object
     /// What is read afterwards throws.
     void Dispose() { CallEngine<"QuarnEngine.RemoteConfigSettings::Internal_Destroy">(std::exchange(m_Ptr, nullptr)); }
 
-#define CALL "QuarnEngine.RemoteConfigSettings::"
     static bool QueueConfig(const std::string& name, System::Object* parameters, int32_t version = 1,
                             const std::string& prefix = {})
     {
         return CallEngine<CALL "QueueConfig", bool>(name, parameters, version, prefix);
     }
-    static bool SendDeviceInfoInConfigRequest()
-    {
-        return CallEngine<CALL "SendDeviceInfoInConfigRequest", bool>();
-    }
-    static void AddSessionTag(const std::string& tag)
-    {
-        CallEngine<CALL "AddSessionTag">(tag);
-    }
+    static bool SendDeviceInfoInConfigRequest() { return CallEngine<CALL "SendDeviceInfoInConfigRequest", bool>(); }
+    static void AddSessionTag(const std::string& tag) { CallEngine<CALL "AddSessionTag">(tag); }
 
-    void ForceUpdate()
-    {
-        CallEngine<CALL "ForceUpdate">(this);
-    }
-    bool WasLastUpdatedFromServer()
-    {
-        return CallEngine<CALL "WasLastUpdatedFromServer", bool>(this);
-    }
+    void ForceUpdate() { CallEngine<CALL "ForceUpdate">(this); }
+    bool WasLastUpdatedFromServer() { return CallEngine<CALL "WasLastUpdatedFromServer", bool>(this); }
     int32_t GetInt(const std::string& key, int32_t defaultValue = 0)
     {
         return CallEngine<CALL "GetInt", int32_t>(this, key, defaultValue);
@@ -601,18 +496,9 @@ struct RemoteConfigSettings : System::Object
     {
         return CallEngine<CALL "GetBool", bool>(this, key, defaultValue);
     }
-    bool HasKey(const std::string& key)
-    {
-        return CallEngine<CALL "HasKey", bool>(this, key);
-    }
-    int32_t GetCount()
-    {
-        return CallEngine<CALL "GetCount", int32_t>(this);
-    }
-    Array<System::String*>* GetKeys()
-    {
-        return CallEngine<CALL "GetKeys", Array<System::String*>*>(this);
-    }
+    bool HasKey(const std::string& key) { return CallEngine<CALL "HasKey", bool>(this, key); }
+    int32_t GetCount() { return CallEngine<CALL "GetCount", int32_t>(this); }
+    Array<System::String*>* GetKeys() { return CallEngine<CALL "GetKeys", Array<System::String*>*>(this); }
     template <class T>
     T* GetObject(const std::string& key = {}, T* defaultValue = nullptr)
     {
@@ -621,25 +507,17 @@ struct RemoteConfigSettings : System::Object
     }
 
     // For walking through it: see RemoteConfigSettingsHelper
-    void UseSafeLock()
-    {
-        CallEngine<CALL "UseSafeLock">(this);
-    }
-    void ReleaseSafeLock()
-    {
-        CallEngine<CALL "ReleaseSafeLock">(this);
-    }
-    void* GetSafeTopMap()
-    {
-        return CallEngine<CALL "GetSafeTopMap", void*>(this);
-    }
-#undef CALL
+    void UseSafeLock() { CallEngine<CALL "UseSafeLock">(this); }
+    void ReleaseSafeLock() { CallEngine<CALL "ReleaseSafeLock">(this); }
+    void* GetSafeTopMap() { return CallEngine<CALL "GetSafeTopMap", void*>(this); }
 
     void* m_Ptr = nullptr; // first: the player reads it
     std::function<void(bool wasUpdatedFromServer)> Updated;
 };
+#undef CALL
 
 /// Reads maps and lists of settings, as long as the lock of their settings is held.
+#define CALL "QuarnEngine.RemoteConfigSettingsHelper::"
 struct RemoteConfigSettingsHelper
 {
     enum class Tag : int32_t
@@ -656,7 +534,6 @@ struct RemoteConfigSettingsHelper
         kMapVal
     };
 
-#define CALL "QuarnEngine.RemoteConfigSettingsHelper::"
     static void* GetSafeMap(void* map, const std::string& key)
     {
         return CallEngine<CALL "GetSafeMap", void*>(map, key);
@@ -665,10 +542,7 @@ struct RemoteConfigSettingsHelper
     {
         return CallEngine<CALL "GetSafeMapKeys", Array<System::String*>*>(map);
     }
-    static Array<Tag>* GetSafeMapTypes(void* map)
-    {
-        return CallEngine<CALL "GetSafeMapTypes", Array<Tag>*>(map);
-    }
+    static Array<Tag>* GetSafeMapTypes(void* map) { return CallEngine<CALL "GetSafeMapTypes", Array<Tag>*>(map); }
     static int64_t GetSafeNumber(void* map, const std::string& key, int64_t defaultValue)
     {
         return CallEngine<CALL "GetSafeNumber", int64_t>(map, key, defaultValue);
@@ -689,22 +563,13 @@ struct RemoteConfigSettingsHelper
     {
         return CallEngine<CALL "GetSafeArray", void*>(map, key);
     }
-    static int64_t GetSafeArraySize(void* array)
-    {
-        return CallEngine<CALL "GetSafeArraySize", int64_t>(array);
-    }
+    static int64_t GetSafeArraySize(void* array) { return CallEngine<CALL "GetSafeArraySize", int64_t>(array); }
     static void* GetSafeArrayArray(void* array, int64_t i)
     {
         return CallEngine<CALL "GetSafeArrayArray", void*>(array, i);
     }
-    static void* GetSafeArrayMap(void* array, int64_t i)
-    {
-        return CallEngine<CALL "GetSafeArrayMap", void*>(array, i);
-    }
-    static Tag GetSafeArrayType(void* array, int64_t i)
-    {
-        return CallEngine<CALL "GetSafeArrayType", Tag>(array, i);
-    }
+    static void* GetSafeArrayMap(void* array, int64_t i) { return CallEngine<CALL "GetSafeArrayMap", void*>(array, i); }
+    static Tag GetSafeArrayType(void* array, int64_t i) { return CallEngine<CALL "GetSafeArrayType", Tag>(array, i); }
     static int64_t GetSafeNumberArray(void* array, int64_t i)
     {
         return CallEngine<CALL "GetSafeNumberArray", int64_t>(array, i);
@@ -713,15 +578,12 @@ struct RemoteConfigSettingsHelper
     {
         return CallEngine<CALL "GetSafeArrayFloat", float>(array, i);
     }
-    static bool GetSafeArrayBool(void* array, int64_t i)
-    {
-        return CallEngine<CALL "GetSafeArrayBool", bool>(array, i);
-    }
+    static bool GetSafeArrayBool(void* array, int64_t i) { return CallEngine<CALL "GetSafeArrayBool", bool>(array, i); }
     static std::string GetSafeArrayStringValue(void* array, int64_t i)
     {
         return CallEngine<CALL "GetSafeArrayStringValue", std::string>(array, i);
     }
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine

@@ -119,6 +119,12 @@ struct SpriteRenderer : Renderer
         CallEngine<"QuarnEngine.SpriteRenderer::set_maskInteraction">(this, interaction);
     }
 
+    /// Where it counts as being when sprites are sorted: at its pivot, such as a guest's feet, or in its middle.
+    void SetSortsByPivot(bool byPivot)
+    {
+        CallEngine<"QuarnEngine.SpriteRenderer::set_spriteSortPoint">(this, int32_t(byPivot));
+    }
+
     SpriteDrawMode GetDrawMode()
     {
         return CallEngine<"QuarnEngine.SpriteRenderer::get_drawMode", SpriteDrawMode>(this);

@@ -80,29 +80,17 @@ struct ExampleSubsystem : IntegratedSubsystem
     bool GetBool() { return CallEngine<"QuarnEngine.Subsystems.ExampleSubsystem::GetBool", bool>(this); }
 };
 
+#define CALL "QuarnEngine.Subsystems.ExampleSubsystemDescriptor::"
 struct ExampleSubsystemDescriptor : IntegratedSubsystemDescriptor
 {
     ExampleSubsystemDescriptor() {}
 
-#define CALL "QuarnEngine.Subsystems.ExampleSubsystemDescriptor::"
-    bool SupportsEditorMode()
-    {
-        return CallEngine<CALL "get_supportsEditorMode", bool>(this);
-    }
-    bool DisablesBackbufferMSAA()
-    {
-        return CallEngine<CALL "get_disableBackbufferMSAA", bool>(this);
-    }
-    bool HasStereoscopicBackbuffer()
-    {
-        return CallEngine<CALL "get_stereoscopicBackbuffer", bool>(this);
-    }
-    bool UsesPBufferEGL()
-    {
-        return CallEngine<CALL "get_usePBufferEGL", bool>(this);
-    }
-#undef CALL
+    bool SupportsEditorMode() { return CallEngine<CALL "get_supportsEditorMode", bool>(this); }
+    bool DisablesBackbufferMSAA() { return CallEngine<CALL "get_disableBackbufferMSAA", bool>(this); }
+    bool HasStereoscopicBackbuffer() { return CallEngine<CALL "get_stereoscopicBackbuffer", bool>(this); }
+    bool UsesPBufferEGL() { return CallEngine<CALL "get_usePBufferEGL", bool>(this); }
 };
+#undef CALL
 } // namespace Subsystems
 
 } // namespace QuarnEngine

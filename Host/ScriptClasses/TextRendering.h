@@ -44,57 +44,27 @@ struct CharacterInfo
 ///
 ///     Font* font = Font::CreateDynamic({"Arial"}, 16);
 ///     font->RequestCharactersInTexture("0123456789", 32);
+#define CALL "QuarnEngine.Font::"
 struct Font : Object
 {
-#define CALL "QuarnEngine.Font::"
     Font() {}
 
     static Font* CreateDynamic(std::string_view familyName, int32_t size);
-    static Font* GetDefault()
-    {
-        return CallEngine<CALL "GetDefault", Font*>();
-    }
+    static Font* GetDefault() { return CallEngine<CALL "GetDefault", Font*>(); }
 
-    Material* GetMaterial()
-    {
-        return CallEngine<CALL "get_material", Material*>(this);
-    }
-    void SetMaterial(Material* material)
-    {
-        CallEngine<CALL "set_material">(this, material);
-    }
-    bool IsDynamic()
-    {
-        return CallEngine<CALL "get_dynamic", bool>(this);
-    }
-    int32_t GetFontSize()
-    {
-        return CallEngine<CALL "get_fontSize", int32_t>(this);
-    }
-    int32_t GetLineHeight()
-    {
-        return CallEngine<CALL "get_lineHeight", int32_t>(this);
-    }
-    int32_t GetAscent()
-    {
-        return CallEngine<CALL "get_ascent", int32_t>(this);
-    }
-    Array<String*>* GetFontNames()
-    {
-        return CallEngine<CALL "get_fontNames", Array<String*>*>(this);
-    }
+    Material* GetMaterial() { return CallEngine<CALL "get_material", Material*>(this); }
+    void SetMaterial(Material* material) { CallEngine<CALL "set_material">(this, material); }
+    bool IsDynamic() { return CallEngine<CALL "get_dynamic", bool>(this); }
+    int32_t GetFontSize() { return CallEngine<CALL "get_fontSize", int32_t>(this); }
+    int32_t GetLineHeight() { return CallEngine<CALL "get_lineHeight", int32_t>(this); }
+    int32_t GetAscent() { return CallEngine<CALL "get_ascent", int32_t>(this); }
+    Array<String*>* GetFontNames() { return CallEngine<CALL "get_fontNames", Array<String*>*>(this); }
     Array<CharacterInfo>* GetCharacterInfo()
     {
         return CallEngine<CALL "get_characterInfo", Array<CharacterInfo>*>(this);
     }
-    void SetCharacterInfo(Array<CharacterInfo>* characters)
-    {
-        CallEngine<CALL "set_characterInfo">(this, characters);
-    }
-    bool HasCharacter(int32_t character)
-    {
-        return CallEngine<CALL "HasCharacter", bool>(this, character);
-    }
+    void SetCharacterInfo(Array<CharacterInfo>* characters) { CallEngine<CALL "set_characterInfo">(this, characters); }
+    bool HasCharacter(int32_t character) { return CallEngine<CALL "HasCharacter", bool>(this, character); }
     bool GetCharacterInfo(char16_t character, CharacterInfo& info, int32_t size = 0,
                           FontStyle style = FontStyle::Normal)
     {
@@ -107,61 +77,28 @@ struct Font : Object
 
     /// Its letters lie elsewhere now.
     static inline void (*textureRebuilt)(Font* font) = nullptr;
-#undef CALL
 };
+#undef CALL
 
 /// A text in the scene, which the MeshRenderer beside it draws.
+#define CALL "QuarnEngine.TextMesh::"
 struct TextMesh : Component
 {
-#define CALL "QuarnEngine.TextMesh::"
     TextMesh() {}
 
-    std::string GetText()
-    {
-        return CallEngine<CALL "get_text", std::string>(this);
-    }
-    void SetText(std::string_view text)
-    {
-        CallEngine<CALL "set_text">(this, text);
-    }
-    Font* GetFont()
-    {
-        return CallEngine<CALL "get_font", Font*>(this);
-    }
-    void SetFont(Font* font)
-    {
-        CallEngine<CALL "set_font">(this, font);
-    }
-    void SetFontSize(int32_t size)
-    {
-        CallEngine<CALL "set_fontSize">(this, size);
-    }
-    void SetFontStyle(FontStyle style)
-    {
-        CallEngine<CALL "set_fontStyle">(this, style);
-    }
-    void SetCharacterSize(float size)
-    {
-        CallEngine<CALL "set_characterSize">(this, size);
-    }
-    void SetAnchor(TextAnchor anchor)
-    {
-        CallEngine<CALL "set_anchor">(this, anchor);
-    }
-    TextAnchor GetAnchor()
-    {
-        return CallEngine<CALL "get_anchor", TextAnchor>(this);
-    }
-    void SetColor(const Color& color)
-    {
-        CallEngine<CALL "set_color_Injected">(this, color);
-    }
-    Color GetColor()
-    {
-        return CallEngine<CALL "get_color_Injected", Color>(this);
-    }
-#undef CALL
+    std::string GetText() { return CallEngine<CALL "get_text", std::string>(this); }
+    void SetText(std::string_view text) { CallEngine<CALL "set_text">(this, text); }
+    Font* GetFont() { return CallEngine<CALL "get_font", Font*>(this); }
+    void SetFont(Font* font) { CallEngine<CALL "set_font">(this, font); }
+    void SetFontSize(int32_t size) { CallEngine<CALL "set_fontSize">(this, size); }
+    void SetFontStyle(FontStyle style) { CallEngine<CALL "set_fontStyle">(this, style); }
+    void SetCharacterSize(float size) { CallEngine<CALL "set_characterSize">(this, size); }
+    void SetAnchor(TextAnchor anchor) { CallEngine<CALL "set_anchor">(this, anchor); }
+    TextAnchor GetAnchor() { return CallEngine<CALL "get_anchor", TextAnchor>(this); }
+    void SetColor(const Color& color) { CallEngine<CALL "set_color_Injected">(this, color); }
+    Color GetColor() { return CallEngine<CALL "get_color_Injected", Color>(this); }
 };
+#undef CALL
 
 // --- Texts for scripts that draw them themselves ---
 
@@ -214,14 +151,11 @@ struct TextGenerationSettings
 ///
 ///     auto* generator = New<TextGenerator>();
 ///     float width = generator->GetPreferredWidth("Play", {.font = Font::GetDefault(), .fontSize = 16});
+#define CALL "QuarnEngine.TextGenerator::"
 struct TextGenerator : System::Object
 {
-#define CALL "QuarnEngine.TextGenerator::"
     TextGenerator() : native(CallEngine<CALL "Internal_Create", void*>()) {}
-    ~TextGenerator()
-    {
-        Dispose();
-    }
+    ~TextGenerator() { Dispose(); }
     void Dispose()
     {
         if (native)
@@ -232,42 +166,18 @@ struct TextGenerator : System::Object
     float GetPreferredWidth(std::string_view text, TextGenerationSettings settings);
     float GetPreferredHeight(std::string_view text, TextGenerationSettings settings);
 
-    int32_t GetVertexCount()
-    {
-        return CallEngine<CALL "get_vertexCount", int32_t>(this);
-    }
-    int32_t GetCharacterCount()
-    {
-        return CallEngine<CALL "get_characterCount", int32_t>(this);
-    }
-    int32_t GetLineCount()
-    {
-        return CallEngine<CALL "get_lineCount", int32_t>(this);
-    }
-    int32_t GetFontSizeUsedForBestFit()
-    {
-        return CallEngine<CALL "get_fontSizeUsedForBestFit", int32_t>(this);
-    }
-    Rect GetRectExtents()
-    {
-        return CallEngine<CALL "get_rectExtents_Injected", Rect>(this);
-    }
-    Array<UIVertex>* GetVertices()
-    {
-        return CallEngine<CALL "GetVerticesArray", Array<UIVertex>*>(this);
-    }
-    Array<UICharInfo>* GetCharacters()
-    {
-        return CallEngine<CALL "GetCharactersArray", Array<UICharInfo>*>(this);
-    }
-    Array<UILineInfo>* GetLines()
-    {
-        return CallEngine<CALL "GetLinesArray", Array<UILineInfo>*>(this);
-    }
+    int32_t GetVertexCount() { return CallEngine<CALL "get_vertexCount", int32_t>(this); }
+    int32_t GetCharacterCount() { return CallEngine<CALL "get_characterCount", int32_t>(this); }
+    int32_t GetLineCount() { return CallEngine<CALL "get_lineCount", int32_t>(this); }
+    int32_t GetFontSizeUsedForBestFit() { return CallEngine<CALL "get_fontSizeUsedForBestFit", int32_t>(this); }
+    Rect GetRectExtents() { return CallEngine<CALL "get_rectExtents_Injected", Rect>(this); }
+    Array<UIVertex>* GetVertices() { return CallEngine<CALL "GetVerticesArray", Array<UIVertex>*>(this); }
+    Array<UICharInfo>* GetCharacters() { return CallEngine<CALL "GetCharactersArray", Array<UICharInfo>*>(this); }
+    Array<UILineInfo>* GetLines() { return CallEngine<CALL "GetLinesArray", Array<UILineInfo>*>(this); }
 
     void* native; // the player's
     uint32_t errors = 0;
-#undef CALL
 };
+#undef CALL
 
 } // namespace QuarnEngine

@@ -12,9 +12,20 @@ namespace QuarnEngine
 enum class CellLayout : int32_t
 {
     kRectangle,
-    kHexagon,
-    kIsometric,
-    kIsometricZAsY,
+    kHexagon,       ///< with a corner at the top. Swizzled by kYXZ, with a side
+    kIsometric,     ///< cells twice as wide as high are usual
+    kIsometricZAsY, ///< the same, and each z raises a cell by half its height
+};
+
+/// Which axes of the grid's space its cells' x, y and z run along.
+enum class CellSwizzle : int32_t
+{
+    kXYZ,
+    kXZY, ///< on the ground
+    kYXZ,
+    kYZX,
+    kZXY,
+    kZYX,
 };
 
 /// Knows where cells are: a Grid, and a Tilemap below it.
@@ -31,6 +42,13 @@ struct GridLayout : Behaviour
     {
         return CallEngine<"QuarnEngine.GridLayout::WorldToCell_Injected", Vector3Int>(this, position);
     }
+    Vector3 GetCellCenterWorld(const Vector3Int& cell)
+    {
+        const auto center = CallEngine<"QuarnEngine.GridLayout::GetLayoutCellCenter_Injected", Vector3>(this);
+        const Vector3 place = {float(cell.x) + center.x, float(cell.y) + center.y, float(cell.z)};
+        return CallEngine<"QuarnEngine.GridLayout::LocalToWorld_Injected", Vector3>(
+            this, CallEngine<"QuarnEngine.GridLayout::CellToLocalInterpolated_Injected", Vector3>(this, place));
+    }
 };
 
 struct Grid : GridLayout
@@ -38,7 +56,9 @@ struct Grid : GridLayout
     Grid() {}
 
     void SetCellSize(const Vector3& size) { CallEngine<"QuarnEngine.Grid::set_cellSize_Injected">(this, size); }
+    void SetCellGap(const Vector3& gap) { CallEngine<"QuarnEngine.Grid::set_cellGap_Injected">(this, gap); }
     void SetCellLayout(CellLayout layout) { CallEngine<"QuarnEngine.Grid::set_cellLayout">(this, layout); }
+    void SetCellSwizzle(CellSwizzle swizzle) { CallEngine<"QuarnEngine.Grid::set_cellSwizzle">(this, swizzle); }
 };
 
 struct ITilemap;
@@ -140,6 +160,17 @@ struct TileChangeData
     Matrix4x4 transform;
 };
 
+/// Where the x and y axes of tiles point.
+enum class TileOrientation : int32_t
+{
+    kXY,
+    kXZ, ///< flat on the ground
+    kYX,
+    kYZ,
+    kZX,
+    kZY,
+};
+
 /// Has a tile in each cell of the Grid above it, or none.
 struct Tilemap : GridLayout
 {
@@ -168,6 +199,24 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::BoxFillTileAsset_Injected">(this, cell, tile, minX, minY, maxX, maxY);
     }
+    /// All that have the same tile as the cell and touch each other, within the map's bounds.
+    void FloodFill(const Vector3Int& cell, TileBase* tile)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::FloodFillTileAsset_Injected">(this, cell, tile);
+    }
+    void SwapTile(TileBase* oldTile, TileBase* newTile)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SwapTileAsset">(this, oldTile, newTile);
+    }
+    /// Moves all from the cell on apart, or together.
+    void InsertCells(const Vector3Int& cell, int32_t columns, int32_t rows, int32_t layers = 0)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::InsertCells_Injected">(this, cell, columns, rows, layers);
+    }
+    void DeleteCells(const Vector3Int& cell, int32_t columns, int32_t rows, int32_t layers = 0)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::DeleteCells_Injected">(this, cell, columns, rows, layers);
+    }
     void RefreshTile(const Vector3Int& cell)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::RefreshTile_Injected">(this, cell);
@@ -186,10 +235,45 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetColor_Injected">(this, cell, color);
     }
+    /// Moves, turns or enlarges what the cell shows, unless its tile has kTileLockTransform.
+    Matrix4x4 GetTransformMatrix(const Vector3Int& cell)
+    {
+        return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetTransformMatrix_Injected", Matrix4x4>(this, cell);
+    }
+    void SetTransformMatrix(const Vector3Int& cell, const Matrix4x4& matrix)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTransformMatrix_Injected">(this, cell, matrix);
+    }
+    /// The old flags are gone: 0 lets scripts colour and turn what a Tile shows.
+    void SetTileFlags(const Vector3Int& cell, uint32_t flags)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTileFlags_Injected">(this, cell, flags);
+    }
     GameObject* GetInstantiatedObject(const Vector3Int& cell)
     {
         return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetInstantiatedObject_Injected", GameObject*>(this, cell);
     }
+
+    // --- The whole map ---
+
+    /// What the tiles are multiplied with.
+    void SetColor(const Color& color) { CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_color_Injected">(this, color); }
+    /// Where in its cell a tile is, as a part of it. Hexagons want {0, 0, 0}.
+    void SetTileAnchor(const Vector3& anchor)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_tileAnchor_Injected">(this, anchor);
+    }
+    void SetOrientation(TileOrientation orientation)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_orientation">(this, orientation);
+    }
+    /// The box of cells that has held tiles since it was compressed last.
+    BoundsInt GetCellBounds()
+    {
+        return {CallEngine<"QuarnEngine.Tilemaps.Tilemap::get_origin_Injected", Vector3Int>(this),
+                CallEngine<"QuarnEngine.Tilemaps.Tilemap::get_size_Injected", Vector3Int>(this)};
+    }
+    void CompressBounds() { CallEngine<"QuarnEngine.Tilemaps.Tilemap::CompressBounds">(this); }
 
     struct SyncTile
     {
@@ -218,13 +302,13 @@ enum class TilemapSortOrder : int32_t
     kBottomLeft, ///< is drawn first
     kBottomRight,
     kTopLeft,
-    kTopRight,
+    kTopRight, ///< for isometric maps
 };
 
 enum class TilemapRendererMode : int32_t
 {
-    kChunk,
-    kIndividual, ///< tiles are sorted among other sprites
+    kChunk,      ///< quick. Tiles that overlap need one texture, as in an atlas
+    kIndividual, ///< tiles are sorted among other sprites, by their middle
 };
 
 /// Draws the Tilemap beside it.

@@ -65,9 +65,9 @@ struct RectParams
 };
 
 /// The meshes behind elements.
+#define CALL "QuarnEngine.UIElements.MeshBuilderNative::"
 struct MeshBuilderNative
 {
-#define CALL "QuarnEngine.UIElements.MeshBuilderNative::"
     static MeshWriteData MakeBorder(const BorderParams& params, float depth)
     {
         return CallEngine<CALL "MakeBorder_Injected", MeshWriteData>(params, depth);
@@ -98,8 +98,8 @@ struct MeshBuilderNative
         return CallEngine<CALL "MakeVectorGraphics9SliceBackground_Injected", MeshWriteData>(
             vertices, indices, width, height, target, slices, tint, ids, settingIndexOffset);
     }
-#undef CALL
 };
+#undef CALL
 
 /// Draws lines and areas. Its meshes are good until it makes the next one.
 class UIPainter2D
@@ -191,12 +191,11 @@ private:
 };
 
 /// When panels are updated and drawn. A game sets what it needs, then registers.
+#define CALL "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative::"
 struct UIElementsRuntimeUtilityNative
 {
-#define CALL "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative::"
     static void RegisterPlayerloopCallback() { CallEngine<CALL "RegisterPlayerloopCallback">(); }
     static void UnregisterPlayerloopCallback() { CallEngine<CALL "UnregisterPlayerloopCallback">(); }
-#undef CALL
 
     static inline std::function<void()> s_UpdatePanels;   ///< once a frame
     static inline std::function<void()> s_RepaintOverlay; ///< after the cameras, into the window
@@ -213,6 +212,7 @@ private:
             callback();
     }
 };
+#undef CALL
 
 struct TextNativeSettings
 {
@@ -228,9 +228,9 @@ struct TextNativeSettings
     bool richText = false;
 };
 
+#define CALL "QuarnEngine.UIElements.TextNative::"
 struct TextNative
 {
-#define CALL "QuarnEngine.UIElements.TextNative::"
     static float ComputeTextWidth(const TextNativeSettings& settings)
     {
         return CallEngine<CALL "DoComputeTextWidth_Injected", float>(settings);
@@ -253,14 +253,14 @@ struct TextNative
         CallEngine<CALL "GetVertices_Injected">(settings, static_cast<void*>(nullptr), 0, &count);
         return count;
     }
-#undef CALL
 };
+#undef CALL
 
 /// Of elements that draw at once, inside OnGUI. Borders: left, top, right, bottom. Radii: clockwise, from the upper
 /// left.
+#define CALL "QuarnEngine.UIElements.ImmediateStylePainter::"
 struct ImmediateStylePainter
 {
-#define CALL "QuarnEngine.UIElements.ImmediateStylePainter::"
     static void DrawRect(const Rect& rect, const Color& color, const Vector4& borderWidths, const Vector4& radii)
     {
         CallEngine<CALL "DrawRect_Injected">(rect, color, borderWidths, radii);
@@ -276,15 +276,15 @@ struct ImmediateStylePainter
         CallEngine<CALL "DrawText_Injected">(rect, text, font, size, kPlain, color, kUpperLeft, false, false, kClips,
                                              0.0F);
     }
-#undef CALL
 };
+#undef CALL
 
 namespace UIR
 {
 /// What the toolkit's renderer asks of the graphics device.
+#define CALL "QuarnEngine.UIElements.UIR.Utility::"
 struct Utility
 {
-#define CALL "QuarnEngine.UIElements.UIR.Utility::"
     struct BufferRange
     {
         uint32_t offset;
@@ -321,15 +321,15 @@ struct Utility
     {
         constexpr int32_t kFloat = 0, kBytes = 2;
         return CallEngine<CALL "GetVertexDeclaration", void*>(Array<VertexAttribute>::New({{0, kFloat, 3, 0},
-                                                                                            {3, kBytes, 4, 0},
-                                                                                            {4, kFloat, 2, 0},
-                                                                                            {5, kBytes, 4, 0},
-                                                                                            {6, kBytes, 4, 0},
-                                                                                            {7, kBytes, 4, 0},
-                                                                                            {8, kBytes, 4, 0},
-                                                                                            {9, kBytes, 4, 0},
-                                                                                            {10, kFloat, 4, 0},
-                                                                                            {11, kFloat, 1, 0}}));
+                                                                                           {3, kBytes, 4, 0},
+                                                                                           {4, kFloat, 2, 0},
+                                                                                           {5, kBytes, 4, 0},
+                                                                                           {6, kBytes, 4, 0},
+                                                                                           {7, kBytes, 4, 0},
+                                                                                           {8, kBytes, 4, 0},
+                                                                                           {9, kBytes, 4, 0},
+                                                                                           {10, kFloat, 4, 0},
+                                                                                           {11, kFloat, 1, 0}}));
     }
     /// With the pass that is set.
     static void Draw(void* indexBuffer, void* vertexBuffer, const DrawRange* ranges, int32_t count, void* declaration)
@@ -348,7 +348,6 @@ struct Utility
                                                                  kNoShadows, false, kOrder, kEverywhere, callbacks,
                                                                  userData, userDataSize);
     }
-#undef CALL
 
     static inline std::function<void(Object* camera)> s_RegisterIntermediateRenderers;
     static inline std::function<void(int32_t callback, void* userData)> s_RenderNode;
@@ -372,6 +371,7 @@ private:
             s_RenderNode(callback, userData);
     }
 };
+#undef CALL
 } // namespace UIR
 
 } // namespace QuarnEngine::UIElements
@@ -386,9 +386,9 @@ struct Measured : System::Object
 };
 
 /// Layout nodes. The constants are those of the Yoga library.
+#define CALL "QuarnEngine.Yoga.Native::"
 struct Native
 {
-#define CALL "QuarnEngine.Yoga.Native::"
     static void* NewNode() { return CallEngine<CALL "YGNodeNew", void*>(); }
     static void FreeNode(void* node) { CallEngine<CALL "YGNodeFreeInternal">(node); }
     static int32_t GetNodeCount() { return CallEngine<CALL "YGNodeGetInstanceCount", int32_t>(); }
@@ -417,7 +417,6 @@ struct Native
                 CallEngine<CALL "YGNodeLayoutGetWidth", float>(node),
                 CallEngine<CALL "YGNodeLayoutGetHeight", float>(node)};
     }
-#undef CALL
 
     // For the engine
     static void YGNodeMeasureInvoke(Measured* object, float width, int32_t, float height, int32_t, void* size)
@@ -429,5 +428,6 @@ struct Native
         *static_cast<float*>(baseline) = height;
     }
 };
+#undef CALL
 
 } // namespace QuarnEngine::Yoga

@@ -21,9 +21,9 @@ namespace QuarnEngine
     }
 
 /// A film of the game's data.
+#define CALL "QuarnEngine.Video.VideoClip::"
 struct VideoClip : Object
 {
-#define CALL "QuarnEngine.Video.VideoClip::"
     VideoClip() {}
 
     VIDEO_GETTER(std::string, OriginalPath, originalPath)
@@ -41,8 +41,8 @@ struct VideoClip : Object
     {
         return CallEngine<CALL "GetAudioChannelCount", uint16_t>(this, track);
     }
-#undef CALL
 };
+#undef CALL
 
 /// Where a player shows its film.
 enum class VideoRenderMode : int32_t
@@ -75,53 +75,23 @@ enum class VideoTimeUpdateMode : int32_t
 ///     player->prepareCompleted = [=] { player->Play(); };
 ///     player->SetUrl("intro.webm");
 ///     player->Prepare();
+#define CALL "QuarnEngine.Video.VideoPlayer::"
 struct VideoPlayer : Behaviour
 {
-#define CALL "QuarnEngine.Video.VideoPlayer::"
     VideoPlayer() {}
 
     VIDEO_PROPERTY(VideoClip*, Clip, clip)
-    std::string GetUrl()
-    {
-        return CallEngine<CALL "get_url", std::string>(this);
-    }
-    void SetUrl(std::string_view url)
-    {
-        CallEngine<CALL "set_url">(this, url);
-    }
+    std::string GetUrl() { return CallEngine<CALL "get_url", std::string>(this); }
+    void SetUrl(std::string_view url) { CallEngine<CALL "set_url">(this, url); }
 
-    void Prepare()
-    {
-        CallEngine<CALL "Prepare">(this);
-    }
-    void Play()
-    {
-        CallEngine<CALL "Play">(this);
-    }
-    void Pause()
-    {
-        CallEngine<CALL "Pause">(this);
-    }
-    void Stop()
-    {
-        CallEngine<CALL "Stop">(this);
-    }
-    void StepForward()
-    {
-        CallEngine<CALL "StepForward">(this);
-    }
-    bool IsPrepared()
-    {
-        return CallEngine<CALL "get_isPrepared", bool>(this);
-    }
-    bool IsPlaying()
-    {
-        return CallEngine<CALL "get_isPlaying", bool>(this);
-    }
-    bool IsPaused()
-    {
-        return CallEngine<CALL "get_isPaused", bool>(this);
-    }
+    void Prepare() { CallEngine<CALL "Prepare">(this); }
+    void Play() { CallEngine<CALL "Play">(this); }
+    void Pause() { CallEngine<CALL "Pause">(this); }
+    void Stop() { CallEngine<CALL "Stop">(this); }
+    void StepForward() { CallEngine<CALL "StepForward">(this); }
+    bool IsPrepared() { return CallEngine<CALL "get_isPrepared", bool>(this); }
+    bool IsPlaying() { return CallEngine<CALL "get_isPlaying", bool>(this); }
+    bool IsPaused() { return CallEngine<CALL "get_isPaused", bool>(this); }
 
     VIDEO_PROPERTY(double, Time, time)    ///< in seconds
     VIDEO_PROPERTY(int64_t, Frame, frame) ///< -1 before the first
@@ -152,7 +122,6 @@ struct VideoPlayer : Behaviour
     {
         CallEngine<CALL "SetDirectAudioVolume">(this, track, volume);
     }
-#undef CALL
 
     std::function<void()> prepareCompleted;
     std::function<void()> started;
@@ -163,14 +132,15 @@ struct VideoPlayer : Behaviour
     std::function<void(double seconds)> clockResyncOccurred;
     std::function<void(System::String* message)> errorReceived;
 };
+#undef CALL
 
 /// A film in a playable graph:
 ///
 ///     TexturePlayableOutput::Create(graph, "screen", screen)
 ///         .SetSourcePlayable(VideoClipPlayable::Create(graph, clip, true));
+#define CALL "QuarnEngine.Experimental.Video.VideoClipPlayable::"
 struct VideoClipPlayable : PlayableHandle
 {
-#define CALL "QuarnEngine.Experimental.Video.VideoClipPlayable::"
     static VideoClipPlayable Create(PlayableGraph graph, VideoClip* clip, bool looping)
     {
         VideoClipPlayable playable;
@@ -178,25 +148,13 @@ struct VideoClipPlayable : PlayableHandle
         return playable;
     }
 
-    VideoClip* GetClip() const
-    {
-        return CallEngine<CALL "GetClipInternal", VideoClip*>(*this);
-    }
-    bool IsPlaying() const
-    {
-        return CallEngine<CALL "GetIsPlayingInternal", bool>(*this);
-    }
+    VideoClip* GetClip() const { return CallEngine<CALL "GetClipInternal", VideoClip*>(*this); }
+    bool IsPlaying() const { return CallEngine<CALL "GetIsPlayingInternal", bool>(*this); }
     /// In seconds from now.
-    void SetStartDelay(double seconds) const
-    {
-        CallEngine<CALL "SetStartDelayInternal">(*this, seconds);
-    }
-    void SetPauseDelay(double seconds) const
-    {
-        CallEngine<CALL "SetPauseDelayInternal">(*this, seconds);
-    }
-#undef CALL
+    void SetStartDelay(double seconds) const { CallEngine<CALL "SetStartDelayInternal">(*this, seconds); }
+    void SetPauseDelay(double seconds) const { CallEngine<CALL "SetPauseDelayInternal">(*this, seconds); }
 };
+#undef CALL
 
 #undef VIDEO_PROPERTY
 #undef VIDEO_GETTER
@@ -223,33 +181,15 @@ struct VideoMessageDelegate : System::Delegate
     std::function<void(System::String* message)> run;
 };
 
+#define CALL "QuarnEngineInternal.Video.VideoPlayback::"
 struct VideoPlayback : System::Object
 {
-#define CALL "QuarnEngineInternal.Video.VideoPlayback::"
-    void StartPlayback()
-    {
-        CallEngine<CALL "StartPlayback">(this);
-    }
-    void PausePlayback()
-    {
-        CallEngine<CALL "PausePlayback">(this);
-    }
-    bool IsReady()
-    {
-        return CallEngine<CALL "IsReady", bool>(this);
-    }
-    uint32_t GetStatus()
-    {
-        return CallEngine<CALL "GetStatus", uint32_t>(this);
-    }
-    uint32_t GetWidth()
-    {
-        return CallEngine<CALL "GetWidth", uint32_t>(this);
-    }
-    uint64_t GetFrameCount()
-    {
-        return CallEngine<CALL "GetFrameCount", uint64_t>(this);
-    }
+    void StartPlayback() { CallEngine<CALL "StartPlayback">(this); }
+    void PausePlayback() { CallEngine<CALL "PausePlayback">(this); }
+    bool IsReady() { return CallEngine<CALL "IsReady", bool>(this); }
+    uint32_t GetStatus() { return CallEngine<CALL "GetStatus", uint32_t>(this); }
+    uint32_t GetWidth() { return CallEngine<CALL "GetWidth", uint32_t>(this); }
+    uint64_t GetFrameCount() { return CallEngine<CALL "GetFrameCount", uint64_t>(this); }
     void SeekToFrame(int64_t frame, VideoDelegate* completed)
     {
         CallEngine<CALL "SeekToFrame">(this, frame, completed);
@@ -259,19 +199,16 @@ struct VideoPlayback : System::Object
     {
         return CallEngine<CALL "GetTexture", bool>(this, target, &frame);
     }
-#undef CALL
 
     void* m_Ptr = nullptr; ///< null again when it has been released
 };
+#undef CALL
 
+#define CALL "QuarnEngineInternal.Video.VideoPlaybackMgr::"
 struct VideoPlaybackMgr : System::Object
 {
-#define CALL "QuarnEngineInternal.Video.VideoPlaybackMgr::"
     VideoPlaybackMgr() : m_Ptr(CallEngine<CALL "Internal_Create", void*>()) {}
-    void Dispose()
-    {
-        CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr));
-    }
+    void Dispose() { CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr)); }
 
     /// Null when there is no such film. Whether it can be shown turns out later.
     VideoPlayback* CreateVideoPlayback(std::string_view file, VideoDelegate* ready = nullptr,
@@ -279,20 +216,11 @@ struct VideoPlaybackMgr : System::Object
     {
         return CallEngine<CALL "CreateVideoPlayback", VideoPlayback*>(this, file, failed, ready, reachedEnd, false);
     }
-    void ReleaseVideoPlayback(VideoPlayback* playback)
-    {
-        CallEngine<CALL "ReleaseVideoPlayback">(this, playback);
-    }
-    uint32_t GetVideoPlaybackCount()
-    {
-        return CallEngine<CALL "get_videoPlaybackCount", uint32_t>(this);
-    }
-    void Update()
-    {
-        CallEngine<CALL "Update">(this);
-    }
-#undef CALL
+    void ReleaseVideoPlayback(VideoPlayback* playback) { CallEngine<CALL "ReleaseVideoPlayback">(this, playback); }
+    uint32_t GetVideoPlaybackCount() { return CallEngine<CALL "get_videoPlaybackCount", uint32_t>(this); }
+    void Update() { CallEngine<CALL "Update">(this); }
 
     void* m_Ptr;
 };
+#undef CALL
 } // namespace QuarnEngineInternal

@@ -94,9 +94,9 @@ struct DownloadHandlerScript : DownloadHandler
 };
 
 /// Makes an asset bundle of what comes.
+#define CALL "QuarnEngine.Networking.DownloadHandlerAssetBundle::"
 struct DownloadHandlerAssetBundle : DownloadHandler
 {
-#define CALL "QuarnEngine.Networking.DownloadHandlerAssetBundle::"
     /// A checksum of 0 is not compared.
     explicit DownloadHandlerAssetBundle(std::string_view url, uint32_t crc = 0)
     {
@@ -109,44 +109,26 @@ struct DownloadHandlerAssetBundle : DownloadHandler
     }
 
     /// Null when it can't be loaded.
-    AssetBundle* GetAssetBundle()
-    {
-        return CallEngine<CALL "get_assetBundle", AssetBundle*>(this);
-    }
+    AssetBundle* GetAssetBundle() { return CallEngine<CALL "get_assetBundle", AssetBundle*>(this); }
     /// Before the request is sent
-    void SetLoadsAutomatically(bool load)
-    {
-        CallEngine<CALL "set_autoLoadAssetBundle">(this, load);
-    }
-    bool IsDownloadComplete()
-    {
-        return CallEngine<CALL "get_isDownloadComplete", bool>(this);
-    }
-#undef CALL
+    void SetLoadsAutomatically(bool load) { CallEngine<CALL "set_autoLoadAssetBundle">(this, load); }
+    bool IsDownloadComplete() { return CallEngine<CALL "get_isDownloadComplete", bool>(this); }
 };
+#undef CALL
 
 /// Makes a sound of what comes.
+#define CALL "QuarnEngine.Networking.DownloadHandlerAudioClip::"
 struct DownloadHandlerAudioClip : DownloadHandler
 {
-#define CALL "QuarnEngine.Networking.DownloadHandlerAudioClip::"
     /// The type is that of the address's ending.
-    explicit DownloadHandlerAudioClip(std::string_view url)
-    {
-        m_Ptr = CallEngine<CALL "Create", void*>(this, url, 0);
-    }
+    explicit DownloadHandlerAudioClip(std::string_view url) { m_Ptr = CallEngine<CALL "Create", void*>(this, url, 0); }
 
     /// Once the request has been sent, or is done
-    AudioClip* GetAudioClip()
-    {
-        return CallEngine<CALL "get_audioClip", AudioClip*>(this);
-    }
+    AudioClip* GetAudioClip() { return CallEngine<CALL "get_audioClip", AudioClip*>(this); }
     /// The clip plays while it still comes.
-    void SetStreamsAudio(bool streams)
-    {
-        CallEngine<CALL "set_streamAudio">(this, streams);
-    }
-#undef CALL
+    void SetStreamsAudio(bool streams) { CallEngine<CALL "set_streamAudio">(this, streams); }
 };
+#undef CALL
 
 /// Makes a texture of a PNG or JPG file that comes.
 struct DownloadHandlerTexture : DownloadHandler
@@ -226,9 +208,9 @@ struct QuarnWebRequestAsyncOperation : AsyncOperation
 ///     co_yield request->Send();
 ///     if (request->GetResult() == QuarnWebRequest::kSuccess)
 ///         Debug::Log(request->GetDownloadHandler()->GetText());
+#define CALL "QuarnEngine.Networking.QuarnWebRequest::"
 struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Release">
 {
-#define CALL "QuarnEngine.Networking.QuarnWebRequest::"
     enum Method : uint32_t
     {
         kGet,
@@ -261,40 +243,25 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     {
         return MakeUpload(kPost, url, text, type);
     }
-    static QuarnWebRequest* Put(std::string_view url, std::string_view text)
-    {
-        return MakeUpload(kPut, url, text, "");
-    }
+    static QuarnWebRequest* Put(std::string_view url, std::string_view text) { return MakeUpload(kPut, url, text, ""); }
 
     /// Null when it has been aborted already.
     QuarnWebRequestAsyncOperation* Send()
     {
         return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);
     }
-    void Abort()
-    {
-        CallEngine<CALL "Abort">(this);
-    }
+    void Abort() { CallEngine<CALL "Abort">(this); }
 
     // Before it is sent. Afterwards, and for what can't be sent, they throw.
     /// Spaces and the letters of all languages are fine.
     void SetURL(std::string_view url);
-    void SetMethod(Method method)
-    {
-        Check(CallEngine<CALL "SetMethod", uint32_t>(this, method));
-    }
-    void SetCustomMethod(std::string_view method)
-    {
-        Check(CallEngine<CALL "SetCustomMethod", uint32_t>(this, method));
-    }
+    void SetMethod(Method method) { Check(CallEngine<CALL "SetMethod", uint32_t>(this, method)); }
+    void SetCustomMethod(std::string_view method) { Check(CallEngine<CALL "SetCustomMethod", uint32_t>(this, method)); }
     void SetRequestHeader(std::string_view name, std::string_view value)
     {
         Check(CallEngine<CALL "InternalSetRequestHeader", uint32_t>(this, name, value));
     }
-    void SetTimeout(int32_t seconds)
-    {
-        Check(CallEngine<CALL "SetTimeoutMsec", uint32_t>(this, seconds * 1000));
-    }
+    void SetTimeout(int32_t seconds) { Check(CallEngine<CALL "SetTimeoutMsec", uint32_t>(this, seconds * 1000)); }
     void SetDownloadHandler(DownloadHandler* handler)
     {
         Check(CallEngine<CALL "SetDownloadHandler", uint32_t>(this, handler));
@@ -316,62 +283,31 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         Check(CallEngine<CALL "SetSuppressErrorsToConsole", uint32_t>(this, suppress));
     }
     /// In pieces, without telling the length before
-    void SetChunked(bool chunked)
-    {
-        Check(CallEngine<CALL "SetChunked", uint32_t>(this, chunked));
-    }
+    void SetChunked(bool chunked) { Check(CallEngine<CALL "SetChunked", uint32_t>(this, chunked)); }
     /// -1: any number
-    void SetRedirectLimit(int32_t limit)
-    {
-        CallEngine<CALL "SetRedirectLimitFromScripting">(this, limit);
-    }
+    void SetRedirectLimit(int32_t limit) { CallEngine<CALL "SetRedirectLimitFromScripting">(this, limit); }
 
-    DownloadHandler* GetDownloadHandler()
-    {
-        return m_DownloadHandler;
-    }
-    std::string GetURL()
-    {
-        return CallEngine<CALL "GetUrl", std::string>(this);
-    }
-    Result GetResult()
-    {
-        return CallEngine<CALL "get_result", Result>(this);
-    }
+    DownloadHandler* GetDownloadHandler() { return m_DownloadHandler; }
+    std::string GetURL() { return CallEngine<CALL "GetUrl", std::string>(this); }
+    Result GetResult() { return CallEngine<CALL "get_result", Result>(this); }
     /// Empty without an error. Servers are quoted: "HTTP/1.1 404 Not Found".
     std::string GetError();
-    int64_t GetResponseCode()
-    {
-        return CallEngine<CALL "get_responseCode", int64_t>(this);
-    }
+    int64_t GetResponseCode() { return CallEngine<CALL "get_responseCode", int64_t>(this); }
     /// Empty when there is none
     std::string GetResponseHeader(std::string_view name)
     {
         return CallEngine<CALL "GetResponseHeader", std::string>(this, name);
     }
-    float GetDownloadProgress()
-    {
-        return CallEngine<CALL "GetDownloadProgress", float>(this);
-    }
-    float GetUploadProgress()
-    {
-        return CallEngine<CALL "GetUploadProgress", float>(this);
-    }
-    uint64_t GetUploadedBytes()
-    {
-        return CallEngine<CALL "get_uploadedBytes", uint64_t>(this);
-    }
-    uint64_t GetDownloadedBytes()
-    {
-        return CallEngine<CALL "get_downloadedBytes", uint64_t>(this);
-    }
+    float GetDownloadProgress() { return CallEngine<CALL "GetDownloadProgress", float>(this); }
+    float GetUploadProgress() { return CallEngine<CALL "GetUploadProgress", float>(this); }
+    uint64_t GetUploadedBytes() { return CallEngine<CALL "get_uploadedBytes", uint64_t>(this); }
+    uint64_t GetDownloadedBytes() { return CallEngine<CALL "get_downloadedBytes", uint64_t>(this); }
 
     /// Of all requests. Without a domain, everything.
     static void ClearCookieCache()
     {
         CallEngine<CALL "ClearCookieCache">(static_cast<String*>(nullptr), static_cast<String*>(nullptr));
     }
-#undef CALL
 
 private:
     static void Check(uint32_t error);
@@ -382,5 +318,6 @@ private:
     UploadHandler* m_UploadHandler;
     CertificateHandler* m_CertificateHandler;
 };
+#undef CALL
 
 } // namespace QuarnEngine

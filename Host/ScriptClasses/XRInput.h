@@ -12,9 +12,9 @@ namespace QuarnEngine::XR
 
 // --- Things that a device measures. They are read when something of them is wanted ---
 
+#define CALL "QuarnEngine.XR.Bone::Bone_"
 struct Bone
 {
-#define CALL "QuarnEngine.XR.Bone::Bone_"
     bool TryGetPosition(Vector3* position) const
     {
         return CallEngine<CALL "TryGetPosition_Injected", bool>(*this, position);
@@ -31,33 +31,30 @@ struct Bone
     {
         return CallEngine<CALL "TryGetChildBones_Injected", bool>(*this, children);
     }
-#undef CALL
 
     uint64_t deviceId = 0;
     uint32_t featureIndex = 0;
 };
+#undef CALL
 
+#define CALL "QuarnEngine.XR.Hand::Hand_"
 struct Hand
 {
-#define CALL "QuarnEngine.XR.Hand::Hand_"
-    bool TryGetRootBone(Bone* root) const
-    {
-        return CallEngine<CALL "TryGetRootBone_Injected", bool>(*this, root);
-    }
+    bool TryGetRootBone(Bone* root) const { return CallEngine<CALL "TryGetRootBone_Injected", bool>(*this, root); }
     /// The thumb is finger 0.
     bool TryGetFingerBones(int32_t finger, List<Bone>* bones) const
     {
         return CallEngine<CALL "TryGetFingerBonesAsList_Injected", bool>(*this, finger, bones);
     }
-#undef CALL
 
     uint64_t deviceId = 0;
     uint32_t featureIndex = 0;
 };
+#undef CALL
 
+#define CALL "QuarnEngine.XR.Eyes::Eyes_"
 struct Eyes
 {
-#define CALL "QuarnEngine.XR.Eyes::Eyes_"
     // Eye 0 is the left one, 1 the right one.
     bool TryGetEyePosition(int32_t eye, Vector3* position) const
     {
@@ -75,11 +72,11 @@ struct Eyes
     {
         return CallEngine<CALL "TryGetFixationPoint_Injected", bool>(*this, point);
     }
-#undef CALL
 
     uint64_t deviceId = 0;
     uint32_t featureIndex = 0;
 };
+#undef CALL
 
 // --- Devices ---
 
@@ -237,29 +234,20 @@ struct InputTracking
 
 // --- The plug-in that brings devices ---
 
+#define CALL "QuarnEngine.XR.XRInputSubsystem::"
 struct XRInputSubsystem : IntegratedSubsystem
 {
     using Listener = std::function<void(XRInputSubsystem* subsystem)>;
 
     XRInputSubsystem() {}
 
-#define CALL "QuarnEngine.XR.XRInputSubsystem::"
-    uint32_t GetIndex()
-    {
-        return CallEngine<CALL "GetIndex", uint32_t>(this);
-    }
-    bool TryRecenter()
-    {
-        return CallEngine<CALL "TryRecenter", bool>(this);
-    }
+    uint32_t GetIndex() { return CallEngine<CALL "GetIndex", uint32_t>(this); }
+    bool TryRecenter() { return CallEngine<CALL "TryRecenter", bool>(this); }
     bool TrySetTrackingOriginMode(int32_t mode)
     {
         return CallEngine<CALL "TrySetTrackingOriginMode", bool>(this, mode);
     }
-    int32_t GetTrackingOriginMode()
-    {
-        return CallEngine<CALL "GetTrackingOriginMode", int32_t>(this);
-    }
+    int32_t GetTrackingOriginMode() { return CallEngine<CALL "GetTrackingOriginMode", int32_t>(this); }
     int32_t GetSupportedTrackingOriginModes()
     {
         return CallEngine<CALL "GetSupportedTrackingOriginModes", int32_t>(this);
@@ -268,14 +256,11 @@ struct XRInputSubsystem : IntegratedSubsystem
     {
         return CallEngine<CALL "TryGetBoundaryPoints_AsList", bool>(this, points);
     }
-    bool TryGetDeviceIds(List<uint64_t>* ids)
-    {
-        return CallEngine<CALL "TryGetDeviceIds_AsList", bool>(this, ids);
-    }
-#undef CALL
+    bool TryGetDeviceIds(List<uint64_t>* ids) { return CallEngine<CALL "TryGetDeviceIds_AsList", bool>(this, ids); }
 
     static inline Listener trackingOriginUpdated, boundaryChanged;
 };
+#undef CALL
 
 struct XRInputSubsystemDescriptor : IntegratedSubsystemDescriptor
 {

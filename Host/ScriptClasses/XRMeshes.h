@@ -55,6 +55,7 @@ struct MeshTransform
     uint8_t bytes[64] = {};
 };
 
+#define CALL "QuarnEngine.XR.XRMeshSubsystem::"
 struct XRMeshSubsystem : IntegratedSubsystem
 {
     /// What scripts do with a mesh, as an object that the engine can keep.
@@ -71,16 +72,9 @@ struct XRMeshSubsystem : IntegratedSubsystem
 
     XRMeshSubsystem() {}
 
-#define CALL "QuarnEngine.XR.XRMeshSubsystem::"
-    bool TryGetMeshInfos(List<MeshInfo>* infos)
-    {
-        return CallEngine<CALL "GetMeshInfosAsList", bool>(this, infos);
-    }
+    bool TryGetMeshInfos(List<MeshInfo>* infos) { return CallEngine<CALL "GetMeshInfosAsList", bool>(this, infos); }
     /// Null when the plug-in can't tell.
-    Array<MeshInfo>* GetMeshInfos()
-    {
-        return CallEngine<CALL "GetMeshInfosAsFixedArray", Array<MeshInfo>*>(this);
-    }
+    Array<MeshInfo>* GetMeshInfos() { return CallEngine<CALL "GetMeshInfosAsFixedArray", Array<MeshInfo>*>(this); }
     /// The collider may be null. With `keepsItsPlace` the result says where the mesh lies, else its vertices do.
     void GenerateMeshAsync(const MeshId& id, Mesh* mesh, MeshCollider* collider, uint32_t attributes,
                            std::function<void(const MeshGenerationResult& result)> whenDone, bool keepsItsPlace = false)
@@ -88,30 +82,24 @@ struct XRMeshSubsystem : IntegratedSubsystem
         CallEngine<CALL "GenerateMeshAsync_Injected">(this, id, mesh, collider, attributes,
                                                       New<Delegate>(std::move(whenDone)), uint32_t(keepsItsPlace));
     }
-    float GetMeshDensity()
-    {
-        return CallEngine<CALL "get_meshDensity", float>(this);
-    }
-    void SetMeshDensity(float density)
-    {
-        CallEngine<CALL "set_meshDensity">(this, density);
-    }
+    float GetMeshDensity() { return CallEngine<CALL "get_meshDensity", float>(this); }
+    void SetMeshDensity(float density) { CallEngine<CALL "set_meshDensity">(this, density); }
     bool SetBoundingVolume(const Vector3& origin, const Vector3& extents)
     {
         return CallEngine<CALL "SetBoundingVolume_Injected", bool>(this, origin, extents);
     }
-#undef CALL
-#define CALL "QuarnEngine.XR.XRMeshSubsystem/MeshTransformList::"
     std::vector<MeshTransform> GetUpdatedMeshTransforms()
     {
-        void* const list = CallEngine<"QuarnEngine.XR.XRMeshSubsystem::GetUpdatedMeshTransforms", void*>(this);
-        const auto* const first = static_cast<const MeshTransform*>(CallEngine<CALL "GetData", void*>(list));
-        std::vector<MeshTransform> transforms(first, first + CallEngine<CALL "GetLength", int32_t>(list));
-        CallEngine<CALL "Dispose">(list);
+        void* const list = CallEngine<CALL "GetUpdatedMeshTransforms", void*>(this);
+        const auto* const first = static_cast<const MeshTransform*>(
+            CallEngine<"QuarnEngine.XR.XRMeshSubsystem/MeshTransformList::GetData", void*>(list));
+        std::vector<MeshTransform> transforms(
+            first, first + CallEngine<"QuarnEngine.XR.XRMeshSubsystem/MeshTransformList::GetLength", int32_t>(list));
+        CallEngine<"QuarnEngine.XR.XRMeshSubsystem/MeshTransformList::Dispose">(list);
         return transforms;
     }
-#undef CALL
 };
+#undef CALL
 
 struct XRMeshSubsystemDescriptor : IntegratedSubsystemDescriptor
 {

@@ -2,6 +2,8 @@
 
 #include "Host/ScriptingRuntime/Exception.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -41,10 +43,22 @@ TrenoxInternalCall FindInternalCall(std::string_view name)
     return found == calls.functions.end() ? nullptr : found->second;
 }
 
+/// A variable outside of functions is filled while the game's library loads: nobody could catch an exception.
+static void CheckThatPlayerIsReady(const char* name)
+{
+    InternalCalls& calls = GetInternalCalls();
+    std::lock_guard lock(calls.mutex);
+    if (!calls.functions.empty())
+        return;
+    std::fprintf(stderr, "%s is called before the player is ready: fill the variable within a function\n", name);
+    std::abort();
+}
+
 TrenoxInternalCall GetInternalCall(const char* name)
 {
     if (TrenoxInternalCall function = FindInternalCall(name))
         return function;
+    CheckThatPlayerIsReady(name);
     Throw<System::MissingMethodException>(std::string("The player has no ") + name);
 }
 

@@ -35,10 +35,10 @@ static Float4 MakeSphere(const Vector3f& center, float radius)
 /// Bones have moved since it was seen, and it along with them. `before`: where they had the particles.
 static void BringAlong(ClothSimulation& simulation, std::span<const Float4> before)
 {
-    dynamic_array<Float4> places(kMemTempAlloc);
+    dynamic_array<Float4> ways(kMemTempAlloc);
     for (uint32_t i = 0; i < before.size(); ++i)
-        places.push_back(simulation.GetParticles()[i] + simulation.motion[i] - before[i]);
-    simulation.PlaceParticles({places.data(), places.size()});
+        ways.push_back(simulation.motion[i] - before[i]);
+    simulation.MoveParticles({ways.data(), ways.size()});
 }
 
 /// No particle goes further from its vertex than it may, nor into the sphere behind it.

@@ -218,7 +218,6 @@ void Rigidbody2D::ApplySettings()
     m_Body->linearDamping = m_LinearDrag;
     m_Body->angularDamping = m_AngularDrag;
     m_Body->gravityScale = m_GravityScale;
-    ResetPoses();
     SetCollisionDetectionMode(m_CollisionDetection);
     SetSleepMode(m_SleepingMode);
     SetConstraints(m_Constraints);

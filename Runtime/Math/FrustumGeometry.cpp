@@ -29,7 +29,15 @@ FrustumCorners InterpolateFrustumSlice(const FrustumCorners& corners, float near
 
 // --- Spheres ---
 
-Sphere CalculateFrustumSliceSphere(const FrustumCorners& corners)
+static bool HoldsCorners(const Sphere& sphere, const FrustumCorners& corners)
+{
+    constexpr float kRounding = 1.001F;
+    return std::ranges::all_of(corners.points, [&](const Vector3f& point)
+                               { return Magnitude(point - sphere.center) <= kRounding * sphere.radius; });
+}
+
+/// Around four of the corners, which hold the others in views that are the same to the left and right, above and below.
+static Sphere CalculateCentredSliceSphere(const FrustumCorners& corners)
 {
     const auto& points = corners.points;
     const Vector3f center = (points[5] + points[7]) * 0.5F;
@@ -37,6 +45,13 @@ Sphere CalculateFrustumSliceSphere(const FrustumCorners& corners)
     if (SqrMagnitude(points[0] - center) <= squaredRadius && SqrMagnitude(points[3] - center) <= squaredRadius)
         return {center, std::sqrt(squaredRadius)};
     return CalculateCircumsphere({points[0], points[3], points[5], points[7]});
+}
+
+Sphere CalculateFrustumSliceSphere(const FrustumCorners& corners)
+{
+    constexpr int kIterations = 16;
+    const Sphere sphere = CalculateCentredSliceSphere(corners);
+    return HoldsCorners(sphere, corners) ? sphere : CalculateCornersSphere(corners, kIterations);
 }
 
 static double GetDeterminant(const double (&m)[3][3])

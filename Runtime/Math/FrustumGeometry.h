@@ -16,7 +16,7 @@ FrustumCorners ExtractFrustumCorners(const Matrix4x4f& clipToWorld);
 /// A slice, from and to a part of the way between the near and the far side.
 FrustumCorners InterpolateFrustumSlice(const FrustumCorners& corners, float nearPart, float farPart);
 
-/// Around a slice of a symmetrical frustum. Its size doesn't change as the camera turns.
+/// Around a slice, and tight where the frustum is symmetrical. Its size doesn't change as the camera turns.
 Sphere CalculateFrustumSliceSphere(const FrustumCorners& corners);
 /// Through four points.
 Sphere CalculateCircumsphere(const Vector3f (&points)[4]);

@@ -68,9 +68,9 @@ void SetSpriteBindPoseData(Sprite& sprite, const Matrix4x4f* poses, int32_t coun
 
 void SetDeformedSpriteBounds(SpriteRenderer& renderer, AABB bounds)
 {
-    if (renderer.GetDeformableBuffer() && renderer.GetFlipX())
+    if (renderer.GetFlipX())
         bounds.m_Center.x *= -1;
-    if (renderer.GetDeformableBuffer() && renderer.GetFlipY())
+    if (renderer.GetFlipY())
         bounds.m_Center.y *= -1;
     renderer.SetLocalBounds(bounds);
 }

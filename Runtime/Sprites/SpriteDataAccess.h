@@ -34,7 +34,7 @@ void SetSpriteChannelData(Sprite& sprite, int32_t channel, const void* elements)
 void SetSpriteIndicesData(Sprite& sprite, const uint16_t* indices, int32_t count);
 void SetSpriteBindPoseData(Sprite& sprite, const Matrix4x4f* poses, int32_t count);
 
-/// Around the vertices that scripts have given the renderer, which it still flips.
+/// Around the vertices that scripts give the renderer, before or after these. It still flips both.
 void SetDeformedSpriteBounds(SpriteRenderer& renderer, AABB bounds);
 
 /// What deforms many renderers at once. An entry without vertices is left out; one of another size than the sprite's

@@ -87,6 +87,16 @@ SerializedFile MakeScene(const SceneKind& kind)
     return scene;
 }
 
+/// References aside.
+void FindNumbers(Field& field, std::vector<Field*>& found)
+{
+    if (field.kind == Field::Kind::Number)
+        found.push_back(&field);
+    else if (field.kind != Field::Kind::ByteArray && !field.type.starts_with("PPtr<"))
+        for (Field& part : field.kind == Field::Kind::Array ? field.elements : field.children)
+            FindNumbers(part, found);
+}
+
 /// A file of which parts are exchanged, without writing it anew.
 class PatchedFile
 {
@@ -248,6 +258,37 @@ TEST_P(DamagedScenesTest, ObjectsEndNothing)
             memcpy(&index, bytes.data(), sizeof(index));
             const std::string object(bytes.begin() + sizeof(index), bytes.end());
             Play(file.ExchangeObject(index % count, object));
+        },
+        kUsualCases);
+}
+
+/// Each number by itself is endless, none, or immense. With DAMAGES it is every one.
+TEST_P(DamagedScenesTest, NumbersEndNothing)
+{
+    constexpr float kFloats[] = {INFINITY, NAN, 1e30F, -1e15F, 0, 1};
+    constexpr int32_t kIntegers[] = {INT32_MAX, INT32_MIN, -1, 0, 4, 77};
+    SerializedFile scene = MakeScene(GetParam());
+    std::vector<Field*> numbers;
+    for (size_t i = 0; i + 2 < scene.objects.size(); ++i)
+        for (Field& field : scene.objects[i].fields)
+            FindNumbers(field, numbers);
+    std::vector<std::string> examples;
+    for (uint32_t i = 0; i < numbers.size() * std::size(kFloats); ++i)
+        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
+    ReadDamaged(
+        examples,
+        [&](std::span<const uint8_t> bytes)
+        {
+            uint32_t which = 0;
+            memcpy(&which, bytes.data(), std::min(bytes.size(), sizeof(which)));
+            Field& number = *numbers[which / std::size(kFloats) % numbers.size()];
+            const uint64_t sound = number.bits;
+            if (number.type == "float")
+                number = kFloats[which % std::size(kFloats)];
+            else
+                number = kIntegers[which % std::size(kIntegers)];
+            Play(scene.Bytes());
+            number.bits = sound;
         },
         kUsualCases);
 }

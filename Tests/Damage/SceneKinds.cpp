@@ -99,11 +99,11 @@ ObjectRef AddGround(SerializedFile& scene)
 {
     constexpr int kSamples = 17, kPaintSize = 16;
     StoredObject ground = TerrainData();
-    Field& heights = ground["m_Heightmap"];
-    heights["m_Resolution"] = kSamples;
-    heights["m_Scale"] = {1, 8, 1};
+    ground["m_Heightmap"]["m_Scale"] = {1, 8, 1};
+    std::vector<int32_t> heights(kSamples * kSamples);
     for (int i = 0; i < kSamples * kSamples; ++i)
-        heights["m_Heights"].Append() = i * 100;
+        heights[size_t(i)] = i * 100;
+    SetHeights(ground, heights);
 
     StoredObject layer = TerrainLayer();
     layer["m_DiffuseTexture"] = AddPicture(scene);
@@ -151,14 +151,12 @@ ObjectRef AddFloor(SerializedFile& scene)
 StoredObject ParticlesOfAllModules()
 {
     StoredObject particles = ParticleSystem();
-    for (Field& field : particles.fields)
+    for (const Field& field : particles.fields)
         if (field.name.ends_with("Module"))
-            for (Field& setting : field.children)
-                if (setting.name == "enabled")
-                    setting = true;
+            Enable(particles, field.name);
     particles["prewarm"] = true;
     particles["EmissionModule"]["rateOverTime"]["scalar"] = 50;
-    particles["EmissionModule"]["m_Bursts"].Append() = ParticleBurst(0, 5);
+    AddBurst(particles, 0, 5);
     return particles;
 }
 
@@ -554,6 +552,22 @@ constexpr SceneKind kKinds[] = {
          resources.pathID = 0;
          scene.Add(std::move(resources));
          scene.Add(AssetBundleManifest({{.name = "lamps", .dependencies = {1}}, {.name = "street"}}));
+     }},
+    {"Scripts",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         std::vector<ManagedObject> nodes;
+         for (const int64_t id : {7, 8})
+             nodes.push_back(
+                 {id, "Node", "Game", "Game", {Int("value", int32_t(id)), ManagedReference("next", 15 - id)}});
+         const ObjectRef script = scene.Add(MonoScript("GraphOwner", "Game"));
+         AddScriptComponent(scene, place, script,
+                            {Struct("graph", "Graph",
+                                    {ManagedReference("first", 7), ManagedReference("second", 8),
+                                     ManagedReferences("others", "Node", {8})}),
+                             Reference("place", "Transform", place.transform),
+                             References("objects", "Object", {place, {}, script})},
+                            nodes);
      }},
     {"EveryComponent", &AddEveryComponent},
 };

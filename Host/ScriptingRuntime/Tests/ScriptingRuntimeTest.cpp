@@ -285,8 +285,6 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
                 library.trenox_assembly_get_image(module), "QuarnEngine", "QuarnException", "gone"));
         }
     };
-    library.trenox_add_internal_call("Game.Counter::CallPlayer", reinterpret_cast<TrenoxInternalCall>(call));
-
     TrenoxObject* counter = library.New("Counter");
     auto callPlayer = [&](const char* argument, TrenoxObject** exception)
     {
@@ -294,6 +292,8 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
         return library.Text(
             library.Invoke(library.FindGameClass("Counter"), counter, "CallPlayer", arguments, exception));
     };
+    EXPECT_DEATH(callPlayer("", nullptr), "Game.Counter::CallPlayer is called before the player is ready");
+    library.trenox_add_internal_call("Game.Counter::CallPlayer", reinterpret_cast<TrenoxInternalCall>(call));
     EXPECT_EQ(u"returned", callPlayer("", nullptr));
     EXPECT_EQ(u"caught Value cannot be null.\nParameter name: target", callPlayer("argument", nullptr));
     TrenoxObject* exception = nullptr;

@@ -80,9 +80,12 @@ void Animator::TransferDefaultValues(TransferFunction& transfer)
     const auto* original =
         TransferFunction::kIsReading ? dynamic_object_cast<Animator>(Object::FindLoaded(originalID)) : nullptr;
     if (original && original->IsInitialized())
-        m_OriginalValues = std::make_unique<KeptDefaultValues>(original->m_Rig->GetBindings());
+        m_OriginalValues = std::make_shared<KeptDefaultValues>(original->m_Rig->GetBindings());
     else if (original)
+    {
         m_KeptValues = original->m_KeptValues;
+        m_OriginalValues = original->m_OriginalValues;
+    }
 }
 
 // --- Life ---
@@ -127,7 +130,6 @@ void Animator::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (mode != kAwakeAnimated)
         Rebind(false);
-    m_OriginalValues = nullptr;
 }
 
 void Animator::Deactivate(DeactivateOperation operation)

@@ -295,7 +295,7 @@ private:
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
     std::shared_ptr<const KeptDefaultValues> m_KeptValues;     // while it is disabled
-    std::unique_ptr<const KeptDefaultValues> m_OriginalValues; // until a clone awakes
+    std::shared_ptr<const KeptDefaultValues> m_OriginalValues; // until a clone is first switched on
     std::unique_ptr<AnimatorBindings> m_LastBindings;          // until it is bound again
 
     // Playables.

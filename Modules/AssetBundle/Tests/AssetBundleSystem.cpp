@@ -9,6 +9,7 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/GameData/Text.h"
 
 AssetBundleSystem::AssetBundleSystem()
 {
@@ -41,11 +42,7 @@ static constexpr int64_t kRulesID = 2;
 Archive AssetBundleSystem::MakeStreet()
 {
     GameData::AssetBundle street("street");
-    street.AddAsset("assets/rules.txt", street.assets.Add({.classID = 49,
-                                                           .className = "TextAsset",
-                                                           .fields = {String("m_Name", "Rules", 0x80001),
-                                                                      String("m_Script", "No running.")},
-                                                           .pathID = kRulesID}));
+    street.AddAsset("assets/rules.txt", street.assets.Add(TextAsset("Rules", "No running.")));
     return street.ToArchive();
 }
 
@@ -55,7 +52,7 @@ Archive AssetBundleSystem::MakeLamps(int brightness)
     const ObjectRef script = lamps.assets.Add(MonoScript("Lamp", "Game"));
     const ObjectRef rules = {lamps.assets.AddExternal(GameData::AssetBundle("street").SerializedPath()), kRulesID};
     const ObjectRef lamp = AddScriptAsset(lamps.assets, "Red Lamp", script,
-                                          {Int("brightness", brightness), Reference("rules", "$TextAsset", rules)});
+                                          {Int("brightness", brightness), Reference("rules", "TextAsset", rules)});
     lamps.AddAsset("assets/red lamp.asset", lamp, {script, rules});
     lamps.Contents()["m_Dependencies"] = std::vector<std::string>{"street"};
     return lamps.ToArchive();

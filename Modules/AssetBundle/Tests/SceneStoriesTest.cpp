@@ -21,6 +21,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <gtest/gtest.h>
@@ -366,17 +367,14 @@ struct SceneStoriesTest : testing::Test, AssetBundleSystem
     /// house.
     static void Furnish(GameData::Scene& scene, const std::string& name, GameData::ObjectRef script)
     {
-        const GameData::ObjectRef note = scene.sharedAssets.Add(
-            {.classID = 49,
-             .className = "TextAsset",
-             .fields = {GameData::String("m_Name", name + " note", 0x80001), GameData::String("m_Script", "A note.")}});
+        const GameData::ObjectRef note = scene.sharedAssets.Add(GameData::TextAsset(name + " note", "A note."));
         const GameData::GameObjectRef house = AddGameObject(scene.objects, name + " house");
         for (const GameData::GameObjectRef& owner :
              {house, AddGameObject(scene.objects, name + " room", {.parent = house}),
               AddGameObject(scene.objects, name + " cellar", {.isActive = false})})
             AddScriptComponent(scene.objects, owner, script,
-                               {GameData::Int("number", 0), GameData::Reference("note", "$TextAsset", FromScene(note)),
-                                GameData::Reference("house", "$GameObject", house)});
+                               {GameData::Int("number", 0), GameData::Reference("note", "TextAsset", FromScene(note)),
+                                GameData::Reference("house", "GameObject", house)});
     }
 
     /// The menu alone is there.

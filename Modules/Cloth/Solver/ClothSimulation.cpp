@@ -175,6 +175,15 @@ void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
     m_HasNewSettings = true;
 }
 
+void ClothSimulation::MoveParticles(std::span<const Float4> ways)
+{
+    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+        for (Float4* particle : {&m_Particles[i], &m_Previous[i]})
+            SetPosition(*particle, *particle + ways[i]);
+    Settle();
+    m_HasNewSettings = true;
+}
+
 void ClothSimulation::Scale(const Vector3f& ratio)
 {
     m_Fabric.Scale(ratio);

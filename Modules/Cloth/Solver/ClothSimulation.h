@@ -69,6 +69,8 @@ public:
     std::span<const Float4> GetParticles() const { return {m_Particles.data(), m_ParticleCount}; }
     /// Puts them there, at rest.
     void PlaceParticles(std::span<const Float4> positions);
+    /// Moves each by so much. They keep their speed.
+    void MoveParticles(std::span<const Float4> ways);
     /// The whole cloth becomes so many times as large, along each axis of its frame.
     void Scale(const Vector3f& ratio);
 

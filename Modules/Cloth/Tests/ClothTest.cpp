@@ -246,6 +246,20 @@ TEST_F(ClothTest, ClothThatComesBackIntoSightHasTurnedWithItsBones)
         EXPECT_LT(place.x, 0.1f);
 }
 
+TEST_F(ClothTest, ClothThatComesBackIntoSightFallsOn)
+{
+    Cloth &seen = AddFlag({0, 0, 0}), &hidden = AddFlag({0, 0, 0});
+    FixAtPole(seen);
+    FixAtPole(hidden);
+    Run(10);
+    GetRenderer(hidden).SetEnabled(false);
+    Run(3);
+    GetRenderer(hidden).SetEnabled(true);
+    Run(5);
+    for (size_t i = 0; i < seen.GetSimulated()->GetPositions().size(); ++i)
+        EXPECT_NEAR(hidden.GetSimulated()->GetPositions()[i].y, seen.GetSimulated()->GetPositions()[i].y, 0.002f);
+}
+
 TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
 {
     GetClothModuleInterface()->SetGravity({0, 0, 0});

@@ -4,6 +4,7 @@
 #include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
 
@@ -18,10 +19,7 @@ struct ContentFileLoaderTest : testing::Test, JobThreads, LoadingSystem
     {
         GameData::SerializedFile file;
         for (const size_t length : lengths)
-            file.Add({.classID = 49,
-                      .className = "TextAsset",
-                      .fields = {GameData::String("m_Name", ""),
-                                 GameData::String("m_Script", std::string(length, char('a' + length % 26)))}});
+            file.Add(GameData::TextAsset("", std::string(length, char('a' + length % 26))));
         return file.Bytes();
     }
 

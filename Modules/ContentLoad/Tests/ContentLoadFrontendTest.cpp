@@ -11,6 +11,7 @@
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/Sound.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -26,9 +27,7 @@ struct ContentLoadTest : testing::Test, JobThreads, ScriptingSystem
 {
     static GameData::ObjectRef AddText(GameData::SerializedFile& file, const char* text)
     {
-        return file.Add({.classID = 49,
-                         .className = "TextAsset",
-                         .fields = {GameData::String("m_Name", text), GameData::String("m_Script", text)}});
+        return file.Add(GameData::TextAsset(text, text));
     }
 
     uint64_t Load(const char* path, std::vector<uint64_t> dependencies = {})

@@ -116,30 +116,43 @@ public:
     void MoveRotation(const Quaternionf& rotation);
     void Move(const Vector3f& position, const Quaternionf& rotation);
 
-    /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
-    /// actor. Between two steps the transform may only show the actor on its way.
-    physx::PxTransform GetSettledPose() const;
-    physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
-    /// Places the actor there.
+    /// Places the actor at its GetSettledPose().
     void SyncPoseFromTransform();
-    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
-    /// that.
-    void CatchUpWith(const Rigidbody& other);
-    /// The same for a transform that somebody has moved: does nothing when they agree.
+    /// For a transform that somebody has moved: does nothing when the actor is there.
     void PushTransformToActor(bool teleport);
-    /// For a body that is shown between steps when a script moves the ship on which it is: its way moves, too. False
-    /// when somebody has moved the body itself, unless it is on the way to where an animation wants it.
-    bool CarryOnItsWay();
-    /// For one that is shown between steps when a script pushes it aside: along the axes that stay as they are, it goes
-    /// on. False when there is none.
-    bool SlideOnItsWay();
-    // Whether the transform is where it is shown between two steps. Then nobody else has moved it.
-    bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
-    bool IsShownAt(const Quaternionf& rotation) const;
     /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
     void ApplyConstraints(); ///< holds what is frozen
     void HandleRootMotion(RootMotionData* motion);
+
+    // --- Between two steps ---
+    //
+    // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
+    // moved it. Whoever moves such a transform moves the way.
+
+    /// Null while the transform is where the actor is.
+    const InterpolationEntry* GetEntryOnItsWay() const;
+    // Whether it is shown there. Then nobody has moved it.
+    bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
+    bool IsShownAt(const Quaternionf& rotation) const;
+    /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
+    /// actor.
+    physx::PxTransform GetSettledPose() const;
+    physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
+    /// A script has moved the ship on which the body is: its way moves, too. False when somebody has moved the body
+    /// itself, unless it is on the way to where an animation wants it.
+    bool CarryOnItsWay();
+    /// A script has pushed it aside: along the axes that stay as they are, it goes on. False when there is none.
+    bool SlideOnItsWay();
+    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
+    /// that.
+    void CatchUpWith(const Rigidbody& other);
+    /// Its transform alone says where it is, as for what lies in a hand: it isn't shown on its way.
+    bool IsHeldByTransform() const;
+    /// A script has placed a body above it since the last step, and it goes along.
+    bool FollowsJump() const;
+    /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
+    physx::PxTransform GetPoseBeforeStep() const;
 
     // --- Motion ---
 
@@ -192,15 +205,6 @@ public:
     void SetDetectCollisions(bool detect);
     uint8_t GetInterpolation() const { return m_Interpolate; }
     void SetInterpolation(uint8_t interpolation);
-    /// While its transform shows it between two steps; null at other times.
-    const InterpolationEntry* GetEntryOnItsWay() const;
-    /// A script has placed a body above it since the last step, and it goes along.
-    bool FollowsJump() const;
-    /// Its transform alone says where it is, as for what lies in a hand: between steps it stays there, and isn't shown
-    /// on its way.
-    bool IsHeldByTransform() const;
-    /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
-    physx::PxTransform GetPoseBeforeStep() const;
     uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }
     void SetIncludeLayers(uint32_t layers);
     uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }

@@ -174,7 +174,8 @@ void Rigidbody::SyncPoseFromTransform()
         return;
     SyncBatchQueries();
     m_Actor->setGlobalPose(pose);
-    m_TransformState = kTransformLeads;
+    if (!m_Actor->getScene() || HasMovedSinceSync(*GetGameObject().GetTransform()))
+        m_TransformState = kTransformLeads;
     if (m_IsKinematic && m_Actor->getScene())
         SetKinematicTarget(pose, true);
 }
@@ -197,17 +198,17 @@ PxTransform Rigidbody::GetSettledPose() const
 PxTransform Rigidbody::GetWayToActor() const
 {
     const PxTransform seen = GetTransformPose(*this), pose = GetSettledPose();
-    return pose == seen ? PxTransform(PxIdentity) : pose * seen.getInverse();
+    return pose == seen || !IsPlace(seen) ? PxTransform(PxIdentity) : pose * seen.getInverse();
 }
 
 void Rigidbody::CatchUpWith(const Rigidbody& other)
 {
     if (m_TransformState != kTransformLeads || other.WasPlaced() || m_IsKinematic)
         return;
-    const PxTransform seen = GetTransformPose(other), pose = other.GetSettledPose();
-    if (PoseMatches(seen, pose))
+    const PxTransform way = other.GetWayToActor();
+    if (PoseMatches(way, PxTransform(PxIdentity)))
         return;
-    m_Actor->setGlobalPose((pose * seen.getInverse() * m_Actor->getGlobalPose()).getNormalized());
+    m_Actor->setGlobalPose((way * m_Actor->getGlobalPose()).getNormalized());
     m_TransformState = kTransformMoves;
     ForgetMove(*GetGameObject().GetTransform());
 }
@@ -295,6 +296,7 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
         m_Actor->setGlobalPose(place);
         if (m_IsKinematic)
             SetKinematicTarget(place, true);
+        m_TransformState = kTransformMoves; // a joint to the carrier needn't have it catch up again
         FlyBeside(carrier);
     }
     const PxTransform pose = m_Actor->getGlobalPose();

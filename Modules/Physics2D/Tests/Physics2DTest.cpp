@@ -312,6 +312,8 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1F, 0),
                                              EulerToQuaternion({0, 0, 0.0005F * float(i)}));
         },
+        [](Transform& transform, int) // an animation changes its drag, say
+        { transform.GetGameObject().GetComponent<Rigidbody2D>()->AwakeFromLoad(kAwakeAnimated); },
     };
     Physics2DManager& manager = *GetPhysics2DManager();
     for (const auto& change : changes)

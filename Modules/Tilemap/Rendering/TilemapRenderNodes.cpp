@@ -374,6 +374,9 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
     const Tilemap& tilemap = *GetTilemap();
     const TileSpriteTable sprites(tilemap.GetTiles(), &GetWritableCustomProperties());
     const Matrix4x4f worldMatrix = GetWorldMatrix();
+    // In a sorting group all are equally near: there they lie as the map's own order has it.
+    const bool isInGroup = GetSortingGroupID(0) != RendererData::kNoSortingGroup;
+    uint32_t order = 0;
     const RenderNode* last = nullptr;
     const auto addTile = [&](const int3_storage& cell, const Tile& tile)
     {
@@ -407,6 +410,8 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
         node.transformType &= ~kTransformTypeNegativeScale; // as sprites have it, which turn their triangles
         node.localBounds = sprite.bounds;
         node.worldBounds = bounds;
+        if (isInGroup)
+            node.order = uint16_t(std::min<uint32_t>(order++, UINT16_MAX));
         draw->AttachTo(node);
         last = &node;
     };

@@ -20,7 +20,7 @@ struct TilemapTest : testing::Test, ScriptingSystem
 
 TEST_F(TilemapTest, ScriptsFillMaps)
 {
-    for (const char* check : {"CheckFences", "CheckObjects", "CheckAnimations", "CheckFollowers"})
+    for (const char* check : {"CheckFences", "CheckObjects", "CheckAnimations", "CheckFollowers", "CheckRooms"})
         RunScript("Game.TilemapCalls", check);
 }
 

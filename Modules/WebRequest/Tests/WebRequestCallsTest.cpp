@@ -3,6 +3,7 @@
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/Picture.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/WebServer/Certificates.h"
@@ -102,11 +103,7 @@ TEST_F(WebRequestCallsTest, ScriptsAskBeforeAndAfter)
 TEST(WebRequestGameTest, DownloadsAssets)
 {
     GameData::AssetBundle street("street");
-    street.AddAsset("assets/rules.txt", street.assets.Add({.classID = 49,
-                                                           .className = "TextAsset",
-                                                           .fields = {GameData::String("m_Name", "Rules", 0x80001),
-                                                                      GameData::String("m_Script", "No running.")},
-                                                           .pathID = 2}));
+    street.AddAsset("assets/rules.txt", street.assets.Add(GameData::TextAsset("Rules", "No running.")));
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
     const std::string file = game.folder / "picture.png";
     Picture{.width = 3, .height = 2, .rows = std::vector<uint8_t>(24, 255)}.Save(file);

@@ -7,6 +7,7 @@
 #include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
@@ -28,6 +29,24 @@ BatchRenderer::BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, co
     m_Pending.reserve(kUsualBatch);
 }
 
+void BatchRenderer::ApplyVariant(const MaterialPass& pass, GlobalShaderProperties& shaderContext)
+{
+    ShaderVariants variants = {};
+    SetInstancingKeywords(shaderContext.keywords, m_InstancingMode);
+    m_Channels = ApplyShaderPassWithKeywords(*pass.material, shaderContext, *pass.shader, *pass.pass, pass.subShader,
+                                             pass.passIndex, pass.stateOverride, pass.grabRecords, &variants);
+    SetInstancingKeywords(shaderContext.keywords, kInstancingOff);
+    ReadPrograms(pass, variants);
+}
+
+/// Instances of a sprite are flipped and coloured by the shader. What the device has of them is without normals.
+bool BatchRenderer::SuitsSprites() const
+{
+    constexpr uint32_t kMissing = 1 << kChannelNormal | 1 << kChannelTangent;
+    return m_Instancing.HasBuiltin(kInstancedSpriteFlip) && m_Instancing.HasBuiltin(kInstancedSpriteColor) &&
+           (m_Channels & kMissing) == 0;
+}
+
 bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext)
 {
     Flush();
@@ -42,13 +61,13 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     m_HasInstancingVariant = canBeInstanced && pass.material->usesInstancing && pass.pass->HasInstancingVariant();
     m_HasProceduralVariant = canBeInstanced && pass.pass->HasProceduralInstancingVariant();
     m_InstancingMode = GetInstancingMode(node.capabilities);
-
-    ShaderVariants variants = {};
-    SetInstancingKeywords(shaderContext.keywords, m_InstancingMode);
-    m_Channels = ApplyShaderPassWithKeywords(*pass.material, shaderContext, *pass.shader, *pass.pass, pass.subShader,
-                                             pass.passIndex, pass.stateOverride, pass.grabRecords, &variants);
-    SetInstancingKeywords(shaderContext.keywords, kInstancingOff);
-    ReadPrograms(pass, variants);
+    ApplyVariant(pass, shaderContext);
+    if (m_InstancingMode == kInstancingOn && SpriteDraw::Find(node) && !SuitsSprites())
+    {
+        m_HasInstancingVariant = false;
+        m_InstancingMode = kInstancingOff;
+        ApplyVariant(pass, shaderContext);
+    }
     m_DisableBatching = pass.shader->GetRuntimeShader()->GetDisableBatching();
     m_Shader = pass.shader;
     m_Material = pass.material;

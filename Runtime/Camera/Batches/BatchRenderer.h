@@ -91,6 +91,8 @@ private:
     };
 
     InstancingMode GetInstancingMode(uint32_t capabilities) const;
+    void ApplyVariant(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
+    bool SuitsSprites() const;
     void ReadPrograms(const MaterialPass& pass, const ShaderVariants& variants);
     bool SuitsInstances(const RenderNodeProperties& properties);
     bool IsUnread(const RenderNodeProperties& properties);

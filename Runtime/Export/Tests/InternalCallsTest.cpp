@@ -24,6 +24,7 @@
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
@@ -207,12 +208,7 @@ TEST_F(InternalCallsTest, PreferencesAreRemembered)
 TEST_F(ObjectCallsTest, ResourcesAreFoundByTheirPaths)
 {
     GameData::SerializedFile file;
-    const auto addText = [&](const char* text)
-    {
-        return file.Add({.classID = 49,
-                         .className = "TextAsset",
-                         .fields = {GameData::String("m_Name", ""), GameData::String("m_Script", text)}});
-    };
+    const auto addText = [&](const char* text) { return file.Add(GameData::TextAsset("", text)); };
     file.Add(GameData::DefaultResourceManager({{"texts/rules", addText("No running.")},
                                                {"texts/old/rules", addText("No shouting.")},
                                                {"lamp", GameData::AddGameObject(file, "Lamp")}}));

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 CascadeLayout::CascadeLayout(const ShadowCullData& view, int cascadeCount, int width, int height)
     : count(cascadeCount)
@@ -46,13 +47,20 @@ struct FittedView
     Matrix4x4f clipToView;
 };
 
-/// How much farther than the shadow distance stable cascades must look, to hold all that its sphere does.
+/// How much farther than the shadow distance stable cascades must look, to hold all that its sphere does. In tiles of
+/// a larger picture, the nearest corner sees farthest.
 static float GetStableDepthScale(const ShadowCullData& view, const FittedView& fitted)
 {
-    Vector3f corner;
-    if (!fitted.clipToView.PerspectiveMultiplyPoint3({1, 1, 1}, corner))
-        return 1;
-    const float d = Magnitude(corner) / fitted.farPlane;
+    float nearest = std::numeric_limits<float>::max();
+    for (const float x : {-1.0F, 1.0F})
+        for (const float y : {-1.0F, 1.0F})
+        {
+            Vector3f corner;
+            if (!fitted.clipToView.PerspectiveMultiplyPoint3({x, y, 1}, corner))
+                return 1;
+            nearest = std::min(nearest, Magnitude(corner));
+        }
+    const float d = nearest / fitted.farPlane;
     const float a = view.isOrthographic ? 0.4F : 0.4F * std::clamp(1 - view.fieldOfView / 180, 0.0F, 1.0F);
     return (a + std::sqrt(a * a + (1 - a) * (1 - a) * d * d - a * a * d * d)) / (d * d);
 }

@@ -4,6 +4,7 @@
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/TransferFlags.h"
 #include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -39,15 +40,12 @@ struct LoadingStoriesTest : testing::Test, ScriptingSystem
         for (const int here : {1, 2})
             for (int i = 0; i < kPrefabs; ++i)
             {
-                const ObjectRef note = files[here].Add(
-                    {.classID = 49,
-                     .className = "TextAsset",
-                     .fields = {String("m_Name", "note" + std::to_string(i), 0x80001), String("m_Script", "A note.")}});
+                const ObjectRef note = files[here].Add(TextAsset("note" + std::to_string(i), "A note."));
                 const GameObjectRef child = AddGameObject(files[here], "child", {.parent = prefabs[here][i]});
                 const ObjectRef neighbour = prefabs[3 - here][(i + 1) % kPrefabs];
                 AddScriptComponent(files[here], i % 2 ? child : prefabs[here][i], {1, script},
-                                   {Int("number", i), Reference("note", "$TextAsset", note),
-                                    Reference("house", "$GameObject", {2, neighbour.pathID})});
+                                   {Int("number", i), Reference("note", "TextAsset", note),
+                                    Reference("house", "GameObject", {2, neighbour.pathID})});
             }
         dynamic_array<int32_t> instanceIDs;
         for (int i = 0; i < 3; ++i)

@@ -53,6 +53,7 @@ struct SpriteVertexLayout
         { return mask >> channel & 1 ? flag : 0; };
         flags |= select(own, kChannelNormal, kBatchHasNormal) | select(own, kChannelTangent, kBatchHasTangent) |
                  select(made, kChannelNormal, kBatchMakesNormal) | select(made, kChannelTangent, kBatchMakesTangent) |
+                 select(own | made, kChannelNormal, kBatchScalesUnevenly) |
                  select(made, kChannelColor, kBatchMakesColor) | select(made, kChannelTexCoord0, kBatchMakesTexCoord);
         for (uint32_t i = kChannelTexCoord7; i >= kChannelColor; --i)
             if (own >> i & 1)
@@ -370,10 +371,17 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
     return draw;
 }
 
+/// Scripts that set a scale by two numbers leave no depth: such figures face forward.
+static bool IsMirrored(const Matrix4x4f& matrix)
+{
+    const Vector3f front = Cross(matrix.GetAxis(0), matrix.GetAxis(1));
+    const float volume = Dot(front, matrix.GetAxis(2));
+    return (volume != 0 ? volume : front.z) < 0;
+}
+
 void SpriteDraw::AttachTo(RenderNode& node)
 {
-    const Matrix4x4f& matrix = node.worldMatrix;
-    isMirrored = Dot(Cross(matrix.GetAxis(0), matrix.GetAxis(1)), matrix.GetAxis(2)) < 0;
+    isMirrored = IsMirrored(node.worldMatrix);
     node.drawData = this;
     node.draw = &DrawSpriteNode;
     node.drawBatch = &DrawSpriteNodes;

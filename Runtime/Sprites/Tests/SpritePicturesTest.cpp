@@ -74,57 +74,76 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// Red: seen from its front. Green: its picture goes up.
+/// Red: seen from its front. Green: its picture goes up. Blue: its normal is upright.
 TEST_F(SpritePicturesTest, LampsShineOnTheSameSideHoweverAFigureIsTurned)
 {
+    // Its instances know nothing of sprites, which must do without.
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
+#pragma keywords _ INSTANCING_ON
 #pragma pass
 #pragma state culling Off
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
 uniform vec4 quarn_WorldTransformParams;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec4 in_TANGENT0;
-out float up;
+out vec3 place, normal, up;
 void main()
 {
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    mat3 turn = mat3(quarn_ObjectToWorld);
-    up = cross(turn * in_NORMAL0, turn * in_TANGENT0.xyz).y * in_TANGENT0.w * quarn_WorldTransformParams.w;
+    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+    normal = normalize(in_NORMAL0 * mat3(quarn_WorldToObject));
+    up = cross(normal, mat3(quarn_ObjectToWorld) * in_TANGENT0.xyz) * in_TANGENT0.w * quarn_WorldTransformParams.w;
 }
 #pragma fragment
-in float up;
+in vec3 place, normal, up;
 out vec4 color;
-void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
+void main()
+{
+    color = vec4(gl_FrontFacing, up.y > 0.0, abs(dot(normal, normalize(dFdx(place)))) < 0.01, 1);
+#ifdef INSTANCING_ON
+    color = vec4(0);
+#endif
+}
 )"));
     struct
     {
         Vector3f scale;
-        bool isTurned, flipX, flipY;
-        uint8_t front = 255, up = 255;
-    } const cases[] = {{{1, 1, 1}, false, false, false},        {{1, 1, 1}, false, true, false},
-                       {{1, 1, 1}, false, false, true, 255, 0}, {{-1, 1, 1}, false, false, false},
-                       {{-1, 1, 1}, false, true, false},        {{1, -1, 1}, false, false, true},
-                       {{1, 1, 1}, true, false, false, 0, 255}, {{1, 1, 1}, true, true, false, 0, 255}};
+        float degrees;
+        bool flipX, flipY;
+        uint8_t front = 255, up = 255, upright = 255;
+    } const cases[] = {{{1, 1, 1}, 0, false, false},
+                       {{1, 1, 1}, 0, true, false},
+                       {{1, 1, 1}, 0, false, true, 255, 0},
+                       {{-1, 1, 1}, 0, false, false},
+                       {{-1, 1, 1}, 0, true, false},
+                       {{1, -1, 1}, 0, false, true},
+                       {{1, 1, 2}, 40, false, false},
+                       {{1, 1, 2}, -40, true, false},
+                       {{1, 1, 1}, 180, false, false, 0, 255},
+                       {{1, 1, 1}, 180, true, false, 0, 255},
+                       {{-1, 1, 0}, 0, false, false, 255, 0, 0}}; // without depth there is no normal
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
-    const auto getPlace = [](size_t i) { return Vector2f(float(i % 4) - 1.5F, float(i / 4) - 0.5F); };
+    const auto getPlace = [](size_t i) { return Vector2f(float(i % 6) * 0.7F - 1.75F, float(i / 6) - 0.5F); };
     for (const auto& figure : cases)
     {
         SpriteRenderer& renderer = *figures.emplace_back(&Show(sprite, getPlace(figures.size())));
         renderer.SetFlipX(figure.flipX);
         renderer.SetFlipY(figure.flipY);
         Transform& place = *renderer.GetGameObject().GetTransform();
-        place.SetLocalScale(figure.scale);
-        place.SetRotation(EulerToQuaternion({0, figure.isTurned ? kPi : 0, 0}));
+        place.SetParent(MakeGameObject("squeezed", place.GetPosition()).GetTransform());
+        place.SetLocalRotation(EulerToQuaternion({0, figure.degrees * kPi / 180, 0}));
+        place.GetParent()->SetLocalScale(figure.scale);
     }
     for (const bool isAlone : {false, true})
     {
-        const Material* material = nullptr;
+        Material* material = nullptr;
         for (SpriteRenderer* figure : figures)
         {
             if (!material || isAlone)
                 material = Material::CreateMaterial(shader, 0);
+            material->SetEnableInstancingVariants(true);
             figure->SetMaterial(material->GetInstanceID(), 0);
         }
         RenderFrame();
@@ -132,7 +151,7 @@ void main() { color = vec4(gl_FrontFacing, up > 0.0, 0, 1); }
         {
             const Vector2f place = getPlace(i) * 50.0F;
             EXPECT_EQ(window.GetPixel(100 + int(place.x), 75 + int(place.y)),
-                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, 0, 255}))
+                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, cases[i].upright, 255}))
                 << i << (isAlone ? " alone" : " among others");
         }
     }
@@ -168,15 +187,18 @@ TEST_F(SpritePicturesTest, WhatASkeletonStretchesIsSeenWhereverItIsFlippedTo)
         RenderFrame();
         return window.GetPixel(125, 75)[0] == 255;
     };
-    const auto bend = [&] {
-        DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), {{2, 0, 0}, {0.5F, 0.5F, 0}}});
-    };
+    const AABB bounds({2, 0, 0}, {0.5F, 0.5F, 0});
+    const auto bend = [&] { DeformSprite({&hero, arm.data(), int32_t(arm.size() * sizeof(Vector3f)), bounds}); };
     bend();
     EXPECT_FALSE(isSeen());
     hero.SetFlipX(true);
     EXPECT_TRUE(isSeen()) << "its skeleton rests while nobody sees it";
     bend();
     EXPECT_TRUE(isSeen());
+    hero.DeactivateDeformableBuffer();
+    SetDeformedSpriteBounds(hero, bounds);
+    hero.SetDeformableBuffer(arm.data());
+    EXPECT_TRUE(isSeen()) << "whatever comes first";
 }
 
 TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
@@ -194,7 +216,6 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
     drawn->Release();
 }
 
-/// This one takes texture coordinates for places: the sprite covers the unit square.
 TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
 {
     GameData::StoredObject stored = GameData::Sprite({.name = "damaged", .rect = {0, 0, 8, 8}, .pixelsToUnits = 8});
@@ -208,6 +229,7 @@ TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)
     EXPECT_EQ(log.TakeText(), "Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.\n");
 }
 
+/// This one takes texture coordinates for places: the sprite covers the unit square.
 TEST_F(SpritePicturesTest, ShadersNeedNotReadPositions)
 {
     Material& material = *Material::CreateMaterial(AddEngineShader("GIDebugUV1sAsPositions"), 0);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <limits>
 #include <map>
+#include <stdexcept>
 
 namespace GameData
 {
@@ -27,6 +28,8 @@ struct StoredCurves
 private:
     void Add(const ClipSprites& curve, float sampleRate);
     void AddSamples(std::vector<float> curve);
+
+    std::string m_ClipName; // for messages
 };
 
 Field Binding(const std::string& path, uint32_t attribute, int32_t typeID, uint8_t customType, bool isObject = false)
@@ -38,7 +41,7 @@ Field Binding(const std::string& path, uint32_t attribute, int32_t typeID, uint8
         .Version(2);
 }
 
-StoredCurves::StoredCurves(const AnimationClipDescription& clip)
+StoredCurves::StoredCurves(const AnimationClipDescription& clip) : m_ClipName(clip.name)
 {
     constexpr int32_t kTransformClass = 4, kAnimatorClass = 95;
     constexpr uint8_t kZXY = 4, kHumanValue = 8;
@@ -94,6 +97,10 @@ void StoredCurves::Add(const ClipSprites& curve, float sampleRate)
 
 void StoredCurves::AddSamples(std::vector<float> curve)
 {
+    const size_t frameCount = samples.empty() ? std::max<size_t>(curve.size(), 1) : samples[0].size();
+    if (curve.size() != frameCount)
+        throw std::invalid_argument("a curve of the clip " + m_ClipName + " has " + std::to_string(curve.size()) +
+                                    " samples, not " + std::to_string(frameCount));
     ends.emplace_back(curve.front(), curve.back());
     samples.push_back(std::move(curve));
 }
@@ -139,7 +146,7 @@ static Field Curves(const StoredCurves& curves, float sampleRate)
     std::vector<float> samples;
     for (size_t frame = 0; frame < frameCount; ++frame)
         for (const std::vector<float>& curve : curves.samples)
-            samples.push_back(curve.at(frame));
+            samples.push_back(curve[frame]);
     const size_t streamedCount = curves.ends.size() - curves.samples.size();
     return OffsetPtr(
         "m_Clip",

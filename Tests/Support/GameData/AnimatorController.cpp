@@ -1,7 +1,9 @@
 #include "Tests/Support/GameData/AnimatorController.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
+#include <stdexcept>
 
 namespace GameData
 {
@@ -280,8 +282,103 @@ static std::pair<Field, Field> Behaviours(const std::vector<AnimatorBehaviours>&
             References("m_StateMachineBehaviours", "MonoBehaviour", scripts)};
 }
 
+namespace
+{
+/// Throws where a name or a number leads nowhere. The engine would take it for none: a figure stands still, and nobody
+/// says why.
+class ControllerChecker
+{
+public:
+    explicit ControllerChecker(const AnimatorControllerDescription& controller) : m_Controller(controller) {}
+
+    void Check() const
+    {
+        for (const AnimatorLayer& layer : m_Controller.layers)
+            CheckNumber("state machine", layer.stateMachine, m_Controller.stateMachines.size());
+        for (const AnimatorStateMachine& machine : m_Controller.stateMachines)
+            Check(machine);
+    }
+
+private:
+    void Check(const AnimatorStateMachine& machine) const
+    {
+        if (!machine.states.empty())
+            CheckNumber("state", machine.defaultState, machine.states.size());
+        Check(machine.anyStateTransitions, machine);
+        for (const AnimatorSelector& selector : machine.selectors)
+            Check(selector.choices, machine);
+        for (const AnimatorState& state : machine.states)
+        {
+            Check(state.transitions, machine);
+            CheckParameter(state.speedParameter);
+            CheckParameter(state.timeParameter);
+            for (const std::vector<BlendTreeNode>& motion : state.motions)
+                for (const BlendTreeNode& node : motion)
+                    Check(node, motion.size());
+        }
+    }
+
+    void Check(const std::vector<AnimatorTransition>& transitions, const AnimatorStateMachine& machine) const
+    {
+        for (const AnimatorTransition& transition : transitions)
+        {
+            if (transition.destination < kFirstSelector)
+                CheckNumber("state", transition.destination, machine.states.size());
+            else
+                CheckNumber("selector", transition.destination - kFirstSelector, machine.selectors.size());
+            for (const AnimatorCondition& condition : transition.conditions)
+                CheckParameter(condition.parameter);
+        }
+    }
+
+    void Check(const BlendTreeNode& node, size_t nodeCount) const
+    {
+        if (node.clip != ~0U)
+            return CheckNumber("clip", node.clip, m_Controller.clips.size());
+        for (const uint32_t child : node.children)
+            CheckNumber("node of a blend tree", child, nodeCount);
+        CheckParameter(node.parameter);
+        CheckParameter(node.parameterY);
+        for (const std::string& parameter : node.childParameters)
+            CheckParameter(parameter);
+        const size_t placeCount =
+            std::max({node.thresholds.size(), node.positions.size(), node.childParameters.size()});
+        if (placeCount != node.children.size())
+            Refuse("a blend of " + std::to_string(node.children.size()) + " motions with places for " +
+                   std::to_string(placeCount));
+    }
+
+    void CheckParameter(const std::string& name) const
+    {
+        if (name.empty() || std::ranges::count(m_Controller.parameters, name, &AnimatorParameter::name))
+            return;
+        std::string names;
+        for (const AnimatorParameter& parameter : m_Controller.parameters)
+            names += " " + parameter.name;
+        Refuse("no parameter " + name + ", but these:" + names);
+    }
+
+    void CheckNumber(const std::string& what, size_t number, size_t count) const
+    {
+        if (number >= count)
+            Refuse("no " + what + " " + std::to_string(number) + ": it has " + std::to_string(count) +
+                   ", counted from 0");
+    }
+
+    [[noreturn]] void Refuse(const std::string& what) const
+    {
+        throw std::invalid_argument("the animator controller " + m_Controller.name + " has " + what);
+    }
+
+    static constexpr uint32_t kFirstSelector = 30000;
+
+    const AnimatorControllerDescription& m_Controller;
+};
+} // namespace
+
 StoredObject AnimatorController(const AnimatorControllerDescription& controller)
 {
+    ControllerChecker(controller).Check();
     std::map<uint32_t, std::string> names;
     for (const AnimatorParameter& parameter : controller.parameters)
         names[NameID(parameter.name)] = parameter.name;

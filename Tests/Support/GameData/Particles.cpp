@@ -4,6 +4,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 
 #include <iterator>
+#include <stdexcept>
 
 namespace GameData
 {
@@ -20,6 +21,17 @@ Field Curve(std::string name, uint16_t mode, float scalar, float minScalar, cons
         .Version(2);
 }
 
+Field ParticleCurve(std::string name, float constant)
+{
+    return Curve(std::move(name), 0, constant, constant);
+}
+
+Field ParticleRamp(std::string name, float start, float end, float scale = 1)
+{
+    const float slope = end - start;
+    return Curve(std::move(name), 1, scale, scale, {{0, start, 0, slope}, {1, end, slope, 0}});
+}
+
 Field Gradients(std::string name, uint16_t mode, std::array<float, 4> color = {1, 1, 1, 1})
 {
     const GradientKeys white = {{{0, {1, 1, 1}}, {1, {1, 1, 1}}}, {{0, 1}, {1, 1}}};
@@ -27,6 +39,11 @@ Field Gradients(std::string name, uint16_t mode, std::array<float, 4> color = {1
                   {UInt16("minMaxState", mode).Align(), Color("minColor", {1, 1, 1, 1}, kVector),
                    Color("maxColor", color, kVector), Gradient("maxGradient", white), Gradient("minGradient", white)})
         .Version(2);
+}
+
+Field ParticleColor(std::string name, std::array<float, 4> color = {1, 1, 1, 1})
+{
+    return Gradients(std::move(name), 0, color);
 }
 
 Field Module(std::string name, bool enabled, std::vector<Field> fields, uint16_t version = 1)
@@ -50,9 +67,9 @@ Field LayerBits(std::string name)
     return Struct(std::move(name), "BitField", {UInt("m_Bits", ~0u, 0x400001)}).Version(2);
 }
 
-Field Burst(std::string name, float time, float count)
+Field ParticleBurst(float time, float count)
 {
-    return Struct(std::move(name), "ParticleSystemEmissionBurst",
+    return Struct("data", "ParticleSystemEmissionBurst",
                   {Float("time", time), ParticleCurve("countCurve", count), Int("cycleCount", 1),
                    Float("repeatInterval", 0.01f), Float("probability", 1)})
         .Version(2);
@@ -83,28 +100,50 @@ Field CustomData()
 }
 
 constexpr float kEighthTurn = 0.7853982f;
+
+/// Its name stays.
+void SetValue(Field& setting, Field value)
+{
+    if (setting.type != value.type)
+        throw std::invalid_argument(setting.name + " is a " + setting.type + ", not a " + value.type);
+    setting.children = std::move(value.children);
+}
 } // namespace
 
-Field ParticleCurve(std::string name, float constant)
+Field& Enable(StoredObject& system, std::string_view module)
 {
-    return Curve(std::move(name), 0, constant, constant);
+    system[module]["enabled"] = true;
+    return system[module];
 }
-Field ParticleCurve(std::string name, float min, float max)
+
+void AddBurst(StoredObject& system, float time, float count)
 {
-    return Curve(std::move(name), 3, max, min);
+    Field& emission = system["EmissionModule"];
+    emission["m_Bursts"].Append() = ParticleBurst(time, count);
+    emission["m_BurstCount"] = emission["m_Bursts"].Size();
 }
-Field ParticleRamp(std::string name, float start, float end, float scale)
+
+void SetCurve(Field& setting, float constant)
 {
-    const float slope = end - start;
-    return Curve(std::move(name), 1, scale, scale, {{0, start, 0, slope}, {1, end, slope, 0}});
+    SetValue(setting, ParticleCurve("", constant));
 }
-Field ParticleColor(std::string name, std::array<float, 4> color)
+void SetCurve(Field& setting, float min, float max)
 {
-    return Gradients(std::move(name), 0, color);
+    SetValue(setting, Curve("", 3, max, min));
 }
-Field ParticleBurst(float time, float count)
+void SetRamp(Field& setting, float start, float end, float scale)
 {
-    return Burst("data", time, count);
+    SetValue(setting, ParticleRamp("", start, end, scale));
+}
+void SetColor(Field& setting, std::array<float, 4> color)
+{
+    SetValue(setting, ParticleColor("", color));
+}
+void SetColors(Field& setting, const GradientKeys& colors)
+{
+    constexpr uint16_t kGradient = 1;
+    setting["minMaxState"] = kGradient;
+    SetValue(setting["maxGradient"], Gradient("", colors));
 }
 
 StoredObject ParticleSystem()

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/SerializedFile.h"
 
 // Particle systems as the engine makes them:
 //
 //     StoredObject sparks = ParticleSystem();
-//     sparks["EmissionModule"]["rateOverTime"]["scalar"] = 50;
+//     SetCurve(sparks["InitialModule"]["startSpeed"], 2, 4);
+//     SetRamp(Enable(sparks, "SizeModule")["curve"], 1, 0);
 //     AddComponent(file, stove, std::move(sparks));
 //     AddComponent(file, stove, ParticleSystemRenderer(material));
 
@@ -18,14 +20,18 @@ StoredObject ParticleSystemRenderer(ObjectRef material = {});
 /// For AddBehaviour().
 StoredObject ParticleSystemForceField();
 
-// What the settings of particles are made of. Two values are picked from at random.
+/// Most modules do nothing before. Answers the module.
+Field& Enable(StoredObject& system, std::string_view module);
+/// Emits so many particles at once.
+void AddBurst(StoredObject& system, float time, float count);
 
-Field ParticleCurve(std::string name, float constant);
-Field ParticleCurve(std::string name, float min, float max);
-/// A straight line, times `scale`.
-Field ParticleRamp(std::string name, float start, float end, float scale = 1);
-Field ParticleColor(std::string name, std::array<float, 4> color = {1, 1, 1, 1});
-
-Field ParticleBurst(float time, float count);
+/// What the settings of particles may be: a number, or one that is picked at random for each particle.
+void SetCurve(Field& setting, float constant);
+void SetCurve(Field& setting, float min, float max);
+/// A straight line over the particle's life, times `scale`.
+void SetRamp(Field& setting, float start, float end, float scale = 1);
+void SetColor(Field& setting, std::array<float, 4> color);
+/// Over its life.
+void SetColors(Field& setting, const GradientKeys& colors);
 
 } // namespace GameData

@@ -3,6 +3,9 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 
+#include <cmath>
+#include <stdexcept>
+
 namespace GameData
 {
 
@@ -124,6 +127,21 @@ StoredObject TerrainData()
                               kHidden)
                            .Version(2),
                        Details(), Heightmap(), References("m_PreloadShaders", "Shader", {}, kHidden)}};
+}
+
+void SetHeights(StoredObject& terrainData, const std::vector<int32_t>& heights)
+{
+    const auto resolution = int32_t(std::sqrt(heights.size()));
+    int32_t levels = 0;
+    while ((16 << levels) + 1 < resolution)
+        ++levels;
+    if ((16 << levels) + 1 != resolution || size_t(resolution) * size_t(resolution) != heights.size())
+        throw std::invalid_argument(std::to_string(heights.size()) +
+                                    " heights are no terrain: it has 17, 33, 65 or so on along each side");
+    Field& map = terrainData["m_Heightmap"];
+    map["m_Resolution"] = resolution;
+    map["m_Levels"] = levels;
+    map["m_Heights"] = heights;
 }
 
 ShaderDescription TerrainAddPassShader(ShaderDescription first)

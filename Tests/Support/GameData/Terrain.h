@@ -9,9 +9,11 @@ namespace GameData
 
 /// For AddBehaviour(). "m_TerrainData" has the ground.
 StoredObject Terrain();
-/// The data of a terrain without a grain of sand: an asset. Its "m_Heightmap" has "m_Resolution" heights along each
-/// side, which are 16 times 2 to the power of "m_Levels", and 1 more: 65 with 2 levels, 513 with 5.
+/// The data of a terrain without a grain of sand: an asset.
 StoredObject TerrainData();
+/// From 0 to 32766, along x first: 17, 33, 65 or so on along each side. How far they lie apart, and how high the
+/// highest is, says the "m_Scale" of the "m_Heightmap".
+void SetHeights(StoredObject& terrainData, const std::vector<int32_t>& heights);
 /// What ground looks like, also an asset.
 StoredObject TerrainLayer();
 

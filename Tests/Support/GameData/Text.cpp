@@ -5,6 +5,13 @@
 namespace GameData
 {
 
+StoredObject TextAsset(std::string name, std::string text)
+{
+    return {.classID = 49,
+            .className = "TextAsset",
+            .fields = {String("m_Name", std::move(name), 0x80001), String("m_Script", std::move(text))}};
+}
+
 static Field Characters(const std::vector<FontCharacter>& characters)
 {
     const auto describe = [](const FontCharacter& character)

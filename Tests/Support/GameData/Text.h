@@ -5,6 +5,9 @@
 namespace GameData
 {
 
+/// Any text that scripts read: rules, words in another language, a level.
+StoredObject TextAsset(std::string name, std::string text);
+
 struct FontCharacter
 {
     uint32_t index = 0;

@@ -179,6 +179,40 @@ void CheckFollowers()
     Expect(heard == "1+ ; 1+ 2+ 3+ 4+ 5+ 6+ 7+ ; 1- 2+ ; ");
 }
 
+/// A room on a slanted grid, as its builder changes it.
+void CheckRooms()
+{
+    Tilemap* map = MakeMap(CellLayout::kIsometricZAsY);
+    auto* grid = map->GetComponentInParent<Grid>();
+    grid->SetCellSize({1, 0.5F, 1});
+    grid->SetCellGap({0.2F, 0.1F, 0});
+    for (const CellSwizzle swizzle : {CellSwizzle::kXZY, CellSwizzle::kYXZ})
+    {
+        grid->SetCellSwizzle(swizzle);
+        const Vector3Int cell = map->WorldToCell(map->GetCellCenterWorld({-2, 3, 1}));
+        Expect(cell.x == -2 && cell.y == 3 && cell.z == 1);
+    }
+    Tile* tiles[3]; // boards, a carpet, a wall
+    for (Tile*& tile : tiles)
+        tile = ScriptableObject::CreateInstance<Tile>();
+    map->BoxFill({0, 0}, tiles[0], 0, 0, 3, 4);
+    map->BoxFill({0, 2}, tiles[2], 0, 2, 3, 2);
+    map->FloodFill({1, 1}, tiles[1]);
+    Expect(map->GetTile({3, 0}) == tiles[1] && map->GetTile({3, 2}) == tiles[2] && map->GetTile({3, 3}) == tiles[0]);
+    map->InsertCells({2, 0}, 1, 0);
+    Expect(!map->GetTile({2, 0}) && map->GetTile({4, 0}) == tiles[1] && map->GetCellBounds().size.x == 5);
+    map->DeleteCells({0, 2}, 0, 1);
+    map->SwapTile(tiles[1], tiles[2]);
+    Expect(map->GetTile({4, 1}) == tiles[2] && map->GetTile({4, 2}) == tiles[0]);
+
+    Matrix4x4 raised;
+    raised.m[13] = 0.5F;
+    map->SetTileFlags({0, 0}, kTileLockTransform);
+    map->SetTransformMatrix({0, 0}, raised);
+    map->SetTransformMatrix({1, 0}, raised);
+    Expect(map->GetTransformMatrix({0, 0}) == Matrix4x4() && map->GetTransformMatrix({1, 0}) == raised);
+}
+
 /// For a test of the engine: the first tile finds fault with some cells, the second changes its neighbours.
 struct Troublemaker : Tile
 {
@@ -288,6 +322,7 @@ const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckObjects", &CheckObjects)
                                 .StaticMethod("CheckAnimations", &CheckAnimations)
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
+                                .StaticMethod("CheckRooms", &CheckRooms)
                                 .StaticMethod("MakeTrouble", &MakeTrouble)
                                 .StaticMethod("MakeBricks", &MakeBricks)
                                 .StaticMethod(

@@ -367,14 +367,21 @@ TEST_F(AnimatorTest, ClonesInTheMidstOfAMovementComeToRestAsTheOriginalDoes)
     MakeChild(root, "leg");
     puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("wave", "arm", 1, 2), MakeClip("kick", "leg", 3, 3)));
     GetWay(3);
-    auto& clone = static_cast<GameObject&>(*CloneObject(root));
-    clone.GetComponent<Animator>()->ForEachController(
-        [](AnimatorControllerPlayable& playable) {
-            playable.GotoState({GameData::NameID("Stretch"), 0, 0, 0, 0, false});
-        });
-    GetWay(2);
-    EXPECT_EQ(clone.GetTransform()->GetChild(1).GetLocalPosition().x, 3);
-    EXPECT_EQ(clone.GetTransform()->GetChild(0).GetLocalPosition().x, 0);
+    Transform& store = *MakeGameObject("Store", {}).GetTransform();
+    store.GetGameObject().SetActive(false);
+    Object* const clones[] = {CloneObject(root), InstantiateObjectWithParent(root, store, false)};
+    store.GetChild(0).SetParent(nullptr); // only now it is switched on
+    for (Object* object : clones)
+    {
+        const auto& clone = static_cast<GameObject&>(*object);
+        clone.GetComponent<Animator>()->ForEachController(
+            [](AnimatorControllerPlayable& playable) {
+                playable.GotoState({GameData::NameID("Stretch"), 0, 0, 0, 0, false});
+            });
+        GetWay(2);
+        EXPECT_EQ(clone.GetTransform()->GetChild(1).GetLocalPosition().x, 3);
+        EXPECT_EQ(clone.GetTransform()->GetChild(0).GetLocalPosition().x, 0);
+    }
 }
 
 TEST_F(AnimatorTest, WhatNobodySeesStandsStill)

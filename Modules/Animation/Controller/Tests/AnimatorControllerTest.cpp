@@ -18,7 +18,7 @@ using GameData::Field;
 using GameData::StoredObject;
 
 /// One of everything.
-static StoredObject MakeStoredController(const std::vector<GameData::ObjectRef>& clips = {})
+static StoredObject MakeStoredController(const std::vector<GameData::ObjectRef>& clips = {{}, {}, {}})
 {
     const GameData::AnimatorTransition transition = {
         .destination = 30000, .conditions = {{"speed", GameData::AnimatorCondition::kGreater, 0.5F}}, .exitTime = 0.5F};
@@ -32,7 +32,7 @@ static StoredObject MakeStoredController(const std::vector<GameData::ObjectRef>&
          .positions = {{0, 1}, {1, 0}}},
         {.clip = 1},
         {.type = GameData::BlendTreeNode::kDirect, .children = {5}, .childParameters = {"speed"}},
-        {.clip = 222}};
+        {.clip = 2}};
     return GameData::AnimatorController(
         {.name = "Person",
          .parameters = {{"speed", GameData::AnimatorParameter::kFloat, 0.25F},
@@ -117,6 +117,7 @@ TEST_F(AnimatorControllerTest, ReadsOldLayouts)
             {GameData::BlobUInts("m_IDArray", leaf.first), GameData::UInt("m_IndexOffset", leaf.second)});
     };
     const std::vector<std::pair<std::vector<uint32_t>, uint32_t>> leaves = {{{111, 222}, 4}};
+    GetNode(stored, 5)["m_ClipID"] = 222;
     changeAll("StateConstant",
               [&](Field& state)
               {

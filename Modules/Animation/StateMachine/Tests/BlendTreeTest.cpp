@@ -28,7 +28,8 @@ struct BlendTreeTest : testing::Test, AnimationSystem
         nodes[0] = root;
         auto* controller = CreateEngineObject<AnimatorController>();
         ReadStored(*controller, GameData::AnimatorController({.parameters = {{"x"}, {"y"}},
-                                                              .stateMachines = {{.states = {{.motions = {nodes}}}}}}));
+                                                              .stateMachines = {{.states = {{.motions = {nodes}}}}},
+                                                              .clips = std::vector<GameData::ObjectRef>(count)}));
         const ControllerConstant* constant = controller->GetAsset();
         EXPECT_TRUE(constant);
         if (!constant)

@@ -75,6 +75,7 @@ struct StateMachineTest : testing::Test, AnimationSystem, StateMachineListener
 {
     void Load(GameData::AnimatorControllerDescription description)
     {
+        description.clips.resize(2);
         m_Controller = CreateEngineObject<AnimatorController>();
         ReadStored(*m_Controller, GameData::AnimatorController(description));
         ASSERT_TRUE(m_Controller->GetAsset());
@@ -360,6 +361,7 @@ TEST_F(StateMachineTest, ConditionsComparePastTypes)
         AnimatorCondition::Mode mode;
         float threshold;
         bool holds;
+        const char* asked = "p";
     } cases[] = {
         {{"p", AnimatorParameter::kInt, 3}, AnimatorCondition::kGreater, 2.5F, true},
         {{"p", AnimatorParameter::kInt, 3}, AnimatorCondition::kEquals, 3, true},
@@ -369,12 +371,12 @@ TEST_F(StateMachineTest, ConditionsComparePastTypes)
         {{"p", AnimatorParameter::kFloat, 3}, AnimatorCondition::kEquals, 3, false},
         {{"p", AnimatorParameter::kBool, 0}, AnimatorCondition::kIfNot, 0, true},
         {{"p", AnimatorParameter::kTrigger, 0}, AnimatorCondition::kIfNot, 0, false},
-        {{"other", AnimatorParameter::kBool, 1}, AnimatorCondition::kIf, 0, false},
+        {{"p", AnimatorParameter::kBool, 1}, AnimatorCondition::kIf, 0, false, ""}, // there is none of this name
         {{"p", AnimatorParameter::kBool, 1}, AnimatorCondition::Mode(5), 0, false},
     };
     for (const auto& c : cases)
     {
-        const AnimatorTransition transition = {.destination = 1, .conditions = {{"p", c.mode, c.threshold}}};
+        const AnimatorTransition transition = {.destination = 1, .conditions = {{c.asked, c.mode, c.threshold}}};
         Load({.parameters = {c.parameter},
               .stateMachines = {{.states = {{.motions = {Clip(0)}, .transitions = {transition}}, {}}}}});
         Step(0);

@@ -531,9 +531,10 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
         kLikeTheOthers,
         kNotInterpolated,
         kNew,
+        kNewOnBoard,
         kPlacedByPhysics
     };
-    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew, kPlacedByPhysics})
+    for (const Last last : {kLikeTheOthers, kNotInterpolated, kNew, kNewOnBoard, kPlacedByPhysics})
     {
         std::vector<Rigidbody*> train;
         const auto addWagon = [&](float x) -> Rigidbody&
@@ -548,13 +549,21 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
             addWagon(float(i) * 1.5f);
         couple(1);
         couple(2);
-        if (last != kNew)
+        if (last != kNew && last != kNewOnBoard)
             addWagon(4.5f).SetInterpolation(last == kNotInterpolated ? kDontInterpolate : kInterpolate);
         Step(2);
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
         if (last == kNew)
             addWagon(GetTransform(*train[2]).GetPosition().x + 1.5f);
+        if (last == kNewOnBoard)
+        {
+            GameObject& door = MakeGameObject("Door", GetTransform(*train[2]).GetPosition() + Vector3f(1.5f, 0, 0));
+            door.GetTransform()->SetParent(&GetTransform(*train[2]));
+            train.push_back(&Add<Rigidbody>(door));
+            train.back()->SetUseGravity(false);
+            train.back()->SetVelocity({20, 0, 0});
+        }
         if (last == kPlacedByPhysics)
             train[3]->SetPosition(train[2]->GetPosition() + Vector3f(1.5f, 0, 0));
         couple(3);

@@ -6,6 +6,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 
 namespace
@@ -145,6 +146,30 @@ TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
         RenderFrame();
         EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u) << order;
     }
+}
+
+/// Not as their textures say.
+TEST_F(TilemapRendererTest, TilesOfASortingGroupLieInTheOrderOfTheirMap)
+{
+    TilemapRenderer& renderer = *renderers[0];
+    Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
+    const_cast<Grid*>(map.GetGrid())->SetCellSize({0.1F, 0.1F, 1});
+    map.SetOrigin({2, 0, 0});
+    map.SetSize({2, 1, 1});
+    map.ResizeBounds(); // a tree and a rock
+    AddComponentByName(renderer.GetGameObject(), "SortingGroup");
+    GetSortingGroupManager().Update();
+    Picture seen[2];
+    for (const TilemapSortOrder order : {kTilesFromBottomLeft, kTilesFromBottomRight})
+    {
+        TilemapRendererSettings settings = renderer.GetSettings();
+        settings.mode = kTilemapDrawsTiles;
+        settings.sortOrder = order;
+        renderer.SetSettings(settings);
+        RenderFrame();
+        seen[order] = window.GetPicture();
+    }
+    EXPECT_GT(seen[0].CountDifferences(seen[1]), 0u);
 }
 
 /// For the others, shaders read what the material has.

@@ -143,7 +143,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
 
 void TilemapStoriesTest::ChangeMap(ToldStory& story, Tilemap& map)
 {
-    const int3_storage cell = {story.Pick(kSide), story.Pick(kSide), story.Pick(8) == 0};
+    const int3_storage cell = {story.Pick(kSide), story.Pick(kSide), story.Pick(3)};
     const int tile = story.Pick(8) == 0 ? 3 : story.Pick(3); // seldom none
     const auto tell = [&](const char* what) { story.Tell("%s at %d, %d, %d: %d", what, cell.x, cell.y, cell.z, tile); };
     switch (story.Pick(18))

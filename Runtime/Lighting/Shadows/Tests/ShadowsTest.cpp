@@ -34,6 +34,19 @@ struct ShadowsTest : testing::Test, CubeScene
         GetQualitySettings().SetShadowDistance(20);
     }
 
+    /// For a sun that shines straight ahead.
+    ShadowSplit FitStableCascade(ShadowProjection& part)
+    {
+        SceneCullingParameters parameters;
+        m_Camera.CalculateCullingParameters(parameters);
+        ShadowCullData view;
+        SetupShadowCullData(m_Camera, parameters, true, 20, view);
+        ShadowSplit split;
+        FitCascade(view, Matrix4x4f::identity, MinMaxAABB(), CascadeLayout(view, 1, 256, 256), 0,
+                   {.isStable = true, .nearPlaneOffset = 0}, split, part);
+        return split;
+    }
+
     void ExpectShadowsOfEachLight()
     {
         const auto show = [&](LightType type, const Vector3f& position, const char* picture)
@@ -228,6 +241,34 @@ TEST_F(ShadowsTest, MirrorsShowShadows)
     }
 }
 
+TEST_F(ShadowsTest, PostersOfSeveralPicturesHaveShadowsUpToTheirSeams)
+{
+    constexpr int kTiles = 3;
+    const Matrix4x4f projection = m_Camera.GetProjectionMatrix();
+    const auto holds = [](const Sphere& sphere, const Vector3f& place)
+    { return Magnitude(place - sphere.center) <= sphere.radius; };
+    ShadowProjection part;
+    const Sphere whole = FitStableCascade(part).sphere;
+    for (const float column : {-1.0F, 0.0F, 1.0F})
+        for (const float row : {-1.0F, 0.0F, 1.0F})
+        {
+            Matrix4x4f enlarge;
+            enlarge.SetScale({kTiles, kTiles, 1});
+            enlarge.Get(0, 3) = (kTiles - 1) * column;
+            enlarge.Get(1, 3) = (kTiles - 1) * row;
+            m_Camera.SetProjectionMatrix(enlarge * projection);
+            const Sphere tile = FitStableCascade(part).sphere;
+            for (const float x : {0.0F, 1.0F})
+                for (const float y : {0.0F, 1.0F})
+                    for (const float distance : {2.0F, 10.0F, 15.0F, 17.0F})
+                    {
+                        const Vector3f place = m_Camera.ViewportToWorldPoint({x, y, distance}, kStereoEyeMono);
+                        EXPECT_TRUE(holds(tile, place) || !holds(whole, place))
+                            << column << " " << row << ": " << x << " " << y << " " << distance;
+                    }
+        }
+}
+
 /// Lines, trails and particles turn to the light for them, not to the camera.
 TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
 {
@@ -259,27 +300,17 @@ TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
 /// Large screenshots and smooth edges are put together of such pictures.
 TEST_F(ShadowsTest, ShadowsStayWhenAPictureMovesByPartsOfAPixel)
 {
-    const auto fitCascade = [this]
-    {
-        SceneCullingParameters parameters;
-        m_Camera.CalculateCullingParameters(parameters);
-        ShadowCullData view;
-        SetupShadowCullData(m_Camera, parameters, true, 20, view);
-        ShadowSplit split;
-        ShadowProjection part;
-        FitCascade(view, Matrix4x4f::identity, MinMaxAABB(), CascadeLayout(view, 1, 256, 256), 0,
-                   {.isStable = true, .nearPlaneOffset = 0}, split, part);
-        return part.projection * part.view;
-    };
     for (const bool isOrthographic : {false, true})
     {
         m_Camera.SetOrthographic(isOrthographic);
-        const Matrix4x4f still = fitCascade();
+        ShadowProjection still, moved;
+        FitStableCascade(still);
         Matrix4x4f projection = m_Camera.GetProjectionMatrix();
         projection.Get(0, isOrthographic ? 3 : 2) += 0.4F * 2 / 160;
         projection.Get(1, isOrthographic ? 3 : 2) -= 0.4F * 2 / 120;
         m_Camera.SetProjectionMatrix(projection);
-        EXPECT_TRUE(fitCascade() == still) << isOrthographic;
+        FitStableCascade(moved);
+        EXPECT_TRUE(moved.projection * moved.view == still.projection * still.view) << isOrthographic;
         m_Camera.ResetProjectionMatrix();
     }
 }

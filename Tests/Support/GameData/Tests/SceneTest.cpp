@@ -1,9 +1,16 @@
+#include "Tests/Support/GameData/AnimationClip.h"
+#include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/Physics2DComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Terrain.h"
 
 #include <gtest/gtest.h>
+
+#include <functional>
 
 using namespace GameData;
 
@@ -85,4 +92,72 @@ TEST(GameDataTest, WhatDoesNotFitIsRefused)
     EXPECT_THROW((color = {1, 1, 1}), std::invalid_argument);
     color = {1, 0.5F, 0, 1};
     EXPECT_EQ(color["g"].bits, std::bit_cast<uint32_t>(0.5F));
+
+    StoredObject ground = TerrainData(), sparks = ParticleSystem();
+    EXPECT_THROW(SetHeights(ground, std::vector<int32_t>(64 * 64)), std::invalid_argument);
+    EXPECT_THROW(SetCurve(sparks["InitialModule"]["startColor"], 1), std::invalid_argument);
+}
+
+TEST(GameDataTest, ReferencesThatLeadElsewhereAreRefused)
+{
+    struct Case
+    {
+        const char* message;
+        std::function<void(Scene& scene, const GameObjectRef& lamp)> add;
+    };
+    const auto addSprite = [](Scene& scene) { return scene.sharedAssets.Add(Sprite({.name = "flame"})); };
+    const Case cases[] = {
+        {"", [&](Scene& scene, const GameObjectRef& lamp)
+         { AddComponent(scene.objects, lamp, SpriteRenderer(FromScene(addSprite(scene)))); }},
+        {"level0, SpriteRenderer of \"Lamp\": m_Sprite refers to a Transform, not a Sprite: FromScene() names shared "
+         "assets",
+         [&](Scene& scene, const GameObjectRef& lamp)
+         { AddComponent(scene.objects, lamp, SpriteRenderer(addSprite(scene))); }},
+        {"level0, MonoBehaviour of \"Lamp\": place refers to a GameObject, not a Transform",
+         [](Scene& scene, const GameObjectRef& lamp) {
+             AddScriptComponent(scene.objects, lamp, {1, 2}, {Reference("place", "Transform", lamp)});
+         }},
+        {"level0, MeshFilter of \"Lamp\": m_Mesh refers to nothing, not a Mesh",
+         [](Scene& scene, const GameObjectRef& lamp) {
+             AddComponent(scene.objects, lamp, MeshFilter({0, 70}));
+         }},
+    };
+    for (const Case& test : cases)
+    {
+        DataFolder data;
+        data.AddScript("Lamp");
+        Scene& scene = data.AddScene("Assets/Street.quarn");
+        test.add(scene, AddGameObject(scene.objects, "Lamp"));
+        std::string message;
+        try
+        {
+            data.Files();
+        }
+        catch (const std::invalid_argument& error)
+        {
+            message = error.what();
+        }
+        EXPECT_EQ(message, test.message);
+    }
+}
+
+TEST(GameDataTest, AnimatorsKnowWhatTheySpeakOf)
+{
+    const AnimatorControllerDescription good = {
+        .name = "walk",
+        .parameters = {{.name = "speed"}},
+        .stateMachines = {{.states = {{.name = "rest", .transitions = {{.conditions = {{"speed"}}}}}}}}};
+    EXPECT_NO_THROW(AnimatorController(good));
+    AnimatorControllerDescription misspelt = good, leadsNowhere = good, lacksClip = good;
+    AnimatorState& rest = misspelt.stateMachines[0].states[0];
+    rest.transitions[0].conditions[0].parameter = "sped";
+    EXPECT_THROW(AnimatorController(misspelt), std::invalid_argument);
+    leadsNowhere.stateMachines[0].states[0].transitions[0].destination = 1;
+    EXPECT_THROW(AnimatorController(leadsNowhere), std::invalid_argument);
+    lacksClip.stateMachines[0].states[0].motions = {{{.clip = 0}}};
+    EXPECT_THROW(AnimatorController(lacksClip), std::invalid_argument);
+
+    const std::vector<std::array<float, 3>> two(2), three(3);
+    EXPECT_THROW(AnimationClip({.movements = {{"", ClipMovement::kPosition, two}, {"", ClipMovement::kScale, three}}}),
+                 std::invalid_argument);
 }

@@ -1,0 +1,143 @@
+#include "Tests/Support/GameData/ReferenceCheck.h"
+
+#include "Tests/Support/GameData/DataFolder.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <stdexcept>
+#include <unordered_map>
+
+namespace GameData
+{
+namespace
+{
+/// Of what a reference may lead to. Most names of classes end like that of their base, as "RectTransform" does; these
+/// don't.
+constexpr std::pair<std::string_view, std::string_view> kOtherChildren[] = {
+    {"Collider", "CharacterController"},
+    {"GridLayout", "Grid Tilemap"},
+    {"Motion", "AnimationClip"},
+    {"RuntimeAnimatorController", "AnimatorController AnimatorOverrideController"},
+    {"Texture", "CubemapArray Texture2DArray Texture3D"}};
+constexpr std::string_view kBasesOfMany = "Behaviour Component NamedObject Object";
+
+class ReferenceChecker
+{
+public:
+    void Add(const std::string& fileName, const SerializedFile& file)
+    {
+        auto& objects = m_Objects[fileName];
+        for (const StoredObject& object : file.objects)
+        {
+            objects[object.pathID] = &object;
+            m_Classes.insert(object.className);
+        }
+    }
+
+    /// Other files than those that were added may hold anything.
+    void Check(const std::string& fileName, const SerializedFile& file)
+    {
+        m_FileNames = {fileName};
+        for (const External& external : file.externals)
+            m_FileNames.push_back(external.path);
+        for (const StoredObject& object : file.objects)
+        {
+            m_Owner = &object;
+            for (const Field& field : object.fields)
+                Check(field, field.name);
+        }
+    }
+
+private:
+    void Check(const Field& field, const std::string& outerName)
+    {
+        if (field.type.starts_with("PPtr<"))
+            return CheckReference(field, outerName);
+        for (const std::vector<Field>* inner : {&field.children, &field.elements})
+            for (const Field& child : *inner)
+                Check(child, outerName);
+    }
+
+    void CheckReference(const Field& reference, const std::string& name) const
+    {
+        const auto file = size_t(reference.children[0].bits);
+        const auto pathID = int64_t(reference.children[1].bits);
+        if (pathID == 0)
+            return;
+        if (file >= m_FileNames.size())
+            Refuse(name, "file " + std::to_string(file) + ", which isn't listed");
+        if (!m_Objects.contains(m_FileNames[file]))
+            return;
+        std::string wanted = reference.type.substr(5, reference.type.size() - 6);
+        if (wanted.starts_with('$')) // in scripts
+            wanted.erase(0, 1);
+        const StoredObject* target = Find(file, pathID);
+        if (target && IsA(*target, wanted))
+            return;
+        const StoredObject* asset = m_FileNames.size() > 2 ? Find(2, pathID) : nullptr;
+        Refuse(name, (target ? "a " + target->className : "nothing") + ", not a " + wanted +
+                         (file == 0 && asset && IsA(*asset, wanted) ? ": FromScene() names shared assets" : ""));
+    }
+
+    /// Null if there is none.
+    const StoredObject* Find(size_t file, int64_t pathID) const
+    {
+        const auto objects = m_Objects.find(m_FileNames[file]);
+        if (objects == m_Objects.end())
+            return nullptr;
+        const auto object = objects->second.find(pathID);
+        return object == objects->second.end() ? nullptr : object->second;
+    }
+
+    bool IsA(const StoredObject& object, const std::string& className) const
+    {
+        const bool isGameClass = object.className == "MonoBehaviour" && !m_Classes.contains(className);
+        const auto* const others = std::ranges::find(kOtherChildren, className, [](auto& entry) { return entry.first; });
+        const bool isOtherChild =
+            others != std::end(kOtherChildren) && others->second.find(object.className) != std::string_view::npos;
+        return object.className.ends_with(className) || isGameClass || isOtherChild ||
+               kBasesOfMany.find(className) != kBasesOfMany.npos;
+    }
+
+    [[noreturn]] void Refuse(const std::string& field, const std::string& target) const
+    {
+        const StoredObject* named = m_Owner;
+        if (const Field* gameObject = FindField(*m_Owner, "m_GameObject"))
+            named = Find(0, int64_t(gameObject->children[1].bits));
+        const Field* const name = named ? FindField(*named, "m_Name") : nullptr;
+        throw std::invalid_argument(m_FileNames[0] + ", " + m_Owner->className + " of \"" +
+                                    (name ? name->children[0].blob : "") + "\": " + field + " refers to " + target);
+    }
+
+    static const Field* FindField(const StoredObject& object, std::string_view name)
+    {
+        const auto found = std::ranges::find(object.fields, name, &Field::name);
+        return found == object.fields.end() ? nullptr : &*found;
+    }
+
+    std::map<std::string, std::unordered_map<int64_t, const StoredObject*>> m_Objects; // by their files' names
+    std::set<std::string> m_Classes;
+
+    // Of what is checked now:
+    std::vector<std::string> m_FileNames; // by the numbers that references give
+    const StoredObject* m_Owner = nullptr;
+};
+} // namespace
+
+void CheckReferences(const DataFolder& data)
+{
+    std::map<std::string, const SerializedFile*> files = {{"globalgamemanagers.assets", &data.managerAssets}};
+    for (size_t i = 0; i < data.scenes.size(); ++i)
+    {
+        files["level" + std::to_string(i)] = &data.scenes[i].objects;
+        files["sharedassets" + std::to_string(i) + ".assets"] = &data.scenes[i].sharedAssets;
+    }
+    ReferenceChecker checker;
+    for (const auto& [name, file] : files)
+        checker.Add(name, *file);
+    for (const auto& [name, file] : files)
+        checker.Check(name, *file);
+}
+
+} // namespace GameData
