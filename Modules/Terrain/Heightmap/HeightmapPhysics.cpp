@@ -31,6 +31,8 @@ PxHeightFieldDesc Describe(const PxHeightFieldSample* samples, int32_t width, in
     description.samples.data = samples;
     description.samples.stride = sizeof(PxHeightFieldSample);
     description.convexEdgeThreshold = 4;
+    // With them, a ball whose centre lies exactly on a sample at the border would be nowhere after the next step.
+    description.flags = PxHeightFieldFlag::eNO_BOUNDARY_EDGES;
     return description;
 }
 } // namespace

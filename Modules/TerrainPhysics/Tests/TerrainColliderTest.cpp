@@ -3,6 +3,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -166,6 +167,22 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
     data.GetHeightmap().SetHeights({0, 0, kResolution, kResolution}, heights.data(), false);
     Step(200);
     EXPECT_LT(ball.GetPosition().y, height - 0.5f);
+}
+
+/// As new objects have it, which lie where the ground begins.
+TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
+{
+    AddCollider(Load(MakeSlope()));
+    GameObject& ball = MakeGameObject("Ball", {0, 0, 0}); // at its corner
+    GameObject& other = MakeGameObject("Ball", {16, 4, 4});
+    for (GameObject* const each : {&ball, &other})
+    {
+        Add<SphereCollider>(*each);
+        Add<Rigidbody>(*each);
+    }
+    Step(10);
+    EXPECT_NEAR(ball.GetTransform()->GetPosition().x, 0, 0.1f);
+    EXPECT_GT(other.GetTransform()->GetPosition().y, 4.4f);
 }
 
 TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
