@@ -112,18 +112,11 @@ void main()
         float degrees;
         bool flipX, flipY;
         uint8_t front = 255, up = 255;
-    } const cases[] = {{{1, 1, 1}, 0, false, false},
-                       {{1, 1, 1}, 0, true, false},
-                       {{1, 1, 1}, 0, false, true, 255, 0},
-                       {{-1, 1, 1}, 0, false, false},
-                       {{-1, 1, 1}, 0, true, false},
-                       {{1, -1, 1}, 0, false, true},
-                       {{1, 1, 2}, 40, false, false},
-                       {{1, 1, 2}, -40, true, false},
-                       {{1, 1, 1}, 180, false, false, 0, 255},
-                       {{1, 1, 1}, 180, true, false, 0, 255},
-                       {{1, 1, 0}, 0, false, false},
-                       {{-1, 1, 0}, 0, false, false}}; // by two numbers
+    } const cases[] = {
+        {{1, 1, 1}, 0, false, false},          {{1, 1, 1}, 0, true, false},   {{1, 1, 1}, 0, false, true, 255, 0},
+        {{-1, 1, 1}, 0, false, false},         {{-1, 1, 1}, 0, true, false},  {{1, -1, 1}, 0, false, true},
+        {{1, 1, 2}, 40, false, false},         {{1, 1, 2}, -40, true, false}, {{1, 1, 1}, 180, false, false, 0, 255},
+        {{1, 1, 1}, 180, true, false, 0, 255}, {{1, 1, 0}, 0, false, false},  {{-1, 1, 0}, 0, false, false}};
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
     const auto getPlace = [](size_t i) { return Vector2f(float(i % 6) * 0.6F - 1.5F, float(i / 6) - 0.5F); };
