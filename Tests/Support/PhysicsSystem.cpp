@@ -6,6 +6,7 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Vehicles/VehiclesModule.h"
+#include "Runtime/Player/TimeManager.h"
 
 void StartPhysics()
 {
@@ -40,4 +41,15 @@ void PhysicsSystem::Step(int count)
 {
     for (int i = 0; i < count; ++i)
         SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
+}
+
+void PhysicsSystem::RunPhysicsFrame()
+{
+    TimeManager& time = GetTimeManager();
+    time.Update(0);
+    if (time.HasFixedStepThisFrame())
+        ResetInterpolationPoses(GetDefaultPhysicsScene());
+    while (time.StepFixedTime())
+        Step();
+    InterpolateBodies(GetDefaultPhysicsScene());
 }

@@ -700,12 +700,7 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     Transform& transform = GetTransform(body);
     for (int i = 0; i < kFrames; ++i)
     {
-        GetTimeManager().Update(0);
-        if (GetTimeManager().HasFixedStepThisFrame())
-            ResetInterpolationPoses(GetDefaultPhysicsScene());
-        while (GetTimeManager().StepFixedTime())
-            Step();
-        InterpolateBodies(GetDefaultPhysicsScene());
+        RunPhysicsFrame();
         transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, kPush, kPush),
                                          EulerToQuaternion({0, kTurn, 0}) * transform.GetRotation());
     }
@@ -754,12 +749,7 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         float last = 0;
         for (int i = 0; i < 60; ++i)
         {
-            GetTimeManager().Update(0);
-            if (GetTimeManager().HasFixedStepThisFrame())
-                ResetInterpolationPoses(GetDefaultPhysicsScene());
-            while (GetTimeManager().StepFixedTime())
-                Step();
-            InterpolateBodies(GetDefaultPhysicsScene());
+            RunPhysicsFrame();
             const float x = GetTransform(body).GetPosition().x;
             if (i > 10)
             {

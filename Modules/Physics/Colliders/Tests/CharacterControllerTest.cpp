@@ -6,7 +6,6 @@
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
-#include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
@@ -160,12 +159,7 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
         hero.SetParent(&train);
         for (int i = 0; i < 300; ++i)
         {
-            GetTimeManager().Update(0);
-            if (GetTimeManager().HasFixedStepThisFrame())
-                ResetInterpolationPoses(GetDefaultPhysicsScene());
-            while (GetTimeManager().StepFixedTime())
-                Step();
-            InterpolateBodies(GetDefaultPhysicsScene());
+            RunPhysicsFrame();
             if (isMovedByScript)
                 train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
             EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
