@@ -371,8 +371,7 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
     return draw;
 }
 
-/// Scripts that set a scale by two numbers leave no depth: such figures face forward.
-static bool IsMirrored(const Matrix4x4f& matrix)
+bool IsSpriteMirrored(const Matrix4x4f& matrix)
 {
     const Vector3f front = Cross(matrix.GetAxis(0), matrix.GetAxis(1));
     const float volume = Dot(front, matrix.GetAxis(2));
@@ -381,7 +380,7 @@ static bool IsMirrored(const Matrix4x4f& matrix)
 
 void SpriteDraw::AttachTo(RenderNode& node)
 {
-    isMirrored = IsMirrored(node.worldMatrix);
+    isMirrored = IsSpriteMirrored(node.worldMatrix);
     node.drawData = this;
     node.draw = &DrawSpriteNode;
     node.drawBatch = &DrawSpriteNodes;
