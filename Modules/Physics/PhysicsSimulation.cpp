@@ -228,33 +228,10 @@ void ResetInterpolationPoses(uint32_t handle)
     TakeControllersAlong(*scene);
 }
 
-namespace
+static PxTransform GetPoseBetween(const InterpolationEntry& entry, const PxTransform& actor, float part)
 {
-struct Pose
-{
-    Vector3f position;
-    Quaternionf rotation;
-};
-
-Pose Interpolate(const InterpolationEntry& entry, const PxTransform& actor, float part)
-{
-    return {entry.position * (1 - part) + FromPx(actor.p) * part, Slerp(entry.rotation, FromPx(actor.q), part)};
+    return ToPx(entry.position * (1 - part) + FromPx(actor.p) * part, Slerp(entry.rotation, FromPx(actor.q), part));
 }
-
-Pose Extrapolate(const Rigidbody& body, const PxTransform& actor, float elapsed)
-{
-    const Vector3f angularVelocity = body.GetAngularVelocity();
-    const float speed = Magnitude(angularVelocity);
-    Quaternionf rotation = FromPx(actor.q);
-    if (speed > 0.00001f)
-    {
-        const float halfAngle = 0.5f * speed * elapsed;
-        const Vector3f axis = angularVelocity * (std::sin(halfAngle) / speed);
-        rotation = NormalizeSafe(Quaternionf(axis.x, axis.y, axis.z, std::cos(halfAngle))) * rotation;
-    }
-    return {FromPx(actor.p) + body.GetVelocity() * elapsed, rotation};
-}
-} // namespace
 
 void InterpolateBodies(uint32_t handle)
 {
@@ -278,11 +255,11 @@ void InterpolateBodies(uint32_t handle)
                             const Rigidbody& body = *entry.body;
                             if (entry.isRestarted || body.IsHeldByTransform())
                                 return;
-                            const PxTransform actor = body.GetActor()->getGlobalPose();
                             const bool isBehind = body.GetInterpolation() == kInterpolate;
-                            const Pose pose =
-                                isBehind ? Interpolate(entry, actor, part) : Extrapolate(body, actor, float(elapsed));
-                            ShowAt(entry, pose.position, pose.rotation);
+                            const PxTransform pose = isBehind
+                                                         ? GetPoseBetween(entry, body.GetActor()->getGlobalPose(), part)
+                                                         : body.GetPoseAfter(float(elapsed));
+                            ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
                             entry.isOnItsWay = true;
                             entry.lag = isBehind ? (1 - part) * float(scene->lastSimulationDelta) : -float(elapsed);
                         });

@@ -58,6 +58,7 @@ void SetupMovementStates(PhysicsSceneWorld& scene, float step)
                      if (!owner.GetSimulated())
                          return;
                      state.isPreviousValid = owner.GetInterpolation() != kDontInterpolate2D;
+                     state.secondsAhead = 0;
                      if (state.isPreviousValid)
                          state.previous = state.current;
                      if (!(step > 0))
@@ -76,12 +77,14 @@ bool IsInterpolatedNow(const MovementState2D& state)
            !owner.IsSleeping() && !(owner.GetBodyType() == kKinematicRigidbody && owner.GetParentBody());
 }
 
-static Pose2D Extrapolate(const MovementState2D& state, float elapsed)
+Pose2D GetPoseAhead(const MovementState2D& state)
 {
+    if (state.owner.GetInterpolation() != kExtrapolate2D)
+        return state.current;
     const PhysicsBody2D& body = *state.owner.GetBody();
-    const float half = 0.5F * body.angularVelocity * elapsed;
+    const float half = 0.5F * body.angularVelocity * state.secondsAhead;
     Pose2D pose = state.current;
-    pose.position += Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * elapsed;
+    pose.position += Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * state.secondsAhead;
     pose.rotation = Quaternionf(0, 0, std::sin(half), std::cos(half)) * pose.rotation;
     return pose;
 }
@@ -93,10 +96,11 @@ void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed)
                  {
                      if (!IsInterpolatedNow(state))
                          return;
+                     state.secondsAhead = elapsed;
                      if (state.owner.GetInterpolation() == kInterpolate2D)
                          state.shown = {state.previous.position * (1 - part) + state.current.position * part,
                                         Slerp(state.previous.rotation, state.current.rotation, part)};
                      else
-                         state.shown = Extrapolate(state, elapsed);
+                         state.shown = GetPoseAhead(state);
                  });
 }

@@ -27,6 +27,7 @@ struct MovementState2D
     Pose2D shown;    ///< what the transform was given last
     Pose2D local;    ///< the same between steps, below its parent: there it stays when that is moved
     bool isPreviousValid = false;
+    float secondsAhead = 0; ///< of the last step, where an extrapolated body is shown
 
     // A move turns into the velocity that gets there within one step. Afterwards the body has its own again.
     bool isMovingPosition = false;
@@ -48,6 +49,9 @@ void SetupMovementStates(PhysicsSceneWorld& scene, float step);
 /// Between two steps: finds what the transforms of interpolated bodies show. `part` is how much of a step has passed
 /// since the last one, `elapsed` the same in seconds.
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed);
+
+/// Where an extrapolated body is seen by now, as fast as it is now. Others are where the last step has left them.
+Pose2D GetPoseAhead(const MovementState2D& state);
 
 /// Whether the body's transform moves between steps.
 bool IsInterpolatedNow(const MovementState2D& state);

@@ -271,9 +271,9 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY))
         return false;
     // Where it is shown ahead, it was elsewhere in the last step.
-    const Pose2D last = m_Interpolate == kExtrapolate2D ? state.current : state.shown;
-    const Vector3f position = to - from + last.position;
-    const Quaternionf rotation = Normalize(last.rotation * Conjugate(state.shown.rotation) * shown.rotation);
+    const Pose2D ahead = GetPoseAhead(state);
+    const Vector3f position = to - ahead.position + state.current.position;
+    const Quaternionf rotation = Normalize(state.current.rotation * Conjugate(ahead.rotation) * shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
     {
         if (isPushedAlongX)

@@ -18,8 +18,7 @@
 
 void SpriteShapeRenderer::InitializeClass()
 {
-    constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
-    RegisterRendererType(kRendererSpriteShape, {.update = &UpdateRendererTransforms<SpriteShapeRenderer, kMirrored>,
+    RegisterRendererType(kRendererSpriteShape, {.update = &UpdateRendererTransforms<SpriteShapeRenderer>,
                                                 .buildOnMainThread = &BuildNodes<false>,
                                                 .buildOnJob = &BuildNodes<true>});
 }

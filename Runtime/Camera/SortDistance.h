@@ -21,8 +21,13 @@ inline float GetSortDistance(TransparencySortMode mode, const Vector3f& center, 
     {
     case kSortOrthographic:
     {
+        // What rounding leaves of a quarter turn would let things on one ground change places while the camera moves.
+        constexpr float kSmallestPart = 1e-6F;
         const Vector4f depthRow = worldToCamera.GetRow(2);
-        return Dot(depthRow.GetXYZ(), center) + depthRow.w - bias;
+        Vector3f direction = depthRow.GetXYZ();
+        for (int i = 0; i < 3; ++i)
+            direction[i] = std::abs(direction[i]) > kSmallestPart ? direction[i] : 0;
+        return Dot(direction, center) + depthRow.w - bias;
     }
     case kSortCustomAxis:
         return -(Dot(center, axis) + bias);

@@ -153,6 +153,7 @@ public:
     bool FollowsJump() const;
     /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
     physx::PxTransform GetPoseBeforeStep() const;
+    physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
     // --- Motion ---
 
@@ -281,6 +282,7 @@ private:
     /// Along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
     uint32_t GetAxesMovedTo(const Vector3f& position) const;
     InterpolationEntry* GetInterpolationEntry() const;
+    physx::PxTransform GetPoseAhead() const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     void MoveActor(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;

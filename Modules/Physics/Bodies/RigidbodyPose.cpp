@@ -111,9 +111,8 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
     {
-        // It is shown on its way as before. Where it is ahead, it was elsewhere in the last step.
-        if (entry->isShown && m_Interpolate == kExtrapolate)
-            pose.q = (m_Actor->getGlobalPose().q * ToPx(entry->shownRotation).getConjugate() * pose.q).getNormalized();
+        // It is shown on its way as before.
+        pose.q = (m_Actor->getGlobalPose().q * GetPoseAhead().q.getConjugate() * pose.q).getNormalized();
         entry->rotation = entry->shownRotation = rotation;
     }
     else if (!m_IsKinematic || teleport)
@@ -273,8 +272,8 @@ bool Rigidbody::SlideOnItsWay()
     SyncBatchQueries();
     InterpolationEntry& entry = *GetInterpolationEntry();
     const PxTransform pose = m_Actor->getGlobalPose();
-    const PxVec3 lead = m_Interpolate == kExtrapolate ? ToPx(entry.shownPosition) - pose.p : PxVec3(PxZero);
-    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position) - lead), pose.q));
+    const PxVec3 moved = ToPx(position) - (GetPoseAhead().p - pose.p);
+    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, moved), pose.q));
     entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
     entry.shownPosition = position;
     entry.localPosition = transform.GetLocalPosition();
@@ -381,6 +380,26 @@ PxTransform Rigidbody::GetPoseBeforeStep() const
     PxTransform target;
     const bool isAhead = m_IsKinematic && m_KinematicFollowsTransform && m_Actor->getKinematicTarget(target);
     return isAhead ? target : m_Actor->getGlobalPose();
+}
+
+PxTransform Rigidbody::GetPoseAfter(float seconds) const
+{
+    const Vector3f turn = GetAngularVelocity() * seconds;
+    const float angle = Magnitude(turn);
+    constexpr float kSmallest = 1e-7f; // or else it has no clear axis
+    PxTransform pose = m_Actor->getGlobalPose();
+    if (angle > kSmallest)
+        pose.q = (PxQuat(angle, ToPx(turn / angle)) * pose.q).getNormalized();
+    pose.p += ToPx(GetVelocity() * seconds);
+    return pose;
+}
+
+/// Where an extrapolated body is seen by now, as fast as it is now: a script may have stopped it. Others are where the
+/// last step has left them.
+PxTransform Rigidbody::GetPoseAhead() const
+{
+    const InterpolationEntry* entry = m_Interpolate == kExtrapolate ? GetEntryOnItsWay() : nullptr;
+    return entry ? GetPoseAfter(-entry->lag) : m_Actor->getGlobalPose();
 }
 
 void Rigidbody::UpdateInterpolationRegistration()

@@ -296,6 +296,24 @@ TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     EXPECT_NEAR(GetAngle2D(transform.GetRotation()), kFrames * (kTurn + kPi * kFrame), 0.1F);
 }
 
+/// By its transform, where only one coordinate is another one.
+TEST_F(Physics2DTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {}));
+    body.SetGravityScale(0);
+    body.SetInterpolation(kExtrapolate2D);
+    body.SetVelocity({30, 0});
+    Step(2);
+    GetTimeManager().Update(0);
+    GetPhysics2DManager()->InterpolatePoses(*body.GetPhysicsScene());
+    Transform& transform = *body.GetGameObject().GetTransform();
+    transform.SetPosition({0, 0, 0});
+    body.SetVelocity({0, 0});
+    Step(2);
+    EXPECT_NEAR(transform.GetPosition().x, 0, 0.01F);
+}
+
 /// Scripts turn whoever aims, push him aside, and let go of what flies.
 TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {

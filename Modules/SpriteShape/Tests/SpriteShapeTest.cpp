@@ -102,6 +102,30 @@ TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(SpriteShapeTest, MirroredHillsShowTheSameSide)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
+#pragma pass
+#pragma state culling Off
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(gl_FrontFacing, 1, 0, 1); }
+)"));
+    const ShapeBuildPoint hill[] = {At(-1, -1, true), At(-1, 1, true), At(1, 1, true), At(1, -1, true)};
+    SpriteShapeRenderer& renderer = Show({m_Closed, hill, {}, {}, {}});
+    renderer.SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
+    RenderFrame();
+    const OffscreenDevice::Pixel side = window.GetPixel(100, 75);
+    EXPECT_EQ(side[1], 255);
+    renderer.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(100, 75), side);
+}
+
 TEST_F(SpriteShapeTest, ScriptsMakeThem)
 {
     GameObject& object = MakeGameObject("shape", Vector3f::kZero);

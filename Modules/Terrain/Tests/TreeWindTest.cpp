@@ -32,8 +32,11 @@ TEST(SpeedTreeWindTest, ChangesTakeTheirTime)
     EXPECT_EQ(getVector().x, -1);
     EXPECT_NEAR(getVector().w, 0.5F, 1e-5F);
     EXPECT_TRUE(wind.IsTransitioning());
+    wind.SetLastAdvanceTime(60); // nobody has seen it meanwhile
     wind.SetStrengthAndDirection({-1, 0, 0}, 1); // nothing new
-    wind.Advance(15);
+    wind.Advance(60);
+    EXPECT_NEAR(getVector().w, 0.5F, 1e-5F);
+    wind.Advance(62.5);
     EXPECT_FALSE(wind.IsTransitioning());
     const Vector4f* const now = wind.GetConstants().vectors;
     EXPECT_NEAR(now[SpeedTreeWindConstants::kGlobal].x, 10, 1e-5F); // twice the time that has passed

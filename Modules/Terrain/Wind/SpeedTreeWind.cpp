@@ -69,6 +69,14 @@ bool SpeedTreeWind::IsTransitioning() const
 
 // --- Moving on ---
 
+void SpeedTreeWind::SetLastAdvanceTime(double time)
+{
+    const double rested = m_LastTime == kNever ? 0 : time - m_LastTime;
+    for (double* const moment : {&m_Strength.start, &m_Strength.end, &m_Direction.start, &m_Direction.end})
+        *moment += rested;
+    m_LastTime = time;
+}
+
 void SpeedTreeWind::Advance(double time)
 {
     m_PreviousConstants = m_Constants;

@@ -148,8 +148,8 @@ public:
     void Advance(double time);
     /// Nothing moves, neither now nor before.
     void BeStill();
-    /// The next advance counts from here.
-    void SetLastAdvanceTime(double time) { m_LastTime = time; }
+    /// The next advance goes on from here, as if no time had passed since the last one.
+    void SetLastAdvanceTime(double time);
     void AdvanceTimes(SpeedTreeWindTimes& times) const;
 
     const SpeedTreeWindConstants& GetConstants() const { return m_Constants; }

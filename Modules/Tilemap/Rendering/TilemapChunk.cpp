@@ -114,9 +114,11 @@ namespace
 /// How a tile lies in its map.
 struct TileSurface
 {
-    explicit TileSurface(const Matrix4x4f& matrix) : isMirrored(IsSpriteMirrored(matrix))
+    explicit TileSurface(Matrix4x4f matrix)
     {
+        RestoreSpriteDepth(matrix);
         const Vector3f right = matrix.GetAxis(0), front = Cross(matrix.GetAxis(1), right);
+        isMirrored = Dot(front, matrix.GetAxis(2)) > 0;
         normal = NormalizeSafe(isMirrored ? -front : front);
         tangent = Vector4f(NormalizeSafe(right), isMirrored ? 1 : -1);
     }

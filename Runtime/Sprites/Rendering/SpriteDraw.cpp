@@ -371,16 +371,20 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
     return draw;
 }
 
-bool IsSpriteMirrored(const Matrix4x4f& matrix)
+void RestoreSpriteDepth(Matrix4x4f& matrix)
 {
-    const Vector3f front = Cross(matrix.GetAxis(0), matrix.GetAxis(1));
-    const float volume = Dot(front, matrix.GetAxis(2));
-    return (volume != 0 ? volume : front.z) < 0;
+    if (matrix.GetAxis(2) != Vector3f::kZero)
+        return;
+    const Vector3f depth = NormalizeSafe(Cross(matrix.GetAxis(0), matrix.GetAxis(1)));
+    matrix.SetPositionAndBasis(matrix.GetPosition(), matrix.GetAxis(0), matrix.GetAxis(1),
+                               depth.z < 0 ? -depth : depth);
 }
 
 void SpriteDraw::AttachTo(RenderNode& node)
 {
-    isMirrored = IsSpriteMirrored(node.worldMatrix);
+    Matrix4x4f& matrix = node.worldMatrix;
+    RestoreSpriteDepth(matrix);
+    isMirrored = Dot(Cross(matrix.GetAxis(0), matrix.GetAxis(1)), matrix.GetAxis(2)) < 0;
     node.drawData = this;
     node.draw = &DrawSpriteNode;
     node.drawBatch = &DrawSpriteNodes;

@@ -111,21 +111,15 @@ void main()
         Vector3f scale;
         float degrees;
         bool flipX, flipY;
-        uint8_t front = 255, up = 255, upright = 255;
-    } const cases[] = {{{1, 1, 1}, 0, false, false},
-                       {{1, 1, 1}, 0, true, false},
-                       {{1, 1, 1}, 0, false, true, 255, 0},
-                       {{-1, 1, 1}, 0, false, false},
-                       {{-1, 1, 1}, 0, true, false},
-                       {{1, -1, 1}, 0, false, true},
-                       {{1, 1, 2}, 40, false, false},
-                       {{1, 1, 2}, -40, true, false},
-                       {{1, 1, 1}, 180, false, false, 0, 255},
-                       {{1, 1, 1}, 180, true, false, 0, 255},
-                       {{-1, 1, 0}, 0, false, false, 255, 0, 0}}; // without depth there is no normal
+        uint8_t front = 255, up = 255;
+    } const cases[] = {
+        {{1, 1, 1}, 0, false, false},          {{1, 1, 1}, 0, true, false},   {{1, 1, 1}, 0, false, true, 255, 0},
+        {{-1, 1, 1}, 0, false, false},         {{-1, 1, 1}, 0, true, false},  {{1, -1, 1}, 0, false, true},
+        {{1, 1, 2}, 40, false, false},         {{1, 1, 2}, -40, true, false}, {{1, 1, 1}, 180, false, false, 0, 255},
+        {{1, 1, 1}, 180, true, false, 0, 255}, {{1, 1, 0}, 0, false, false},  {{-1, 1, 0}, 0, false, false}};
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
     dynamic_array<SpriteRenderer*> figures;
-    const auto getPlace = [](size_t i) { return Vector2f(float(i % 6) * 0.7F - 1.75F, float(i / 6) - 0.5F); };
+    const auto getPlace = [](size_t i) { return Vector2f(float(i % 6) * 0.6F - 1.5F, float(i / 6) - 0.5F); };
     for (const auto& figure : cases)
     {
         SpriteRenderer& renderer = *figures.emplace_back(&Show(sprite, getPlace(figures.size())));
@@ -151,7 +145,7 @@ void main()
         {
             const Vector2f place = getPlace(i) * 50.0F;
             EXPECT_EQ(window.GetPixel(100 + int(place.x), 75 + int(place.y)),
-                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, cases[i].upright, 255}))
+                      (OffscreenDevice::Pixel{cases[i].front, cases[i].up, 255, 255}))
                 << i << (isAlone ? " alone" : " among others");
         }
     }

@@ -1,8 +1,8 @@
 #include "Tests/Support/GameData/DataFolder.h"
 
+#include "Tests/Support/GameData/DataFolderCheck.h"
 #include "Tests/Support/GameData/Physics2DComponents.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/ReferenceCheck.h"
 
 #include <algorithm>
 #include <fstream>
@@ -165,7 +165,7 @@ Scene& DataFolder::AddScene(std::string path)
 
 std::map<std::string, std::string> DataFolder::Files() const
 {
-    CheckReferences(*this);
+    CheckDataFolder(*this);
     std::string boot;
     for (const auto& [key, value] : bootConfig)
         boot += key + "=" + value + "\n";

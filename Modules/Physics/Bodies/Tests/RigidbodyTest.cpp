@@ -713,6 +713,22 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1f);
 }
 
+/// By its transform, where only one coordinate is another one.
+TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    Rigidbody& body = MakeBody();
+    body.SetInterpolation(kExtrapolate);
+    body.SetVelocity({30, 0, 0});
+    Step(2);
+    GetTimeManager().Update(0);
+    InterpolateBodies(GetDefaultPhysicsScene());
+    GetTransform(body).SetPosition({0, 0, 0});
+    body.SetVelocity({0, 0, 0});
+    Step(2);
+    ExpectNear(GetTransform(body).GetPosition(), {0, 0, 0});
+}
+
 /// Scripts turn whoever looks around, push him aside, and let go of what flies.
 TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {

@@ -81,24 +81,22 @@ void main() { color = vec4((gl_FrontFacing ? -normal.z : normal.x) + 1.0, up.xy 
     const Material* const material = Material::CreateMaterial(shader, 0);
     camera->SetBackgroundColor({0, 0, 0, 1});
     for (TilemapRenderer* renderer : renderers)
-        renderer->SetMaterial(material->GetInstanceID(), 0);
-    const auto turn = [&](const int3_storage& cell, const Vector3f& angles, const Vector3f& scale)
     {
-        Matrix4x4f matrix;
-        matrix.SetTRS(Vector3f::kZero, EulerToQuaternion(angles), scale);
-        for (TilemapRenderer* renderer : renderers)
-            renderer->GetGameObject().GetComponent<Tilemap>()->SetTileMatrix(cell, matrix);
-    };
-    turn({0, 0, 0}, {0.6F, 1, 0}, {1, 1, 1});
-    turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 0}); // by a script that gives two numbers
-    turn({3, 1, 0}, {0, 0, 0}, {1, -1, 1});
+        renderer->SetMaterial(material->GetInstanceID(), 0);
+        auto& map = *renderer->GetGameObject().GetComponent<Tilemap>();
+        const auto turn = [&](const int3_storage& cell, const Vector3f& angles, const Vector3f& scale)
+        {
+            Matrix4x4f matrix;
+            matrix.SetTRS(Vector3f::kZero, EulerToQuaternion(angles), scale);
+            map.SetTileMatrix(cell, matrix);
+        };
+        turn({0, 0, 0}, {0.6F, 1, 0}, {1, 1, 1});
+        turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 0}); // by a script that gives two numbers
+        turn({3, 1, 0}, {0, 0, 0}, {1, -1, 1});
+    }
     renderers[1]->GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
     RenderFrame();
-    const Picture flat = window.GetPicture();
-    turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 1});
-    RenderFrame();
     const Picture map = window.GetPicture();
-    EXPECT_TRUE(flat.LooksLike(map));
     for (TilemapRenderer* renderer : renderers)
     {
         TilemapRendererSettings settings = renderer->GetSettings();

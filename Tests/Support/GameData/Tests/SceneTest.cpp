@@ -4,6 +4,7 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/Physics2DComponents.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Terrain.h"
@@ -98,7 +99,7 @@ TEST(GameDataTest, WhatDoesNotFitIsRefused)
     EXPECT_THROW(SetCurve(sparks["InitialModule"]["startColor"], 1), std::invalid_argument);
 }
 
-TEST(GameDataTest, ReferencesThatLeadElsewhereAreRefused)
+TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
 {
     struct Case
     {
@@ -109,18 +110,20 @@ TEST(GameDataTest, ReferencesThatLeadElsewhereAreRefused)
     const Case cases[] = {
         {"", [&](Scene& scene, const GameObjectRef& lamp)
          { AddComponent(scene.objects, lamp, SpriteRenderer(FromScene(addSprite(scene)))); }},
-        {"level0, SpriteRenderer of \"Lamp\": m_Sprite refers to a Transform, not a Sprite: FromScene() names shared "
+        {"level0, SpriteRenderer of \"Lamp\": m_Sprite refers to Transform, not Sprite: FromScene() names shared "
          "assets",
          [&](Scene& scene, const GameObjectRef& lamp)
          { AddComponent(scene.objects, lamp, SpriteRenderer(addSprite(scene))); }},
-        {"level0, MonoBehaviour of \"Lamp\": place refers to a GameObject, not a Transform",
+        {"level0, MonoBehaviour of \"Lamp\": place refers to GameObject, not Transform",
          [](Scene& scene, const GameObjectRef& lamp) {
              AddScriptComponent(scene.objects, lamp, {1, 2}, {Reference("place", "Transform", lamp)});
          }},
-        {"level0, MeshFilter of \"Lamp\": m_Mesh refers to nothing, not a Mesh",
+        {"level0, MeshFilter of \"Lamp\": m_Mesh refers to nothing, not Mesh",
          [](Scene& scene, const GameObjectRef& lamp) {
              AddComponent(scene.objects, lamp, MeshFilter({0, 70}));
          }},
+        {"level0, GameObject of \"Lamp\": Joint needs Rigidbody beside it",
+         [](Scene& scene, const GameObjectRef& lamp) { AddComponent(scene.objects, lamp, HingeJoint()); }},
     };
     for (const Case& test : cases)
     {

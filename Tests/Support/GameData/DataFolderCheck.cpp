@@ -1,4 +1,4 @@
-#include "Tests/Support/GameData/ReferenceCheck.h"
+#include "Tests/Support/GameData/DataFolderCheck.h"
 
 #include "Tests/Support/GameData/DataFolder.h"
 
@@ -22,7 +22,20 @@ constexpr std::pair<std::string_view, std::string_view> kOtherChildren[] = {
     {"Texture", "CubemapArray Texture2DArray Texture3D"}};
 constexpr std::string_view kBasesOfMany = "Behaviour Component NamedObject Object";
 
-class ReferenceChecker
+/// What must be beside a component on its game object. When scripts add one, the engine brings the other by itself.
+constexpr std::pair<std::string_view, std::string_view> kNeeds[] = {{"CanvasRenderer", "RectTransform"},
+                                                                    {"Cloth", "SkinnedMeshRenderer"},
+                                                                    {"CompositeCollider2D", "Rigidbody2D"},
+                                                                    {"ConstantForce", "Rigidbody"},
+                                                                    {"ConstantForce2D", "Rigidbody2D"},
+                                                                    {"Joint", "Rigidbody"},
+                                                                    {"Joint2D", "Rigidbody2D"},
+                                                                    {"ParticleSystem", "ParticleSystemRenderer"},
+                                                                    {"TextMesh", "MeshRenderer"},
+                                                                    {"TilemapCollider2D", "Tilemap"},
+                                                                    {"TilemapRenderer", "Tilemap"}};
+
+class Checker
 {
 public:
     void Add(const std::string& fileName, const SerializedFile& file)
@@ -46,6 +59,8 @@ public:
             m_Owner = &object;
             for (const Field& field : object.fields)
                 Check(field, field.name);
+            if (object.className == "GameObject")
+                CheckComponents();
         }
     }
 
@@ -66,7 +81,7 @@ private:
         if (pathID == 0)
             return;
         if (file >= m_FileNames.size())
-            Refuse(name, "file " + std::to_string(file) + ", which isn't listed");
+            Refuse(name + " refers to file " + std::to_string(file) + ", which isn't listed");
         if (!m_Objects.contains(m_FileNames[file]))
             return;
         std::string wanted = reference.type.substr(5, reference.type.size() - 6);
@@ -76,8 +91,20 @@ private:
         if (target && IsA(*target, wanted))
             return;
         const StoredObject* asset = m_FileNames.size() > 2 ? Find(2, pathID) : nullptr;
-        Refuse(name, (target ? "a " + target->className : "nothing") + ", not a " + wanted +
-                         (file == 0 && asset && IsA(*asset, wanted) ? ": FromScene() names shared assets" : ""));
+        Refuse(name + " refers to " + (target ? target->className : "nothing") + ", not " + wanted +
+               (file == 0 && asset && IsA(*asset, wanted) ? ": FromScene() names shared assets" : ""));
+    }
+
+    /// Of a game object.
+    void CheckComponents() const
+    {
+        std::vector<std::string> classes;
+        for (const Field& entry : FindField(*m_Owner, "m_Component")->children[0].elements)
+            classes.push_back(Find(0, int64_t(entry.children[0].children[1].bits))->className);
+        for (const auto& [component, needed] : kNeeds)
+            if (std::ranges::any_of(classes, [&](const std::string& name) { return name.ends_with(component); }) &&
+                !std::ranges::count(classes, needed))
+                Refuse(std::string(component) + " needs " + std::string(needed) + " beside it");
     }
 
     /// Null if there is none.
@@ -93,21 +120,22 @@ private:
     bool IsA(const StoredObject& object, const std::string& className) const
     {
         const bool isGameClass = object.className == "MonoBehaviour" && !m_Classes.contains(className);
-        const auto* const others = std::ranges::find(kOtherChildren, className, [](auto& entry) { return entry.first; });
+        const auto* const others =
+            std::ranges::find(kOtherChildren, className, [](auto& entry) { return entry.first; });
         const bool isOtherChild =
             others != std::end(kOtherChildren) && others->second.find(object.className) != std::string_view::npos;
         return object.className.ends_with(className) || isGameClass || isOtherChild ||
                kBasesOfMany.find(className) != kBasesOfMany.npos;
     }
 
-    [[noreturn]] void Refuse(const std::string& field, const std::string& target) const
+    [[noreturn]] void Refuse(const std::string& fault) const
     {
         const StoredObject* named = m_Owner;
         if (const Field* gameObject = FindField(*m_Owner, "m_GameObject"))
             named = Find(0, int64_t(gameObject->children[1].bits));
         const Field* const name = named ? FindField(*named, "m_Name") : nullptr;
         throw std::invalid_argument(m_FileNames[0] + ", " + m_Owner->className + " of \"" +
-                                    (name ? name->children[0].blob : "") + "\": " + field + " refers to " + target);
+                                    (name ? name->children[0].blob : "") + "\": " + fault);
     }
 
     static const Field* FindField(const StoredObject& object, std::string_view name)
@@ -125,7 +153,7 @@ private:
 };
 } // namespace
 
-void CheckReferences(const DataFolder& data)
+void CheckDataFolder(const DataFolder& data)
 {
     std::map<std::string, const SerializedFile*> files = {{"globalgamemanagers.assets", &data.managerAssets}};
     for (size_t i = 0; i < data.scenes.size(); ++i)
@@ -133,7 +161,7 @@ void CheckReferences(const DataFolder& data)
         files["level" + std::to_string(i)] = &data.scenes[i].objects;
         files["sharedassets" + std::to_string(i) + ".assets"] = &data.scenes[i].sharedAssets;
     }
-    ReferenceChecker checker;
+    Checker checker;
     for (const auto& [name, file] : files)
         checker.Add(name, *file);
     for (const auto& [name, file] : files)
