@@ -183,6 +183,8 @@ public:
     void SetPlayOnAwake(bool playOnAwake);
     /// What may not rest wakes at once.
     void SetCullingMode(ParticleSystemCullingMode mode);
+    /// How long it has been out of sight stays.
+    void SetUseUnscaledTime(bool useUnscaledTime);
 
     // --- Particles from scripts. The caller has waited for rendering, too ---
 

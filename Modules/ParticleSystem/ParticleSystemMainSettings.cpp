@@ -67,7 +67,7 @@ constexpr auto kSettings<M> = ParticleSettings{
     Animated<&M::looping>{"looping", "loop"},
     Setting<&M::prewarm>{"prewarm"},
     Stored<&M::playOnAwake>{"playOnAwake"},
-    Setting<&M::useUnscaledTime>{"useUnscaledTime"},
+    Stored<&M::useUnscaledTime>{"useUnscaledTime"},
     Stored<&M::autoRandomSeed>{"autoRandomSeed"},
     Align(),
     Stored<&M::startDelay, kNotNegative>{"startDelay"},

@@ -165,6 +165,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     if (!block)
         return;
     memory.Hold(*m_RenderData);
+    RestoreSpriteDepth(node.worldMatrix);
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
     node.geometryFlags = uint32_t(m_MaskInteraction);

@@ -271,13 +271,14 @@ void Camera::ResetMotionVectorMatrices()
             device->ConvertToDeviceProjection(projection);
         return projection;
     };
-    m_LastViewProjectionMatrix = toDevice(GetProjectionMatrix()) * GetWorldToCameraMatrix();
+    m_LastViewProjectionMatrix = toDevice(GetNonJitteredProjectionMatrix()) * GetWorldToCameraMatrix();
     m_PreviousViewProjectionMatrix = m_LastViewProjectionMatrix;
     if (!GetStereoEnabled())
         return;
     for (const StereoEye eye : kEyes)
     {
-        m_StereoLastViewProjectionMatrices[eye] = toDevice(GetStereoProjectionMatrix(eye)) * GetStereoViewMatrix(eye);
+        m_StereoLastViewProjectionMatrices[eye] =
+            toDevice(GetStereoNonJitteredProjectionMatrix(eye)) * GetStereoViewMatrix(eye);
         m_StereoPreviousViewProjectionMatrices[eye] = m_StereoLastViewProjectionMatrices[eye];
     }
 }

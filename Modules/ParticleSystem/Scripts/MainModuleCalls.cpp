@@ -105,6 +105,17 @@ static const ParticleInternalCalls s_Calls(
                          module->SetCullingMode(ParticleSystemCullingMode(std::clamp(mode, 0, 3)));
                          module->MarkScriptModified();
                      }>(MAIN_MODULE, "cullingMode");
+        BindProperty<[](const ParticleModuleStruct& module)
+                     {
+                         ParticleSystem* const system = module.Find();
+                         return system && system->GetMainSettings().useUnscaledTime;
+                     },
+                     [](const LiveParticleModuleStruct& module, bool useUnscaledTime)
+                     {
+                         module->PrepareChange();
+                         module->SetUseUnscaledTime(useUnscaledTime);
+                         module->MarkScriptModified();
+                     }>(MAIN_MODULE, "useUnscaledTime");
         BindStartDelay();
         BindEmitterVelocity();
     });

@@ -224,6 +224,14 @@ void ParticleSystem::SetCullingMode(ParticleSystemCullingMode mode)
         OnBecameVisible();
 }
 
+void ParticleSystem::SetUseUnscaledTime(bool useUnscaledTime)
+{
+    const double before = GetClock();
+    m_MainSettings.useUnscaledTime = useUnscaledTime;
+    for (double* const moment : {&m_State.cullTime, &m_State.stopTime})
+        *moment += GetClock() - before;
+}
+
 void ParticleSystem::OnBecameVisible()
 {
     if (!m_State.culled)

@@ -508,6 +508,10 @@ TEST_F(ParticleSimulationTest, HiddenSystemsEndByTheClockOfTheGame)
     RunFrames(1);
     ASSERT_TRUE(system.GetState().culled);
     const double delta = GetTimeManager().GetDeltaTime();
+    system.SetUseUnscaledTime(true);
+    RunFrames(int(2 / delta)); // in which the real clock stands still
+    EXPECT_FALSE(system.IsFinished());
+    system.SetUseUnscaledTime(false);
     RunFrames(int(0.8 / delta));
     EXPECT_FALSE(system.IsFinished());
     RunFrames(int(0.4 / delta));

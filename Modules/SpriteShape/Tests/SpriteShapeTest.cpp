@@ -102,18 +102,25 @@ TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// Also when a script mirrors them by a scale of two numbers.
 TEST_F(SpriteShapeTest, MirroredHillsShowTheSameSide)
 {
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
 #pragma pass
 #pragma state culling Off
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
 in vec3 in_POSITION0;
-void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+out vec3 normal;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    normal = vec3(0, 0, -1) * mat3(quarn_WorldToObject);
+}
 #pragma fragment
+in vec3 normal;
 out vec4 color;
-void main() { color = vec4(gl_FrontFacing, 1, 0, 1); }
+void main() { color = vec4(gl_FrontFacing, 1, -normal.z, 1); }
 )"));
     const ShapeBuildPoint hill[] = {At(-1, -1, true), At(-1, 1, true), At(1, 1, true), At(1, -1, true)};
     SpriteShapeRenderer& renderer = Show({m_Closed, hill, {}, {}, {}});
@@ -121,9 +128,12 @@ void main() { color = vec4(gl_FrontFacing, 1, 0, 1); }
     RenderFrame();
     const OffscreenDevice::Pixel side = window.GetPixel(100, 75);
     EXPECT_EQ(side[1], 255);
-    renderer.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
-    RenderFrame();
-    EXPECT_EQ(window.GetPixel(100, 75), side);
+    for (const float depth : {1, 0})
+    {
+        renderer.GetGameObject().GetTransform()->SetLocalScale({-1, 1, depth});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(100, 75), side) << depth;
+    }
 }
 
 TEST_F(SpriteShapeTest, ScriptsMakeThem)

@@ -114,8 +114,9 @@ namespace
 /// How a tile lies in its map.
 struct TileSurface
 {
-    explicit TileSurface(const Matrix4x4f& matrix)
+    explicit TileSurface(Matrix4x4f matrix)
     {
+        RestoreSpriteDepth(matrix);
         const Vector3f right = matrix.GetAxis(0), front = Cross(matrix.GetAxis(1), right);
         isMirrored = Dot(front, matrix.GetAxis(2)) > 0;
         normal = NormalizeSafe(isMirrored ? -front : front);

@@ -140,17 +140,22 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
 }
 
-/// For its motion blur.
+/// For its motion blur, and for edges that it smooths by moving each picture by parts of a pixel.
 TEST_F(ScriptedPipelineTest, LearnsWhatACameraSawInTheLastFrame)
 {
     RunScript("Game.TestPipeline", "Use");
     Camera& camera = *Add("Camera", {}, {}).GetComponent<Camera>();
+    const Matrix4x4f still = camera.GetProjectionMatrix();
     Matrix4x4f last;
     for (int frame = 0; frame < 3; ++frame)
     {
         GetTimeManager().Update(frame);
         camera.GetGameObject().GetTransform()->SetPosition({float(frame), 0, 0});
-        Matrix4x4f projection = camera.GetProjectionMatrix();
+        camera.SetNonJitteredProjectionMatrix(still);
+        Matrix4x4f moved = still;
+        moved.Get(0, 2) = 0.01F * float(frame + 1);
+        camera.SetProjectionMatrix(moved);
+        Matrix4x4f projection = still;
         GetGfxDevice()->ConvertToDeviceProjection(projection);
         const Matrix4x4f present = projection * camera.GetWorldToCameraMatrix();
         RenderFrame();

@@ -371,8 +371,7 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
     return draw;
 }
 
-/// Scripts that set a scale by two numbers leave no depth, and so no normal. Such figures face forward.
-static void RestoreDepth(Matrix4x4f& matrix)
+void RestoreSpriteDepth(Matrix4x4f& matrix)
 {
     if (matrix.GetAxis(2) != Vector3f::kZero)
         return;
@@ -384,7 +383,7 @@ static void RestoreDepth(Matrix4x4f& matrix)
 void SpriteDraw::AttachTo(RenderNode& node)
 {
     Matrix4x4f& matrix = node.worldMatrix;
-    RestoreDepth(matrix);
+    RestoreSpriteDepth(matrix);
     isMirrored = Dot(Cross(matrix.GetAxis(0), matrix.GetAxis(1)), matrix.GetAxis(2)) < 0;
     node.drawData = this;
     node.draw = &DrawSpriteNode;

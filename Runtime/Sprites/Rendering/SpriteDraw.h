@@ -33,6 +33,8 @@ struct SpriteDraw
     bool hasOwnColors = false; ///< in its vertices, which the device has
 };
 
+/// Scripts that set a scale by two numbers leave no depth, and so no normal. Such figures face forward.
+void RestoreSpriteDepth(Matrix4x4f& matrix);
 /// With the properties and the place in the world that are set.
 void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels);
 /// For shaders that would colour and flip what DrawSprite has coloured and flipped already.

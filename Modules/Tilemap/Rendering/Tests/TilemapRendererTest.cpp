@@ -91,12 +91,17 @@ void main() { color = vec4((gl_FrontFacing ? -normal.z : normal.x) + 1.0, up.xy 
             map.SetTileMatrix(cell, matrix);
         };
         turn({0, 0, 0}, {0.6F, 1, 0}, {1, 1, 1});
-        turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 1});
+        turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 0}); // by a script that gives two numbers
         turn({3, 1, 0}, {0, 0, 0}, {1, -1, 1});
     }
-    renderers[1]->GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    Transform& mirrored = *renderers[1]->GetGameObject().GetTransform();
+    mirrored.SetLocalScale({-1, 1, 0});
+    RenderFrame();
+    const Picture flat = window.GetPicture();
+    mirrored.SetLocalScale({-1, 1, 1});
     RenderFrame();
     const Picture map = window.GetPicture();
+    EXPECT_TRUE(flat.LooksLike(map));
     for (TilemapRenderer* renderer : renderers)
     {
         TilemapRendererSettings settings = renderer->GetSettings();

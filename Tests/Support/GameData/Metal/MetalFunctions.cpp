@@ -173,6 +173,18 @@ private:
         return TranslateTokens(Join({m_Copies, changed}));
     }
 
+    /// Of what is assigned there. In the head of a loop, no semicolon follows.
+    static size_t FindEndOfValue(const Tokens& tokens, size_t i)
+    {
+        for (int depth = 0; i < tokens.size() && tokens[i] != ";"; ++i)
+        {
+            depth += tokens[i] == "(" ? 1 : tokens[i] == ")" ? -1 : 0;
+            if (depth < 0)
+                break;
+        }
+        return i;
+    }
+
     /// "p.xy *= mat2(...)" becomes "p.xy = p.xy * (mat2(...))": Metal has no such product.
     Tokens SpellOutProducts(const Tokens& tokens) const
     {
@@ -181,14 +193,15 @@ private:
         for (size_t i = 0; i < tokens.size(); ++i)
         {
             const std::string& token = tokens[i];
-            if (token == ";" || token == "{" || token == "}" || (token == ")" && IsName(Get(tokens, Find(tokens, i)))))
+            if (token == ";" || token == "{" || token == "}" || token == "else" ||
+                (token == ")" && IsName(Get(tokens, Find(tokens, i)))))
                 begin = result.size() + 1;
             if (token != "*" || Get(tokens, i + 1) != "=")
             {
                 result.push_back(token);
                 continue;
             }
-            const size_t end = size_t(std::find(tokens.begin() + ptrdiff_t(i), tokens.end(), ";") - tokens.begin());
+            const size_t end = FindEndOfValue(tokens, i);
             const Tokens factor(tokens.begin() + ptrdiff_t(i) + 2, tokens.begin() + ptrdiff_t(end));
             const Tokens product(result.begin() + ptrdiff_t(begin), result.end());
             const bool hasMatrix = std::ranges::any_of(factor, [&](const std::string& name)

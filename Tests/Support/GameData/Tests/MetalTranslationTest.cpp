@@ -46,6 +46,9 @@ TEST(MetalTranslation, KnowsWhatShadersDeclare)
          "s.color.x = 2.0 * (copy0 = s.color.y, copy1 = step(s, copy0), s.color.y = copy0, copy1); }"},
         {"void main() { vec3 p; if (true) p.xy *= mat2(1.0); p *= 2.0; }",
          "(true) p.xy = p.xy *( Makemat2(1.0)); p *= 2.0; }"},
+        {"void main() { vec2 p; if (true) p.x = 1.0; else p *= mat2(1.0); }", "else p = p *( Makemat2(1.0)); }"},
+        {"void main() { vec2 p; for (int i = 1; i < 9; i *= 2) p = mat2(1.0) * p; }",
+         "i *= 2) p = Makemat2(1.0) * p; }"},
         {"in mat3 turn;\nvoid main() {}", "s.turn[2] = in.turn_2;"},
         {"in vec4 grab;\nvoid main() { color = grab.rgba; }", "s.color = s.own_grab.rgba;"}};
     for (const auto& [glsl, metal] : cases)
