@@ -121,7 +121,7 @@ void main() { color = vec4(texture(_Glow, vec2(0.5)).rgb, 1); }
     /// Shows a part in the upper right corner, 60 by 60 pixels.
     static void AddSmallCamera()
     {
-        auto& small = Add<Camera>(MakeGameObject("small camera", {-0.3F, 0, -5}));
+        auto& small = Add<Camera>(MakeGameObject("small camera", {kAside - 0.3F, kAside, -5}));
         small.SetOrthographic(true);
         small.SetOrthographicSize(0.6F);
         small.SetNormalizedViewportRect({0.7F, 0.6F, 0.3F, 0.4F});
@@ -129,9 +129,11 @@ void main() { color = vec4(texture(_Glow, vec2(0.5)).rgb, 1); }
         small.SetBackgroundColor({0, 0, 0.2F, 1});
         small.SetDepth(1);
     }
+    /// Cameras stand a little aside: borders between texels would else lie in the middle of pixels, and be either.
+    static constexpr float kAside = 0.0013F;
     void LookAway(bool looksAway)
     {
-        camera->GetGameObject().GetTransform()->SetPosition({looksAway ? 50.0F : 0.0F, 0, -5});
+        camera->GetGameObject().GetTransform()->SetPosition({looksAway ? 50.0F : kAside, kAside, -5});
     }
 
     Camera* camera;
