@@ -233,7 +233,7 @@ void Camera::AddToManager()
         ResetAspect();
     m_TimeOfLastPosition = GetTimeManager().GetCurTime();
     m_FrameOfVelocity = kNotYetRendered;
-    m_Velocity = Vector3f::kZero;
+    m_Velocity = m_VelocityBefore = Vector3f::kZero;
     m_UseCustomNonJitteredProjection = false;
     if (GetStereoEnabled())
         std::fill_n(m_UseCustomStereoNonJitteredProjection, 2, false);
@@ -313,6 +313,17 @@ Vector3f Camera::GetPosition() const
     return GetGameObject().GetTransform()->GetPosition();
 }
 
+void Camera::KeepLastView(int64_t lastFrame)
+{
+    const bool isOn = IsAddedToManager(); // else only scripts render it, perhaps once a minute
+    if (!IsScriptableRenderPipelineActive() && isOn)
+        return; // the player loop does it
+    const Matrix4x4f last = m_LastViewProjectionMatrix;
+    ResetMotionVectorMatrices();
+    if (isOn || lastFrame + 1 == m_FrameOfVelocity)
+        m_PreviousViewProjectionMatrix = last;
+}
+
 void Camera::UpdateVelocity()
 {
     const Vector3f position = GetPosition();
@@ -325,21 +336,22 @@ void Camera::UpdateVelocity()
     const int64_t lastFrame = std::exchange(m_FrameOfVelocity, time.GetFrameCount());
     if (lastFrame != m_FrameOfVelocity)
     {
-        m_Velocity = Vector3f::kZero;
-        const bool isOn = IsAddedToManager(); // else only scripts render it, perhaps once a minute
-        if (IsScriptableRenderPipelineActive() || !isOn) // for others, the player loop keeps what they saw
-        {
-            const Matrix4x4f last = m_LastViewProjectionMatrix;
-            ResetMotionVectorMatrices();
-            if (isOn || lastFrame + 1 == m_FrameOfVelocity)
-                m_PreviousViewProjectionMatrix = last;
-        }
+        KeepLastView(lastFrame);
+        m_VelocityBefore = std::exchange(m_Velocity, Vector3f::kZero);
         // Frames may have passed in which it wasn't rendered.
         const auto passed = float(time.GetCurTime() - std::exchange(m_TimeOfLastPosition, time.GetCurTime()));
         m_InvTimeOfWay = passed > time.GetDeltaTime() ? 1 / passed : time.GetActiveTime().m_InvDeltaTime;
     }
     m_Velocity += (position - m_LastPosition) * m_InvTimeOfWay; // it may move between two renders
     m_LastPosition = position;
+}
+
+Vector3f Camera::GetVelocityWithoutCuts() const
+{
+    constexpr float kLargestChange = 40; // in metres a second, from one frame to the next
+    if (SqrMagnitude(m_Velocity - m_VelocityBefore) <= kLargestChange * kLargestChange)
+        return m_Velocity;
+    return SqrMagnitude(m_Velocity) < SqrMagnitude(m_VelocityBefore) ? m_Velocity : m_VelocityBefore;
 }
 
 RuntimeScene* Camera::GetScene() const

@@ -379,8 +379,10 @@ public:
     void AddImageFilter(const ImageFilter& filter);
     void RemoveImageFilter(const ImageFilter& filter);
     void ReleaseTemporaryRenderTextures();
-    /// How fast it has moved since the last time.
+    /// How fast it has moved since the last time. The first call in a frame also keeps what it saw in the one before.
     void UpdateVelocity();
+    /// Without cuts, which would smear whatever is drawn along it: who is as fast twice in a row really is.
+    Vector3f GetVelocityWithoutCuts() const;
 
     /// Finds out what it sees. Scripts hear "OnPreCull" before, and may have the camera see something else, or nothing:
     /// then `cull.isCulled` stays false.
@@ -461,6 +463,7 @@ private:
     void MarkProjectionsDirty() { m_ProjectionMatrixDirty = m_NonObliqueProjectionMatrixDirty = true; }
     void ReportChange();
     void UseTransparencySortSettings();
+    void KeepLastView(int64_t lastFrame); ///< in which it was rendered
     static void RearmFieldOfViewWarning();
 
     void ApplyPhysicalProperties();

@@ -128,6 +128,7 @@ struct CameraState
     uint32_t m_EventMask = ~0U;                         ///< the layers that get mouse events through it
     float m_Depth = 0;                                  ///< cameras render from the lowest to the highest
     Vector3f m_Velocity = Vector3f::kZero;
+    Vector3f m_VelocityBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
     Vector3f m_LastPosition = Vector3f::kZero;
     double m_TimeOfLastPosition = 0; ///< when the frame of the velocity began
     int64_t m_FrameOfVelocity = -1;  ///< in which the ways between its renders add up

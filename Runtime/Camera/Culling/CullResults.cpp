@@ -154,7 +154,7 @@ CullingViewInfo CullingViewInfo::FromCamera(Camera& camera, const Matrix4x4f& vi
     info.worldToCameraMatrix = camera.GetWorldToCameraMatrix();
     info.worldToClipMatrix = camera.GetWorldToClipMatrix();
     info.rotation = camera.GetGameObject().GetTransform()->GetRotation();
-    info.velocity = camera.m_Velocity;
+    info.velocity = camera.GetVelocityWithoutCuts();
     info.nearPlane = camera.m_NearClip;
     info.farPlane = camera.m_FarClip;
     info.isOrthographic = camera.m_Orthographic;

@@ -197,6 +197,25 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
     EXPECT_EQ(made.m_Velocity, Vector3f::kZero) << "put into its place after it was made";
 }
 
+/// Sparks are drawn as long as the camera is fast.
+TEST_F(CameraRenderingTest, CutsToAnotherPlaceAreNoSpeed)
+{
+    Camera& camera = AddCamera({1, 0, 0, 1});
+    TimeManager& time = GetTimeManager();
+    time.SetCaptureDeltaTime(0.5F);
+    double now = 0;
+    float place = 0;
+    const std::pair<float, float> speeds[] = {{0, 0}, {4, 4}, {900, 4}, {0, 0}, {900, 0}, {900, 900}, {20, 20}};
+    for (const auto& [speed, withoutCuts] : speeds)
+    {
+        time.Update(now += 0.5);
+        camera.GetGameObject().GetTransform()->SetPosition({place += speed / 2, 0, 0});
+        RenderFrame();
+        EXPECT_EQ(camera.m_Velocity, Vector3f(speed, 0, 0));
+        EXPECT_EQ(camera.GetVelocityWithoutCuts(), Vector3f(withoutCuts, 0, 0)) << speed;
+    }
+}
+
 TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)
 {
     struct Case
