@@ -123,6 +123,40 @@ void VehicleSceneData::Remove(uint32_t index)
     m_IsDirty.pop_back();
 }
 
+/// Forwards or backwards, along the ground below, which may be that of a train. The least of all wheels.
+static float GetSpeedOverGround(const PxVehicleWheels& vehicle, const PxVehicleWheelQueryResult& wheels)
+{
+    const PxRigidDynamic& actor = *vehicle.getRigidDynamicActor();
+    const PxVec3 forward = actor.getGlobalPose().q.getBasisVector2();
+    const float speed = actor.getLinearVelocity().dot(forward);
+    float least = std::abs(speed);
+    for (uint32_t i = 0; i < wheels.nbWheelQueryResults; ++i)
+    {
+        const PxWheelQueryResult& wheel = wheels.wheelQueryResults[i];
+        if (wheel.isInAir || !wheel.tireContactShape)
+            continue;
+        if (const auto* ground = wheel.tireContactShape->getActor()->is<PxRigidBody>())
+        {
+            const PxVec3 velocity = PxRigidBodyExt::getVelocityAtPos(*ground, wheel.tireContactPoint);
+            least = std::min(least, std::abs(speed - velocity.dot(forward)));
+        }
+    }
+    return least;
+}
+
+/// Slow cars need smaller steps, or they tremble and slide. PhysX only knows how fast they are in the world.
+static void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step,
+                          const PxVec3& gravity, const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs)
+{
+    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
+    const uint32_t countWhenFast = wheels.getHighForwardSpeedSubStepCount();
+    if (GetSpeedOverGround(vehicle, results) < wheels.getThresholdLongSpeed())
+        wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());
+    PxVehicleWheels* vehicles[] = {&vehicle};
+    PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
+    wheels.setHighForwardSpeedSubStepCount(countWhenFast);
+}
+
 void VehicleSceneData::Update(float step)
 {
     for (uint32_t i = 0; i < m_Vehicles.size(); ++i)
@@ -134,8 +168,9 @@ void VehicleSceneData::Update(float step)
     const auto count = uint32_t(m_Vehicles.size());
     PxVehicleSuspensionRaycasts(m_Raycasts, count, m_Vehicles.data(), uint32_t(m_RaycastResults.size()),
                                 m_RaycastResults.data());
-    PxVehicleUpdates(step, m_Scene.GetPxScene()->getGravity(), *m_FrictionPairs, count, m_Vehicles.data(),
-                     m_Results.data());
+    const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
+    for (uint32_t i = 0; i < count; ++i)
+        UpdateVehicle(*m_Vehicles[i], m_Results[i], step, gravity, *m_FrictionPairs);
 }
 
 /// Whether a wheel could touch something in the box.

@@ -98,6 +98,23 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
 }
 
+TEST_F(WheelColliderTest, CarsStandOnTrainsAsOnLand)
+{
+    BoxCollider& floor = MakeFloor();
+    auto& train = Add<Rigidbody>(floor.GetGameObject());
+    train.SetIsKinematic(true);
+    const Car car = MakeCar();
+    car.body->SetVelocity({0, 0, 20});
+    for (int i = 0; i < 200; ++i)
+    {
+        train.MovePosition(train.GetPosition() + Vector3f(0, 0, 0.4f));
+        Step();
+    }
+    const Vector3f place = car.body->GetPosition() - train.GetPosition();
+    EXPECT_NEAR(place.x, 0, 0.01f);
+    EXPECT_NEAR(place.z, 0, 0.05f);
+}
+
 /// There are ten frames to a step, and the car rocks.
 TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 {
