@@ -98,6 +98,31 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
 }
 
+TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
+{
+    const float forceOnLand = 1649; // of the spring
+    float x = 0;
+    for (const Vector3f& velocity : {Vector3f(0, 0, 20), Vector3f(0, 3, 0), Vector3f(0, -3, 0)})
+    {
+        SCOPED_TRACE(velocity.y);
+        auto& ground = Add<Rigidbody>(MakeGameObject("Ground", {x += 20, -0.5f, 0}));
+        ground.SetIsKinematic(true);
+        Add<BoxCollider>(ground.GetGameObject()).SetSize({10, 1, 10});
+        const Car car = MakeCar({x, 0.65f, 0});
+        car.body->SetVelocity(velocity);
+        for (int i = 0; i < 200; ++i)
+        {
+            ground.MovePosition(ground.GetPosition() + velocity * 0.02f);
+            Step();
+        }
+        const Vector3f place = car.body->GetPosition() - ground.GetPosition();
+        EXPECT_TRUE(CompareApproximately(place, Vector3f(0, 1.149f, 0), 0.01f));
+        WheelHit hit;
+        ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
+        EXPECT_NEAR(hit.force, forceOnLand, 20);
+    }
+}
+
 /// There are ten frames to a step, and the car rocks.
 TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 {
