@@ -2,6 +2,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
@@ -121,6 +122,22 @@ TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
         ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
         EXPECT_NEAR(hit.force, forceOnLand, 20);
     }
+}
+
+TEST_F(WheelColliderTest, TrailersRollOnceSomebodyPulls)
+{
+    MakeFloor();
+    const Car tractor = MakeCar({0, 0.65f, 0}), trailer = MakeCar({0, 0.65f, -5});
+    auto& coupling = Add<HingeJoint>(trailer.body->GetGameObject());
+    coupling.SetAxis(Vector3f::kYAxis);
+    coupling.SetAnchor({0, 0, 2.5f});
+    coupling.SetConnectedBody(tractor.body);
+    Step(100);
+    for (WheelCollider* wheel : tractor.wheels)
+        wheel->SetMotorTorque(200);
+    Step(100);
+    EXPECT_NEAR(trailer.body->GetVelocity().z, 1.5f, 0.3f); // 4 x 200 Nm / 0.5 m, for 2 seconds
+    EXPECT_EQ(trailer.wheels[0]->GetMotorTorque(), 0);
 }
 
 /// There are ten frames to a step, and the car rocks.
