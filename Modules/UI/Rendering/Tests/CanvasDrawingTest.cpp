@@ -342,6 +342,17 @@ TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
         RenderAll();
         EXPECT_EQ(window.GetPixel(100, 50)[0], width);
     }
+
+    text.SetTexture(nullptr);
+    for (const int width : {32, 16})
+    {
+        Texture2D& shine = *Texture2D::Create();
+        shine.InitTexture(width, 16, kTextureFormatARGB32);
+        shine.Apply();
+        outline->SetTexture(FastPropertyName("_MainTex"), &shine);
+        RenderAll();
+        EXPECT_EQ(window.GetPixel(100, 50)[0], width) << "of the material's texture";
+    }
 }
 
 TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
