@@ -178,6 +178,35 @@ TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
     }
 }
 
+TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.004f);
+    auto& lift = Add<Rigidbody>(MakeFloor().GetGameObject());
+    lift.SetIsKinematic(true);
+    lift.SetInterpolation(kInterpolate);
+    const Car car = MakeCar({0, 0.65f, 0});
+    car.body->SetInterpolation(kInterpolate);
+    car.body->SetVelocity({0, 3, 0});
+    for (int frame = 0; frame < 200; ++frame)
+    {
+        GetTimeManager().Update(0);
+        if (frame % 5 == 0)
+        {
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+            lift.MovePosition(lift.GetPosition() + Vector3f(0, 0.06f, 0));
+            Step();
+        }
+        InterpolateBodies(GetDefaultPhysicsScene());
+        Vector3f position;
+        Quaternionf rotation;
+        car.wheels[0]->GetWorldPose(position, rotation);
+        if (frame >= 100)
+        {
+            EXPECT_NEAR(position.y - lift.GetGameObject().GetTransform()->GetPosition().y, 1, 0.005f) << frame;
+        }
+    }
+}
+
 /// The vehicle grows by a wheel, and places are used again.
 TEST_F(WheelColliderTest, WheelsComeAndGo)
 {
