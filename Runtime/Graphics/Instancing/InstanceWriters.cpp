@@ -1,4 +1,5 @@
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
+#include "Runtime/Math/FlatMatrix.h"
 
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/Graphics/InstanceProbeRecord.h"
@@ -151,8 +152,7 @@ void WriteMatrices(Target& target, uint32_t count, const GetMatrix& getMatrix)
             memcpy(target.place, &matrix, sizeof(matrix));
         if (!isInverse && !target.isGroup)
             continue;
-        Matrix4x4f inverse;
-        Matrix4x4f::Invert3DAffine(matrix, inverse);
+        const Matrix4x4f inverse = GetWorldToObject(matrix);
         memcpy(target.place + (isInverse ? 0 : sizeof(matrix)), &inverse, sizeof(inverse));
     }
 }
