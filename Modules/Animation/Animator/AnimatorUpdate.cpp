@@ -409,7 +409,7 @@ void AnimatorUpdate::RunSecondPass()
 
     const DestructionBan ban;
     ForEachValid(&WriteProperties);
-    if (m_AnimatesPhysics)
+    if (m_AnimatesPhysics && GetTimeManager().HasFixedStepThisFrame()) // frames begin with it, later steps don't
         SyncPhysics();
 }
 

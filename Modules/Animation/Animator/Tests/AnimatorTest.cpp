@@ -521,6 +521,38 @@ TEST_F(AnimatorTest, AStateShowsNothingOfTheOneThatItInterrupted)
     EXPECT_THAT(GetWay(6).back(), testing::FloatEq(1));
 }
 
+/// The one that was interrupted goes on as fast as before, by the animator's own time.
+TEST_F(AnimatorTest, WhoIsInterruptedSlidesNoFurtherThanTimePasses)
+{
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Step", .motions = {{{.clip = 0}}}},
+                                      {.name = "Hit", .motions = {{{.clip = 0}}}},
+                                      {.name = "Fall", .motions = {{{.clip = 1}}}}}}},
+        .clips = {{MakeClip("step", "", 0, 10).GetInstanceID()}, {MakeClip("fall", "", 0, 0).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetApplyRootMotion(true);
+    puppet.SetRuntimeAnimatorController(controller);
+    RunFrame();
+    for (const char* state : {"Hit", "Fall"})
+    {
+        puppet.GetOwnControllerPlayable()->GotoState({GameData::NameID(state), 0, 0, 10, 0, true});
+        RunFrame();
+    }
+    constexpr struct
+    {
+        float animatorSpeed, playableSpeed;
+    } kCases[] = {{0, 1}, {0.5F, 1}, {1, 0}, {1, 0.5F}, {1, 1}};
+    for (const auto& [animatorSpeed, playableSpeed] : kCases)
+    {
+        const float before = root.GetTransform()->GetPosition().x, speed = animatorSpeed * playableSpeed;
+        puppet.SetSpeed(animatorSpeed);
+        puppet.GetOwnControllerPlayable()->SetSpeed(playableSpeed);
+        RunFrame();
+        EXPECT_NEAR(root.GetTransform()->GetPosition().x - before, speed, 0.05F * speed);
+    }
+}
+
 /// Whatever happens in them.
 TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
 {
