@@ -643,6 +643,34 @@ TEST_F(AnimatorTest, AnEventThatChangesClipsIsHeardOnce)
     EXPECT_EQ(s_Trace, "OnStep ");
 }
 
+TEST_F(AnimatorTest, FastStatesTellAllEventsOfTheirLastFade)
+{
+    AnimationClip &beat = MakeClip("beat", "arm", 0, 2), &rest = MakeClip("rest", "arm", 0, 0);
+    const_cast<ClipMuscleConstant*>(beat.GetMuscleClip())->m_LoopTime = true;
+    for (int i = 0; i < 10; ++i)
+    {
+        AnimationEvent event;
+        event.functionName = "OnStep";
+        event.time = 0.05F + 0.1F * float(i);
+        beat.AddEvent(event);
+    }
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Beat", .motions = {{{.clip = 0}}}, .speed = 3},
+                                      {.name = "Rest", .motions = {{{.clip = 1}}}}}}},
+        .clips = {{beat.GetInstanceID()}, {rest.GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    const int32_t& count = GetField<int32_t>(AddScript(root, "Game.ClipListener"), "count");
+    puppet.SetRuntimeAnimatorController(controller);
+    for (int i = 0; i < 3; ++i)
+        RunFrame();
+    const int32_t before = count;
+    puppet.GetOwnControllerPlayable()->GotoState({GameData::NameID("Rest"), 0, 0, 0.25F, 0, true});
+    for (int i = 0; i < 5; ++i)
+        RunFrame();
+    EXPECT_EQ(count - before, 9);
+}
+
 TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
 {
     auto& filter = Add<MeshFilter>(root);
