@@ -303,6 +303,7 @@ void Rigidbody::Create(bool addToScene)
         SyncPoseFromTransform(); // before others can touch it where it isn't
         scene->GetPxScene()->addActor(*m_Actor);
         scene->AddBody(*this);
+        NotifyShapesChanged(); // colliders may have gone meanwhile
         SupportedMessagesDidChange(GetGameObject().GetSupportedMessages());
     }
     UpdateInterpolationRegistration();

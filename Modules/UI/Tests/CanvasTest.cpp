@@ -35,6 +35,35 @@ void Spoilsport::Transfer(TransferFunction& transfer)
 IMPLEMENT_OBJECT_TRANSFER(Spoilsport)
 REGISTER_NATIVE_CLASS(Spoilsport, "Test", {.initialize = &Spoilsport::InitializeClass})
 
+/// Asks the groups as soon as it hears that they have changed, as buttons do.
+class GroupListener : public Component
+{
+    DECLARE_NATIVE_CLASS(GroupListener, Component, 5403)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using Component::Component;
+
+    static void InitializeClass()
+    {
+        GetMessageHandler().Register<GroupListener, &GroupListener::Hear>(kOnCanvasGroupChanged);
+    }
+    void Hear()
+    {
+        bool isCut = false;
+        alpha = CanvasGroup::GetAlphaAbove(*GetGameObject().GetTransform(), nullptr, isCut);
+    }
+
+    float alpha = 1;
+};
+template <class TransferFunction>
+void GroupListener::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+}
+IMPLEMENT_OBJECT_TRANSFER(GroupListener)
+REGISTER_NATIVE_CLASS(GroupListener, "Test", {.initialize = &GroupListener::InitializeClass})
+
 struct CanvasTest : testing::Test, CanvasScene
 {
     static core::string GetOrder()
@@ -167,6 +196,16 @@ TEST_F(CanvasTest, RenderersKeepWhatScriptsGiveThem)
     EXPECT_EQ(renderer.GetInheritedAlpha(), 0.5F);
     group.SetAlpha(-3);
     EXPECT_EQ(group.GetAlpha(), 0);
+}
+
+TEST_F(CanvasTest, GroupsNoLongerCountWhenTheirEndIsTold)
+{
+    CanvasGroup& group = *Make("group", {"RectTransform", "CanvasGroup"}).GetComponent<CanvasGroup>();
+    const auto& listener = *Make("button", {"RectTransform", "GroupListener"}, &group).GetComponent<GroupListener>();
+    group.SetAlpha(0.5F);
+    EXPECT_EQ(listener.alpha, 0.5F);
+    DestroyObjectHighLevel(&group);
+    EXPECT_EQ(listener.alpha, 1);
 }
 
 TEST_F(CanvasTest, PointsAndPixels)

@@ -61,6 +61,12 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
     Shader& m_Shader = AddEngineShader("UnlitColor");
 };
 
+PPtr<Material> s_Haze; // which grows with the distance
+void Haze(Object&, RenderTexture* source, RenderTexture* destination)
+{
+    Graphics::Blit(source, destination, *s_Haze);
+}
+
 /// Where a row of the texture stops being blue, and where it is so again.
 std::pair<int, int> FindSquare(RenderTexture* texture)
 {
@@ -188,6 +194,7 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
     AddSquare({1, 1, 0, 1}, {0.3F, -0.2F, 1}, 0.1F).SetLayer(1);
     AddSquare({0, 0, 1, 1}, {0, 0, 2}, 0.4F).SetLayer(1); // behind the first, where its depth is kept
+    s_Haze = Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Haze.shader"), 0);
     const Material& glass = *Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Pane.shader"), 0);
     AddSquare({}, {-0.2F, 0.2F, 0.9F}, 0.2F).GetComponent<Renderer>()->SetMaterial(glass.GetInstanceID(), 0);
     Camera &world = AddCamera(), &above = AddCamera();
@@ -200,13 +207,21 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
         Camera& placed;
         CameraClearFlags clearing;
         float height; ///< of the upper one's part
-    } cases[] = {{world, kCameraClearDepth, 1},
-                 {above, kCameraClearDepth, 1},
-                 {world, kCameraClearNothing, 1},
-                 {above, kCameraClearNothing, 1},
-                 {above, kCameraClearNothing, 0.5F}};
-    for (const auto& [placed, clearing, height] : cases)
+        bool isHazy;
+    } cases[] = {{world, kCameraClearDepth, 1, false},     {above, kCameraClearDepth, 1, false},
+                 {world, kCameraClearNothing, 1, false},   {above, kCameraClearNothing, 1, false},
+                 {world, kCameraClearDepth, 1, true},      {above, kCameraClearDepth, 1, true},
+                 {above, kCameraClearNothing, 0.5F, false}};
+    for (const auto& [placed, clearing, height, isHazy] : cases)
     {
+        for (Camera* const camera : {&world, &above})
+        {
+            const ImageFilter haze = {camera, &Haze, false, false, ImageFilter::kNormal};
+            camera->RemoveImageFilter(haze);
+            if (isHazy)
+                camera->AddImageFilter(haze);
+            camera->SetDepthTextureMode(isHazy * kDepthTextureDepth);
+        }
         above.SetClearFlags(clearing);
         above.SetNormalizedViewportRect({0, 0, 1, height});
         world.ResetStereoViewMatrices();

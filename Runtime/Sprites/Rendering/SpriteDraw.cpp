@@ -1,3 +1,4 @@
+#include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/SpriteRenderData.h"
 
 #include <algorithm>
@@ -378,6 +378,14 @@ void RestoreSpriteDepth(Matrix4x4f& matrix)
     const Vector3f depth = NormalizeSafe(Cross(matrix.GetAxis(0), matrix.GetAxis(1)));
     matrix.SetPositionAndBasis(matrix.GetPosition(), matrix.GetAxis(0), matrix.GetAxis(1),
                                depth.z < 0 ? -depth : depth);
+}
+
+void RestoreDepthOfSprites(RenderNode& node)
+{
+    if (node.worldMatrix.GetAxis(2) != Vector3f::kZero)
+        return;
+    RestoreSpriteDepth(node.worldMatrix);
+    node.transformType = ComputeTransformTypeBits(node.worldMatrix);
 }
 
 void SpriteDraw::AttachTo(RenderNode& node)

@@ -35,6 +35,8 @@ struct SpriteDraw
 
 /// Scripts that set a scale by two numbers leave no depth, and so no normal. Such figures face forward.
 void RestoreSpriteDepth(Matrix4x4f& matrix);
+/// The same for many that are drawn by one node, like the tiles of a map.
+void RestoreDepthOfSprites(RenderNode& node);
 /// With the properties and the place in the world that are set.
 void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels);
 /// For shaders that would colour and flip what DrawSprite has coloured and flipped already.
