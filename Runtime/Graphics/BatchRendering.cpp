@@ -1,5 +1,4 @@
 #include "Runtime/Graphics/BatchRendering.h"
-#include "Runtime/Math/FlatMatrix.h"
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Camera/XRRenderInterface.h"
@@ -9,6 +8,7 @@
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/InstancedDraws.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 

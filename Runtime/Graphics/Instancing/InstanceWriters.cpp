@@ -1,9 +1,9 @@
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
-#include "Runtime/Math/FlatMatrix.h"
 
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
