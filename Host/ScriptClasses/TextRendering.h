@@ -81,8 +81,8 @@ struct Font : Object
 #undef CALL
 
 /// A text in the scene, which the MeshRenderer beside it draws. Its markup may name further materials of the renderer,
-/// as for an icon: "Pay 2 <quad material=1 size=30 x=0 y=0 width=1 height=1>". Materials behind the last one that a text
-/// names are drawn over its last part. Where others have icons, end it with "<material=1></material>".
+/// as for an icon: "Pay 2 <quad material=1 size=30 x=0 y=0 width=1 height=1>". Materials behind the last one that a
+/// text names are drawn over its last part. Where others have icons, end it with "<material=1></material>".
 #define CALL "QuarnEngine.TextMesh::"
 struct TextMesh : Component
 {
