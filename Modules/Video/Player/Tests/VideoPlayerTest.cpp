@@ -5,6 +5,7 @@
 #include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Director/Textures/TexturePlayableOutput.h"
@@ -292,6 +293,23 @@ TEST_F(VideoPlayerTest, FilmsAreSeenWhereverTheyAreWanted)
     ShowTexture(cube, "samplerCube", "texture(_MainTex, vec3(uv * 2 - 1, 1))");
     EXPECT_EQ(describe(), middle);
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// A script has the camera render at any time, such as for the picture of a saved game.
+TEST_F(VideoPlayerTest, PhotographsShowTheFilmOnTheirCamera)
+{
+    VideoPlayer& player = Add<VideoPlayer>(eye->GetGameObject());
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetAspectRatio(kVideoStretch);
+    player.SetClip(&MakeClip());
+    PlayUntil(player, 7);
+    GetRenderManager().DiscardCameraIntermediateRenderers(); // the frame is over
+    RenderTexture& photograph = MakeTarget(160, 60, kTexDim2D);
+    eye->SetTargetTexture(&photograph);
+    eye->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    eye->SetTargetTexture(nullptr);
+    ShowTexture(photograph);
+    EXPECT_EQ(ReadNumber(), 7);
 }
 
 TEST_F(VideoPlayerTest, ListenersMayDoAnything)
