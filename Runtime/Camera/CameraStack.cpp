@@ -63,7 +63,7 @@ dynamic_array<CameraStack> FindCameraStacks(const dynamic_array<int32_t>& camera
         camera->FillTargetBuffers(buffers);
         if (stacks.empty() || !stacks.back().targetBuffers.IsSameTarget(buffers))
             stacks.emplace_back().targetBuffers = buffers;
-        stacks.back().targetBuffers.hasEyesSideBySide &= buffers.hasEyesSideBySide;
+        stacks.back().targetBuffers.hasEyesAtOnce &= buffers.hasEyesAtOnce;
         stacks.back().AddCamera(*camera);
     }
     for (CameraStack& stack : stacks)

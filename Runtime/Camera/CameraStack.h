@@ -24,7 +24,7 @@ struct CameraTargetBuffers
     int32_t targetDisplay = 0;
     uint32_t nonBackBufferSurfaceCount = 0; ///< how many of the colour surfaces are not the screen's
     bool isStereo = false;
-    bool hasEyesSideBySide = false;                ///< all cameras draw both at once, into a texture of twice the width
+    bool hasEyesAtOnce = false;                    ///< all cameras draw both eyes in one pass
     GraphicsFormat eyeTextureFormat = kFormatNone; ///< when one cull serves both eyes
 };
 

@@ -139,6 +139,14 @@ void CameraStackState::FitToPicture(RenderTextureDesc& desc, const RenderTexture
     desc.height = picture.height;
 }
 
+/// On the way, also if the eyes' textures are one. Shaders know of halves and slices only while both eyes are drawn at
+/// once.
+bool CameraStackState::HasTextureForEachEye() const
+{
+    return targetMode == kTargetStereoIntermediate && currentCamera &&
+           currentCamera->GetSinglePassStereoMode() == kSinglePassStereoNone;
+}
+
 RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
 {
     RenderTextureDesc desc = MakeTargetDesc();
@@ -147,14 +155,16 @@ RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
         return desc;
     const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
     FitToPicture(desc, eye);
-    desc.dimension = eye.dimension;
-    desc.volumeDepth = eye.volumeDepth;
-    desc.vrUsage = eye.vrUsage;
-    const bool hasEyeAlone = targetMode == kTargetStereoIntermediate && currentCamera &&
-                             eye.dimension != kTexDim2DArray &&
-                             currentCamera->GetSinglePassStereoMode() == kSinglePassStereoNone;
-    if (hasEyeAlone)
-        desc.vrUsage = kOneEye; // also if the eyes' textures are one; slices keep them apart
+    if (HasTextureForEachEye())
+    {
+        desc.vrUsage = kOneEye;
+    }
+    else
+    {
+        desc.dimension = eye.dimension;
+        desc.volumeDepth = eye.volumeDepth;
+        desc.vrUsage = eye.vrUsage;
+    }
     if (targetMode == kTargetStereoIntermediateResolved)
     {
         desc.flags |= kRTFlagNoResolvedColorSurface;
@@ -227,7 +237,7 @@ RenderTexture* CameraStackState::GetBuiltinTemporaryRT(uint32_t type, RenderText
         const bool isLikeEyes = width == -1 && height == -1;
         if (isLikeEyes)
             FitToPicture(desc, eye);
-        if (isLikeEyes && eye.dimension == kTexDim2DArray)
+        if (isLikeEyes && eye.dimension == kTexDim2DArray && !HasTextureForEachEye())
         {
             desc.dimension = kTexDim2DArray;
             desc.volumeDepth = 2;

@@ -104,6 +104,7 @@ private:
     CameraStackTargetMode ComputeStereoTargetMode() const;
     bool IsDynamicallyScalable() const;
     RenderTextureDesc MakeTargetDesc() const;
+    bool HasTextureForEachEye() const;
     void FitToPicture(RenderTextureDesc& desc, const RenderTextureDesc& eye) const;
     RenderTextureDesc MakeStereoTargetDesc() const;
 

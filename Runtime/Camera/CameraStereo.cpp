@@ -165,7 +165,7 @@ static bool SharesStackWithEyesApart(const Camera& camera)
 {
     const RenderManager* const manager = GetRenderManagerPtr();
     const CameraStackState* const stack = manager ? manager->GetCurrentStackState() : nullptr;
-    return stack && stack->currentCamera == &camera && !stack->targetBuffers.hasEyesSideBySide;
+    return stack && stack->currentCamera == &camera && !stack->targetBuffers.hasEyesAtOnce;
 }
 
 SinglePassStereo Camera::GetSinglePassStereoMode() const
@@ -173,8 +173,9 @@ SinglePassStereo Camera::GetSinglePassStereoMode() const
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     if (!IsSinglePassStereoCullable() || !vrDevice->CanRenderBothEyesInOnePass())
         return kSinglePassStereoNone;
-    const SinglePassStereo mode = GetSinglePassStereoModeForRenderingPath(vrDevice->GetStereoRenderingPath());
-    return mode == kSinglePassStereoSideBySide && SharesStackWithEyesApart(*this) ? kSinglePassStereoNone : mode;
+    return SharesStackWithEyesApart(*this)
+               ? kSinglePassStereoNone
+               : GetSinglePassStereoModeForRenderingPath(vrDevice->GetStereoRenderingPath());
 }
 
 bool Camera::IsSinglePassStereoCullable() const

@@ -121,7 +121,7 @@ void Camera::FillTargetBuffers(CameraTargetBuffers& buffers) const
     buffers.viewport = m_NormalizedViewPortRect;
     buffers.targetTexture = GetTargetTexture();
     buffers.isStereo = GetStereoEnabled();
-    buffers.hasEyesSideBySide = GetSinglePassStereoMode() == kSinglePassStereoSideBySide;
+    buffers.hasEyesAtOnce = GetSinglePassStereoMode() != kSinglePassStereoNone;
     VRDeviceInterface* vrDevice = IsSinglePassStereoCullable() ? GetVRDeviceInterface() : nullptr;
     const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
     buffers.eyeTextureFormat = eyeTexture ? eyeTexture->GetColorFormat() : kFormatNone;

@@ -1,3 +1,4 @@
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -103,6 +104,15 @@ void ConvertToEquirect(RenderTexture& self, RenderTexture* target, StereoEye eye
         self.ConvertToEquirect(*target, eye);
 }
 
+/// What a script draws is for both eyes while they are drawn at once.
+void Activate(RenderTexture* texture)
+{
+    if (texture && GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone)
+        SetActiveForAllEyes(*texture);
+    else
+        RenderTexture::SetActive(texture);
+}
+
 void BindOperations()
 {
     BindInternalCall<&Create>(RENDER_TEXTURE "::Internal_Create");
@@ -111,7 +121,7 @@ void BindOperations()
     BindInternalCall<&RenderTexture::Release>(RENDER_TEXTURE "::Release");
     BindInternalCall<&RenderTexture::IsCreated>(RENDER_TEXTURE "::IsCreated");
     BindInternalCall(RENDER_TEXTURE "::GetActive", [] { return RenderTexture::GetActive(); });
-    BindInternalCall(RENDER_TEXTURE "::SetActive", [](RenderTexture* texture) { RenderTexture::SetActive(texture); });
+    BindInternalCall<&Activate>(RENDER_TEXTURE "::SetActive");
     BindInternalCall(RENDER_TEXTURE "::GetColorBuffer_Injected",
                      [](RenderTexture& self)
                      {

@@ -319,29 +319,6 @@ void VREyeTextures::ResolveIntoEyeTextures(RenderTexture* left, RenderTexture* r
         resolve(*right, 1);
 }
 
-void BlitVRDepth(const RenderTexture& source, int32_t sourceSlice, RenderTexture& destination, int32_t destinationSlice)
-{
-    const DeviceSample sample(*GetGfxDevice(), s_BlitDepth);
-    const bool hasSamples = source.GetDescriptor().antiAliasing > 1;
-    const uint32_t kind =
-        source.GetDimension() == kTexDim2DArray ? kBlitMaterialFromArraySliceToDepth : kBlitMaterialToDepth;
-    Graphics::BlitRegion({.source = &source, .destination = &destination, .destinationSlice = destinationSlice},
-                         BlitMaterialKind(kind + hasSamples), sourceSlice);
-}
-
-void VREyeTextures::CopyDepthIntoEyeTextures(RenderTexture* left, RenderTexture* right)
-{
-    RenderTexture* const eyes[] = {GetEyeTexture(0), GetEyeTexture(1)};
-    if (!left || !right || !eyes[0] || !eyes[1])
-        return;
-    const bool isArray = left->GetDimension() == kTexDim2DArray;
-    BlitVRDepth(*left, 0, *eyes[0], 0);
-    if (isArray)
-        BlitVRDepth(*left, 1, *eyes[0], 1);
-    else if (right != left)
-        BlitVRDepth(*right, 0, *eyes[1], 0);
-}
-
 // --- Where an eye's picture lies ---
 
 namespace
@@ -388,7 +365,36 @@ void CopyPicture(const EyePicture& source, const Rectf& sourceRect, RenderTextur
                               .destinationSlice = destinationSlice},
                              source.IsSlice() ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, source.slice);
 }
+
+void CopyDepth(const EyePicture& source, const EyePicture& destination)
+{
+    if (!source.texture || !destination.texture)
+        return;
+    const DeviceSample sample(*GetGfxDevice(), s_BlitDepth);
+    const bool hasSamples = source.texture->GetDescriptor().antiAliasing > 1;
+    const uint32_t kind = source.IsSlice() ? kBlitMaterialFromArraySliceToDepth : kBlitMaterialToDepth;
+    Graphics::BlitRegion({.source = source.texture,
+                          .sourceRect = source.rect,
+                          .destination = destination.texture,
+                          .destinationRect = destination.rect,
+                          .destinationSlice = destination.slice},
+                         BlitMaterialKind(kind + hasSamples), source.slice);
+}
 } // namespace
+
+void VREyeTextures::CopyDepthIntoEyeTextures(RenderTexture* left, RenderTexture* right)
+{
+    if (!left || !right || !m_CurrentSet)
+        return;
+    for (uint32_t eye = 0; eye < 2; ++eye)
+    {
+        const EyePicture destination = GetEyePicture(*m_CurrentSet, eye);
+        const bool isShared = left == right;
+        CopyDepth(isShared ? EyePicture{left, destination.slice, destination.rect}
+                           : EyePicture{eye ? right : left, 0, Rectf(0, 0, 1, 1)},
+                  destination);
+    }
+}
 
 void VREyeTextures::CopyToDeviceTextures(bool copiesDepth)
 {
@@ -403,8 +409,8 @@ void VREyeTextures::CopyToDeviceTextures(bool copiesDepth)
         const EyePicture source = GetEyePicture(m_EngineSet, eye);
         const EyePicture destination = GetEyePicture(*m_DeviceSet, eye);
         CopyPicture(source, source.rect, destination.texture, destination.rect, destination.slice);
-        if (copiesDepth && source.texture && destination.texture)
-            BlitVRDepth(*source.texture, source.slice, *destination.texture, destination.slice);
+        if (copiesDepth)
+            CopyDepth(source, destination);
     }
     RenderTexture::SetActive(active);
 }

@@ -133,10 +133,6 @@ private:
     VRDistortion m_Distortion;
 };
 
-/// Copies a texture's depth into another's.
-void BlitVRDepth(const RenderTexture& source, int32_t sourceSlice, RenderTexture& destination,
-                 int32_t destinationSlice);
-
 /// Makes both rectangles, which are parts of things of these sizes in pixels, alike in shape: mode 1 leaves room beside
 /// the picture, others leave out what doesn't fit.
 void FitMirrorRects(Rectf& source, const Vector2f& sourceSize, Rectf& destination, const Vector2f& destinationSize,

@@ -43,10 +43,12 @@
 namespace
 {
 RenderingCommandBuffer* s_Buffer = nullptr;
-PPtr<Material> s_Tint;
-void Tint(Object&, RenderTexture* source, RenderTexture* destination)
+PPtr<Material> s_Tint, s_Haze;
+/// Haze needs the depth.
+void Change(Object& camera, RenderTexture* source, RenderTexture* destination)
 {
-    Graphics::Blit(source, destination, *s_Tint);
+    const bool hasDepth = static_cast<Camera&>(camera).m_DepthTextureMode & kDepthTextureDepth;
+    Graphics::Blit(source, destination, hasDepth ? *s_Haze : *s_Tint);
 }
 
 SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
@@ -93,7 +95,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"effect", 2,
      [](Camera& camera, int value)
      {
-         const ImageFilter filter = {&camera, &Tint, false, false, ImageFilter::kNormal};
+         const ImageFilter filter = {&camera, &Change, false, false, ImageFilter::kNormal};
          camera.RemoveImageFilter(filter);
          if (value)
              camera.AddImageFilter(filter);
@@ -313,6 +315,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         backdrop.SetCullingMask(0);
         s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
         s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
+        s_Haze = Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Haze.shader"), 0);
     }
 
     static BillboardAsset& MakeBillboard()
@@ -477,13 +480,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
         const auto isSame = [&] { return seen.LooksLike(Look()); };
         if (!isSame())
             return "they see something else a frame later";
-        // This effect's shader doesn't read slices, and deferred cameras that draw them one by one light as others do.
-        const auto differsInSlices = [](const auto& member)
-        { return member.values[kEffect] != 0 || (member.values[kPath] != 0 && member.values[kOwnEyes] != 0); };
         for (const auto& [path, name] : kPaths)
         {
-            if (path == kStereoSinglePassInstanced && std::ranges::any_of(cameras.members, differsInSlices))
-                continue;
             Restart(path);
             if (!isSame())
                 return std::string("they see something else ") + name;

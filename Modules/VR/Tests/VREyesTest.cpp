@@ -2,7 +2,9 @@
 #include "Modules/VR/Tests/VRSystem.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -12,6 +14,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -60,6 +63,12 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
 
     Shader& m_Shader = AddEngineShader("UnlitColor");
 };
+
+PPtr<Material> s_Haze; // which grows with the distance
+void Haze(Object&, RenderTexture* source, RenderTexture* destination)
+{
+    Graphics::Blit(source, destination, *s_Haze);
+}
 
 /// Where a row of the texture stops being blue, and where it is so again.
 std::pair<int, int> FindSquare(RenderTexture* texture)
@@ -188,6 +197,7 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
     AddSquare({1, 1, 0, 1}, {0.3F, -0.2F, 1}, 0.1F).SetLayer(1);
     AddSquare({0, 0, 1, 1}, {0, 0, 2}, 0.4F).SetLayer(1); // behind the first, where its depth is kept
+    s_Haze = Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Haze.shader"), 0);
     const Material& glass = *Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Pane.shader"), 0);
     AddSquare({}, {-0.2F, 0.2F, 0.9F}, 0.2F).GetComponent<Renderer>()->SetMaterial(glass.GetInstanceID(), 0);
     Camera &world = AddCamera(), &above = AddCamera();
@@ -200,13 +210,21 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
         Camera& placed;
         CameraClearFlags clearing;
         float height; ///< of the upper one's part
-    } cases[] = {{world, kCameraClearDepth, 1},
-                 {above, kCameraClearDepth, 1},
-                 {world, kCameraClearNothing, 1},
-                 {above, kCameraClearNothing, 1},
-                 {above, kCameraClearNothing, 0.5F}};
-    for (const auto& [placed, clearing, height] : cases)
+        bool isHazy;
+    } cases[] = {{world, kCameraClearDepth, 1, false},     {above, kCameraClearDepth, 1, false},
+                 {world, kCameraClearNothing, 1, false},   {above, kCameraClearNothing, 1, false},
+                 {world, kCameraClearDepth, 1, true},      {above, kCameraClearDepth, 1, true},
+                 {above, kCameraClearNothing, 0.5F, false}};
+    for (const auto& [placed, clearing, height, isHazy] : cases)
     {
+        for (Camera* const camera : {&world, &above})
+        {
+            const ImageFilter haze = {camera, &Haze, false, false, ImageFilter::kNormal};
+            camera->RemoveImageFilter(haze);
+            if (isHazy)
+                camera->AddImageFilter(haze);
+            camera->SetDepthTextureMode(isHazy * kDepthTextureDepth);
+        }
         above.SetClearFlags(clearing);
         above.SetNormalizedViewportRect({0, 0, 1, height});
         world.ResetStereoViewMatrices();
@@ -226,6 +244,36 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
             EXPECT_TRUE(picture.LooksLike(window.GetPicture())) << (&placed == &above) << ' ' << height << ' ' << path;
         }
     }
+}
+
+/// To and fro: nothing changes.
+TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
+{
+    AddEngineShader("BlitTexArraySlice");
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
+    Camera& camera = AddCamera();
+    camera.SetForceIntoRT(true);
+    const Material& plain = *Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
+    const auto buffer = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    const RenderTargetIdentifier picture = {{kBuiltinRTCameraTarget}};
+    const FastPropertyName name("_Copy");
+    const RenderTargetIdentifier copy = {{kRenderTargetTemporary, int32_t(name.index)}};
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+        for (const float width : {1.0F, 0.5F})
+        {
+            camera.SetNormalizedViewportRect({0, 0, width, 1});
+            camera.GetRenderEvents().RemoveAllCommandBuffers();
+            Restart(path);
+            const Picture seen = window.GetPicture();
+            buffer->Clear();
+            buffer->AddGetTemporaryRT(name, GetXRSettingsInterface()->GetEyeTextureDesc(), kTexFilterPoint, false);
+            buffer->AddBlit(picture, copy, nullptr, -1, {1, 1}, {0, 0}, 0, 0);
+            buffer->AddBlit(copy, picture, &plain, -1, {1, 1}, {0, 0}, 0, 0);
+            camera.GetRenderEvents().AddCommandBuffer(kBeforeImageEffects, *buffer);
+            PlayFrame();
+            EXPECT_TRUE(seen.LooksLike(window.GetPicture())) << path << ' ' << width;
+        }
 }
 
 TEST_F(VREyesTest, EarlierPicturesAreNotSeenAroundCameras)

@@ -695,15 +695,14 @@ void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t eye, bool isOnIts
     const auto kind =
         BlitMaterialKind((isArray ? kBlitMaterialFromArraySliceToDepth : kBlitMaterialToDepth) + hasSamples);
     const Rectf place = GetPlaceOfPart(m_CameraPart, GetViewportOf(pass.parameters[HasBothEyes(pass) ? eye : 0]));
-    const int32_t slice = isArray ? eye : 0;
     Graphics::BlitRegion({.source = &source,
                           .sourceRect = !isOnItsWay                 ? place
                                         : isForBothEyes && !isArray ? GetHalf(eye)
                                                                     : Rectf(0, 0, 1, 1),
                           .destination = destination,
                           .destinationRect = place,
-                          .destinationSlice = slice},
-                         kind, slice);
+                          .destinationSlice = destination->GetDimension() == kTexDim2DArray ? eye : 0},
+                         kind, isArray ? eye : 0);
 }
 
 // --- The game's window, and pictures of it ---

@@ -33,17 +33,27 @@ static void KeepOnlyResolvedSamples(const RenderTexture* target)
         device.SetRenderSurfaceFlags(depth, kOnlyResolved);
 }
 
-static int32_t GetAllSlices(const RenderTexture* target)
+/// All, unless the camera draws its eyes one after the other, and the display has a slice for each.
+static int32_t GetSlices(const RenderTexture* target)
 {
-    return target && target->GetDimension() == kTexDim2DArray ? Graphics::kAllSlices : 0;
+    if (!target || target->GetDimension() != kTexDim2DArray)
+        return 0;
+    const CameraStackState* const state = GetRenderManager().GetCurrentStackState();
+    const Camera* const camera = state ? state->currentCamera : nullptr;
+    return camera && state->stereoView.IsEyeTexture(target) ? GetSliceOfEye(*camera, target) : Graphics::kAllSlices;
 }
 
 static void CopyImage(const RenderTexture* source, RenderTexture* destination,
                       uint32_t flags = Graphics::kBlitSetsTarget)
 {
     KeepOnlyResolvedSamples(destination);
-    Graphics::BlitCopy(source, destination, Graphics::kAllSlices,
-                       {.flags = flags, .destinationSlice = GetAllSlices(destination)});
+    const Graphics::BlitOptions options = {.flags = flags, .destinationSlice = GetSlices(destination)};
+    const bool isForOneEye = options.destinationSlice > 0 && source && source->GetDimension() == kTexDim2D;
+    Material* const material = isForOneEye ? GetBlitMaterial(kBlitMaterialCopy) : nullptr;
+    if (material) // BlitCopy wants a shader of its own for that, which games may lack
+        Graphics::Blit(source, destination, *material, options);
+    else
+        Graphics::BlitCopy(source, destination, Graphics::kAllSlices, options);
 }
 
 /// For an image that comes from elsewhere. Else what an effect or a script draws over it may be hidden by something
@@ -52,7 +62,7 @@ static void ActivateWithClearDepth(RenderTexture* target)
 {
     if (target && target->GetDescriptor().depthStencilFormat == kFormatNone)
         return;
-    RenderTexture::SetActive(target, 0, -1, GetAllSlices(target));
+    RenderTexture::SetActive(target, 0, -1, GetSlices(target));
     GetGfxDevice()->Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
 }
 
@@ -109,7 +119,7 @@ public:
     RenderTexture* GetTempScreen()
     {
         RenderTextureDesc desc = GetScreenDesc();
-        if (GetAllSlices(m_Source) != 0)
+        if (m_Source && m_Source->GetDimension() == kTexDim2DArray)
         {
             desc.dimension = kTexDim2DArray;
             desc.volumeDepth = m_Source->GetDescriptor().volumeDepth;
@@ -169,6 +179,10 @@ private:
 /// Scripts fill what they draw into. On the screen the camera's part is all that they reach.
 static bool IsSharedWithOthers(const RenderTexture* destination)
 {
+    const bool isSliceOfEye =
+        destination && destination->GetDimension() == kTexDim2DArray && GetSlices(destination) != Graphics::kAllSlices;
+    if (isSliceOfEye)
+        return true;
     const CameraStackState* state = GetRenderManager().GetCurrentStackState();
     return destination && state && state->currentCamera && destination == state->currentCamera->GetTargetTexture() &&
            !state->targetBuffers.IsWholeTarget();
@@ -300,7 +314,7 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
                           .sourceRect = from,
                           .destination = &destination,
                           .destinationRect = to,
-                          .destinationSlice = hasSlices * int32_t(eye)},
+                          .destinationSlice = destination.GetDimension() == kTexDim2DArray ? int32_t(eye) : 0},
                          hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
 }
 

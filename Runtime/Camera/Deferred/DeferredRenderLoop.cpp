@@ -64,7 +64,6 @@ public:
     DeferredRenderResult Run();
 
 private:
-    bool CanReadTargets() const;
     bool GetTempTargets();
     RenderTexture* GetTempTexture(uint32_t type, GraphicsFormat format, const char* name, uint32_t vrUsage = 0);
     void RenderGBuffer(GBufferPass& gBuffer);
@@ -134,13 +133,6 @@ RenderTexture* DeferredRender::GetTempTexture(uint32_t type, GraphicsFormat form
     texture->SetFilterMode(kTexFilterPoint);
     texture->Create();
     return texture;
-}
-
-/// Shaders know of slices only while both eyes are drawn at once. A camera whose eyes a script has placed may draw them
-/// one after the other.
-bool DeferredRender::CanReadTargets() const
-{
-    return m_Targets[0]->GetDimension() != kTexDim2DArray || m_Slice == kAllDepthSlices;
 }
 
 bool DeferredRender::GetTempTargets()
@@ -411,7 +403,7 @@ static void CopyDepthOfDeferredCamera(const Camera& camera)
 DeferredRenderResult DeferredRender::Run()
 {
     DeferredRenderResult result;
-    if (!m_Target || !GetTempTargets() || !CanReadTargets())
+    if (!m_Target || !GetTempTargets())
     {
         m_Camera.Clear();
         result.rest = m_Context.m_OpaqueObjects;

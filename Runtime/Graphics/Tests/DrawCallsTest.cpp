@@ -1,3 +1,6 @@
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -37,4 +40,21 @@ TEST_F(DrawCallsTest, ScriptsDrawWithTheFrameAndAtOnce)
     RunScript("Game.DrawCalls", "DrawAtOnce");
     EXPECT_EQ(log.TakeText(), "DrawProceduralNow requires material.SetPass before!\nMatrix stack empty\n");
     EXPECT_TRUE(window.Shows("Draws"));
+}
+
+TEST_F(DrawCallsTest, ScriptsDrawForBothEyesAtOnce)
+{
+    GfxDevice& device = *GetGfxDevice();
+    device.SetSinglePassStereo(kSinglePassStereoInstancing);
+    RunScript("Game.DrawCalls", "FillEyes");
+    device.SetSinglePassStereo(kSinglePassStereoNone);
+    RenderTexture* const eyes = RenderTexture::GetActive();
+    for (const int32_t eye : {0, 1})
+    {
+        Image image(4, 4, kFormatRGBA8_UNorm);
+        RenderTexture::SetActive(eyes, 0, -1, eye);
+        EXPECT_TRUE(device.ReadbackImage(0, 0, 4, 4, image));
+        EXPECT_EQ(image.GetRowPtr(0)[1], 255) << eye;
+    }
+    RenderTexture::SetActive(nullptr);
 }

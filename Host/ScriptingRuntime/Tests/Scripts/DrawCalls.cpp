@@ -63,6 +63,17 @@ void DrawAtOnce()
     ExpectThrows<System::ArgumentException>([] { GL::Begin(GL::Mode(6)); });
 }
 
-const auto s_DrawCalls =
-    Class<void>("Game.DrawCalls").StaticMethod("DrawWithFrame", &DrawWithFrame).StaticMethod("DrawAtOnce", &DrawAtOnce);
+/// A texture with a slice for each.
+void FillEyes()
+{
+    constexpr int32_t kSlices = 5, kForTwoEyes = 2;
+    RenderTexture::SetActive(New<RenderTexture>(RenderTextureDescriptor{
+        .width = 4, .height = 4, .volumeDepth = 2, .mipCount = 1, .dimension = kSlices, .vrUsage = kForTwoEyes}));
+    GL::Clear({0, 1, 0, 1});
+}
+
+const auto s_DrawCalls = Class<void>("Game.DrawCalls")
+                             .StaticMethod("DrawWithFrame", &DrawWithFrame)
+                             .StaticMethod("DrawAtOnce", &DrawAtOnce)
+                             .StaticMethod("FillEyes", &FillEyes);
 } // namespace
