@@ -2,7 +2,6 @@
 
 #include "Modules/Physics/Bodies/InterpolationEntry.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
@@ -11,6 +10,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
