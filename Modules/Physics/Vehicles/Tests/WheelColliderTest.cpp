@@ -140,6 +140,24 @@ TEST_F(WheelColliderTest, TrailersRollOnceSomebodyPulls)
     EXPECT_EQ(trailer.wheels[0]->GetMotorTorque(), 0);
 }
 
+/// Extra weight doesn't.
+TEST_F(WheelColliderTest, ForcesOfScriptsSetAeroplanesInMotion)
+{
+    MakeFloor().GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.15f, 0, 0}));
+    const Car plane = MakeCar({0, 0.65f, 0});
+    const auto push = [&](const Vector3f& force)
+    {
+        for (int i = 0; i < 100; ++i)
+        {
+            plane.body->AddForce(force, kForce);
+            Step();
+        }
+        return plane.body->GetVelocity().z;
+    };
+    EXPECT_NEAR(push({0, -3000, 0}), 0, 0.01f);
+    EXPECT_GT(push({0, 0, 2000}), 3);
+}
+
 /// There are ten frames to a step, and the car rocks.
 TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 {
