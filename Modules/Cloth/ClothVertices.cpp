@@ -41,6 +41,16 @@ static void BringAlong(ClothSimulation& simulation, std::span<const Float4> befo
     simulation.MoveParticles({ways.data(), ways.size()});
 }
 
+/// At rest where the bones have it, but over the limbs that stick through it there.
+static void BeginInPose(ClothSimulation& simulation, ClothMesh& mesh, std::span<const Float4> pose, bool isMirrored)
+{
+    simulation.PlaceParticles(pose);
+    for (size_t i = 0; i < pose.size(); ++i)
+        mesh.positions[i] = Vector3f(pose[i][0], pose[i][1], pose[i][2]);
+    mesh.CalculateNormals(isMirrored);
+    simulation.PutOverLimbs({mesh.triangles.data(), mesh.triangles.size()}, {mesh.normals.data(), mesh.normals.size()});
+}
+
 /// No particle goes further from its vertex than it may, nor into the sphere behind it.
 void SimulatedCloth::FeedConstraints()
 {
@@ -73,7 +83,7 @@ void SimulatedCloth::FeedConstraints()
     }
 
     if (m_MustReset)
-        m_Simulation->PlaceParticles(motion);
+        BeginInPose(*m_Simulation, m_Mesh, motion, IsMirrored());
     else if (!placesBefore.empty())
         BringAlong(*m_Simulation, {placesBefore.data(), placesBefore.size()});
     if (m_MustReset || m_HasJumped)
@@ -117,7 +127,7 @@ void SimulatedCloth::ReadBack()
         m_Mesh.positions[index] = place;
         bounds.Encapsulate(place);
     }
-    m_Mesh.CalculateNormals(m_RootScale.x * m_RootScale.y * m_RootScale.z < 0);
+    m_Mesh.CalculateNormals(IsMirrored());
     if (m_VertexNormals)
         for (size_t vertex = 0; vertex < m_Mesh.particles.size(); ++vertex)
             m_VertexNormals[vertex] = m_Mesh.TurnToFront(vertex, m_Mesh.normals[m_Mesh.particles[vertex]]);

@@ -101,6 +101,7 @@ private:
     void UpdateAcceleration(XorshiftRandom& random);
     void FindVertices(const SkinMeshInfo& info);
     void FeedConstraints();
+    bool IsMirrored() const { return m_RootScale.x * m_RootScale.y * m_RootScale.z < 0; }
 
     Cloth& m_Cloth;
     const int32_t m_Slot;

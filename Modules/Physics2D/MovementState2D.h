@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector3f.h"
@@ -22,12 +23,12 @@ struct MovementState2D
 
     Rigidbody2D& owner;
 
-    Pose2D previous; ///< before the last step
-    Pose2D current;  ///< after it
-    Pose2D shown;    ///< what the transform was given last
-    Pose2D local;    ///< the same between steps, below its parent: there it stays when that is moved
-    bool isPreviousValid = false;
-    float secondsAhead = 0; ///< of the last step, where an extrapolated body is shown
+    Pose2D previous;              ///< before the last step
+    Pose2D current;               ///< after it
+    Pose2D shown;                 ///< what the transform was given last
+    Pose2D local;                 ///< the same between steps, below its parent: there it stays when that is moved
+    bool isPreviousValid = false; ///< the transform is at `shown`, the body on its way
+    float secondsAhead = 0;       ///< of the last step, where an extrapolated body is shown
 
     // A move turns into the velocity that gets there within one step. Afterwards the body has its own again.
     bool isMovingPosition = false;
@@ -41,6 +42,9 @@ struct MovementState2D
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;
     float savedAngularVelocity = 0;
+
+    PPtr<Rigidbody2D> lastCarrier;          ///< on which it was, or in whose hand, until after the last step
+    Vector3f placeInHand = Vector3f::kZero; ///< where it was let go
 };
 
 /// Before a step: keeps the last poses and sets the velocities of those that are to be moved.

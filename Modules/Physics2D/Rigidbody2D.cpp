@@ -176,6 +176,8 @@ void Rigidbody2D::CreateBody()
     ResetPoses();
     manager->SetBodyNotifications(*this, true);
     UpdateParentBody();
+    if (IsFree())
+        FlyOff();
     m_PhysicsScene->BuildWaitingJoints(*this);
 }
 
@@ -305,7 +307,13 @@ void Rigidbody2D::HierarchyChanged()
 {
     if (!m_Body)
         return;
+    Rigidbody2D* const carrier = m_ParentBody;
     UpdateParentBody();
+    if (carrier && !m_ParentBody && !IsFree())
+    {
+        m_MovementState.lastCarrier = carrier;
+        m_MovementState.placeInHand = GetGameObject().GetTransform()->GetPosition();
+    }
     RejoinScene();
     EndInterpolationIfUnused();
 }
@@ -313,10 +321,8 @@ void Rigidbody2D::HierarchyChanged()
 /// Then the transform follows after the next step.
 void Rigidbody2D::EndInterpolationIfUnused()
 {
-    if (IsInterpolatedNow(m_MovementState))
-        return;
-    m_MovementState.isAhead |= m_MovementState.isPreviousValid;
-    m_MovementState.isPreviousValid = false;
+    if (!IsInterpolatedNow(m_MovementState))
+        m_MovementState.isAhead |= m_MovementState.isPreviousValid;
 }
 
 /// Its depth, or whether it may move, is another one.
@@ -373,7 +379,7 @@ void Rigidbody2D::RecalculateContacts()
 
 void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
 {
-    const bool hasChanged = type != m_BodyType;
+    const bool hasChanged = type != m_BodyType, wasFree = IsFree();
     m_BodyType = type;
     ReportObjectChanged(this);
     if (!m_Body || !(hasChanged || force))
@@ -400,6 +406,8 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
     RecalculateContacts();
     UpdateParentBody();
     EndInterpolationIfUnused();
+    if (IsFree() && !wasFree)
+        FlyOff();
 }
 
 void Rigidbody2D::SetDragBehaviour(bool isDragged)
@@ -414,11 +422,14 @@ void Rigidbody2D::SetDragBehaviour(bool isDragged)
 
 void Rigidbody2D::SetSimulated(bool simulated)
 {
+    if (simulated && m_Simulated && IsSeenOnItsWay())
+        return; // which goes on
     if (m_MovementState.isAhead)
     {
         GetPhysics2DManager()->SyncTransforms();
         WriteBackPose(GetPhysics2DManager()->GetSystemMask());
     }
+    const bool wasFree = IsFree();
     m_Simulated = simulated;
     ReportObjectChanged(this);
     if (!m_Body)
@@ -434,6 +445,8 @@ void Rigidbody2D::SetSimulated(bool simulated)
     m_Body->SetActive(simulated);
     if (isBack && m_SleepingMode != kStartAsleep2D)
         m_Body->WakeUp(); // what held it may be gone
+    if (IsFree() && !wasFree)
+        FlyOff();
 }
 
 void Rigidbody2D::SetUseFullKinematicContacts(bool use)

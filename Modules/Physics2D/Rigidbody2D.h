@@ -218,6 +218,8 @@ private:
     void FinishMoveRotation();
     void ResetPoses();
     void EndInterpolationIfUnused();
+    /// Its transform is where it is shown between two steps, and no script has moved that.
+    bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
     /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
     /// the body itself.
@@ -225,10 +227,15 @@ private:
     /// Between steps, when a script turns it or pushes it along one axis: along the other it goes on. False when it has
     /// jumped.
     bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
+    /// To where the solver has the leader, if one sees him elsewhere. It is shown as if it had always been there.
+    bool GoBeside(const Rigidbody2D& leader);
+    /// Until now its transform has said where it is, in somebody's hand.
+    void FlyOff();
     void FinishJump(bool hasMoved, bool hasTurned); ///< to where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();
+    bool IsFree() const { return m_Body && m_Body->IsDynamic() && m_Simulated; }
     bool CanFeelForce() const;
     bool CanMove(const char* operation) const;
 

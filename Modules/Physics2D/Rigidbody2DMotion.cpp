@@ -92,18 +92,21 @@ void Rigidbody2D::ResetPoses()
     m_MovementState.isPreviousValid = false;
 }
 
+bool Rigidbody2D::IsSeenOnItsWay() const
+{
+    return m_Body && m_MovementState.isPreviousValid &&
+           !HasMoved(GetGameObject().GetTransform()->GetPosition(), m_MovementState.shown.position);
+}
+
 /// For a body that is no longer interpolated: if it sleeps, nobody else moves the transform on.
 void Rigidbody2D::ShowCurrentPose()
 {
-    const MovementState2D& state = m_MovementState;
-    if (!m_Body || !state.isPreviousValid)
+    if (!IsSeenOnItsWay())
         return;
     Transform& transform = *GetGameObject().GetTransform();
-    const Vector3f position = transform.GetPosition();
-    if (HasMoved(position, state.shown.position))
-        return; // by a script, which the body follows
-    transform.SetPositionAndRotationExcluding(Vector3f(state.current.position.x, state.current.position.y, position.z),
-                                              state.current.rotation, GetPhysics2DManager()->GetSystemMask());
+    const Pose2D& pose = m_MovementState.current;
+    transform.SetPositionAndRotationExcluding({pose.position.x, pose.position.y, transform.GetPosition().z},
+                                              pose.rotation, GetPhysics2DManager()->GetSystemMask());
 }
 
 void Rigidbody2D::Place(const Vector2f& position, float angle)
@@ -310,7 +313,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
         // Whoever changes only the depth of a body that is shown on its way, or its parent, doesn't mean to hold it
         // back.
-        if (state.isPreviousValid && m_Interpolate != kDontInterpolate2D)
+        if (state.isPreviousValid)
         {
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
@@ -371,23 +374,35 @@ void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
         FinishMoveRotation();
 }
 
-void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
+bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
 {
     MovementState2D& state = m_MovementState;
-    const MovementState2D& leader = other.m_MovementState;
-    const Vector3f seenPosition = other.GetGameObject().GetTransform()->GetPosition();
-    if (!state.isPlaced || m_BodyType != kDynamicRigidbody || leader.isPlaced || !IsInterpolatedNow(leader) ||
-        HasMoved(seenPosition, leader.shown.position))
-        return;
-    const float seenAngle = GetAngle2D(leader.shown.rotation);
-    const Transform2D seen = {ToVector2(seenPosition), Rotation2D(seenAngle)};
-    const Vector2f position = other.m_Body->transform.Apply(seen.ApplyInverse(m_Body->transform.position));
-    const float angle = m_Body->GetAngle() + std::remainder(other.m_Body->GetAngle() - seenAngle, 2 * kPi);
-    m_Body->SetTransform(position, angle);
-    state.current.position = Vector3f(position.x, position.y, state.current.position.z);
-    state.current.rotation = WithAngle2D(state.current.rotation, angle);
+    const MovementState2D& other = leader.m_MovementState;
+    if (!IsInterpolatedNow(other) || !leader.IsSeenOnItsWay())
+        return false;
+    GetGameObject().GetTransform()->GetPositionAndRotation(state.shown.position, state.shown.rotation);
+    state.previous = state.current = state.shown;
+    Carry(state.previous, other.shown, other.previous);
+    Carry(state.current, other.shown, other.current);
+    m_Body->SetTransform(ToVector2(state.current.position), GetAngle2D(state.current.rotation));
+    state.isPreviousValid = true;
     state.isPlaced = false;
-    ResetPoses();
+    return true;
+}
+
+void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
+{
+    if (m_MovementState.isPlaced && m_BodyType == kDynamicRigidbody && !other.m_MovementState.isPlaced)
+        GoBeside(other);
+}
+
+void Rigidbody2D::FlyOff()
+{
+    const Rigidbody2D* carrier = m_ParentBody;
+    if (!carrier && !HasMoved(GetGameObject().GetTransform()->GetPosition(), m_MovementState.placeInHand))
+        carrier = m_MovementState.lastCarrier;
+    while (carrier && carrier->m_Body && !GoBeside(*carrier)) // a hand may have a body of its own
+        carrier = carrier->m_ParentBody;
 }
 
 void Rigidbody2D::ResetInvalidPose()
@@ -402,6 +417,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
 {
     const bool isAhead = std::exchange(m_MovementState.isAhead, false);
     m_MovementState.isPlaced = false;
+    m_MovementState.lastCarrier = {};
     if (!m_Body)
         return;
     Transform& transform = *GetGameObject().GetTransform();

@@ -39,6 +39,16 @@ bool SpriteShapeRenderer::HasLostTextures() const
                                                { return HasDestroyedTexture(*properties); });
 }
 
+/// Lamps find shapes facing forward, as they do sprites.
+static void AddMissingNormals(SharedMeshData& mesh)
+{
+    const uint32_t count = mesh.vertices.GetVertexCount();
+    if (!mesh.vertices.HasChannel(kChannelNormal))
+        WriteSpriteChannel(mesh, kChannelNormal, dynamic_array<Vector3f>(count, Vector3f(0, 0, -1)).data());
+    if (!mesh.vertices.HasChannel(kChannelTangent))
+        WriteSpriteChannel(mesh, kChannelTangent, dynamic_array<Vector4f>(count, Vector4f(1, 0, 0, -1)).data());
+}
+
 void SpriteShapeRenderer::RebuildRenderData()
 {
     if (m_NewGeometry == kNothingNew)
@@ -70,6 +80,7 @@ void SpriteShapeRenderer::RebuildRenderData()
     if (!m_RenderData)
         return;
     UpdateDrawEntries(*m_RenderData);
+    AddMissingNormals(m_RenderData->triangles.UnshareMeshData());
     m_RenderData->triangles.SetDirty();
     m_RenderData->triangles.UpdateGPUBuffers();
     m_LocalAABB = m_RenderData->bounds;
@@ -165,7 +176,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     if (!block)
         return;
     memory.Hold(*m_RenderData);
-    RestoreSpriteDepth(node.worldMatrix);
+    RestoreDepthOfSprites(node);
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
     node.geometryFlags = uint32_t(m_MaskInteraction);

@@ -35,6 +35,13 @@ void CanvasGroup::CheckConsistency()
     m_Alpha = m_Alpha < 0 ? 0 : m_Alpha < 1 ? m_Alpha : 1;
 }
 
+void CanvasGroup::Deactivate(DeactivateOperation operation)
+{
+    if (operation == kWillDestroyComponentDeactivate)
+        SetEnabled(false); // scripts that hear of its end still find it
+    Super::Deactivate(operation);
+}
+
 void CanvasGroup::SetAlpha(float alpha)
 {
     if (alpha == m_Alpha)

@@ -20,6 +20,7 @@ public:
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;
+    void Deactivate(DeactivateOperation operation) override;
     void AddToManager() override { NotifyGroupChanged(); }
     void RemoveFromManager() override { NotifyGroupChanged(); }
 

@@ -136,7 +136,6 @@ private:
     void UpdateGeometryTotals();
     void SyncInstruction(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials);
     void SyncCanvasBox(CanvasRenderInstruction& instruction) const;
-    const Texture* FindShownTexture(const dynamic_array<int32_t>& materials) const;
     void SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials);
     void TakeTexture(const Texture* texture);
     void TakeAlphaTexture(const Texture* texture);

@@ -6,7 +6,7 @@
 #pragma tag QUEUE Transparent
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
-#pragma state zTest LessEqual zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha SrcAlpha destBlendAlpha OneMinusSrcAlpha
+#pragma state zTest LessEqual zWrite Off culling Off srcBlend SrcAlpha destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 #pragma include StereoVertex.glsl
 #pragma include ColorSpace.glsl

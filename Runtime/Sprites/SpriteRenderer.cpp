@@ -147,7 +147,6 @@ void SpriteRenderer::OnSpriteChanged()
 {
     UpdateShaderProperties();
     ReportChange();
-    ResolveSprite();
     RefreshTiling();
     NotifyScripts();
 }
@@ -363,6 +362,7 @@ void SpriteRenderer::SetTilingDirty(bool isDirty)
 
 void SpriteRenderer::RefreshTiling()
 {
+    ResolveSprite(); // it may have been unloaded since
     m_WasSpriteAssigned = m_CachedSprite != nullptr;
     if (m_CachedSprite && static_cast<Texture2D*>(m_CachedSprite->GetRenderData().texture) &&
         !m_CachedSprite->GetRenderData().IsTextureless())

@@ -212,8 +212,31 @@ struct Place
 {
     std::string what;
     Vector3f position;
-    bool isRocking; // about to tip to one side or the other, where it may have gone to sleep as well
+    bool isRocking;   // about to tip to one side or the other, where it may have gone to sleep as well
+    bool hasDozedOff; // it did so, slow as it was
 };
+
+/// Of somebody who moves by steps.
+struct Way
+{
+    Vector3f end;
+    float step = 0;
+    float lastMove = 0; ///< the last step that led anywhere
+
+    void GoTo(const Vector3f& position)
+    {
+        step = Magnitude(position - end);
+        end = position;
+        if (step > 0)
+            lastMove = step;
+    }
+};
+
+/// Too fast for rest, too slow for PhysX to stay awake.
+bool IsSlow(float step)
+{
+    return step > 1e-4f && step < 1e-3f;
+}
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
 bool IsAnyoneSqueezed(const PhysicsStage& stage, float allowedDepth)
@@ -255,7 +278,8 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     PhysicsStage stage;
     plot.build(stage);
     std::vector<Place> places;
-    std::vector<Vector3f> last(stage.GetCount()); // before the last step
+    std::vector<Way> ways(stage.GetCount());
+    const auto getPosition = [&](size_t thing) { return stage.Get(thing).GetTransform()->GetPosition(); };
     for (const Event& event : events)
     {
         twist.beforeChange(stage);
@@ -264,13 +288,15 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
         const bool isAnyoneCarried = IsAnyoneCarried(stage);
+        for (size_t thing = 0; thing < ways.size(); ++thing)
+            ways[thing].end = getPosition(thing);
         for (int i = 0; i < steps; ++i)
         {
-            for (size_t thing = 0; i + 1 == steps && thing < stage.GetCount(); ++thing)
-                last[thing] = stage.Get(thing).GetTransform()->GetPosition();
             twist.beforeStep(stage);
             PhysicsSystem::Step();
             twist.afterStep(stage);
+            for (size_t thing = 0; thing < ways.size(); ++thing)
+                ways[thing].GoTo(getPosition(thing));
             if (isAnyoneCarried && IsAnyoneSqueezed(stage, 0.002f)) // or it pushes its own carrier on and on
                 return places;
         }
@@ -280,11 +306,10 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
         bool isAtRest = true; // what floats may take its time
         for (size_t i = 0; i < stage.GetCount(); ++i)
         {
-            const Vector3f position = stage.Get(i).GetTransform()->GetPosition();
-            const float way = Magnitude(position - last[i]);
-            places.push_back({stage.GetName(i) + time, position - stage.GetRoot().GetTransform()->GetPosition(),
-                              way > 1e-4f && way < 1e-3f});
-            isAtRest &= position.y < kAbyss || way < 1e-4f;
+            const Way& way = ways[i];
+            places.push_back({stage.GetName(i) + time, way.end - stage.GetRoot().GetTransform()->GetPosition(),
+                              IsSlow(way.step), way.step == 0 && IsSlow(way.lastMove)});
+            isAtRest &= way.end.y < kAbyss || way.step < 1e-4f;
         }
         if (isAtRest)
             twist.atRest(stage);
@@ -303,6 +328,8 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
             return "";
         if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss))
             continue;
+        if (plain[i].hasDozedOff || twisted[i].hasDozedOff)
+            return "";
         char text[200];
         snprintf(text, sizeof text, "%s is at %.3f %.3f %.3f, not %.3f %.3f %.3f", plain[i].what.c_str(), b.x, b.y, b.z,
                  a.x, a.y, a.z);

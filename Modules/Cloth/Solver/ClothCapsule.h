@@ -29,6 +29,10 @@ public:
     /// holds it back. A continuous search finds particles that have gone right through.
     Float4 PushOut(Float4 previous, Float4 position, float friction, bool isContinuous) const;
 
+    /// How far it is along a direction until nothing of it is ahead any more; 0 when nothing is.
+    float FindFarSide(Float4 position, Float4 direction) const;
+    const Ends& GetEnds() const { return m_To; }
+
 private:
     struct Nearest
     {

@@ -69,6 +69,9 @@ public:
     std::span<const Float4> GetParticles() const { return {m_Particles.data(), m_ParticleCount}; }
     /// Puts them there, at rest.
     void PlaceParticles(std::span<const Float4> positions);
+    /// Cloth that begins in the middle of a stride has a leg sticking through it, and would stay hooked on it. This
+    /// puts it over such limbs, to the side that its normals point to.
+    void PutOverLimbs(std::span<const uint32_t> triangles, std::span<const Vector3f> normals);
     /// Moves each by so much. They keep their speed.
     void MoveParticles(std::span<const Float4> ways);
     /// The whole cloth becomes so many times as large, along each axis of its frame.
@@ -141,6 +144,7 @@ private:
     void KeepInside();
     void KeepOutside();
     void FindCapsules();
+    bool FindFixedCenter(Vector3f& center) const;
     bool IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const;
     void Collide();
     void CollideWithItself();

@@ -282,6 +282,28 @@ TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
     }
 }
 
+TEST_F(ClothTest, ClothBeginsOverLimbsThatStickThroughIt)
+{
+    GetClothModuleInterface()->SetGravity({0, 0, 0});
+    Cloth& cape = AddFlag({0, 0, 0});
+    FixAtPole(cape);
+    GameObject& leg = MakeGameObject("Leg", {1, 1, 0}); // from the pole on, and out on the other side
+    leg.GetTransform()->SetRotation(EulerToQuaternion({0, -0.7f, 0}));
+    auto& capsule = Add<CapsuleCollider>(leg);
+    capsule.SetDirection(0);
+    capsule.SetRadius(0.2f);
+    capsule.SetHeight(1.5f);
+    const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
+    cape.SetCapsuleColliders(capsules);
+    Run(50);
+    float deepest = 1;
+    for (const Vector3f& place : cape.GetSimulated()->GetPositions())
+        if (const Vector3f fromLeg = leg.GetTransform()->InverseTransformPoint(place);
+            std::abs(fromLeg.x) < 0.5f && std::abs(fromLeg.y) < 0.15f)
+            deepest = std::min(deepest, fromLeg.z);
+    EXPECT_GT(deepest, 0);
+}
+
 /// Each side is lit from where the light comes, on mirrored people as well.
 TEST_F(ClothTest, NormalsPointAsThoseOfTheMesh)
 {

@@ -303,22 +303,10 @@ void Rigidbody::Create(bool addToScene)
         SyncPoseFromTransform(); // before others can touch it where it isn't
         scene->GetPxScene()->addActor(*m_Actor);
         scene->AddBody(*this);
+        NotifyShapesChanged(); // colliders may have gone meanwhile
         SupportedMessagesDidChange(GetGameObject().GetSupportedMessages());
     }
     UpdateInterpolationRegistration();
-}
-
-/// What hung from it falls.
-static void WakeJoinedBodies(const PxRigidActor& actor)
-{
-    dynamic_array<PxConstraint*> constraints(actor.getNbConstraints(), kMemTempAlloc);
-    actor.getConstraints(constraints.data(), uint32_t(constraints.size()));
-    for (const PxConstraint* constraint : constraints)
-    {
-        PxRigidActor* actors[2];
-        constraint->getActors(actors[0], actors[1]);
-        WakeActor(actors[0] == &actor ? actors[1] : actors[0]);
-    }
 }
 
 void Rigidbody::ReleaseActor(bool reattachColliders)

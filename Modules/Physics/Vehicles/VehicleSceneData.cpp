@@ -6,6 +6,7 @@
 #include "Modules/Physics/Contacts/PairFiltering.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/Vehicles/VehicleUpdate.h"
 #include "Modules/Physics/Vehicles/WheelCollider.h"
 
 using namespace CollisionFilterWords;
@@ -134,8 +135,9 @@ void VehicleSceneData::Update(float step)
     const auto count = uint32_t(m_Vehicles.size());
     PxVehicleSuspensionRaycasts(m_Raycasts, count, m_Vehicles.data(), uint32_t(m_RaycastResults.size()),
                                 m_RaycastResults.data());
-    PxVehicleUpdates(step, m_Scene.GetPxScene()->getGravity(), *m_FrictionPairs, count, m_Vehicles.data(),
-                     m_Results.data());
+    const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
+    for (uint32_t i = 0; i < count; ++i)
+        UpdateVehicle(static_cast<PxVehicleNoDrive&>(*m_Vehicles[i]), m_Results[i], step, gravity, *m_FrictionPairs);
 }
 
 /// Whether a wheel could touch something in the box.

@@ -332,6 +332,7 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         },
         [](Transform& transform, int) // an animation changes its drag, say
         { transform.GetGameObject().GetComponent<Rigidbody2D>()->AwakeFromLoad(kAwakeAnimated); },
+        [](Transform& transform, int) { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetSimulated(true); },
     };
     Physics2DManager& manager = *GetPhysics2DManager();
     for (const auto& change : changes)
@@ -389,6 +390,63 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
     Step(3);
     for (const Rigidbody2D* crate : {bodies[1], bodies[2]})
         EXPECT_NEAR(crate->GetGameObject().GetTransform()->GetLocalPosition().x, 0, 0.001F);
+}
+
+/// The hero is seen up to a step behind where the solver has him.
+TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    const auto letGo = [](Rigidbody2D& ball) { ball.GetGameObject().GetTransform()->SetParent(nullptr); };
+    const auto setFree = [](Rigidbody2D& ball)
+    {
+        ball.SetBodyType(kDynamicRigidbody);
+        ball.SetSimulated(true);
+    };
+    struct Case
+    {
+        const char* name;
+        std::function<void(Rigidbody2D&)> hold, release;
+    };
+    const auto beKinematic = [](Rigidbody2D& ball) { ball.SetBodyType(kKinematicRigidbody); };
+    const auto switchOff = [](Rigidbody2D& ball) { ball.SetSimulated(false); };
+    const Case cases[] = {
+        {"kinematic, let go first", beKinematic, [&](Rigidbody2D& ball) { letGo(ball), setFree(ball); }},
+        {"kinematic, free first", beKinematic, [&](Rigidbody2D& ball) { setFree(ball), letGo(ball); }},
+        {"not simulated, let go first", switchOff, [&](Rigidbody2D& ball) { letGo(ball), setFree(ball); }},
+        {"not simulated, free first", switchOff, [&](Rigidbody2D& ball) { setFree(ball), letGo(ball); }},
+        {"still a child", beKinematic, setFree},
+    };
+    for (const Case& each : cases)
+        for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+        {
+            SCOPED_TRACE(each.name);
+            auto& hero = Add<Rigidbody2D>(MakeGameObject("Hero", {0, 0, 0}));
+            auto& ball = Add<Rigidbody2D>(MakeGameObject("Ball", {1, 0, 0}));
+            for (Rigidbody2D* body : {&hero, &ball})
+                body->SetGravityScale(0);
+            hero.SetInterpolation(kInterpolate2D);
+            hero.SetVelocity({20, 0});
+            ball.SetInterpolation(interpolation);
+            each.hold(ball);
+            Transform& hand = *ball.GetGameObject().GetTransform();
+            hand.SetParent(hero.GetGameObject().GetTransform());
+            for (int i = 0; i < 20; ++i)
+            {
+                GetTimeManager().Update(0);
+                while (GetTimeManager().StepFixedTime())
+                    Step();
+                GetPhysics2DManager()->InterpolatePoses(*hero.GetPhysicsScene());
+                if (i < 10)
+                    hand.SetLocalPosition({1, 0.1F * float(i), 0});
+                if (i == 9)
+                {
+                    each.release(ball);
+                    ball.SetVelocity(hero.GetVelocity());
+                }
+            }
+            EXPECT_NEAR(ball.GetPosition().x - hero.GetPosition().x, 1, 0.001F);
+            EXPECT_NEAR(ball.GetPosition().y, 0.9F, 0.001F);
+        }
 }
 
 TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)

@@ -2,6 +2,8 @@
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Math/Angles.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/StoryCast.h"
@@ -102,7 +104,7 @@ TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// Also when a script mirrors them by a scale of two numbers.
+/// Also when a script mirrors them by a scale of two numbers, or turns them round with one. Lamps find their front.
 TEST_F(SpriteShapeTest, MirroredHillsShowTheSameSide)
 {
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
@@ -110,12 +112,13 @@ TEST_F(SpriteShapeTest, MirroredHillsShowTheSameSide)
 #pragma state culling Off
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
-in vec3 in_POSITION0;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec4 in_TANGENT0;
 out vec3 normal;
 void main()
 {
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    normal = vec3(0, 0, -1) * mat3(quarn_WorldToObject);
+    normal = in_NORMAL0 * mat3(quarn_WorldToObject) * in_TANGENT0.x;
 }
 #pragma fragment
 in vec3 normal;
@@ -127,12 +130,14 @@ void main() { color = vec4(gl_FrontFacing, 1, -normal.z, 1); }
     renderer.SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
     RenderFrame();
     const OffscreenDevice::Pixel side = window.GetPixel(100, 75);
-    EXPECT_EQ(side[1], 255);
-    for (const float depth : {1, 0})
+    EXPECT_EQ(side, (OffscreenDevice::Pixel{255, 255, 255, 255}));
+    Transform& transform = *renderer.GetGameObject().GetTransform();
+    for (const Vector3f& scale : {Vector3f(-1, 1, 1), Vector3f(-1, 1, 0), Vector3f(1, 1, 0)})
     {
-        renderer.GetGameObject().GetTransform()->SetLocalScale({-1, 1, depth});
+        transform.SetLocalScale(scale);
+        transform.SetLocalRotation(EulerToQuaternion({0, scale.x > 0 ? kPi : 0, 0}));
         RenderFrame();
-        EXPECT_EQ(window.GetPixel(100, 75), side) << depth;
+        EXPECT_EQ(window.GetPixel(100, 75), side) << scale.x << ' ' << scale.z;
     }
 }
 

@@ -86,6 +86,17 @@ TEST_F(TextMeshTest, ColorsAreThoseOfTheScreenInLinearGames)
     EXPECT_NEAR(window.GetPixel(128, 64)[0], 55, 1);
 }
 
+TEST_F(TextMeshTest, PicturesStayOpaqueBelowFaintLetters)
+{
+    TextMesh& block = MakeText("\u2588", {0, 0, 0});
+    block.SetAnchor(4);
+    block.SetColor(ColorRGBA32(255, 255, 255, 128));
+    RenderFrame();
+    const auto [red, green, blue, alpha] = window.GetPixel(128, 64);
+    EXPECT_NEAR(red, 153, 2);
+    EXPECT_EQ(alpha, 255);
+}
+
 TEST_F(TextMeshTest, TextsAreKeptWhileSomebodyAsks)
 {
     const UTF16String text("Go <b>there</b>");

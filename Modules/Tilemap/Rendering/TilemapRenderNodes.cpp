@@ -301,7 +301,7 @@ TilemapDraw* TilemapRenderer::MakeDraw(RenderNodeMemory& memory) const
 
 static void AttachTo(RenderNode& node, TilemapDraw* tilemap)
 {
-    RestoreSpriteDepth(node.worldMatrix);
+    RestoreDepthOfSprites(node);
     node.drawData = tilemap;
     node.draw = &TilemapDraw::Draw;
     node.geometryFlags = uint32_t(tilemap->maskInteraction);

@@ -118,16 +118,6 @@ void CanvasRenderer::RestoreTextures()
         TakeAlphaTexture(PPtr<Texture>(m_AlphaTextureAsset));
 }
 
-/// Its own, or that of its material.
-const Texture* CanvasRenderer::FindShownTexture(const dynamic_array<int32_t>& materials) const
-{
-    static const FastPropertyName s_MainTex("_MainTex");
-    if (m_MainTexture != kNoTextureID)
-        return PPtr<Texture>(m_MainTextureAsset);
-    const Material* const material = materials.empty() ? nullptr : static_cast<Material*>(PPtr<Material>(materials[0]));
-    return material && material->HasProperty(s_MainTex) ? material->GetTexture(s_MainTex) : nullptr;
-}
-
 void CanvasRenderer::SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials)
 {
     RestoreTextures();
@@ -138,7 +128,7 @@ void CanvasRenderer::SyncMaterials(CanvasRenderInstruction& instruction, const d
     instruction.mainTexture = m_MainTexture;
     instruction.alphaTexture = m_AlphaTexture;
     SetFlag(instruction, CanvasRenderInstruction::kTextureSampleAdd, m_TextureSampleAdd);
-    if (const Texture* const texture = FindShownTexture(materials)) // a font's may have grown
+    if (const Texture* const texture = PPtr<Texture>(m_MainTextureAsset)) // a font's may have grown
         instruction.mainTextureInfo = Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
                                                float(texture->GetDataWidth()), float(texture->GetDataHeight()));
 }

@@ -23,7 +23,8 @@ static void SetProperties(ShaderPropertySheet& sheet, const SplitInstruction& in
     sheet.SetFloat(s_SoftnessX, isClipped ? source.clipSoftness.x : 0);
     sheet.SetFloat(s_SoftnessY, isClipped ? source.clipSoftness.y : 0);
     sheet.SetInt(s_AlwaysGamma, isAlwaysGamma);
-    sheet.SetVector(s_TexelSize, source.mainTextureInfo);
+    if (source.mainTexture != kNoTextureID) // else the material's texture is shown, whose size the material knows
+        sheet.SetVector(s_TexelSize, source.mainTextureInfo);
     sheet.SetVector(s_SampleAdd, instruction.flags & CanvasRenderInstruction::kTextureSampleAdd ? Vector4f(1, 1, 1, 0)
                                                                                                 : Vector4f(0, 0, 0, 0));
     sheet.SetVector(s_ClipRect, isClipped ? Vector4f(rect.x, rect.y, rect.GetRight(), rect.GetBottom())

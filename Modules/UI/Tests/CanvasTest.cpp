@@ -35,6 +35,35 @@ void Spoilsport::Transfer(TransferFunction& transfer)
 IMPLEMENT_OBJECT_TRANSFER(Spoilsport)
 REGISTER_NATIVE_CLASS(Spoilsport, "Test", {.initialize = &Spoilsport::InitializeClass})
 
+/// Asks the groups as soon as it hears that they have changed, as buttons do.
+class GroupListener : public Component
+{
+    DECLARE_NATIVE_CLASS(GroupListener, Component, 5403)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using Component::Component;
+
+    static void InitializeClass()
+    {
+        GetMessageHandler().Register<GroupListener, &GroupListener::Hear>(kOnCanvasGroupChanged);
+    }
+    void Hear()
+    {
+        bool isCut = false;
+        alpha = CanvasGroup::GetAlphaAbove(*GetGameObject().GetTransform(), nullptr, isCut);
+    }
+
+    float alpha = 1;
+};
+template <class TransferFunction>
+void GroupListener::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+}
+IMPLEMENT_OBJECT_TRANSFER(GroupListener)
+REGISTER_NATIVE_CLASS(GroupListener, "Test", {.initialize = &GroupListener::InitializeClass})
+
 struct CanvasTest : testing::Test, CanvasScene
 {
     static core::string GetOrder()
@@ -169,6 +198,16 @@ TEST_F(CanvasTest, RenderersKeepWhatScriptsGiveThem)
     EXPECT_EQ(group.GetAlpha(), 0);
 }
 
+TEST_F(CanvasTest, GroupsNoLongerCountWhenTheirEndIsTold)
+{
+    CanvasGroup& group = *Make("group", {"RectTransform", "CanvasGroup"}).GetComponent<CanvasGroup>();
+    const auto& listener = *Make("button", {"RectTransform", "GroupListener"}, &group).GetComponent<GroupListener>();
+    group.SetAlpha(0.5F);
+    EXPECT_EQ(listener.alpha, 0.5F);
+    DestroyObjectHighLevel(&group);
+    EXPECT_EQ(listener.alpha, 1);
+}
+
 TEST_F(CanvasTest, PointsAndPixels)
 {
     Canvas& canvas = MakeCanvas("canvas");
@@ -190,7 +229,11 @@ TEST_F(CanvasTest, PointsAndPixels)
     EXPECT_EQ(RectTransformUtility::PixelAdjustPoint(Vector2f(0.3F, -0.26F), &element, nullptr),
               Vector2f(0.3F, -0.26F));
     element.SetSizeDelta(Vector2f(20.4F, 10));
-    EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10));
+    for (const float depth : {1, 0}) // scripts enlarge buttons by two numbers
+    {
+        element.SetLocalScale(Vector3f(1, 1, depth));
+        EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10)) << depth;
+    }
 }
 
 TEST_F(CanvasTest, OutlivesTheCallbacksItMakes)

@@ -152,9 +152,11 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     strip.fromRibbon = view.fromView;
     if (m_Parameters->alignment != kLineAlignView)
     {
-        const Vector3f back = pointMatrix.GetAxis(2) * -1;
-        strip.fromRibbon.SetPositionAndBasis(pointMatrix.GetPosition(), pointMatrix.GetAxis(0), pointMatrix.GetAxis(1),
-                                             back);
+        const Vector3f right = pointMatrix.GetAxis(0), up = pointMatrix.GetAxis(1);
+        Vector3f back = pointMatrix.GetAxis(2) * -1;
+        if (back == Vector3f::kZero) // scripts that set a scale by two numbers leave no depth
+            back = NormalizeSafe(IsMirrored() ? Cross(right, up) : Cross(up, right));
+        strip.fromRibbon.SetPositionAndBasis(pointMatrix.GetPosition(), right, up, back);
         Matrix4x4f::Invert3DAffine(strip.fromRibbon, strip.toRibbon);
     }
     if (points.isLocal)

@@ -8,6 +8,8 @@
 #include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 #include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace
@@ -207,6 +209,23 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
     renderer.SetSprite(triangle);
     SharedMeshData* const drawn = renderer.AcquireCurrentMeshData();
     EXPECT_EQ(drawn->vertices.GetVertexCount(), 3U);
+    drawn->Release();
+}
+
+TEST_F(SpritePicturesTest, WallsGrowAlsoAfterTheirSpriteWasUnloaded)
+{
+    GameData::SerializedFile file;
+    const GameData::ObjectRef stone =
+        file.Add(GameData::Texture2D({.width = 4, .height = 4, .pixels = std::string(64, '\xFF')}));
+    file.Add(GameData::Sprite({.texture = stone, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4}));
+    folder.Write("stone", file.Bytes());
+    SpriteRenderer& wall = Show(*GetStoredAsset<Sprite>("stone", 2), {0, 0});
+    wall.SetDrawMode(kSpriteDrawTiled);
+    UnloadAsset(wall.GetSprite());
+    wall.SetSize({3, 1});
+    SharedMeshData* const drawn = wall.AcquireCurrentMeshData();
+    ASSERT_TRUE(drawn);
+    EXPECT_EQ(drawn->vertices.GetVertexCount(), 12U);
     drawn->Release();
 }
 

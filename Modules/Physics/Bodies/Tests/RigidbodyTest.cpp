@@ -361,6 +361,18 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetInertiaTensor(), tensor);
 }
 
+TEST_F(RigidbodyTest, CollidersThatGoWhileItIsOffLeaveNoMass)
+{
+    Rigidbody& body = MakeBody();
+    auto& box = Add<BoxCollider>(body.GetGameObject());
+    box.SetCenter({1, 0, 0});
+    Step();
+    body.GetGameObject().Deactivate();
+    box.SetEnabled(false);
+    body.GetGameObject().Activate();
+    ExpectNear(body.GetCenterOfMass(), Vector3f::kZero);
+}
+
 /// Or else they would roll more slowly than the original.
 TEST_F(RigidbodyTest, CopiesHaveTheSameLimits)
 {

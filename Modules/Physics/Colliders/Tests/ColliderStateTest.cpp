@@ -174,6 +174,8 @@ struct Setting
 constexpr Setting<B> kBodySettings[] = {
     {"mass", [](B& b, int v) { b.SetMass(1 + float(v)); }},
     {"density", [](B& b, int v) { b.SetDensity(1 + float(v)); }},
+    {"gravity", [](B& b, int v) { b.SetUseGravity(v % 2); }},
+    {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation(v % 3)); }},
     {"drag", [](B& b, int v) { b.SetDrag(float(v)); }},
     {"angular drag", [](B& b, int v) { b.SetAngularDrag(float(v)); }},
     {"constraints", [](B& b, int v) { b.SetConstraints(v == 3 ? kFreezeRotation : 14 << 3 * v & 126); }},
@@ -363,11 +365,11 @@ private:
     void Resize(Collider* collider)
     {
         if (auto* box = dynamic_object_cast<BoxCollider>(collider))
-            box->SetSize(Vector3f::kOne * float(1 + Pick(3)));
+            Pick(2) ? box->SetSize(Vector3f(1, 1, float(1 + Pick(3)))) : box->SetCenter(Point());
         else if (auto* sphere = dynamic_object_cast<SphereCollider>(collider))
-            sphere->SetCenter(Point());
+            Pick(2) ? sphere->SetRadius(Scale()) : sphere->SetCenter(Point());
         else if (auto* capsule = dynamic_object_cast<CapsuleCollider>(collider))
-            capsule->SetDirection(int32_t(Pick(3)));
+            Pick(2) ? capsule->SetHeight(4 * Scale()) : capsule->SetDirection(int32_t(Pick(3)));
         else if (auto* meshCollider = dynamic_object_cast<MeshCollider>(collider))
             meshCollider->SetConvex(!meshCollider->GetConvex());
     }

@@ -2,6 +2,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
@@ -98,6 +99,65 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
 }
 
+TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
+{
+    const float forceOnLand = 1649; // of the spring
+    float x = 0;
+    for (const Vector3f& velocity : {Vector3f(0, 0, 20), Vector3f(0, 3, 0), Vector3f(0, -3, 0)})
+    {
+        SCOPED_TRACE(velocity.y);
+        auto& ground = Add<Rigidbody>(MakeGameObject("Ground", {x += 20, -0.5f, 0}));
+        ground.SetIsKinematic(true);
+        Add<BoxCollider>(ground.GetGameObject()).SetSize({10, 1, 10});
+        const Car car = MakeCar({x, 0.65f, 0});
+        car.body->SetVelocity(velocity);
+        for (int i = 0; i < 200; ++i)
+        {
+            ground.MovePosition(ground.GetPosition() + velocity * 0.02f);
+            Step();
+        }
+        const Vector3f place = car.body->GetPosition() - ground.GetPosition();
+        EXPECT_TRUE(CompareApproximately(place, Vector3f(0, 1.149f, 0), 0.01f));
+        WheelHit hit;
+        ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
+        EXPECT_NEAR(hit.force, forceOnLand, 20);
+    }
+}
+
+TEST_F(WheelColliderTest, TrailersRollOnceSomebodyPulls)
+{
+    MakeFloor();
+    const Car tractor = MakeCar({0, 0.65f, 0}), trailer = MakeCar({0, 0.65f, -5});
+    auto& coupling = Add<HingeJoint>(trailer.body->GetGameObject());
+    coupling.SetAxis(Vector3f::kYAxis);
+    coupling.SetAnchor({0, 0, 2.5f});
+    coupling.SetConnectedBody(tractor.body);
+    Step(100);
+    for (WheelCollider* wheel : tractor.wheels)
+        wheel->SetMotorTorque(200);
+    Step(100);
+    EXPECT_NEAR(trailer.body->GetVelocity().z, 1.5f, 0.3f); // 4 x 200 Nm / 0.5 m, for 2 seconds
+    EXPECT_EQ(trailer.wheels[0]->GetMotorTorque(), 0);
+}
+
+/// Extra weight doesn't.
+TEST_F(WheelColliderTest, ForcesOfScriptsSetAeroplanesInMotion)
+{
+    MakeFloor().GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.15f, 0, 0}));
+    const Car plane = MakeCar({0, 0.65f, 0});
+    const auto push = [&](const Vector3f& force)
+    {
+        for (int i = 0; i < 100; ++i)
+        {
+            plane.body->AddForce(force, kForce);
+            Step();
+        }
+        return plane.body->GetVelocity().z;
+    };
+    EXPECT_NEAR(push({0, -3000, 0}), 0, 0.01f);
+    EXPECT_GT(push({0, 0, 2000}), 3);
+}
+
 /// There are ten frames to a step, and the car rocks.
 TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 {
@@ -132,6 +192,35 @@ TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
             {
                 EXPECT_NEAR(std::acos(Dot(before, forward)), turn, turn / 20) << frame;
             }
+        }
+    }
+}
+
+TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.004f);
+    auto& lift = Add<Rigidbody>(MakeFloor().GetGameObject());
+    lift.SetIsKinematic(true);
+    lift.SetInterpolation(kInterpolate);
+    const Car car = MakeCar({0, 0.65f, 0});
+    car.body->SetInterpolation(kInterpolate);
+    car.body->SetVelocity({0, 3, 0});
+    for (int frame = 0; frame < 200; ++frame)
+    {
+        GetTimeManager().Update(0);
+        if (frame % 5 == 0)
+        {
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+            lift.MovePosition(lift.GetPosition() + Vector3f(0, 0.06f, 0));
+            Step();
+        }
+        InterpolateBodies(GetDefaultPhysicsScene());
+        Vector3f position;
+        Quaternionf rotation;
+        car.wheels[0]->GetWorldPose(position, rotation);
+        if (frame >= 100)
+        {
+            EXPECT_NEAR(position.y - lift.GetGameObject().GetTransform()->GetPosition().y, 1, 0.005f) << frame;
         }
     }
 }

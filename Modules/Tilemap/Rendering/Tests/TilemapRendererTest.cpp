@@ -3,6 +3,7 @@
 #include "Modules/Tilemap/Tilemap.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
@@ -98,10 +99,16 @@ void main() { color = vec4((gl_FrontFacing ? -normal.z : normal.x) + 1.0, up.xy 
     mirrored.SetLocalScale({-1, 1, 0});
     RenderFrame();
     const Picture flat = window.GetPicture();
+    mirrored.SetLocalScale({1, 1, 0});
+    mirrored.SetLocalRotation(EulerToQuaternion({0, kPi, 0}));
+    RenderFrame();
+    const Picture turned = window.GetPicture();
     mirrored.SetLocalScale({-1, 1, 1});
+    mirrored.SetLocalRotation(Quaternionf::kIdentity);
     RenderFrame();
     const Picture map = window.GetPicture();
     EXPECT_TRUE(flat.LooksLike(map));
+    EXPECT_TRUE(turned.LooksLike(map));
     for (TilemapRenderer* renderer : renderers)
     {
         TilemapRendererSettings settings = renderer->GetSettings();

@@ -342,6 +342,35 @@ TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
         RenderAll();
         EXPECT_EQ(window.GetPixel(100, 50)[0], width);
     }
+
+    text.SetTexture(nullptr);
+    for (const int width : {32, 16})
+    {
+        Texture2D& shine = *Texture2D::Create();
+        shine.InitTexture(width, 16, kTextureFormatARGB32);
+        shine.Apply();
+        outline->SetTexture(FastPropertyName("_MainTex"), &shine);
+        RenderAll();
+        EXPECT_EQ(window.GetPixel(100, 50)[0], width) << "of the material's texture";
+    }
+}
+
+TEST_F(CanvasDrawingTest, LensesOverTheScreenSeeAllOfIt)
+{
+    const auto addCamera = [](const Rectf& part, float depth, const ColorRGBAf& background)
+    {
+        Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+        camera.SetNormalizedViewportRect(part);
+        camera.SetDepth(depth);
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(background);
+    };
+    addCamera({0, 0, 1, 1}, 0, kGreen);
+    addCamera({0.75F, 0.75F, 0.25F, 0.25F}, 1, kRed); // a map
+    CanvasRenderer& lens = MakeImage(MakeOverlay("menu"), {0, 0}, {80, 80}, kWhite);
+    lens.SetMaterial(Material::CreateMaterial(AddShaderFile("Modules/UI/Rendering/Tests/Lens.shader"), 0), 0);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), (OffscreenDevice::Pixel{51, 204, 51, 255}));
 }
 
 TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)

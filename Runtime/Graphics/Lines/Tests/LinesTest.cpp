@@ -147,11 +147,12 @@ TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
     line.SetPosition(0, {-1, 0, 0});
     line.SetPosition(1, {1, 0, 0});
     for (const float side : {1, -1})
-    {
-        line.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
-        RenderFrame();
-        EXPECT_EQ(window.GetPixel(64, 64)[0], 255) << side;
-    }
+        for (const float depth : {1, 0}) // by a script that gives two numbers
+        {
+            line.GetGameObject().GetTransform()->SetLocalScale({side, 1, depth});
+            RenderFrame();
+            EXPECT_EQ(window.GetPixel(64, 64)[0], 255) << side << ' ' << depth;
+        }
 }
 
 TEST_F(LinesTest, OrthographicCamerasSeeTheSameLineEverywhere)
