@@ -27,6 +27,21 @@ Matrix4x4f GetUnscaledMatrix(const TransformAccess& access)
     return matrix;
 }
 
+/// Scripts that scale a hero by two numbers leave him no depth. The smoke of his pipe has some all the same.
+void RestoreDepth(Matrix4x4f& localToWorld, Vector3f& scale, const Quaternionf& rotation)
+{
+    constexpr float kRounding = 1e-6f; // of heroes who have turned round
+    if (Magnitude(localToWorld.GetRow(2).GetXYZ()) > kRounding || scale == Vector3f::kZero)
+        return;
+    Matrix3x3f axes;
+    QuaternionToMatrix(rotation, axes);
+    for (int i = 0; i < 3; ++i)
+    {
+        localToWorld.Get(2, i) = axes.Get(2, i);
+        scale[i] += axes.Get(2, i) * axes.Get(2, i);
+    }
+}
+
 Transform* FindSourceTransform(const ParticleSystemMainSettings& settings, const ShapeModule& shape)
 {
     if (!shape.FollowsRenderer())
@@ -100,6 +115,7 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
     }
 
     m_State.emitterRotation = NormalizeSafe(emitter.GetRotation());
+    RestoreDepth(m_State.localToWorld, m_State.emitterScale, m_State.emitterRotation);
     QuaternionToMatrix(NormalizeSafe(emitter.GetLocalRotation()), m_State.emitterLocalRotation);
     if (source == TransformSource::kCustomSpace)
     {

@@ -43,6 +43,18 @@ void WakeActor(PxRigidActor* actor)
     }
 }
 
+void WakeJoinedBodies(const PxRigidActor& actor)
+{
+    dynamic_array<PxConstraint*> constraints(actor.getNbConstraints(), kMemTempAlloc);
+    actor.getConstraints(constraints.data(), uint32_t(constraints.size()));
+    for (const PxConstraint* constraint : constraints)
+    {
+        PxRigidActor* actors[2];
+        constraint->getActors(actors[0], actors[1]);
+        WakeActor(actors[0] == &actor ? actors[1] : actors[0]);
+    }
+}
+
 void RememberPlaces(const IntrusiveList<Joint>& joints)
 {
     for (Joint& joint : joints)

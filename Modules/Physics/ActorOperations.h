@@ -17,6 +17,8 @@ dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene);
 
 /// Null, kinematic actors and those in no scene stay as they are.
 void WakeActor(PxRigidActor* actor);
+/// The actor is about to go: what hangs from it falls.
+void WakeJoinedBodies(const PxRigidActor& actor);
 
 /// The body that they are connected to is about to be switched off.
 void RememberPlaces(const IntrusiveList<Joint>& joints);

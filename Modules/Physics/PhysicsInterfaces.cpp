@@ -81,6 +81,7 @@ public:
         return ::GetPhysicsSceneOfGameObject(gameObject);
     }
     Vector3f GetGravity() const override { return GetPhysicsManager().GetSettings().gravity; }
+    void SyncTransforms() override { ::SyncTransforms(); }
     void SyncTransformsIfAutomatic() override { ::SyncTransformsIfAutomatic(); }
     bool GetAutoSyncTransforms() const override { return GetPhysicsManager().GetSettings().autoSyncTransforms; }
     void SetAutoSyncTransforms(bool automatic, bool report) override

@@ -61,7 +61,7 @@ public:
     // --- Transforms that others move ---
 
     /// Takes bodies and colliders to where their transforms are by now. Composites that have changed merge.
-    void SyncTransforms();
+    void SyncTransforms() override;
     /// Before each look at the physics. Transforms count if the settings ask for it.
     void AutoSyncTransforms();
 

@@ -3,6 +3,7 @@
 #include "Modules/UI/Canvas.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Transform/RectTransform.h"
 
@@ -67,7 +68,7 @@ public:
             return;
         m_Origin = reference->GetRect().GetPosition();
         m_ToCanvas = reference->GetWorldToLocalMatrix() * element.GetLocalToWorldMatrix();
-        Matrix4x4f::Invert(m_ToCanvas, m_ToElement);
+        m_ToElement = GetWorldToObject(m_ToCanvas); // also of buttons that a script enlarges by two numbers
     }
 
     bool IsActive() const { return m_IsActive; }

@@ -107,7 +107,7 @@ void Camera::SetNormalizedViewportRect(const Rectf& rect)
 /// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
 static bool HoldsWholeEyes(const RenderTexture& texture)
 {
-    if (texture.GetDescriptor().HasFlag(kRTFlagEyeTexture))
+    if (GetStereoView().IsEyeTexture(&texture))
         return true;
     const RenderManager* const manager = GetRenderManagerPtr();
     const CameraStackState* const state = manager ? manager->GetCurrentStackState() : nullptr;

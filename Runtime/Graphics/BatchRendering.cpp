@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/InstancedDraws.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
@@ -230,8 +231,8 @@ void MoveVertices(const MovedFormat& format, const MovedMesh& item, uint8_t* des
                                       count);
         else if (i == kChannelNormal)
         {
-            Matrix4x4f normalMatrix; // stays upright on surfaces that are scaled unevenly
-            Matrix4x4f::Invert3DAffine(item.worldMatrix, normalMatrix);
+            Matrix4x4f normalMatrix =
+                GetWorldToObject(item.worldMatrix); // upright on surfaces that are scaled unevenly
             normalMatrix.Transpose();
             TransformVectorsStrided(normalMatrix, sourceVectors, sourceStride, targetVectors, format.stride, count);
         }

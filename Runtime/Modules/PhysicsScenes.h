@@ -17,6 +17,8 @@ public:
     virtual uint32_t CreatePhysicsScene() = 0;
     virtual void ReleasePhysicsScene(uint32_t handle) = 0;
     virtual uint32_t GetDefaultPhysicsScene() const = 0;
+    /// Tells the physics of moved transforms, in all scenes.
+    virtual void SyncTransforms() {}
 
 protected:
     ~PhysicsSceneInterface() = default;

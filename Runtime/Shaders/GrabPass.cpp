@@ -111,8 +111,9 @@ void ApplyGrabPassImmediate(const ShaderPass& pass, ShaderPropertySheet& outProp
         return;
     const FastPropertyName name = GetTextureName(pass);
     const RenderTexture* const active = RenderTexture::GetActive();
+    // On the screen, what is drawn at present fills the viewport: a camera's part of it, or all of it below overlays.
     const RectInt rect =
-        active ? RectInt(0, 0, active->GetScaledWidth(), active->GetScaledHeight()) : camera->GetPixelRectInt(true);
+        active ? RectInt(0, 0, active->GetScaledWidth(), active->GetScaledHeight()) : GetGfxDevice()->GetViewport();
     bool isGrabbed;
     RenderTexture* texture = GetGrabTexture(*camera, rect, name, isGrabbed);
     if (!texture)

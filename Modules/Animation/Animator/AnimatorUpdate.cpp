@@ -89,6 +89,7 @@ private:
     static void WriteProperties(const Job& job);
 
     std::vector<Job> m_Jobs;
+    bool m_AnimatesPhysics = false;
 };
 
 static float GetDeltaTime(const PlayableGraph& graph)
@@ -120,6 +121,7 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
         {
             animator->m_Sources.clear();
             Job& job = m_Jobs.emplace_back(*animator);
+            m_AnimatesPhysics |= animator->m_UpdateMode == kAnimatorAnimatesPhysics;
             job.input.deltaTime = timePasses ? GetDeltaTime(output.GetGraph()) : 0;
             job.input.needsRootMotion =
                 animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours || animator->SupportsOnAnimatorMove();
@@ -203,6 +205,8 @@ private:
 
 void AnimatorUpdate::RunFirstPass()
 {
+    if (m_AnimatesPhysics)
+        SyncPhysics();
     for (Job& job : m_Jobs)
         PrepareMotion(job);
     EvaluateEach(&EvaluateMotion);
@@ -405,6 +409,8 @@ void AnimatorUpdate::RunSecondPass()
 
     const DestructionBan ban;
     ForEachValid(&WriteProperties);
+    if (m_AnimatesPhysics && GetTimeManager().HasFixedStepThisFrame()) // frames begin with it, later steps don't
+        SyncPhysics();
 }
 
 void AnimatorUpdate::EvaluatePose(Job& job)

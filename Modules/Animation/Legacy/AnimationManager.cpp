@@ -27,7 +27,10 @@ void AnimationManager::Update()
     if (!IsPlayingThisFrame())
         return;
     const TimeManager& time = GetTimeManager();
-    IntrusiveList<Animation>& list = time.IsInFixedTimeStep() ? s_Instance->m_FixedList : s_Instance->m_FrameList;
+    const bool followsPhysics = time.IsInFixedTimeStep();
+    IntrusiveList<Animation>& list = followsPhysics ? s_Instance->m_FixedList : s_Instance->m_FrameList;
+    if (followsPhysics && !list.IsEmpty())
+        SyncPhysics();
     IntrusiveList<Animation> waiting;
     waiting.Append(list);
     while (!waiting.IsEmpty()) // any of them may join or leave meanwhile

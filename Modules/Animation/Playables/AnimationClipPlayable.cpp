@@ -592,7 +592,7 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     {
         const ClipTime start = getTime(m_StateMemory->transitionStartTime);
         float end = start.time + (start.time == 0 && start.cycle != 0 ? length : 0) +
-                    m_StateMemory->transitionDuration * (m_StateMemory->hasFixedDuration ? 1 : length);
+                    m_StateMemory->transitionDuration * (m_StateMemory->hasFixedDuration ? std::fabs(speed) : length);
         if (std::fabs(end - constant.m_StopTime) < kMoment)
             end = constant.m_StopTime;
         if (to >= end)

@@ -266,6 +266,7 @@ void AnimatorControllerPlayable::OnStateMachineMessage(uint32_t fullPathID, int3
 
 void AnimatorControllerPlayable::PrepareFrame(const TraversalContext& context)
 {
+    m_PlaybackSpeed = float(context.frame.effectiveSpeed);
     if (m_Instance && !m_Instance->memory.isHeld)
         Advance(float(context.frame.effectiveSpeed * context.deltaTime));
 }
@@ -473,6 +474,7 @@ void AnimatorControllerPlayable::ProcessRootMotion(const AnimatorEvaluationConte
         return output.ResetMotion();
     dynamic_array<float>& parameters = m_Instance->memory.parameters.floats;
     AnimationPassInput layerInput = input;
+    layerInput.deltaTime *= m_AnimatorSpeed * m_PlaybackSpeed;
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
     if (m_ParameterCurves->floats)
         layerInput.earlyFloats = m_ParameterCurves->floats;

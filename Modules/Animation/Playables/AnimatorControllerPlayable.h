@@ -186,5 +186,6 @@ private:
     dynamic_array<PPtr<MonoBehaviour>> m_Behaviours{kMemAnimation};
     Animator* m_Animator = nullptr;
     float m_AnimatorSpeed = 1;
+    float m_PlaybackSpeed = 1; // of this playable and all above it, in this frame
     bool m_IsOutdated = false;
 };

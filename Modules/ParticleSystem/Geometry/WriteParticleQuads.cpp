@@ -206,10 +206,11 @@ Axes QuadShaper::GetVelocityAxes(const Lanes& lanes) const
     return {right * m_Scale, Cross(forward, right) * m_Scale, forward * m_Scale};
 }
 
-/// From the particle back along its way, as the camera sees it.
+/// From the particle back along its way, as the camera sees it. Also in a mirror, where scales are negative.
 Quads QuadShaper::MakeStretched(const Lanes& lanes) const
 {
-    const Vector3f& scale = m_Geometry.scale;
+    const Vector3f& own = m_Geometry.scale;
+    const Vector3f scale(std::abs(own.x), std::abs(own.y), std::abs(own.z));
     const Vector3f cameraVelocity = m_ToView.MultiplyVector3(m_Geometry.view.cameraVelocity);
     const Vector3x4 way = Multiply(m_ToView, Multiply(m_LocalToWorld, lanes.velocity)) -
                           Vector3x4(cameraVelocity * (m_Look.cameraVelocityScale * scale.x));
@@ -221,14 +222,14 @@ Quads QuadShaper::MakeStretched(const Lanes& lanes) const
 
     const Vector3x4 across(head.z * tail.y - head.y * tail.z, head.x * tail.z - head.z * tail.x, Splat(0));
     const Vector3x4 side = NormalizeSafe(across, Vector3f::kZero) * lanes.halfWidth;
-    const Vector3x4 shift = side * Splat(2 * m_Look.pivot.x * scale.x);
+    const Vector3x4 shift = side * Splat(2 * m_Look.pivot.x * own.x);
     head += shift;
     tail += shift;
 
     const Matrix3x3f toWorld(m_Geometry.view.fromView);
     const Vector3x4 worldHead = Multiply(toWorld, head) + m_CameraPosition;
     const Vector3x4 worldTail = Multiply(toWorld, tail) + m_CameraPosition;
-    const Vector3x4 worldSide = Multiply(toWorld, side) * m_Scale;
+    const Vector3x4 worldSide = Multiply(toWorld, side) * Vector3x4(scale);
     return {{worldHead + worldSide, worldTail + worldSide, worldTail - worldSide, worldHead - worldSide},
             worldSide,
             worldTail - worldHead};
@@ -237,7 +238,7 @@ Quads QuadShaper::MakeStretched(const Lanes& lanes) const
 /// Turned towards the viewer as all others, and then drawn out along their way.
 Quads QuadShaper::MakeFreeform(const Lanes& lanes) const
 {
-    const float scale = m_Geometry.scale.x;
+    const float scale = std::abs(m_Geometry.scale.x);
     const Vector3x4 way = Multiply(m_LocalToWorld, lanes.velocity) -
                           Vector3x4(m_Geometry.view.cameraVelocity * (m_Look.cameraVelocityScale * scale));
     const Float4 squaredSpeed = Dot(way, way);

@@ -323,6 +323,45 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         }
 }
 
+/// By his scale, also by one of two numbers.
+TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
+{
+    ParticleRecord spark = MakeParticle({0, 0, 0}, kRed);
+    spark.velocity = {2, 0, 1};
+    ParticleSystem& system = AddSystem({spark}, ParticleRenderMode::kStretch);
+    system.GetMainSettings().scalingMode = ParticleSystemScalingMode::kHierarchy;
+    Transform& hero = *MakeGameObject("hero", Vector3f::kZero).GetTransform();
+    system.GetGameObject().GetTransform()->SetParent(&hero);
+    system.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({-kPi / 2, 0, 0}));
+    ParticleSystemRenderer& renderer = *system.FindRenderer();
+    renderer.SetSetting(&ParticleRendererSettings::velocityScale, 0.5f);
+    const auto getBox = [&](const Vector3f& scale)
+    {
+        hero.SetLocalScale(scale);
+        RenderFrame();
+        Mesh& mesh = *Mesh::Create();
+        renderer.BakeMesh(mesh, *camera, true, false);
+        Vector3f corners[4];
+        mesh.ExtractVertexArray(corners);
+        MinMaxAABB box;
+        for (const Vector3f& corner : corners)
+            box.Encapsulate(corner);
+        return box;
+    };
+    for (const bool isFreeform : {false, true})
+    {
+        renderer.SetSetting(&ParticleRendererSettings::freeformStretching, isFreeform);
+        const MinMaxAABB box = getBox({1, 1, 1});
+        for (const float depth : {1, 0})
+        {
+            const MinMaxAABB mirrored = getBox({-1, 1, depth});
+            EXPECT_NEAR(mirrored.m_Min.x, -box.m_Max.x, 0.001f) << isFreeform << depth;
+            EXPECT_NEAR(mirrored.m_Max.x, -box.m_Min.x, 0.001f) << isFreeform << depth;
+            EXPECT_NEAR(mirrored.m_Max.y, box.m_Max.y, 0.001f) << isFreeform << depth;
+        }
+    }
+}
+
 struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest
 {
 };

@@ -206,6 +206,7 @@ void ArticulationBody::RememberSettings()
 void ArticulationBody::Release()
 {
     RememberSettings();
+    WakeJoinedBodies(*m_Link);
     dynamic_array<PxArticulationLink*> children(m_Link->getNbChildren(), kMemTempAlloc);
     m_Link->getChildren(children.data(), uint32_t(children.size()));
     for (const PxArticulationLink* child : children)

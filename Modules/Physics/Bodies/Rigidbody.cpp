@@ -309,19 +309,6 @@ void Rigidbody::Create(bool addToScene)
     UpdateInterpolationRegistration();
 }
 
-/// What hung from it falls.
-static void WakeJoinedBodies(const PxRigidActor& actor)
-{
-    dynamic_array<PxConstraint*> constraints(actor.getNbConstraints(), kMemTempAlloc);
-    actor.getConstraints(constraints.data(), uint32_t(constraints.size()));
-    for (const PxConstraint* constraint : constraints)
-    {
-        PxRigidActor* actors[2];
-        constraint->getActors(actors[0], actors[1]);
-        WakeActor(actors[0] == &actor ? actors[1] : actors[0]);
-    }
-}
-
 void Rigidbody::ReleaseActor(bool reattachColliders)
 {
     if (m_Actor)

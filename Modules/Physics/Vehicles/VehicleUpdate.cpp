@@ -57,33 +57,61 @@ void AddVelocity(PxRigidDynamic& actor, const PxVec3& velocity, const PxVec3& an
     actor.setAngularVelocity(actor.getAngularVelocity() + angularVelocity, false);
 }
 
-bool HasWheels(const PxRigidDynamic& actor)
+const Rigidbody& GetBody(const PxRigidDynamic& actor)
 {
-    return static_cast<const Rigidbody*>(static_cast<const Object*>(actor.userData))->m_Vehicle != nullptr;
+    return *static_cast<const Rigidbody*>(static_cast<const Object*>(actor.userData));
 }
 
-/// A joint pulls it along, harder than its own doors or its load could.
-bool IsTowed(const PxRigidDynamic& vehicle, const PxVec3& gravity)
+/// Somebody else moves the vehicle, forwards or backwards: so hard that it must roll.
+class Pull
 {
-    const PxVec3 forward = vehicle.getGlobalPose().q.getBasisVector2();
-    const float leastPull = 0.005f * vehicle.getMass() * gravity.magnitude();
-    PxConstraint* joint;
-    for (uint32_t i = 0; vehicle.getConstraints(&joint, 1, i) != 0; ++i)
+public:
+    Pull(const PxRigidDynamic& vehicle, const PxVec3& gravity)
+        : m_Vehicle(vehicle)
+        , m_Gravity(gravity)
+        , m_Forward(vehicle.getGlobalPose().q.getBasisVector2())
+        , m_Least(0.005f * vehicle.getMass() * gravity.magnitude())
     {
-        PxRigidActor *first, *second;
-        joint->getActors(first, second);
-        const PxRigidActor* other = first == &vehicle ? second : first;
-        const auto* body = other ? other->is<PxRigidDynamic>() : nullptr; // none for what the wheels hold on to
-        if (!body)
-            continue;
-        PxVec3 force, torque;
-        joint->getForce(force, torque);
-        const float pull = std::abs(force.dot(forward));
-        if (pull > leastPull && (HasWheels(*body) || pull > body->getMass() * gravity.magnitude()))
-            return true;
     }
-    return false;
-}
+
+    /// By scripts, as aeroplanes are. What only presses the vehicle to the ground doesn't count.
+    bool ComesFromScripts(float step) const
+    {
+        const PxVec3 force = ToPx(GetBody(m_Vehicle).GetAccumulatedForce(step));
+        const PxVec3 down = m_Gravity.getNormalized();
+        return GetStrength(force) > m_Least && GetStrength(force - down * down.dot(force)) > m_Least;
+    }
+
+    /// By a joint, harder than the vehicle's own doors or its load could.
+    bool ComesFromJoint() const
+    {
+        PxConstraint* joint;
+        for (uint32_t i = 0; m_Vehicle.getConstraints(&joint, 1, i) != 0; ++i)
+        {
+            PxRigidActor *first, *second;
+            joint->getActors(first, second);
+            const PxRigidActor* other = first == &m_Vehicle ? second : first;
+            const auto* body = other ? other->is<PxRigidDynamic>() : nullptr; // none for what the wheels hold on to
+            if (!body)
+                continue;
+            PxVec3 force, torque;
+            joint->getForce(force, torque);
+            const float strength = GetStrength(force);
+            const bool isStrong = strength > body->getMass() * m_Gravity.magnitude();
+            if (strength > m_Least && (isStrong || GetBody(*body).m_Vehicle))
+                return true;
+        }
+        return false;
+    }
+
+private:
+    float GetStrength(const PxVec3& force) const { return std::abs(force.dot(m_Forward)); }
+
+    const PxRigidDynamic& m_Vehicle;
+    PxVec3 m_Gravity;
+    PxVec3 m_Forward;
+    float m_Least;
+};
 
 bool IsDrivenOrBraked(const PxVehicleNoDrive& vehicle)
 {
@@ -122,8 +150,10 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
 
     // It nails those to the ground that are slower than this and aren't driven, be it ever so little.
     constexpr float kParkingSpeed = 0.2f;
-    const bool isTowed = ground.vehicleSpeed < kParkingSpeed && !IsDrivenOrBraked(vehicle) && IsTowed(actor, gravity);
-    if (isTowed)
+    const Pull pull(actor, gravity);
+    const bool isPulled = ground.vehicleSpeed < kParkingSpeed && !IsDrivenOrBraked(vehicle) &&
+                          (pull.ComesFromScripts(step) || pull.ComesFromJoint());
+    if (isPulled)
         SetDriveTorques(vehicle, 0.001f);
 
     // It has the ground rest through all of the smaller steps.
@@ -131,7 +161,7 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
     PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
     AddVelocity(actor, ground.velocity, ground.angularVelocity);
 
-    if (isTowed)
+    if (isPulled)
         SetDriveTorques(vehicle, 0);
     wheels.setHighForwardSpeedSubStepCount(countWhenFast);
 }

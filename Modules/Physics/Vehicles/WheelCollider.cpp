@@ -11,6 +11,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -281,8 +282,8 @@ bool WheelCollider::GetGroundHit(WheelHit& hit) const
     return true;
 }
 
-/// How far the suspension is pressed together once the body has taken the wheel this way further: it stays on the
-/// ground that the last step has found. The suspension goes `down` in the world.
+/// How far the suspension is pressed together once the body has taken the wheel this way further over the ground that
+/// the last step has found: it stays there. The suspension goes `down` in the world.
 static float GetJounceAfter(const PxVec3& way, const PxWheelQueryResult& wheel,
                             const PxVehicleSuspensionData& suspension, const PxVec3& down)
 {
@@ -292,6 +293,17 @@ static float GetJounceAfter(const PxVec3& way, const PxWheelQueryResult& wheel,
         return wheel.suspJounce;
     return std::clamp(wheel.suspJounce + wheel.tireContactNormal.dot(way) / slope, -suspension.mMaxDroop,
                       suspension.mMaxCompression);
+}
+
+/// How far the ground has gone since the last step began, as one sees it: that of a lift may be on its way, too.
+static PxVec3 GetWayOfGround(const PxWheelQueryResult& wheel)
+{
+    const Rigidbody* ground = wheel.tireContactShape ? ::GetCollider(*wheel.tireContactShape)->GetRigidbody() : nullptr;
+    if (!ground)
+        return PxVec3(0);
+    const InterpolationEntry* entry = ground->GetEntryOnItsWay();
+    const float time = GetTimeManager().GetFixedDeltaTime() - (entry ? entry->lag : 0);
+    return ToPx(ground->GetPointVelocity(FromPx(wheel.tireContactPoint))) * time;
 }
 
 void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) const
@@ -313,7 +325,8 @@ void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) cons
         const PxVec3 center = middle - down * jounce;
         const PxTransform shown = ToPx(entry->shownPosition, entry->shownRotation);
         const PxVec3 way = shown.transform(center) - ToPx(entry->position, entry->rotation).transform(center);
-        jounce = GetJounceAfter(way, result, wheels.getSuspensionData(index), shown.rotate(down));
+        jounce =
+            GetJounceAfter(way - GetWayOfGround(result), result, wheels.getSuspensionData(index), shown.rotate(down));
         angle -= vehicle.mWheelsDynData.getWheelRotationSpeed(index) * entry->lag;
     }
     const PxTransform inBody(middle - down * jounce,

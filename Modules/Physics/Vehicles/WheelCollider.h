@@ -34,8 +34,10 @@ struct WheelHit : WheelContact
 ///     if (WheelHit hit; wheel.GetGroundHit(hit)) ...
 ///
 /// It has no shape. All wheels of a body make up one vehicle in PhysX, which the body holds, with a place for each of
-/// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0, and a new wheel
-/// of the body resets the torques and steer angles of all. Main thread only.
+/// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0.
+///
+/// Without torque and brake, a car stays where it is parked, also on a slope. A joint that pulls it sets it in motion,
+/// and so does a force that a script adds: trailers and aeroplanes need no torque. Main thread only.
 class WheelCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(WheelCollider, Collider, 146)

@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
 
@@ -116,7 +117,7 @@ struct TileSurface
 {
     explicit TileSurface(Matrix4x4f matrix)
     {
-        RestoreSpriteDepth(matrix);
+        RestoreDepth(matrix);
         const Vector3f right = matrix.GetAxis(0), front = Cross(matrix.GetAxis(1), right);
         isMirrored = Dot(front, matrix.GetAxis(2)) > 0;
         normal = NormalizeSafe(isMirrored ? -front : front);

@@ -229,7 +229,11 @@ TEST_F(CanvasTest, PointsAndPixels)
     EXPECT_EQ(RectTransformUtility::PixelAdjustPoint(Vector2f(0.3F, -0.26F), &element, nullptr),
               Vector2f(0.3F, -0.26F));
     element.SetSizeDelta(Vector2f(20.4F, 10));
-    EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10));
+    for (const float depth : {1, 0}) // scripts enlarge buttons by two numbers
+    {
+        element.SetLocalScale(Vector3f(1, 1, depth));
+        EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10)) << depth;
+    }
 }
 
 TEST_F(CanvasTest, OutlivesTheCallbacksItMakes)

@@ -2,7 +2,9 @@
 #include "Modules/VR/Tests/VRSystem.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -12,6 +14,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -241,6 +244,36 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
             EXPECT_TRUE(picture.LooksLike(window.GetPicture())) << (&placed == &above) << ' ' << height << ' ' << path;
         }
     }
+}
+
+/// To and fro: nothing changes.
+TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
+{
+    AddEngineShader("BlitTexArraySlice");
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
+    Camera& camera = AddCamera();
+    camera.SetForceIntoRT(true);
+    const Material& plain = *Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
+    const auto buffer = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    const RenderTargetIdentifier picture = {{kBuiltinRTCameraTarget}};
+    const FastPropertyName name("_Copy");
+    const RenderTargetIdentifier copy = {{kRenderTargetTemporary, int32_t(name.index)}};
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+        for (const float width : {1.0F, 0.5F})
+        {
+            camera.SetNormalizedViewportRect({0, 0, width, 1});
+            camera.GetRenderEvents().RemoveAllCommandBuffers();
+            Restart(path);
+            const Picture seen = window.GetPicture();
+            buffer->Clear();
+            buffer->AddGetTemporaryRT(name, GetXRSettingsInterface()->GetEyeTextureDesc(), kTexFilterPoint, false);
+            buffer->AddBlit(picture, copy, nullptr, -1, {1, 1}, {0, 0}, 0, 0);
+            buffer->AddBlit(copy, picture, &plain, -1, {1, 1}, {0, 0}, 0, 0);
+            camera.GetRenderEvents().AddCommandBuffer(kBeforeImageEffects, *buffer);
+            PlayFrame();
+            EXPECT_TRUE(seen.LooksLike(window.GetPicture())) << path << ' ' << width;
+        }
 }
 
 TEST_F(VREyesTest, EarlierPicturesAreNotSeenAroundCameras)

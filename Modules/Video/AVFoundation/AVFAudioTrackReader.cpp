@@ -15,6 +15,7 @@ void AVFAudioTrackReader::Restart(double time)
     m_Position = int64_t(m_SampleRate * time);
     m_Sound.samples.clear();
     m_TakenCount = 0;
+    m_IsWaitingForRoom = false;
 }
 
 /// False when there is no more, for now or for good.
@@ -35,7 +36,9 @@ void AVFAudioTrackReader::Read(double endTime, size_t maxSampleCount, dynamic_ar
     if (double(end - m_Position) > m_SampleRate * kMaxDelay)
         m_Position = end;
     const auto wanted = size_t(std::max<int64_t>(end - m_Position, 0));
-    const size_t count = std::min(wanted, maxSampleCount / m_ChannelCount);
+    const size_t room = maxSampleCount / m_ChannelCount;
+    const size_t count = std::min(wanted, room);
+    m_IsWaitingForRoom = count == room;
 
     samples.clear();
     samples.reserve(count * m_ChannelCount);

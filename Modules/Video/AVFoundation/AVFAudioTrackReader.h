@@ -10,6 +10,7 @@ public:
     AVFAudioTrackReader(Host::MediaReader& reader, size_t track);
 
     bool IsPlayable() const { return m_ChannelCount > 0; }
+    bool IsWaitingForRoom() const { return m_IsWaitingForRoom; } ///< there may be more up to the last end time
 
     /// The next sample is that of this time, in seconds.
     void Restart(double time);
@@ -27,4 +28,5 @@ private:
     int64_t m_Position = 0; // of the next sample to hand out; positions count samples of one channel
     Host::MediaSound m_Sound;
     size_t m_TakenCount = 0; // of m_Sound
+    bool m_IsWaitingForRoom = false;
 };

@@ -298,13 +298,24 @@ bool AVFoundationVideoMedia::SeekToTime(double seconds, double earlyStop)
     const bool wasCancelled = m_IsCancelled.exchange(false);
     if (!m_IsRead && !wasCancelled && std::abs(seconds - m_FrameTime) <= earlyStop)
         return true;
+    if (m_FrameQueue)
+        m_FrameQueue->FlushNativeFrames();
     return StartReading(seconds);
+}
+
+bool AVFoundationVideoMedia::Rewind()
+{
+    return (!m_IsCancelled && m_FrameQueue && m_FrameQueue->BeginNextLoop()) || SeekToTime(0, 0);
+}
+
+bool AVFoundationVideoMedia::BeginAhead()
+{
+    const bool isSoundWaiting = std::ranges::any_of(m_AudioTracks, &AVFAudioTrackReader::IsWaitingForRoom);
+    return !isSoundWaiting && !m_IsCancelled && m_Error == kVideoNoError && StartReading(0);
 }
 
 bool AVFoundationVideoMedia::StartReading(double seconds)
 {
-    if (m_FrameQueue)
-        m_FrameQueue->FlushNativeFrames();
     const auto frame = int64_t(seconds * m_Info.frameRate + kFrameTolerance);
     const double time = FrameToTime(frame);
     if (!m_Reader->Seek(time))

@@ -32,7 +32,9 @@ public:
     void SetAudioTrackEnabled(uint16_t track, bool enable) override;
     bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples) override;
     bool SeekToTime(double seconds, double earlyStop) override;
-    bool Rewind() override { return SeekToTime(0, 0); }
+    bool Rewind() override;
+    /// Reads the beginning again while the last pictures are still to be seen. False while sound of these waits.
+    bool BeginAhead();
     /// Reading fails until the next seek.
     void CancelPendingDecode() override { m_IsCancelled = true; }
 

@@ -3,6 +3,7 @@
 #include "Platform/Metal/Resources/GfxBufferMetal.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Math/FlatMatrix.h"
 
 #include <utility>
 
@@ -115,11 +116,7 @@ void GfxDeviceMetalBase::WriteMatrices()
     WritePerDrawMatrix(kShaderPerDrawObjectToWorld, m_WorldMatrix);
     const auto& inversePlaces = m_Context.state.matrices[kShaderPerDrawWorldToObject];
     if (inversePlaces[0].entry >= 0 || inversePlaces[1].entry >= 0)
-    {
-        Matrix4x4f inverse;
-        Matrix4x4f::Invert3DAffine(m_WorldMatrix, inverse);
-        WritePerDrawMatrix(kShaderPerDrawWorldToObject, inverse);
-    }
+        WritePerDrawMatrix(kShaderPerDrawWorldToObject, GetWorldToObject(m_WorldMatrix));
     const uint32_t changed = std::exchange(m_TransformChangedFlags, 0);
     if (changed & kViewChanged)
     {

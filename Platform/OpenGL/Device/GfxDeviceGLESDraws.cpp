@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/FlatMatrix.h"
 
 #include <algorithm>
 
@@ -70,11 +71,7 @@ void GfxDeviceGLES::ApplyMatrices()
     {
         program.SetPerDrawMatrix(kShaderPerDrawObjectToWorld, m_WorldMatrix);
         if (program.ReadsPerDrawMatrix(kShaderPerDrawWorldToObject))
-        {
-            Matrix4x4f inverse;
-            Matrix4x4f::Invert3DAffine(m_WorldMatrix, inverse);
-            program.SetPerDrawMatrix(kShaderPerDrawWorldToObject, inverse);
-        }
+            program.SetPerDrawMatrix(kShaderPerDrawWorldToObject, GetWorldToObject(m_WorldMatrix));
     }
     constexpr uint32_t kViewChanged = 1, kProjectionChanged = 2;
     const uint32_t changed = std::exchange(m_TransformChangedFlags, 0);

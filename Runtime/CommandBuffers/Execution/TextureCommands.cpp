@@ -139,8 +139,9 @@ void CommandBufferExecution::Execute(const Blit& command)
                                      .destinationSlice = command.destinationSlice,
                                      .scale = command.scale,
                                      .offset = command.offset};
+    int32_t sourceSlice = command.sourceSlice;
     if (IsForBothEyes(source) && IsForBothEyes(destination))
-        options.destinationSlice = Graphics::kAllSlices;
+        sourceSlice = options.destinationSlice = Graphics::kAllSlices;
     else if (command.destination.type == kBuiltinRTCurrentActive)
         options.destinationSlice = m_Device.GetActiveDepthSlice();
     // Without a texture, the camera's image can only be taken from what is drawn into.
@@ -148,7 +149,7 @@ void CommandBufferExecution::Execute(const Blit& command)
         m_Saved.targets.Restore();
     m_HasChangedTargets = true;
     if (!material)
-        Graphics::BlitCopy(source, destination, command.sourceSlice, options);
+        Graphics::BlitCopy(source, destination, sourceSlice, options);
     else if (Graphics::IsTonemapped(destination))
         BlitTonemapped(source, destination, *material, options);
     else

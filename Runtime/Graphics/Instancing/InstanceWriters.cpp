@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -151,8 +152,7 @@ void WriteMatrices(Target& target, uint32_t count, const GetMatrix& getMatrix)
             memcpy(target.place, &matrix, sizeof(matrix));
         if (!isInverse && !target.isGroup)
             continue;
-        Matrix4x4f inverse;
-        Matrix4x4f::Invert3DAffine(matrix, inverse);
+        const Matrix4x4f inverse = GetWorldToObject(matrix);
         memcpy(target.place + (isInverse ? 0 : sizeof(matrix)), &inverse, sizeof(inverse));
     }
 }

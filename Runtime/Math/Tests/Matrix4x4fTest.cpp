@@ -1,4 +1,5 @@
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/Matrix3x3f.h"
 #include "Runtime/Math/Quaternionf.h"
@@ -84,6 +85,18 @@ TEST(Matrix4x4fTest, Inverts)
     out.SetScale(Vector3f(3e-7F, 1e-6F, 1));
     EXPECT_FALSE(Matrix4x4f::Invert3DAffine(out, out));
     EXPECT_TRUE(IsZero(out));
+}
+
+/// Or else lamps would leave heroes black whom a script scales by two numbers.
+TEST(Matrix4x4fTest, FlatThingsHaveNormals)
+{
+    for (const float side : {2.0F, -2.0F})
+    {
+        Matrix4x4f flat;
+        flat.SetTRS({3, 4, 5}, Quaternionf::kIdentity, {side, 1, 0});
+        EXPECT_EQ(GetWorldToObject(flat).GetRow(2).GetXYZ(), Vector3f(0, 0, 1));
+        EXPECT_EQ(GetWorldToObject(flat).MultiplyPoint3(flat.MultiplyPoint3({1, 2, 0})), Vector3f(1, 2, 0));
+    }
 }
 
 TEST(Matrix4x4fTest, TellsItsScale)

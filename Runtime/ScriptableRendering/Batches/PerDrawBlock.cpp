@@ -2,6 +2,7 @@
 
 #include "Runtime/Lighting/DefaultLightProbe.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/JacobiSVD3x3.h"
@@ -43,6 +44,10 @@ void InvertObjectMatrix(const Matrix4x4f& matrix, Matrix4x4f& inverse)
     }
     else
     {
+        Matrix4x4f deep = matrix;
+        RestoreDepth(deep);
+        if (deep.GetAxis(2) != matrix.GetAxis(2))
+            return InvertObjectMatrix(deep, inverse);
         const float scale = squaredScale > kNothing ? std::sqrt(squaredScale) : 1;
         float columns[12];
         StoreFloat4(columns, x / scale);

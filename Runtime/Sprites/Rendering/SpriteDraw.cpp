@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Sprites/SpriteRenderData.h"
@@ -371,27 +372,18 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
     return draw;
 }
 
-void RestoreSpriteDepth(Matrix4x4f& matrix)
-{
-    if (matrix.GetAxis(2) != Vector3f::kZero)
-        return;
-    const Vector3f depth = NormalizeSafe(Cross(matrix.GetAxis(0), matrix.GetAxis(1)));
-    matrix.SetPositionAndBasis(matrix.GetPosition(), matrix.GetAxis(0), matrix.GetAxis(1),
-                               depth.z < 0 ? -depth : depth);
-}
-
 void RestoreDepthOfSprites(RenderNode& node)
 {
     if (node.worldMatrix.GetAxis(2) != Vector3f::kZero)
         return;
-    RestoreSpriteDepth(node.worldMatrix);
+    RestoreDepth(node.worldMatrix);
     node.transformType = ComputeTransformTypeBits(node.worldMatrix);
 }
 
 void SpriteDraw::AttachTo(RenderNode& node)
 {
     Matrix4x4f& matrix = node.worldMatrix;
-    RestoreSpriteDepth(matrix);
+    RestoreDepth(matrix);
     isMirrored = Dot(Cross(matrix.GetAxis(0), matrix.GetAxis(1)), matrix.GetAxis(2)) < 0;
     node.drawData = this;
     node.draw = &DrawSpriteNode;

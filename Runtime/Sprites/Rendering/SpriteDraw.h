@@ -33,9 +33,7 @@ struct SpriteDraw
     bool hasOwnColors = false; ///< in its vertices, which the device has
 };
 
-/// Scripts that set a scale by two numbers leave no depth, and so no normal. Such figures face forward.
-void RestoreSpriteDepth(Matrix4x4f& matrix);
-/// The same for many that are drawn by one node, like the tiles of a map.
+/// For many that are drawn by one node, like the tiles of a map: those that a script has scaled flat face forward.
 void RestoreDepthOfSprites(RenderNode& node);
 /// With the properties and the place in the world that are set.
 void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels);

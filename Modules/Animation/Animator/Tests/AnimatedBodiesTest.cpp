@@ -1,5 +1,6 @@
 #include "Modules/Animation/Animator/Tests/StoryPlay.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
+#include "Modules/Animation/Legacy/Animation.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
@@ -100,9 +101,9 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         StopPhysics();
     }
 
-    /// In the player's order.
-    template <class Script>
-    static void RunFrame(Script script)
+    /// In the player's order. One script has its Update, the other its FixedUpdate.
+    template <class Script, class FixedScript>
+    static void RunFrame(Script script, FixedScript fixedScript)
     {
         using System = PlayerLoopSystem;
         const auto run = [](std::initializer_list<System> systems)
@@ -113,14 +114,23 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         GetTimeManager().Update(0);
         run({System::Initialization_DirectorSampleTime, System::EarlyUpdate_PhysicsResetInterpolatedTransformPosition});
         while (GetTimeManager().StepFixedTime())
-            run({System::FixedUpdate_DirectorFixedSampleTime, System::FixedUpdate_DirectorFixedUpdate,
+        {
+            run({System::FixedUpdate_DirectorFixedSampleTime});
+            fixedScript();
+            run({System::FixedUpdate_DirectorFixedUpdate, System::FixedUpdate_LegacyFixedAnimationUpdate,
                  System::FixedUpdate_PhysicsFixedUpdate, System::FixedUpdate_Physics2DFixedUpdate,
                  System::FixedUpdate_DirectorFixedUpdatePostPhysics});
+        }
         run({System::PreUpdate_PhysicsUpdate, System::PreUpdate_Physics2DUpdate});
         script();
         run({System::Update_DirectorUpdate, System::PreLateUpdate_DirectorUpdateAnimationBegin,
              System::PreLateUpdate_DirectorUpdateAnimationEnd, System::PreLateUpdate_DirectorDeferredEvaluate,
              System::PreLateUpdate_Physics2DLateUpdate, System::PreLateUpdate_PhysicsLateUpdate});
+    }
+    template <class Script>
+    static void RunFrame(Script script)
+    {
+        RunFrame(script, [] {});
     }
     static void RunFrame()
     {
@@ -524,6 +534,82 @@ TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
                     }
                     return "";
                 });
+}
+
+TEST_F(AnimatedBodiesTest, CharactersWalkOnFromWhereAScriptPutsThem)
+{
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+    {
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
+        GameObject& hero = MakeGameObject("hero", Vector3f::kZero);
+        Add<CharacterController>(hero);
+        LetGo(hero, mode).SetApplyRootMotion(true);
+        RunFrame();
+        RunFrame([&] { hero.GetTransform()->SetPosition({10, 0, 0}); });
+        EXPECT_NEAR(hero.GetTransform()->GetPosition().x, 10, 0.05F) << mode;
+        DestroyObjectImmediate(&hero);
+    }
+}
+
+/// Also when it is animated in the same step.
+TEST_F(AnimatedBodiesTest, LimbsJumpWithWhomAScriptPutsElsewhere)
+{
+    constexpr Vector3f kPlace(10, 0, 0);
+    for (const int stepsInFrame : {1, 2})
+        for (const bool is2D : {false, true})
+            for (const char* way : {"by root motion", "by its limbs", "by an older animation"})
+            {
+                SCOPED_TRACE(std::string(way) + (is2D ? " in 2D, " : ", ") + std::to_string(stepsInFrame));
+                GetTimeManager().SetCaptureDeltaTime(0.02F * float(stepsInFrame));
+                GameObject& figure = MakeGameObject("figure", Vector3f::kZero);
+                Transform& arm = MakeChild(figure, "arm");
+                if (is2D)
+                {
+                    auto& body = Add<Rigidbody2D>(arm.GetGameObject());
+                    body.SetBodyType(kKinematicRigidbody);
+                    body.SetInterpolation(kInterpolate2D);
+                }
+                else
+                {
+                    auto& body = Add<Rigidbody>(arm.GetGameObject());
+                    body.SetIsKinematic(true);
+                    body.SetInterpolation(kInterpolate);
+                }
+                if (way == std::string("by an older animation"))
+                {
+                    auto* clip = CreateEngineObject<AnimationClip>();
+                    clip->SetLegacy(true);
+                    AnimationCurve curve;
+                    curve.AddKey({0, 0, 0.1F});
+                    curve.AddKey({1, 0.1F, 0.1F});
+                    clip->SetCurve("arm", &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
+                    clip->SetName("wave");
+                    auto& animation = Add<Animation>(figure);
+                    animation.SetAnimatePhysics(true);
+                    animation.AddClip(*clip, "wave");
+                    animation.Play("wave", kStopSameLayer);
+                }
+                else
+                {
+                    const bool movesRoot = way == std::string("by root motion");
+                    auto& animator = Add<Animator>(figure);
+                    animator.SetUpdateMode(kAnimatorAnimatesPhysics);
+                    animator.SetApplyRootMotion(movesRoot);
+                    animator.SetRuntimeAnimatorController(
+                        &MakeController(MakeClip("go", movesRoot ? "" : "arm", 0, 0.1F)));
+                }
+                for (int i = 0; i < 5; ++i)
+                    RunFrame();
+                int step = 0;
+                const auto jump = [&]
+                {
+                    if (++step == stepsInFrame)
+                        figure.GetTransform()->SetPosition(kPlace);
+                };
+                RunFrame([] {}, jump);
+                EXPECT_NEAR(arm.GetPosition().x, kPlace.x, 0.1F);
+                DestroyObjectImmediate(&figure);
+            }
 }
 
 namespace

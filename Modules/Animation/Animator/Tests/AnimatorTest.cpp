@@ -521,6 +521,38 @@ TEST_F(AnimatorTest, AStateShowsNothingOfTheOneThatItInterrupted)
     EXPECT_THAT(GetWay(6).back(), testing::FloatEq(1));
 }
 
+/// The one that was interrupted goes on as fast as before, by the animator's own time.
+TEST_F(AnimatorTest, WhoIsInterruptedSlidesNoFurtherThanTimePasses)
+{
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Step", .motions = {{{.clip = 0}}}},
+                                      {.name = "Hit", .motions = {{{.clip = 0}}}},
+                                      {.name = "Fall", .motions = {{{.clip = 1}}}}}}},
+        .clips = {{MakeClip("step", "", 0, 10).GetInstanceID()}, {MakeClip("fall", "", 0, 0).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetApplyRootMotion(true);
+    puppet.SetRuntimeAnimatorController(controller);
+    RunFrame();
+    for (const char* state : {"Hit", "Fall"})
+    {
+        puppet.GetOwnControllerPlayable()->GotoState({GameData::NameID(state), 0, 0, 10, 0, true});
+        RunFrame();
+    }
+    constexpr struct
+    {
+        float animatorSpeed, playableSpeed;
+    } kCases[] = {{0, 1}, {0.5F, 1}, {1, 0}, {1, 0.5F}, {1, 1}};
+    for (const auto& [animatorSpeed, playableSpeed] : kCases)
+    {
+        const float before = root.GetTransform()->GetPosition().x, speed = animatorSpeed * playableSpeed;
+        puppet.SetSpeed(animatorSpeed);
+        puppet.GetOwnControllerPlayable()->SetSpeed(playableSpeed);
+        RunFrame();
+        EXPECT_NEAR(root.GetTransform()->GetPosition().x - before, speed, 0.05F * speed);
+    }
+}
+
 /// Whatever happens in them.
 TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
 {
@@ -609,6 +641,34 @@ TEST_F(AnimatorTest, AnEventThatChangesClipsIsHeardOnce)
     s_OnCall = [&](const std::string&) { overrides->SetClip(&stretch, &MakeClip("jump", "arm", 20, 20), true); };
     GetWay(5);
     EXPECT_EQ(s_Trace, "OnStep ");
+}
+
+TEST_F(AnimatorTest, FastStatesTellAllEventsOfTheirLastFade)
+{
+    AnimationClip &beat = MakeClip("beat", "arm", 0, 2), &rest = MakeClip("rest", "arm", 0, 0);
+    const_cast<ClipMuscleConstant*>(beat.GetMuscleClip())->m_LoopTime = true;
+    for (int i = 0; i < 10; ++i)
+    {
+        AnimationEvent event;
+        event.functionName = "OnStep";
+        event.time = 0.05F + 0.1F * float(i);
+        beat.AddEvent(event);
+    }
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Beat", .motions = {{{.clip = 0}}}, .speed = 3},
+                                      {.name = "Rest", .motions = {{{.clip = 1}}}}}}},
+        .clips = {{beat.GetInstanceID()}, {rest.GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    const int32_t& count = GetField<int32_t>(AddScript(root, "Game.ClipListener"), "count");
+    puppet.SetRuntimeAnimatorController(controller);
+    for (int i = 0; i < 3; ++i)
+        RunFrame();
+    const int32_t before = count;
+    puppet.GetOwnControllerPlayable()->GotoState({GameData::NameID("Rest"), 0, 0, 0.25F, 0, true});
+    for (int i = 0; i < 5; ++i)
+        RunFrame();
+    EXPECT_EQ(count - before, 9);
 }
 
 TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)

@@ -471,6 +471,12 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
         hook.SetActive(true);
         Step(50);
         EXPECT_NEAR(GetBody(load).GetPosition().y, height, 0.05f) << isArticulation;
+
+        Step(100);
+        ASSERT_TRUE(GetBody(load).IsSleeping()) << isArticulation;
+        hook.SetActive(false);
+        Step(20);
+        EXPECT_LT(GetBody(load).GetPosition().y, height - 0.1f) << isArticulation;
         load.GetGameObject().SetActive(false);
     }
 }

@@ -140,6 +140,24 @@ TEST_F(WheelColliderTest, TrailersRollOnceSomebodyPulls)
     EXPECT_EQ(trailer.wheels[0]->GetMotorTorque(), 0);
 }
 
+/// Extra weight doesn't.
+TEST_F(WheelColliderTest, ForcesOfScriptsSetAeroplanesInMotion)
+{
+    MakeFloor().GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.15f, 0, 0}));
+    const Car plane = MakeCar({0, 0.65f, 0});
+    const auto push = [&](const Vector3f& force)
+    {
+        for (int i = 0; i < 100; ++i)
+        {
+            plane.body->AddForce(force, kForce);
+            Step();
+        }
+        return plane.body->GetVelocity().z;
+    };
+    EXPECT_NEAR(push({0, -3000, 0}), 0, 0.01f);
+    EXPECT_GT(push({0, 0, 2000}), 3);
+}
+
 /// There are ten frames to a step, and the car rocks.
 TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 {
@@ -174,6 +192,35 @@ TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
             {
                 EXPECT_NEAR(std::acos(Dot(before, forward)), turn, turn / 20) << frame;
             }
+        }
+    }
+}
+
+TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.004f);
+    auto& lift = Add<Rigidbody>(MakeFloor().GetGameObject());
+    lift.SetIsKinematic(true);
+    lift.SetInterpolation(kInterpolate);
+    const Car car = MakeCar({0, 0.65f, 0});
+    car.body->SetInterpolation(kInterpolate);
+    car.body->SetVelocity({0, 3, 0});
+    for (int frame = 0; frame < 200; ++frame)
+    {
+        GetTimeManager().Update(0);
+        if (frame % 5 == 0)
+        {
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+            lift.MovePosition(lift.GetPosition() + Vector3f(0, 0.06f, 0));
+            Step();
+        }
+        InterpolateBodies(GetDefaultPhysicsScene());
+        Vector3f position;
+        Quaternionf rotation;
+        car.wheels[0]->GetWorldPose(position, rotation);
+        if (frame >= 100)
+        {
+            EXPECT_NEAR(position.y - lift.GetGameObject().GetTransform()->GetPosition().y, 1, 0.005f) << frame;
         }
     }
 }

@@ -355,6 +355,24 @@ TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
     }
 }
 
+TEST_F(CanvasDrawingTest, LensesOverTheScreenSeeAllOfIt)
+{
+    const auto addCamera = [](const Rectf& part, float depth, const ColorRGBAf& background)
+    {
+        Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+        camera.SetNormalizedViewportRect(part);
+        camera.SetDepth(depth);
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(background);
+    };
+    addCamera({0, 0, 1, 1}, 0, kGreen);
+    addCamera({0.75F, 0.75F, 0.25F, 0.25F}, 1, kRed); // a map
+    CanvasRenderer& lens = MakeImage(MakeOverlay("menu"), {0, 0}, {80, 80}, kWhite);
+    lens.SetMaterial(Material::CreateMaterial(AddShaderFile("Modules/UI/Rendering/Tests/Lens.shader"), 0), 0);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), (OffscreenDevice::Pixel{51, 204, 51, 255}));
+}
+
 TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
 {
     std::mt19937 random(7);

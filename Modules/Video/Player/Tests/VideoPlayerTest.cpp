@@ -5,6 +5,7 @@
 #include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Director/Textures/TexturePlayableOutput.h"
@@ -34,6 +35,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <filesystem>
 #include <gmock/gmock.h>
 
 namespace
@@ -292,6 +294,23 @@ TEST_F(VideoPlayerTest, FilmsAreSeenWhereverTheyAreWanted)
     ShowTexture(cube, "samplerCube", "texture(_MainTex, vec3(uv * 2 - 1, 1))");
     EXPECT_EQ(describe(), middle);
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// A script has the camera render at any time, such as for the picture of a saved game.
+TEST_F(VideoPlayerTest, PhotographsShowTheFilmOnTheirCamera)
+{
+    VideoPlayer& player = Add<VideoPlayer>(eye->GetGameObject());
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetAspectRatio(kVideoStretch);
+    player.SetClip(&MakeClip());
+    PlayUntil(player, 7);
+    GetRenderManager().DiscardCameraIntermediateRenderers(); // the frame is over
+    RenderTexture& photograph = MakeTarget(160, 60, kTexDim2D);
+    eye->SetTargetTexture(&photograph);
+    eye->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    eye->SetTargetTexture(nullptr);
+    ShowTexture(photograph);
+    EXPECT_EQ(ReadNumber(), 7);
 }
 
 TEST_F(VideoPlayerTest, ListenersMayDoAnything)
@@ -788,4 +807,34 @@ TEST_F(FilmSoundTest, SoundIsInStep)
         EXPECT_LT(ListenToFrame(), 0.001F);
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(FilmSoundTest, LoopsHaveNoGap)
+{
+    const GameData::FilmDescription description{.frameCount = 25,
+                                                .sounds = {{.samples = MakeTone(1000, kRate).samples}}};
+    const std::string films[] = {folder.Write("film.webm", GameData::Film(description)),
+                                 folder.Write("film.mp4", GameData::PlatformFilm(description, "mp4", "libx264"))};
+    for (const std::string& film : films)
+    {
+        SCOPED_TRACE(film);
+        if (std::filesystem::file_size(film) == 0)
+            continue; // the machine lacks the libraries
+        VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+        player.SetTimeUpdateMode(kVideoDSPTime);
+        player.SetControlledAudioTrackCount(1);
+        player.SetLooping(true);
+        player.SetURL(film.c_str());
+        while (player.GetFrame() < 5)
+            ListenToFrame();
+        float quietest = 1;
+        for (int i = 0; i < 60; ++i)
+        {
+            const float v = ListenToFrame();
+            printf("%.2f ", v);
+            quietest = std::min(quietest, v);
+        }
+        EXPECT_GT(quietest, 0.3F);
+        player.Stop();
+    }
 }

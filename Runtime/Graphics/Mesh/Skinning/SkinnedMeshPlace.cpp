@@ -2,6 +2,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Threads/SimpleLock.h"
 #include "Runtime/Transform/Transform.h"
@@ -101,9 +102,7 @@ void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
     const bool followsBones = m_UpdateWhenOffscreen && m_ClothSlot == kNoCloth; // cloth tells where it is
     if ((followsBones || m_DirtyAABB) && IsMovedByBones())
     {
-        Matrix4x4f worldToRoot;
-        Matrix4x4f::Invert3DAffine(rootToWorld, worldToRoot);
-        const MinMaxAABB moved = CalculateBoneBounds(worldToRoot);
+        const MinMaxAABB moved = CalculateBoneBounds(GetWorldToObject(rootToWorld));
         if (!moved.IsEmpty() || m_DirtyAABB)
             bounds = moved.ToAABB();
     }

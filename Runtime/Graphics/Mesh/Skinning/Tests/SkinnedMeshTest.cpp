@@ -344,8 +344,14 @@ TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
 {
     SkinnedMeshRenderer& ribbon = AddRibbon(MakeRibbon(), 0, 2);
     ribbon.SetUpdateWhenOffscreen(true);
-    UpdateAndRender();
-    EXPECT_NEAR(ribbon.GetWorldAABB().GetMax().y, 8, 1e-4F);
+    Transform& transform = *ribbon.GetGameObject().GetTransform();
+    const Vector3f scale = transform.GetLocalScale();
+    for (const float depth : {0.0F, scale.z}) // first as by a script that gives two numbers
+    {
+        transform.SetLocalScale({scale.x, scale.y, depth});
+        UpdateAndRender();
+        EXPECT_NEAR(ribbon.GetWorldAABB().GetMax().y, 8, 1e-4F) << depth;
+    }
     AABB own; // colliders and levels of detail go by it
     EXPECT_TRUE(CalculateRendererLocalAABB(&ribbon, own));
     EXPECT_NEAR(own.GetMax().y, 4, 1e-4F);

@@ -1,0 +1,11 @@
+#include "Modules/Animation/HierarchyWrites.h"
+
+#include "Runtime/Modules/PhysicsModuleInterface.h"
+
+void SyncPhysics()
+{
+    if (PhysicsModuleInterface* physics = GetPhysicsModuleInterface())
+        physics->SyncTransforms();
+    if (Physics2DModuleInterface* physics = GetPhysics2DModuleInterface())
+        physics->SyncTransforms();
+}

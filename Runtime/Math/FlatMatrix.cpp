@@ -1,0 +1,23 @@
+#include "Runtime/Math/FlatMatrix.h"
+
+#include "Runtime/Math/Matrix4x4f.h"
+
+void RestoreDepth(Matrix4x4f& objectToWorld)
+{
+    if (objectToWorld.GetAxis(2) != Vector3f::kZero)
+        return;
+    const Vector3f right = objectToWorld.GetAxis(0), up = objectToWorld.GetAxis(1);
+    const Vector3f depth = NormalizeSafe(Cross(right, up));
+    objectToWorld.SetPositionAndBasis(objectToWorld.GetPosition(), right, up, depth.z < 0 ? -depth : depth);
+}
+
+Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld)
+{
+    Matrix4x4f inverse;
+    if (Matrix4x4f::Invert3DAffine(objectToWorld, inverse))
+        return inverse;
+    Matrix4x4f deep = objectToWorld;
+    RestoreDepth(deep);
+    Matrix4x4f::Invert3DAffine(deep, inverse);
+    return inverse;
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+class Matrix4x4f;
+
+// Scripts that set a scale by two numbers leave no depth: what they scale is flat, and has neither a normal nor an
+// inverse.
+
+/// Flat things face forward again. Others are left as they are.
+void RestoreDepth(Matrix4x4f& objectToWorld);
+
+/// For shaders, which find normals by it, also those of flat things.
+Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld);
