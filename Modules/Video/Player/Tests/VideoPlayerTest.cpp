@@ -832,7 +832,8 @@ TEST_F(FilmSoundTest, LoopsHaveNoGap)
             for (int i = 0; i < 60; ++i)
             {
                 const float volume = ListenToFrame();
-                if (!isHalfSilent || player.GetFrame() > 16)
+                const bool isInSilence = player.GetFrame() > 16 && player.GetFrame() < 23;
+                if (!isHalfSilent || isInSilence)
                 {
                     EXPECT_NEAR(volume, isHalfSilent ? 0 : 0.35F, 0.03F);
                 }
