@@ -30,7 +30,8 @@ public:
     const void* GetMemory() const { return m_Data; } ///< null for files
 
     /// Whether the next 64 KB can be read without waiting, or all that is left. Takes what has arrived.
-    bool HasNextPart();
+    bool HasNextPart() { return HasPartAt(m_Position); }
+    bool HasPartAt(size_t position);
 
     /// From another thread: whoever waits goes on without data.
     void Abort() { m_IsAborted = true; }
