@@ -1,6 +1,6 @@
 #include "Modules/Physics/Vehicles/VehicleUpdate.h"
 
-#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Vehicles/PulledVehicles.h"
 
 namespace
 {
@@ -57,79 +57,15 @@ void AddVelocity(PxRigidDynamic& actor, const PxVec3& velocity, const PxVec3& an
     actor.setAngularVelocity(actor.getAngularVelocity() + angularVelocity, false);
 }
 
-const Rigidbody& GetBody(const PxRigidDynamic& actor)
-{
-    return *static_cast<const Rigidbody*>(static_cast<const Object*>(actor.userData));
-}
-
-/// Somebody else moves the vehicle, forwards or backwards: so hard that it must roll.
-class Pull
-{
-public:
-    Pull(const PxRigidDynamic& vehicle, const PxVec3& gravity)
-        : m_Vehicle(vehicle)
-        , m_Gravity(gravity)
-        , m_Forward(vehicle.getGlobalPose().q.getBasisVector2())
-        , m_Least(0.005f * vehicle.getMass() * gravity.magnitude())
-    {
-    }
-
-    /// By scripts, as aeroplanes are. What only presses the vehicle to the ground doesn't count.
-    bool ComesFromScripts(float step) const
-    {
-        const PxVec3 force = ToPx(GetBody(m_Vehicle).GetAccumulatedForce(step));
-        const PxVec3 down = m_Gravity.getNormalized();
-        return GetStrength(force) > m_Least && GetStrength(force - down * down.dot(force)) > m_Least;
-    }
-
-    /// By a joint, harder than the vehicle's own doors or its load could.
-    bool ComesFromJoint() const
-    {
-        PxConstraint* joint;
-        for (uint32_t i = 0; m_Vehicle.getConstraints(&joint, 1, i) != 0; ++i)
-        {
-            PxRigidActor *first, *second;
-            joint->getActors(first, second);
-            const PxRigidActor* other = first == &m_Vehicle ? second : first;
-            const auto* body = other ? other->is<PxRigidDynamic>() : nullptr; // none for what the wheels hold on to
-            if (!body)
-                continue;
-            PxVec3 force, torque;
-            joint->getForce(force, torque);
-            const float strength = GetStrength(force);
-            const bool isStrong = strength > body->getMass() * m_Gravity.magnitude();
-            if (strength > m_Least && (isStrong || GetBody(*body).m_Vehicle))
-                return true;
-        }
-        return false;
-    }
-
-private:
-    float GetStrength(const PxVec3& force) const { return std::abs(force.dot(m_Forward)); }
-
-    const PxRigidDynamic& m_Vehicle;
-    PxVec3 m_Gravity;
-    PxVec3 m_Forward;
-    float m_Least;
-};
-
-bool IsDrivenOrBraked(const PxVehicleNoDrive& vehicle)
-{
-    for (uint32_t i = 0; i < vehicle.mWheelsSimData.getNbWheels(); ++i)
-        if (vehicle.getDriveTorque(i) != 0 || vehicle.getBrakeTorque(i) != 0)
-            return true;
-    return false;
-}
-
 void SetDriveTorques(PxVehicleNoDrive& vehicle, float torque)
 {
     for (uint32_t i = 0; i < vehicle.mWheelsSimData.getNbWheels(); ++i)
         if (!vehicle.mWheelsSimData.getIsWheelDisabled(i))
             vehicle.setDriveTorque(i, torque);
 }
-} // namespace
 
-void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
+void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results, const GroundMotion& ground,
+                   bool isPulled, float step, const PxVec3& gravity,
                    const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs)
 {
     PxVehicleWheels* vehicles[] = {&vehicle};
@@ -139,7 +75,6 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
         PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
         return;
     }
-    const GroundMotion ground = FindGroundMotion(actor, results);
 
     // PhysX cuts the steps of slow vehicles into smaller ones, or they would tremble and slide. But it asks how fast
     // they are in the world.
@@ -148,11 +83,7 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());
 
-    // It nails those to the ground that are slower than this and aren't driven, be it ever so little.
-    constexpr float kParkingSpeed = 0.2f;
-    const Pull pull(actor, gravity);
-    const bool isPulled = ground.vehicleSpeed < kParkingSpeed && !IsDrivenOrBraked(vehicle) &&
-                          (pull.ComesFromScripts(step) || pull.ComesFromJoint());
+    // It nails those to the ground that aren't driven, be it ever so little.
     if (isPulled)
         SetDriveTorques(vehicle, 0.001f);
 
@@ -164,4 +95,21 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
     if (isPulled)
         SetDriveTorques(vehicle, 0);
     wheels.setHighForwardSpeedSubStepCount(countWhenFast);
+}
+} // namespace
+
+void UpdateVehicles(std::span<PxVehicleWheels* const> vehicles, std::span<PxVehicleWheelQueryResult> results,
+                    float step, const PxVec3& gravity, const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs)
+{
+    dynamic_array<GroundMotion> grounds(kMemTempAlloc);
+    dynamic_array<float> speeds(kMemTempAlloc);
+    for (size_t i = 0; i < vehicles.size(); ++i)
+    {
+        grounds.push_back(FindGroundMotion(*vehicles[i]->getRigidDynamicActor(), results[i]));
+        speeds.push_back(grounds[i].vehicleSpeed);
+    }
+    const dynamic_array<uint8_t> isPulled = FindPulledVehicles(vehicles, speeds, step, gravity);
+    for (size_t i = 0; i < vehicles.size(); ++i)
+        UpdateVehicle(static_cast<PxVehicleNoDrive&>(*vehicles[i]), results[i], grounds[i], isPulled[i], step, gravity,
+                      frictionPairs);
 }
