@@ -76,7 +76,8 @@ bool SoundFile::HasPartAt(size_t position)
     if (!m_IsArriving)
         return true;
     constexpr size_t kPart = 64 << 10;
-    const size_t wanted = std::min(m_Size, position + kPart);
+    const size_t wanted = std::min(m_Size, position + (m_IsRefilling ? kPart : kPart / 2));
+    m_IsRefilling = false;
     while (m_Arrived.size() < wanted)
     {
         const size_t known = m_Arrived.size(), missing = std::min(wanted - known, kPart);
@@ -87,7 +88,10 @@ bool SoundFile::HasPartAt(size_t position)
         if (result != kOk && result != kNotReady)
             return true; // there will be no more
         if (read == 0)
+        {
+            m_IsRefilling = true;
             return false;
+        }
     }
     return true;
 }

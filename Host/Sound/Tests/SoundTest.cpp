@@ -1,3 +1,4 @@
+#include "Host/Sound/Decoding/SoundFile.h"
 #include "Host/Sound/Tests/SoundKitTest.h"
 
 #include <algorithm>
@@ -369,10 +370,31 @@ TEST_F(SoundKitTest, PlaysWhatStillArrives)
     sound->Release();
 }
 
+TEST_F(SoundKitTest, BreaksSeldomOnASlowLine)
+{
+    Download download;
+    download.bytes.resize(1 << 20);
+    char name[32];
+    std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
+    std::unique_ptr<SoundFile> file;
+    ASSERT_EQ(SoundFile::Open(Download::kFunctions, name, 0, 0, file), kOk);
+    int breaks = 0;
+    for (bool isReady = false; file->GetPosition() < file->GetSize();)
+    {
+        download.arrived = std::min(download.arrived + 700, download.bytes.size());
+        const bool wasReady = std::exchange(isReady, file->HasNextPart());
+        breaks += wasReady && !isReady;
+        char second[1000];
+        if (isReady)
+            file->Read(second, sizeof second);
+    }
+    EXPECT_LE(breaks, 10);
+}
+
 /// Whoever moves a radio's slider ahead of the download hears that place once it is there.
 TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
 {
-    constexpr uint32_t kPlace = 39.5 * kRate; // of 40 seconds
+    constexpr uint32_t kPlace = 39.7 * kRate; // of 40 seconds
     for (const char* type : {"wav", "flac", "ogg", "mp3"})
     {
         SCOPED_TRACE(type);
@@ -404,7 +426,7 @@ TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
                 mix.insert(mix.end(), block.begin(), block.end());
             std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
-        EXPECT_NEAR(double(mix.size()) / 2, kRate / 2, 4000);
+        EXPECT_NEAR(double(mix.size()) / 2, 0.3 * kRate, 4000);
         EXPECT_GT(MeasureTone(mix, 2, 0, 1000, kRate), 0.2F);
         EXPECT_LT(MeasureTone(mix, 2, 0, 440, kRate), 0.02F);
         sound->Release();
