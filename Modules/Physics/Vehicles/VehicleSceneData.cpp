@@ -135,7 +135,9 @@ void VehicleSceneData::Update(float step)
     const auto count = uint32_t(m_Vehicles.size());
     PxVehicleSuspensionRaycasts(m_Raycasts, count, m_Vehicles.data(), uint32_t(m_RaycastResults.size()),
                                 m_RaycastResults.data());
-    UpdateVehicles(m_Vehicles, m_Results, step, m_Scene.GetPxScene()->getGravity(), *m_FrictionPairs);
+    const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
+    for (uint32_t i = 0; i < count; ++i)
+        UpdateVehicle(*m_Vehicles[i], m_Results[i], step, gravity, *m_FrictionPairs);
 }
 
 /// Whether a wheel could touch something in the box.

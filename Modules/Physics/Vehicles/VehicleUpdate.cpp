@@ -1,7 +1,5 @@
 #include "Modules/Physics/Vehicles/VehicleUpdate.h"
 
-#include "Modules/Physics/Vehicles/PulledVehicles.h"
-
 namespace
 {
 /// Of what the wheels of a vehicle stand on: a train, a lift, a ship. Where they stand on several things, of these
@@ -57,15 +55,9 @@ void AddVelocity(PxRigidDynamic& actor, const PxVec3& velocity, const PxVec3& an
     actor.setAngularVelocity(actor.getAngularVelocity() + angularVelocity, false);
 }
 
-void SetDriveTorques(PxVehicleNoDrive& vehicle, float torque)
-{
-    for (uint32_t i = 0; i < vehicle.mWheelsSimData.getNbWheels(); ++i)
-        if (!vehicle.mWheelsSimData.getIsWheelDisabled(i))
-            vehicle.setDriveTorque(i, torque);
-}
+} // namespace
 
-void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results, const GroundMotion& ground,
-                   bool isPulled, float step, const PxVec3& gravity,
+void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
                    const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs)
 {
     PxVehicleWheels* vehicles[] = {&vehicle};
@@ -75,6 +67,7 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
         PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
         return;
     }
+    const GroundMotion ground = FindGroundMotion(actor, results);
 
     // PhysX cuts the steps of slow vehicles into smaller ones, or they would tremble and slide. But it asks how fast
     // they are in the world.
@@ -83,33 +76,9 @@ void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());
 
-    // It nails those to the ground that aren't driven, be it ever so little.
-    if (isPulled)
-        SetDriveTorques(vehicle, 0.001f);
-
     // It has the ground rest through all of the smaller steps.
     AddVelocity(actor, -ground.velocity, -ground.angularVelocity);
     PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
     AddVelocity(actor, ground.velocity, ground.angularVelocity);
-
-    if (isPulled)
-        SetDriveTorques(vehicle, 0);
     wheels.setHighForwardSpeedSubStepCount(countWhenFast);
-}
-} // namespace
-
-void UpdateVehicles(std::span<PxVehicleWheels* const> vehicles, std::span<PxVehicleWheelQueryResult> results,
-                    float step, const PxVec3& gravity, const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs)
-{
-    dynamic_array<GroundMotion> grounds(kMemTempAlloc);
-    dynamic_array<float> speeds(kMemTempAlloc);
-    for (size_t i = 0; i < vehicles.size(); ++i)
-    {
-        grounds.push_back(FindGroundMotion(*vehicles[i]->getRigidDynamicActor(), results[i]));
-        speeds.push_back(grounds[i].vehicleSpeed);
-    }
-    const dynamic_array<uint8_t> isPulled = FindPulledVehicles(vehicles, speeds, step, gravity);
-    for (size_t i = 0; i < vehicles.size(); ++i)
-        UpdateVehicle(static_cast<PxVehicleNoDrive&>(*vehicles[i]), results[i], grounds[i], isPulled[i], step, gravity,
-                      frictionPairs);
 }

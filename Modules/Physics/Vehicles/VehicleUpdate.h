@@ -2,10 +2,7 @@
 
 #include "Modules/Physics/PhysX.h"
 
-#include <span>
-
-/// A step of PhysX's for all vehicles of a scene, once the rays of their wheels are cast. Cars in trains, lifts and
-/// ships go as they do on land, and trailers and aeroplanes roll.
-void UpdateVehicles(std::span<PxVehicleWheels* const> vehicles, std::span<PxVehicleWheelQueryResult> results,
-                    float step, const PxVec3& gravity,
-                    const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs);
+/// A step of PhysX's for one vehicle, once the rays of its wheels are cast. Cars in trains, lifts and ships go as they
+/// do on land.
+void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
+                   const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs);
