@@ -298,8 +298,6 @@ bool AVFoundationVideoMedia::SeekToTime(double seconds, double earlyStop)
     const bool wasCancelled = m_IsCancelled.exchange(false);
     if (!m_IsRead && !wasCancelled && std::abs(seconds - m_FrameTime) <= earlyStop)
         return true;
-    if (m_FrameQueue)
-        m_FrameQueue->FlushNativeFrames();
     return StartReading(seconds);
 }
 
@@ -310,11 +308,27 @@ bool AVFoundationVideoMedia::Rewind()
 
 bool AVFoundationVideoMedia::BeginAhead()
 {
-    const bool isSoundWaiting = std::ranges::any_of(m_AudioTracks, &AVFAudioTrackReader::IsWaitingForRoom);
-    return !isSoundWaiting && !m_IsCancelled && m_Error == kVideoNoError && StartReading(0);
+    const bool isSoundRead = std::ranges::all_of(m_AudioTracks, &AVFAudioTrackReader::IsInTime);
+    if (!isSoundRead || m_IsCancelled || m_Error != kVideoNoError || !SeekReader(0))
+        return false;
+    for (AVFAudioTrackReader& track : m_AudioTracks)
+        track.BeginLoop();
+    return true;
 }
 
 bool AVFoundationVideoMedia::StartReading(double seconds)
+{
+    if (m_FrameQueue)
+        m_FrameQueue->FlushNativeFrames();
+    if (!SeekReader(seconds))
+        return false;
+    for (AVFAudioTrackReader& track : m_AudioTracks)
+        track.Restart(m_FrameTime);
+    return true;
+}
+
+/// To the picture that is seen then.
+bool AVFoundationVideoMedia::SeekReader(double seconds)
 {
     const auto frame = int64_t(seconds * m_Info.frameRate + kFrameTolerance);
     const double time = FrameToTime(frame);
@@ -327,8 +341,6 @@ bool AVFoundationVideoMedia::StartReading(double seconds)
         }
         return false;
     }
-    for (AVFAudioTrackReader& track : m_AudioTracks)
-        track.Restart(time);
     m_FrameIndex = frame;
     m_FrameTime = time;
     m_IsRead = false;

@@ -35,7 +35,6 @@
 
 #include <chrono>
 #include <cmath>
-#include <filesystem>
 #include <gmock/gmock.h>
 
 namespace
@@ -809,32 +808,36 @@ TEST_F(FilmSoundTest, SoundIsInStep)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// But where the film itself is silent, its beginning isn't heard too early.
 TEST_F(FilmSoundTest, LoopsHaveNoGap)
 {
-    const GameData::FilmDescription description{.frameCount = 25,
-                                                .sounds = {{.samples = MakeTone(1000, kRate).samples}}};
-    const std::string films[] = {folder.Write("film.webm", GameData::Film(description)),
-                                 folder.Write("film.mp4", GameData::PlatformFilm(description, "mp4", "libx264"))};
-    for (const std::string& film : films)
-    {
-        SCOPED_TRACE(film);
-        if (std::filesystem::file_size(film) == 0)
-            continue; // the machine lacks the libraries
-        VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
-        player.SetTimeUpdateMode(kVideoDSPTime);
-        player.SetControlledAudioTrackCount(1);
-        player.SetLooping(true);
-        player.SetURL(film.c_str());
-        while (player.GetFrame() < 5)
-            ListenToFrame();
-        float quietest = 1;
-        for (int i = 0; i < 60; ++i)
+    for (const bool isMP4 : {false, true})
+        for (const bool isHalfSilent : {false, true})
         {
-            const float v = ListenToFrame();
-            printf("%.2f ", v);
-            quietest = std::min(quietest, v);
+            SCOPED_TRACE(testing::Message() << isMP4 << isHalfSilent);
+            const GameData::FilmDescription description{
+                .sounds = {{.samples = MakeTone(1000, isHalfSilent ? kRate / 2 : kRate).samples}}};
+            const std::string film =
+                isMP4 ? GameData::PlatformFilm(description, "mp4", "libx264") : GameData::Film(description);
+            if (film.empty())
+                GTEST_SKIP() << "the machine lacks the libraries";
+            VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+            player.SetTimeUpdateMode(kVideoDSPTime);
+            player.SetControlledAudioTrackCount(1);
+            player.SetLooping(true);
+            player.SetURL(folder.Write(isMP4 ? "film.mp4" : "film.webm", film).c_str());
+            PlayWhile([&] { return player.GetFrame() < 0; });
+            for (int i = 0; i < 5; ++i)
+                ListenToFrame();
+            for (int i = 0; i < 60; ++i)
+            {
+                const float volume = ListenToFrame();
+                const bool isInSilence = player.GetFrame() > 16 && player.GetFrame() < 23;
+                if (!isHalfSilent || isInSilence)
+                {
+                    EXPECT_NEAR(volume, isHalfSilent ? 0 : 0.35F, 0.03F);
+                }
+            }
+            player.Stop();
         }
-        EXPECT_GT(quietest, 0.3F);
-        player.Stop();
-    }
 }
