@@ -41,7 +41,7 @@ struct Graphics
         CallEngine<"QuarnEngine.Graphics::Internal_RenderMesh_Injected">(params, mesh, kSubMesh, matrix,
                                                                          kNoPreviousMatrix);
     }
-    /// A crowd of up to 1,023, much faster than one by one:
+    /// A crowd of up to 1,023, much faster than one by one, above all when those that are mirrored come last:
     ///
     ///     fans->SetEnableInstancing(true);
     ///     auto* shirts = New<MaterialPropertyBlock>();

@@ -32,13 +32,15 @@ constexpr char kCrowd[] = R"(#pragma shader Crowd
 #endif
 struct Instance { mat4 quarn_ObjectToWorldArray; vec4 _Color; };
 layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
+uniform int quarn_BaseInstanceID;
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 flat out vec4 shirt;
 void main()
 {
-    gl_Position = quarn_MatrixVP * (instances[gl_InstanceID].quarn_ObjectToWorldArray * vec4(in_POSITION0, 1));
-    shirt = instances[gl_InstanceID]._Color;
+    Instance instance = instances[gl_InstanceID + quarn_BaseInstanceID];
+    gl_Position = quarn_MatrixVP * (instance.quarn_ObjectToWorldArray * vec4(in_POSITION0, 1));
+    shirt = instance._Color;
 }
 #pragma fragment
 flat in vec4 shirt;

@@ -43,13 +43,14 @@ void DrawWithFrame()
     ExpectThrows<System::NullReferenceException>([&] { Graphics::RenderMesh({}, nothing, At(0, 0)); });
 }
 
-/// A red square on the left, and a blue one on the right.
+/// A red square on the left, and a blue one on the right, which is mirrored.
 void DrawCrowd()
 {
     Material* material = MakeMaterial("Crowd", {1, 1, 1, 1});
     auto* properties = New<MaterialPropertyBlock>();
     properties->SetVectorArray(Shader::PropertyToID("_Color"), Array<Vector4>::New({{1, 0, 0, 1}, {0, 0, 1, 1}}));
-    const Matrix4x4 places[] = {At(-1, 0), At(1, 0)};
+    Matrix4x4 places[] = {At(-1, 0), At(1, 0)};
+    places[1].m[0] = -1;
     const auto draw = [&]
     { Graphics::RenderMeshInstanced({.material = material, .properties = properties}, MakeSquare(), places); };
     ExpectThrows<System::InvalidOperationException>(draw);
