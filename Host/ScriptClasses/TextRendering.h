@@ -80,7 +80,9 @@ struct Font : Object
 };
 #undef CALL
 
-/// A text in the scene, which the MeshRenderer beside it draws.
+/// A text in the scene, which the MeshRenderer beside it draws. Its markup may name further materials of the renderer,
+/// as for an icon: "Pay 2 <quad material=1 size=30 x=0 y=0 width=1 height=1>". Materials behind the last one that a
+/// text names are drawn over its last part. Where others have icons, end it with "<material=1></material>".
 #define CALL "QuarnEngine.TextMesh::"
 struct TextMesh : Component
 {
@@ -138,7 +140,7 @@ struct TextGenerationSettings
     int32_t resizeTextMinSize = 10;
     int32_t resizeTextMaxSize = 40;
     TextAnchor textAnchor = TextAnchor::UpperLeft;
-    bool alignByGeometry = false;
+    bool alignByGeometry = false; ///< by what is seen of the letters; at its preferred height, let the text overflow
     bool updateBounds = false;
     bool overflowsVertically = false;
     bool overflowsHorizontally = false; ///< lines are not wrapped

@@ -35,6 +35,11 @@ class AudioModule final : public AudioModuleInterface
     uint64_t GetDSPClock() override { return GetAudioManager().GetDSPClock(); }
     int32_t GetOutputSampleRate() override { return GetAudioManager().GetOutputSampleRate(); }
     uint32_t GetDSPBufferSize() override { return GetAudioManager().GetDSPBufferSize(); }
+    float GetDSPDeltaTime(float realSeconds) override
+    {
+        const AudioRenderer& renderer = GetAudioManager().GetRenderer();
+        return renderer.IsRecording() ? renderer.GetFrameDeltaTime() : realSeconds;
+    }
 
     void PlayerQuits() override { BaseVideoTexture::StopAll(); }
     void UpdateVideoTextures() override { BaseVideoTexture::UpdateAll(); }

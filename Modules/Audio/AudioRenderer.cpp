@@ -41,12 +41,16 @@ bool AudioRenderer::Stop()
     return true;
 }
 
+float AudioRenderer::GetFrameDeltaTime() const
+{
+    const TimeManager& time = GetTimeManager();
+    return time.GetCaptureDeltaTime() != 0 ? time.GetCaptureDeltaTime() : time.GetDeltaTime();
+}
+
 /// What the frame adds to what is left of earlier ones.
 double AudioRenderer::GetSamplesDue() const
 {
-    const TimeManager& time = GetTimeManager();
-    const float delta = time.GetCaptureDeltaTime() != 0 ? time.GetCaptureDeltaTime() : time.GetDeltaTime();
-    return std::max(0.0, m_CarriedSamples + double(m_Manager.GetOutputSampleRate()) * delta);
+    return std::max(0.0, m_CarriedSamples + double(m_Manager.GetOutputSampleRate()) * GetFrameDeltaTime());
 }
 
 uint32_t AudioRenderer::GetSampleCountForCaptureFrame() const

@@ -23,6 +23,7 @@ public:
     bool Stop();
     bool IsRecording() const { return m_IsRecording; }
 
+    float GetFrameDeltaTime() const; ///< what a frame of the film lasts, in seconds
     /// In frames: as many whole blocks as fit into what is due.
     uint32_t GetSampleCountForCaptureFrame() const;
     /// Mixes whole blocks into the buffer, whose length is in floats, as long as there is room for one.

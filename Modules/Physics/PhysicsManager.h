@@ -42,7 +42,7 @@ struct PhysicsSettings
     int32_t contactsGeneration = 1;      ///< the same
     int32_t contactPairsMode = 0;        ///< bits: 1 kinematic with kinematic bodies, 2 with static colliders
     int32_t frictionType = 0;
-    int32_t solverType = 0;
+    int32_t solverType = 0; ///< 1 holds chains together that bear something heavy
     int32_t broadphaseType = 0;
     AABB worldBounds{Vector3f::kZero, Vector3f(250, 250, 250)};
     int32_t worldSubdivisions = 8;

@@ -10,7 +10,8 @@ class NativeVideoFrames
 {
 public:
     virtual bool CanDecodeNativeFrame() const = 0; ///< there is room for one more
-    virtual bool DecodeNativeFrame() = 0;
+    /// Behind the end of a film that loops comes its beginning, which waits until the film is rewound.
+    virtual bool DecodeNativeFrame(bool loops) = 0;
     virtual void FlushNativeFrames() = 0; ///< on the decoding thread
 
     virtual bool IsNativeFrameReady() const = 0;

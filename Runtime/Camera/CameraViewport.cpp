@@ -107,7 +107,9 @@ void Camera::SetNormalizedViewportRect(const Rectf& rect)
 /// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
 static bool HoldsWholeEyes(const RenderTexture& texture)
 {
-    if (GetStereoView().IsEyeTexture(&texture))
+    const StereoView view = GetStereoView();
+    const bool isFlagged = texture.GetDescriptor().HasFlag(kRTFlagEyeTexture); // as those are that scripts make alike
+    if (isFlagged && (!view.eyeTextures[0] || view.IsEyeTexture(&texture)))
         return true;
     const RenderManager* const manager = GetRenderManagerPtr();
     const CameraStackState* const state = manager ? manager->GetCurrentStackState() : nullptr;

@@ -46,7 +46,8 @@ void DirectorTimeBlock::SampleDspTime(AudioModuleInterface* audio)
     if (lastClock == 0)
         lastClock = clock;
 
-    double samples = double(unscaledDeltaTime) * sampleRate;
+    const float seconds = audio->GetDSPDeltaTime(unscaledDeltaTime);
+    double samples = double(seconds) * sampleRate;
     Advance(expectedClock, expectedFraction, samples);
     if (std::abs(double(int64_t(expectedClock - clock))) > 2.0 * bufferLength)
     {
@@ -76,7 +77,7 @@ void DirectorTimeBlock::SampleDspTime(AudioModuleInterface* audio)
         const double error = double(int64_t(clock - smoothedPosition)) - samples;
         drift = 0.5 * error + 0.5 * drift;
         if (std::abs(drift) > bufferLength / 4)
-            correction = drift * unscaledDeltaTime * 0.5;
+            correction = drift * seconds * 0.5;
     }
     const double advance = std::max(0.0, samples + correction);
     Advance(smoothedPosition, smoothedFraction, advance);

@@ -71,6 +71,21 @@ static bool ResolveCameraSize(RenderTextureDesc& desc)
     return true;
 }
 
+/// Scripts want textures like the eyes'. While a camera draws one eye after the other, shaders read no slices.
+static void FitToSingleEye(RenderTextureDesc& desc)
+{
+    constexpr uint32_t kOneEye = 1;
+    if (!desc.HasFlag(kRTFlagEyeTexture) || desc.dimension != kTexDim2DArray)
+        return;
+    const Camera* const camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
+    if (!camera || !camera->IsRendering() || !camera->GetStereoEnabled() ||
+        camera->GetSinglePassStereoMode() != kSinglePassStereoNone)
+        return;
+    desc.dimension = kTexDim2D;
+    desc.volumeDepth = 1;
+    desc.vrUsage = kOneEye;
+}
+
 RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc)
 {
     AssertMainThread();
@@ -78,6 +93,7 @@ RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc
     { desc.flags = isSet ? desc.flags | flag : desc.flags & ~flag; };
     if (!ResolveCameraSize(desc) || desc.volumeDepth < 1)
         return nullptr;
+    FitToSingleEye(desc);
     if (desc.dimension == kTexDimCube && (desc.width != desc.height || !std::has_single_bit(uint32_t(desc.width))))
         return nullptr;
     // The texture will have the same, or it would never be found again.

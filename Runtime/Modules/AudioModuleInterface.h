@@ -39,6 +39,8 @@ public:
     virtual uint64_t GetDSPClock() = 0;
     virtual int32_t GetOutputSampleRate() = 0;
     virtual uint32_t GetDSPBufferSize() = 0; ///< the clock's steps
+    /// How far a frame that took so long moves the clock, in seconds. Who records the mix frame by frame decides that.
+    virtual float GetDSPDeltaTime(float realSeconds) = 0;
 
     // For all textures that show a camera.
     virtual void PlayerQuits() = 0;

@@ -228,8 +228,9 @@ void MonoBehaviour::AddToManager()
         GetDelayedCallManager().CallDelayed(&DelayedStartCall, GetInstanceID(), nullptr, nullptr,
                                             kRunStartupFrame | kRunFixedFrameRate | kRunDynamicFrameRate, -10);
     RegisterInLists();
-    if (!m_DidAwake && (!CallAwake() || !GetEnabled()))
+    if (!m_DidAwake && (!CallAwake() || !IsAddedToManager() || m_DidEnable)) // Awake may switch it off, and on again
         return;
+    m_DidEnable = true;
     if (GetGameObject().IsActive() && !Call(kScriptOnEnableInternal))
         return;
     if (GetGameObject().IsActive() && !Call(kScriptOnEnable))
@@ -276,6 +277,7 @@ void MonoBehaviour::UnlinkFromLists()
 void MonoBehaviour::RemoveFromManager()
 {
     UnlinkFromLists();
+    m_DidEnable = false;
     if (!m_Host.HasInstance())
         return;
     RemoveImageEffect();

@@ -113,6 +113,7 @@ private:
     AudioCustomFilter* m_AudioFilter = nullptr; // the audio module's, made when it is first asked for
     uint32_t m_GUIDisplayMask = 1;
     bool m_DidAwake = false;
+    bool m_DidEnable = false; // since it was last added to its managers
     bool m_DidStart = false;
     bool m_IsDestroying = false;
     bool m_UseGUILayout = true;

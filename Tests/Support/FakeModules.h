@@ -21,6 +21,7 @@ struct FakeAudio : AudioModuleInterface
     uint64_t GetDSPClock() override { return 0; }
     int32_t GetOutputSampleRate() override { return 0; }
     uint32_t GetDSPBufferSize() override { return 0; }
+    float GetDSPDeltaTime(float realSeconds) override { return realSeconds; }
     void PlayerQuits() override {}
     void UpdateVideoTextures() override {}
     void ScenesAreReplaced() override {}

@@ -316,6 +316,7 @@ void Animator::CreateControllerPlayable()
 
 void Animator::ClearInternalControllerPlayable()
 {
+    m_TargetMatch.Stop(); // its state is gone, which isn't the same as left
     PlayableGraph* graph = m_Graph.Get();
     if (AnimatorControllerPlayable* playable = GetOwnControllerPlayable())
     {

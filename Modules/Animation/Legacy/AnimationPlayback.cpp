@@ -139,10 +139,8 @@ float Animation::GetRemainingTime(const QueuedAnimation& entry) const
     float remaining = 0;
     for (const auto& state : m_States)
     {
-        if (!state->IsEnabled() || (entry.playMode != kStopAll && state->GetLayer() != entry.state->GetLayer()))
-            continue;
-        const bool ends = state->GetWrapMode() == kWrapDefault || state->GetWrapMode() == kWrapOnce;
-        remaining = std::max(remaining, ends ? float(state->GetLength() - state->GetTime()) : __builtin_inff());
+        if (state->IsEnabled() && (entry.playMode == kStopAll || state->GetLayer() == entry.state->GetLayer()))
+            remaining = std::max(remaining, state->GetRemainingTime());
     }
     return remaining;
 }

@@ -66,6 +66,8 @@ public:
 
     double GetTime() const { return m_Time; }
     void SetTime(float time);
+    /// Until it ends by itself, at either end of its clip: infinite for one that doesn't.
+    float GetRemainingTime() const { return float(m_Speed >= 0 ? m_StopTime - m_Time : m_Time - m_StopTime); }
     float GetWrappedTime() const { return m_WrappedTime; } ///< in the clip
     float GetSpeed() const { return m_Speed; }
     void SetSpeed(float speed);

@@ -174,23 +174,21 @@ void AudioClipPlayable::Unpause()
     m_Channel->ApplyPaused();
 }
 
-static uint64_t GetClockIn(double seconds, const AudioPlayableUpdate& update)
+/// A delay in the playable's time lasts as long for those who listen.
+uint64_t AudioClipPlayable::GetClockIn(double delay, const AudioPlayableUpdate& update) const
 {
+    constexpr float kSlowest = 0.00001f;
+    constexpr double kForever = 1e9; // until the speed changes
+    const double seconds = m_EffectiveSpeed > kSlowest ? std::min(delay / m_EffectiveSpeed, kForever) : kForever;
     return update.clock + uint64_t(update.sampleRate * seconds + 0.5);
 }
 
-/// A delay in the playable's time lasts as long for those who listen.
-static double GetHeardDelay(double delay, float speed)
+void AudioClipPlayable::ScheduleDelays(const AudioPlayableUpdate& update)
 {
-    constexpr float kSlowest = 0.00001f;
-    return speed > kSlowest ? delay / speed : delay;
-}
-
-void AudioClipPlayable::SchedulePause(const AudioPlayableUpdate& update)
-{
+    if (m_Delays.start > 0)
+        m_Channel->SetDelay(SoundChannelInstance::kDSPClockStart, GetClockIn(m_Delays.start, update));
     if (m_Delays.pause > 0)
-        m_Channel->SetDelay(SoundChannelInstance::kDSPClockEnd,
-                            GetClockIn(GetHeardDelay(m_Delays.pause, m_EffectiveSpeed), update));
+        m_Channel->SetDelay(SoundChannelInstance::kDSPClockEnd, GetClockIn(m_Delays.pause, update));
 }
 
 void AudioClipPlayable::StartChannel(const AudioPlayableUpdate& update)
@@ -202,10 +200,7 @@ void AudioClipPlayable::StartChannel(const AudioPlayableUpdate& update)
     MakeChannel(*clip, GetTime(), m_EffectiveSpeed);
     if (!m_Channel)
         return;
-    if (m_Delays.start > 0)
-        m_Channel->SetDelay(SoundChannelInstance::kDSPClockStart,
-                            GetClockIn(GetHeardDelay(m_Delays.start, m_EffectiveSpeed), update));
-    SchedulePause(update);
+    ScheduleDelays(update);
     Unpause();
 }
 
@@ -221,7 +216,7 @@ void AudioClipPlayable::Update(const AudioPlayableUpdate& update)
         {
             m_Channel->m_Pitch = m_EffectiveSpeed;
             m_Channel->ApplyFrequency();
-            SchedulePause(update);
+            ScheduleDelays(update);
         }
         m_HasSpeedChanged = false;
     }

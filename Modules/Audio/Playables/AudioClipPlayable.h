@@ -57,7 +57,8 @@ private:
     void MakeChannel(AudioClip& clip, double time, float pitch);
     void Unpause();
     void StartChannel(const AudioPlayableUpdate& update);
-    void SchedulePause(const AudioPlayableUpdate& update);
+    uint64_t GetClockIn(double delay, const AudioPlayableUpdate& update) const;
+    void ScheduleDelays(const AudioPlayableUpdate& update);
     void Scrub(const AudioPlayableUpdate& update);
 
     PPtr<AudioClip> m_Clip;

@@ -9,7 +9,7 @@ class AudioBehaviour : public Behaviour
     DECLARE_NATIVE_CLASS(AudioBehaviour, Behaviour, 180)
 
 public:
-    /// When it looks where it is, and how fast it moves. Scripts know the numbers.
+    /// When it measures how fast it moves. Scripts know the numbers.
     enum VelocityUpdateMode : int32_t
     {
         kAutomatic = 0, ///< settled by the first update
@@ -22,7 +22,8 @@ public:
 protected:
     AudioBehaviour(MemLabelId label, ObjectCreationMode mode) : Super(label, mode, true) {}
 
-    /// What a rigid body moves goes in fixed steps, all else in frames.
+    /// What a rigid body moves goes in fixed steps, all else in frames. Where it is, and how it sounds, follows each
+    /// frame: a halted game has no steps, and in slow motion they are seldom.
     bool IsUpdatedIn(VelocityUpdateMode step);
 
     /// It stands there, and has not come from anywhere.
@@ -30,8 +31,6 @@ protected:
     /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
     /// velocity of before.
     void MeasureVelocity(const Vector3f& position);
-    // As of then
-    const Vector3f& GetMeasuredPosition() const { return m_MeasuredPosition; }
     const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity; }
 
 private:

@@ -26,7 +26,8 @@ void AudioListener::InitializeClass()
 
 void AudioListener::AddToManager()
 {
-    AppearAt(GetGameObject().GetTransform()->GetPosition());
+    m_Position = GetGameObject().GetTransform()->GetPosition();
+    AppearAt(m_Position);
     GetAudioManager().AddListener(m_ManagerNode);
     ApplyFilters();
     UpdatePlace();
@@ -41,25 +42,24 @@ void AudioListener::RemoveFromManager()
 void AudioListener::Update()
 {
     if (IsUpdatedIn(kFrameUpdate))
-        UpdatePlace();
+        MeasureVelocity(GetGameObject().GetTransform()->GetPosition());
+    UpdatePlace();
 }
 
 void AudioListener::FixedUpdate()
 {
     if (IsUpdatedIn(kFixedUpdate))
-        UpdatePlace();
+        MeasureVelocity(GetGameObject().GetTransform()->GetPosition());
 }
 
 void AudioListener::UpdatePlace()
 {
     const GameObject& gameObject = GetGameObject();
     const Transform& transform = *gameObject.GetTransform();
-    Vector3f position;
     Quaternionf rotation; // a camera there looks the same way, also below parents that mirror
-    transform.GetPositionAndRotation(position, rotation);
+    transform.GetPositionAndRotation(m_Position, rotation);
     m_WorldToLocal = transform.GetWorldToLocalMatrix();
-    MeasureVelocity(position);
-    GetAudioManager().Set3DListenerAttributes(position, GetVelocity(),
+    GetAudioManager().Set3DListenerAttributes(m_Position, GetVelocity(),
                                               NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kZAxis)),
                                               NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kYAxis)));
     if (AudioLowPassFilter* filter = gameObject.GetComponent<AudioLowPassFilter>())

@@ -25,7 +25,7 @@ public:
     void ApplyFilters();
 
     // As of the last update
-    const Vector3f& GetPosition() const { return GetMeasuredPosition(); }
+    const Vector3f& GetPosition() const { return m_Position; }
     const Vector3f& GetVelocity() const { return GetMeasuredVelocity(); }
     const Matrix4x4f& GetWorldToLocalMatrix() const { return m_WorldToLocal; }
 
@@ -34,6 +34,7 @@ public:
 private:
     void UpdatePlace();
 
+    Vector3f m_Position = Vector3f(0, 0, 0);
     Matrix4x4f m_WorldToLocal = Matrix4x4f::identity;
     ListNode<AudioListener> m_ManagerNode{this};
 };

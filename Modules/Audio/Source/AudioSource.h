@@ -256,7 +256,6 @@ private:
     float GetDistanceGain() const;
     void ComputeVolume();
     bool ApplyToChannel(SoundChannelInstance& channel);
-    void ForgetEndedOneShots();
     void UpdateChannels();
     void ApplyLowPassCurve();
 

@@ -196,7 +196,7 @@ bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
 void AudioSource::Update()
 {
     ProfilerMarker::AutoSample sample(s_Update);
-    ForgetEndedOneShots(); // also when a halted game has no fixed steps
+    erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
     if (m_IsWaitingForListener && GetAudioManager().GetListener())
     {
         m_IsWaitingForListener = false;
@@ -207,20 +207,16 @@ void AudioSource::Update()
         AppearHere();
         StopIfIdle();
     }
-    else if (IsUpdatedIn(kFrameUpdate))
+    else
+    {
         UpdateChannels();
+    }
 }
 
 void AudioSource::FixedUpdate()
 {
-    ForgetEndedOneShots();
     if (IsUpdatedIn(kFixedUpdate))
-        UpdateChannels();
-}
-
-void AudioSource::ForgetEndedOneShots()
-{
-    erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+        UpdateVelocity();
 }
 
 void AudioSource::UpdateChannels()
@@ -228,7 +224,8 @@ void AudioSource::UpdateChannels()
     if (!IsAddedToManager() || IsIdle())
         return;
     m_LastSoundTime = GetAudioManager().GetDSPTime();
-    UpdateVelocity();
+    if (IsUpdatedIn(kFrameUpdate))
+        UpdateVelocity();
     UpdateParameters();
     bool isAnyHeard = false;
     const auto apply = [&](SoundChannelInstance& channel) { isAnyHeard |= !ApplyToChannel(channel); };

@@ -375,7 +375,6 @@ void AudioSource::AddPlayableChannel(const SoundChannel& channel)
         ValidateAndApply();
         GetAudioManager().AddPlayingSource(m_PlayingNode);
     }
-    // Sources on rigid bodies take them only in fixed steps, of which a halted game has none.
     if (channel && std::ranges::find(m_PlayableChannels, channel) == m_PlayableChannels.end())
         m_PlayableChannels.push_back(channel);
 }

@@ -202,3 +202,26 @@ TEST_F(AudioPlayablesTest, EngineAnswersScripts)
     RunScript("Game.PlayableCalls", "CheckSounds");
     EXPECT_EQ(log.GetText(), "");
 }
+
+/// As in a pause menu: before the sound begins, and in the midst of it.
+TEST_F(AudioPlayablesTest, DelaysLastLongerWhileTimeStands)
+{
+    for (const int framesBefore : {2, 9})
+    {
+        AudioClipPlayable& clip = MakePlayable(1000);
+        clip.SetStartDelay(0.05);
+        clip.SetPauseDelay(0.15);
+        MakeOutput(clip);
+        graph.Play();
+        std::vector<float> heard = PlayDirected(framesBefore);
+        clip.SetSpeed(0);
+        PlayDirected(30);
+        clip.SetSpeed(1);
+        const std::vector<float> rest = PlayDirected(30);
+        heard.insert(heard.end(), rest.begin(), rest.end());
+        const auto count =
+            std::count_if(heard.begin(), heard.end(), [](float sample) { return std::abs(sample) > 0.0001f; });
+        EXPECT_NEAR(double(count) / 2 / kRate, 0.1, 0.021) << framesBefore;
+        graph.DestroyPlayable(clip);
+    }
+}

@@ -201,8 +201,8 @@ TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
     }
 }
 
-/// What a rigid body moves stands still between fixed steps.
-TEST_F(AudioSourceTest, FollowsRigidbodiesInFixedSteps)
+/// What a rigid body moves stands still between fixed steps. All else is heard at once, also while the game is halted.
+TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
 {
     struct Physics : FakePhysics
     {
@@ -217,18 +217,28 @@ TEST_F(AudioSourceTest, FollowsRigidbodiesInFixedSteps)
     source.SetClip(&MakeClip(1000));
     source.SetLoop(true);
     source.SetSpatialBlend(1);
+    source.SetRolloffMode(-1); // always as loud
+    car.GetTransform()->SetPosition({0, 0, 50});
     source.Play();
     PlayFrames(2);
-    source.SetVolume(0);
-    EXPECT_GT(MeasureStereo(PlayFrames(10), 1000).first, 0.1f);
+    for (int frame = 0; frame < 3; ++frame)
+        GetTimeManager().Update(frame * 0.01);
+    car.GetTransform()->SetPosition({0, 0, 49.66F}); // at 34 m/s
     manager.FixedUpdate();
-    PlayFrames(1);
-    EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
+    PlayFrames(2);
+    EXPECT_GT(MeasureStereo(PlayFrames(10), 1100).first, 0.1f);
     EXPECT_EQ(source.GetVelocityUpdateMode(), AudioSource::kFixedUpdate);
+
+    listener.GetGameObject().GetTransform()->SetPosition({50, 0, 49.66F});
+    PlayFrames(2);
+    EXPECT_LT(MeasureStereo(PlayFrames(10), 1000).second, 0.01f) << "on the left";
+    source.SetMute(true);
+    PlayFrames(2);
+    EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
     source.Stop();
     source.PlayOneShot(MakeClip(3000, 480), 1);
     PlayFrames(5);
-    EXPECT_FALSE(source.IsPlaying()) << "also while the game is halted";
+    EXPECT_FALSE(source.IsPlaying());
 }
 
 TEST_F(AudioSourceTest, PlaysInTime)

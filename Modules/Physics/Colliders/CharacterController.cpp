@@ -468,6 +468,8 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;
     Vector3f distance = motion->deltaPosition;
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;
+    if (m_Controller)
+        MoveToTransform(); // scripts that put it elsewhere don't call Move, and know of nothing to sync
     Move(distance);
     GetGameObject().GetTransform()->SetRotation(motion->targetRotation);
     motion->applied = true;

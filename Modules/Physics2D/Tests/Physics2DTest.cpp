@@ -285,10 +285,7 @@ TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     Transform& transform = *body.GetGameObject().GetTransform();
     for (int i = 0; i < kFrames; ++i)
     {
-        GetTimeManager().Update(0);
-        while (GetTimeManager().StepFixedTime())
-            Step();
-        GetPhysics2DManager()->InterpolatePoses(*body.GetPhysicsScene());
+        RunPhysicsFrame();
         transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, kPush, 0),
                                          EulerToQuaternion({0, 0, kTurn}) * transform.GetRotation());
     }
@@ -334,7 +331,6 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         { transform.GetGameObject().GetComponent<Rigidbody2D>()->AwakeFromLoad(kAwakeAnimated); },
         [](Transform& transform, int) { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetSimulated(true); },
     };
-    Physics2DManager& manager = *GetPhysics2DManager();
     for (const auto& change : changes)
     {
         auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
@@ -345,10 +341,7 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         float last = 0;
         for (int i = 0; i < 60; ++i)
         {
-            GetTimeManager().Update(0);
-            while (GetTimeManager().StepFixedTime())
-                Step();
-            manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+            RunPhysicsFrame();
             if (i > 10)
             {
                 EXPECT_NEAR(transform.GetPosition().x - last, kFrame, 2e-4F) << "frame " << i;
@@ -432,10 +425,7 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
             hand.SetParent(hero.GetGameObject().GetTransform());
             for (int i = 0; i < 20; ++i)
             {
-                GetTimeManager().Update(0);
-                while (GetTimeManager().StepFixedTime())
-                    Step();
-                GetPhysics2DManager()->InterpolatePoses(*hero.GetPhysicsScene());
+                RunPhysicsFrame();
                 if (i < 10)
                     hand.SetLocalPosition({1, 0.1F * float(i), 0});
                 if (i == 9)
@@ -447,6 +437,30 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
             EXPECT_NEAR(ball.GetPosition().x - hero.GetPosition().x, 1, 0.001F);
             EXPECT_NEAR(ball.GetPosition().y, 0.9F, 0.001F);
         }
+}
+
+/// Whoever planted it has gone on.
+TEST_F(Physics2DTest, HiddenBombsComeBackWhereTheyLay)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    auto& hero = Add<Rigidbody2D>(MakeGameObject("Hero", {0, 0, 0}));
+    auto& bomb = Add<Rigidbody2D>(MakeGameObject("Bomb", {1, 0, 0}));
+    for (Rigidbody2D* body : {&hero, &bomb})
+        body->SetGravityScale(0);
+    hero.SetInterpolation(kInterpolate2D);
+    hero.SetVelocity({20, 0});
+    bomb.SetBodyType(kKinematicRigidbody);
+    Transform& place = *bomb.GetGameObject().GetTransform();
+    place.SetParent(hero.GetGameObject().GetTransform());
+    for (int i = 0; i < 10; ++i)
+        RunPhysicsFrame();
+    place.SetParent(nullptr);
+    bomb.GetGameObject().SetActive(false);
+    for (int i = 0; i < 50; ++i)
+        RunPhysicsFrame();
+    bomb.SetBodyType(kDynamicRigidbody);
+    bomb.GetGameObject().SetActive(true);
+    EXPECT_EQ(bomb.GetPosition().x, place.GetPosition().x);
 }
 
 TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)

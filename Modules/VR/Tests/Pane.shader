@@ -14,7 +14,7 @@ void main()
 {
     SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    inImage = getPlaceInImage(gl_Position);
+    inImage = getPlaceInGrab(gl_Position);
 }
 #pragma fragment
 #pragma include ../../../Resources/Shaders/StereoImage.glsl

@@ -55,6 +55,18 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
         return square;
     }
 
+    /// So far that they are drawn one after the other.
+    static void PlaceEyesApart(Camera& camera)
+    {
+        for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+        {
+            Matrix4x4f view;
+            view.SetTranslate({eye == kStereoEyeLeft ? 0.1F : -0.1F, 0, 0});
+            view.SetRow(2, -view.GetRow(2)); // cameras look along the negative z axis
+            camera.SetStereoViewMatrix(eye, view);
+        }
+    }
+
     static void Restart(StereoRenderingPath path)
     {
         VRSystem::Restart(path);
@@ -229,13 +241,7 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
         above.SetNormalizedViewportRect({0, 0, 1, height});
         world.ResetStereoViewMatrices();
         above.ResetStereoViewMatrices();
-        for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
-        {
-            Matrix4x4f view;
-            view.SetTranslate({eye == kStereoEyeLeft ? 0.1F : -0.1F, 0, 0});
-            view.SetRow(2, -view.GetRow(2)); // cameras look along the negative z axis
-            placed.SetStereoViewMatrix(eye, view);
-        }
+        PlaceEyesApart(placed);
         Restart(kStereoMultiPass);
         const Picture picture = window.GetPicture();
         for (const StereoRenderingPath path : {kStereoSinglePass, kStereoSinglePassInstanced})
@@ -259,7 +265,8 @@ TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
     const RenderTargetIdentifier picture = {{kBuiltinRTCameraTarget}};
     const FastPropertyName name("_Copy");
     const RenderTargetIdentifier copy = {{kRenderTargetTemporary, int32_t(name.index)}};
-    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    const auto expectNoChange = [&](StereoRenderingPath path)
+    {
         for (const float width : {1.0F, 0.5F})
         {
             camera.SetNormalizedViewportRect({0, 0, width, 1});
@@ -274,6 +281,11 @@ TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
             PlayFrame();
             EXPECT_TRUE(seen.LooksLike(window.GetPicture())) << path << ' ' << width;
         }
+    };
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+        expectNoChange(path);
+    PlaceEyesApart(camera);
+    expectNoChange(kStereoSinglePassInstanced);
 }
 
 TEST_F(VREyesTest, EarlierPicturesAreNotSeenAroundCameras)

@@ -15,6 +15,17 @@ void AVFAudioTrackReader::Restart(double time)
     m_Position = int64_t(m_SampleRate * time);
     m_Sound.samples.clear();
     m_TakenCount = 0;
+    m_MissingCount = 0;
+    m_IsInTime = true;
+}
+
+void AVFAudioTrackReader::BeginLoop()
+{
+    const size_t silence = m_MissingCount;
+    Restart(0);
+    m_Position = -int64_t(silence);
+    m_Sound.time = -double(silence) / m_SampleRate;
+    m_Sound.samples.assign(silence * m_ChannelCount, 0.0f);
 }
 
 /// False when there is no more, for now or for good.
@@ -35,11 +46,13 @@ void AVFAudioTrackReader::Read(double endTime, size_t maxSampleCount, dynamic_ar
     if (double(end - m_Position) > m_SampleRate * kMaxDelay)
         m_Position = end;
     const auto wanted = size_t(std::max<int64_t>(end - m_Position, 0));
-    const size_t count = std::min(wanted, maxSampleCount / m_ChannelCount);
+    const size_t room = maxSampleCount / m_ChannelCount;
+    const size_t count = std::min(wanted, room);
 
     samples.clear();
     samples.reserve(count * m_ChannelCount);
-    for (size_t done = 0; done < count && FillSound();)
+    size_t done = 0;
+    while (done < count && FillSound())
     {
         const size_t left = m_Sound.samples.size() / m_ChannelCount - m_TakenCount;
         const double gap = m_SampleRate * m_Sound.time + double(m_TakenCount) - double(m_Position);
@@ -64,4 +77,6 @@ void AVFAudioTrackReader::Read(double endTime, size_t maxSampleCount, dynamic_ar
         m_Position += int64_t(taken);
         done += taken;
     }
+    m_MissingCount = count - done;
+    m_IsInTime = count < room && double(m_MissingCount) <= m_SampleRate * kTolerance;
 }

@@ -10,9 +10,13 @@ public:
     AVFAudioTrackReader(Host::MediaReader& reader, size_t track);
 
     bool IsPlayable() const { return m_ChannelCount > 0; }
+    /// Whether all was there that was last wanted, but for a moment at the most.
+    bool IsInTime() const { return m_IsInTime; }
 
     /// The next sample is that of this time, in seconds.
     void Restart(double time);
+    /// The next one is the film's first, behind the silence that is missing at its end.
+    void BeginLoop();
     /// Up to the time, but no more than so many samples. Fewer at the sound's end.
     void Read(double endTime, size_t maxSampleCount, dynamic_array<float>& samples);
 
@@ -26,5 +30,7 @@ private:
 
     int64_t m_Position = 0; // of the next sample to hand out; positions count samples of one channel
     Host::MediaSound m_Sound;
-    size_t m_TakenCount = 0; // of m_Sound
+    size_t m_TakenCount = 0;   // of m_Sound
+    size_t m_MissingCount = 0; // of what was last wanted
+    bool m_IsInTime = true;
 };

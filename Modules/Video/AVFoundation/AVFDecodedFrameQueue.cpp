@@ -11,29 +11,54 @@ bool AVFDecodedFrameQueue::CanDecodeNativeFrame() const
     return m_Media.GetError() == kVideoNoError && GetNativeFrameCount() < kCapacity;
 }
 
-bool AVFDecodedFrameQueue::DecodeNativeFrame()
+bool AVFDecodedFrameQueue::DecodeNativeFrame(bool loops)
 {
     if (GetNativeFrameCount() == kCapacity)
         return false;
+    if (loops && m_IsAtEnd && !m_HasNextLoop)
+        m_HasNextLoop = m_Media.BeginAhead();
     VideoFrameInfo info;
     std::shared_ptr<const Host::MediaPicture> picture = m_Media.ReadPicture(info);
     const Mutex::AutoLock lock(m_Mutex);
     if (!picture)
     {
-        m_IsAtEnd = m_Media.GetError() == kVideoNoError;
-        return m_IsAtEnd;
+        const bool isAtEnd = m_Media.GetError() == kVideoNoError;
+        (m_HasNextLoop ? m_IsNextLoopAtEnd : m_IsAtEnd) = isAtEnd;
+        return isAtEnd;
     }
     m_Frames[(m_First + m_Count++) % kCapacity] = {std::move(picture), info.index};
+    m_NextLoopCount += m_HasNextLoop;
     return true;
 }
 
 void AVFDecodedFrameQueue::FlushNativeFrames()
 {
     const Mutex::AutoLock lock(m_Mutex);
-    for (Frame& frame : m_Frames)
-        frame.picture.reset();
-    m_Count = 0;
+    while (m_Count > 0)
+        DropFirstFrame();
     m_IsAtEnd = false;
+    m_HasNextLoop = false;
+    m_NextLoopCount = 0;
+    m_IsNextLoopAtEnd = false;
+}
+
+bool AVFDecodedFrameQueue::BeginNextLoop()
+{
+    const Mutex::AutoLock lock(m_Mutex);
+    if (!std::exchange(m_HasNextLoop, false))
+        return false;
+    while (CountPresentFrames() > 0)
+        DropFirstFrame();
+    m_NextLoopCount = 0;
+    m_IsAtEnd = std::exchange(m_IsNextLoopAtEnd, false);
+    return true;
+}
+
+void AVFDecodedFrameQueue::DropFirstFrame()
+{
+    m_Frames[m_First] = {};
+    m_First = (m_First + 1) % kCapacity;
+    --m_Count;
 }
 
 // --- Showing ---
@@ -41,7 +66,8 @@ void AVFDecodedFrameQueue::FlushNativeFrames()
 bool AVFDecodedFrameQueue::IsNativeFrameReady() const
 {
     const Mutex::AutoLock lock(m_Mutex);
-    return m_Count >= kCapacity / 2 || (m_Count > 0 && m_IsAtEnd);
+    const uint32_t count = CountPresentFrames();
+    return count >= kCapacity / 2 || (count > 0 && m_IsAtEnd);
 }
 
 uint32_t AVFDecodedFrameQueue::GetNativeFrameCount() const
@@ -53,16 +79,17 @@ uint32_t AVFDecodedFrameQueue::GetNativeFrameCount() const
 bool AVFDecodedFrameQueue::PeekNativeFrameTime(double& seconds) const
 {
     const Mutex::AutoLock lock(m_Mutex);
-    if (m_Count > 0)
+    const bool isAny = CountPresentFrames() > 0;
+    if (isAny)
         seconds = m_Frames[m_First].picture->time;
-    return m_Count > 0;
+    return isAny;
 }
 
 bool AVFDecodedFrameQueue::FindDueNativeFrame(double time, double& seconds) const
 {
     const Mutex::AutoLock lock(m_Mutex);
     bool isAnyDue = false;
-    for (uint32_t i = 0; i < m_Count; ++i)
+    for (uint32_t i = 0; i < CountPresentFrames(); ++i)
     {
         const double frameTime = m_Frames[(m_First + i) % kCapacity].picture->time;
         if (frameTime > time)
@@ -82,10 +109,10 @@ bool AVFDecodedFrameQueue::HasSplitAlpha() const
 bool AVFDecodedFrameQueue::TakeFrame(int64_t index, Frame& frame)
 {
     const Mutex::AutoLock lock(m_Mutex);
-    for (; m_Count > 0 && m_Frames[m_First].index <= index; --m_Count)
+    while (CountPresentFrames() > 0 && m_Frames[m_First].index <= index)
     {
-        frame = std::exchange(m_Frames[m_First], {});
-        m_First = (m_First + 1) % kCapacity;
+        frame = std::move(m_Frames[m_First]);
+        DropFirstFrame();
     }
     return frame.picture && frame.index == index;
 }

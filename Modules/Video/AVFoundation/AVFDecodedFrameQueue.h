@@ -15,8 +15,10 @@ public:
     AVFDecodedFrameQueue(const AVFDecodedFrameQueue&) = delete;
 
     bool CanDecodeNativeFrame() const override;
-    bool DecodeNativeFrame() override;
+    bool DecodeNativeFrame(bool loops) override;
     void FlushNativeFrames() override;
+    /// The frames of the next loop take the place of all others. False when none was begun.
+    bool BeginNextLoop();
 
     /// There are enough to begin, or no more will come.
     bool IsNativeFrameReady() const override;
@@ -33,6 +35,8 @@ private:
         int64_t index;
     };
 
+    uint32_t CountPresentFrames() const { return m_Count - m_NextLoopCount; }
+    void DropFirstFrame();
     bool TakeFrame(int64_t index, Frame& frame);
 
     static constexpr uint32_t kCapacity = 8;
@@ -45,4 +49,9 @@ private:
     uint32_t m_First = 0;
     uint32_t m_Count = 0;
     bool m_IsAtEnd = false; // of the film
+
+    // Read ahead, so that neither picture nor sound has a gap
+    bool m_HasNextLoop = false;
+    uint32_t m_NextLoopCount = 0; // of m_Count: the last ones
+    bool m_IsNextLoopAtEnd = false;
 };

@@ -301,10 +301,35 @@ bool AVFoundationVideoMedia::SeekToTime(double seconds, double earlyStop)
     return StartReading(seconds);
 }
 
+bool AVFoundationVideoMedia::Rewind()
+{
+    return (!m_IsCancelled && m_FrameQueue && m_FrameQueue->BeginNextLoop()) || SeekToTime(0, 0);
+}
+
+bool AVFoundationVideoMedia::BeginAhead()
+{
+    const bool isSoundRead = std::ranges::all_of(m_AudioTracks, &AVFAudioTrackReader::IsInTime);
+    if (!isSoundRead || m_IsCancelled || m_Error != kVideoNoError || !SeekReader(0))
+        return false;
+    for (AVFAudioTrackReader& track : m_AudioTracks)
+        track.BeginLoop();
+    return true;
+}
+
 bool AVFoundationVideoMedia::StartReading(double seconds)
 {
     if (m_FrameQueue)
         m_FrameQueue->FlushNativeFrames();
+    if (!SeekReader(seconds))
+        return false;
+    for (AVFAudioTrackReader& track : m_AudioTracks)
+        track.Restart(m_FrameTime);
+    return true;
+}
+
+/// To the picture that is seen then.
+bool AVFoundationVideoMedia::SeekReader(double seconds)
+{
     const auto frame = int64_t(seconds * m_Info.frameRate + kFrameTolerance);
     const double time = FrameToTime(frame);
     if (!m_Reader->Seek(time))
@@ -316,8 +341,6 @@ bool AVFoundationVideoMedia::StartReading(double seconds)
         }
         return false;
     }
-    for (AVFAudioTrackReader& track : m_AudioTracks)
-        track.Restart(time);
     m_FrameIndex = frame;
     m_FrameTime = time;
     m_IsRead = false;

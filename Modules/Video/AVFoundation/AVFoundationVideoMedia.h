@@ -32,7 +32,10 @@ public:
     void SetAudioTrackEnabled(uint16_t track, bool enable) override;
     bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples) override;
     bool SeekToTime(double seconds, double earlyStop) override;
-    bool Rewind() override { return SeekToTime(0, 0); }
+    bool Rewind() override;
+    /// Reads the beginning again while the last pictures are still to be seen. False while their sound isn't read, and
+    /// when there is none.
+    bool BeginAhead();
     /// Reading fails until the next seek.
     void CancelPendingDecode() override { m_IsCancelled = true; }
 
@@ -45,6 +48,7 @@ private:
                            const VideoMediaRequest& request);
     bool OpenReader(uint64_t offset, uint64_t size);
     bool StartReading(double seconds);
+    bool SeekReader(double seconds);
     void Describe(const VideoMediaRequest& request);
     VideoColorStandard FindColorStandard() const;
     void MeasureFrameRate();

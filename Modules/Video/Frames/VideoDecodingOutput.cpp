@@ -18,8 +18,8 @@ void VideoDecodingOutput::ScheduleDecode(VideoJobChain& jobs, JobBatchDispatcher
 {
     const int32_t count = std::max(GetQueuedJobCount(), 1);
     m_PendingJobs += count;
-    auto* const batch = NewWithLabel<Batch>(kMemVideo, this, &jobs, jobs.GetGeneration(), std::move(providers),
-                                            loops && HasWrappedFrames(), count);
+    auto* const batch =
+        NewWithLabel<Batch>(kMemVideo, this, &jobs, jobs.GetGeneration(), std::move(providers), loops, count);
     const auto run = [](void* userData)
     {
         auto* const batch = static_cast<Batch*>(userData);

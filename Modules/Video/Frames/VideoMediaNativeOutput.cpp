@@ -30,7 +30,7 @@ void VideoMediaNativeOutput::DecodeNextFrame(const Batch& batch)
     if (!m_Frames.CanDecodeNativeFrame())
         return;
     const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
-    m_Frames.DecodeNativeFrame();
+    m_Frames.DecodeNativeFrame(batch.loops);
     QueueAudio(batch);
     m_Media.m_DecodeTime.AddSample(Stavlex_Timer_GetHighPrecisionTimerTicks() - start);
 }

@@ -3,6 +3,7 @@
 #include "Modules/Video/Frames/VideoShaders.h"
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
 #include "Modules/Video/Player/VideoPlayer.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
@@ -18,13 +19,20 @@ VideoManager& GetVideoManager()
     return *s_VideoManager;
 }
 
+static void RenderForPhotograph(Camera& camera)
+{
+    s_VideoManager->RenderForPhotograph(camera);
+}
+
 void VideoManager::Create()
 {
     s_VideoManager = new VideoManager;
+    GlobalCallbacks::Get().cameraWillRenderStandalone.Register(&::RenderForPhotograph);
 }
 
 void VideoManager::Destroy()
 {
+    GlobalCallbacks::Get().cameraWillRenderStandalone.Unregister(&::RenderForPhotograph);
     VideoPlaybackMgr::DestroyGlobal();
     ReleaseVideoShaders();
     delete std::exchange(s_VideoManager, nullptr);
@@ -92,6 +100,12 @@ void VideoManager::Update()
 void VideoManager::RenderAll()
 {
     ForEachPlayer([](VideoPlayer& player) { player.Render(); });
+}
+
+/// A script has it render besides.
+void VideoManager::RenderForPhotograph(Camera& camera)
+{
+    ForEachPlayer([&](VideoPlayer& player) { player.RenderForPhotograph(camera); });
 }
 
 void VideoManager::SetPaused(bool isPaused)

@@ -4,6 +4,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 
+class Camera;
 class Mesh;
 class VideoPlayer;
 
@@ -18,8 +19,9 @@ public:
     void AddVideoPlayer(VideoPlayer& player);
     void RemoveVideoPlayer(VideoPlayer& player);
 
-    void Update();    ///< once a frame, before scripts
-    void RenderAll(); ///< once a frame that is drawn, behind them
+    void Update();                            ///< once a frame, before scripts
+    void RenderAll();                         ///< once a frame that is drawn, behind them
+    void RenderForPhotograph(Camera& camera); ///< which a script has render besides
     void SetPaused(bool isPaused);
 
     /// Real time, for players that follow it.

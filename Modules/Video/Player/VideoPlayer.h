@@ -189,6 +189,8 @@ public:
 
     /// Once a frame, before the cameras draw.
     void Render();
+    /// Before a script has a camera render besides.
+    void RenderForPhotograph(Camera& camera);
 
     // --- VideoPlayerSound.cpp. Changes of where tracks go count from the next film on. ---
 
@@ -278,6 +280,8 @@ private:
     Rectf FitVideoRect(const Rectf& rect) const;
     void BlitToTarget(RenderTexture& target);
     void BlitToCube(RenderTexture& target);
+    bool HasPicture() const;
+    bool IsOnCamera() const;
     void RenderToCamera(Camera& camera);
     Material* GetCameraMaterial();
     Renderer* GetTargetRenderer() const;

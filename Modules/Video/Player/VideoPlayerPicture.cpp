@@ -159,14 +159,24 @@ Rectf VideoPlayer::FitVideoRect(const Rectf& rect) const
     return Rectf(0, 0, 0, 0);
 }
 
+bool VideoPlayer::HasPicture() const
+{
+    return m_HasShownFrame && IsPrepared() && m_Playback->IsPlayingOrPaused();
+}
+
+bool VideoPlayer::IsOnCamera() const
+{
+    return m_RenderMode == kVideoCameraFarPlane || m_RenderMode == kVideoCameraNearPlane;
+}
+
 void VideoPlayer::Render()
 {
     const ProfilerMarker::AutoSample sample(s_RenderMarker);
     if (m_NeedsUpdate)
         UpdatePlayback();
-    if (!m_HasShownFrame || !IsPrepared() || !m_Playback->IsPlayingOrPaused())
+    if (!HasPicture())
         return;
-    if (m_RenderMode == kVideoCameraFarPlane || m_RenderMode == kVideoCameraNearPlane)
+    if (IsOnCamera())
     {
         if (Camera* camera = m_TargetCamera)
             RenderToCamera(*camera);
@@ -301,6 +311,19 @@ void VideoPlayer::RenderToCamera(Camera& camera)
                               .receivesShadows = false};
     AddIntermediateRenderer(new MeshIntermediateRenderer(params, GetVideoManager().GetQuad(), 0, matrix),
                             params.camera);
+}
+
+void VideoPlayer::RenderForPhotograph(Camera& camera)
+{
+    if (!IsOnCamera() || m_TargetCamera != PPtr<Camera>(&camera) || !HasPicture())
+        return;
+    // It hangs there already when the frame's own picture is yet to be drawn.
+    const IntermediateRenderers* draws = CameraDataMap::FindIntermediateRenderers(camera.GetInstanceID());
+    const SceneNodeList list = draws ? draws->GetNodes() : SceneNodeList();
+    const int32_t material = m_CameraMaterial.GetInstanceID();
+    if (std::none_of(list.nodes, list.nodes + list.count,
+                     [=](const SceneNode& node) { return node.renderer->GetMaterial(0) == material; }))
+        RenderToCamera(camera);
 }
 
 // --- Renderers ---

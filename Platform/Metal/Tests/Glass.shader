@@ -4,17 +4,20 @@
 #pragma tag QUEUE Transparent
 #pragma pass
 #pragma vertex
+#pragma include ../../../Resources/Shaders/ImagePlace.glsl
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0;
+out vec3 inGrab;
 void main()
 {
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    inGrab = getPlaceInGrab(gl_Position);
 }
 #pragma fragment
 uniform sampler2D _Behind;
-uniform vec4 _ScreenParams;
+in vec3 inGrab;
 out vec4 color;
 void main()
 {
-    color = vec4(1.0 - texture(_Behind, gl_FragCoord.xy / _ScreenParams.xy).rgb, 1);
+    color = vec4(1.0 - texture(_Behind, inGrab.xy / inGrab.z).rgb, 1);
 }

@@ -36,8 +36,10 @@ TEST_F(NativeJobsTest, GrabWhatIsBehindGlass)
     CubeScene scene;
     scene.m_Camera.SetBackgroundColor({1, 0, 0, 1});
     scene.AddCube(Vector3f::kZero, 1, *Material::CreateMaterial(AddShaderFile("Platform/Metal/Tests/Glass.shader"), 0));
+    scene.AddCube({0, 1, 2}, {0, 0, 0, 1}, -1, 2);
     scene.RenderFrame();
-    EXPECT_EQ(scene.window.GetPixel(scene.window.width / 2, scene.window.height / 2),
-              (OffscreenDevice::Pixel{0, 255, 255, 255}));
+    const int x = scene.window.width / 2, y = scene.window.height / 2;
+    EXPECT_EQ(scene.window.GetPixel(x, y - 4), (OffscreenDevice::Pixel{0, 255, 255, 255}));
+    EXPECT_EQ(scene.window.GetPixel(x, y + 4), (OffscreenDevice::Pixel{255, 255, 255, 255})) << "above";
 }
 } // namespace

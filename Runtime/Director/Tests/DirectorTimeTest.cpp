@@ -39,6 +39,38 @@ TEST_F(DirectorTimeTest, FollowsTheSoundWithoutItsJumps)
     EXPECT_NEAR(sum, double(time.smoothedPosition - start) / 48000, 0.01);
 }
 
+/// However long the machine takes for each.
+TEST_F(DirectorTimeTest, FollowsSoundThatIsRecordedFrameByFrame)
+{
+    static constexpr float kFrame = 0.03125F;
+    struct Audio : FakeAudio
+    {
+        uint64_t GetDSPClock() override { return clock; }
+        int32_t GetOutputSampleRate() override { return 48000; }
+        uint32_t GetDSPBufferSize() override { return 1024; }
+        float GetDSPDeltaTime(float) override { return kFrame; }
+        uint64_t clock = 4800;
+    } audio;
+
+    for (const float realSeconds : {0.001F, 0.3F})
+    {
+        DirectorTimeBlock time;
+        time.SampleDspTime(&audio);
+        const uint64_t start = audio.clock;
+        time.unscaledDeltaTime = realSeconds;
+        double sum = 0;
+        for (int frame = 1; frame <= 500; ++frame)
+        {
+            const uint64_t passed = uint64_t(kFrame * 48000) * frame;
+            audio.clock = start + passed / 1024 * 1024;
+            time.SampleDspTime(&audio);
+            sum += time.dspDeltaTime;
+            EXPECT_EQ(time.expectedClock, start + passed) << frame;
+        }
+        EXPECT_NEAR(sum, 500 * kFrame, 0.03);
+    }
+}
+
 TEST_F(DirectorTimeTest, MatchesFrameRatesByWholeFrames)
 {
     DirectorTimeBlock time;

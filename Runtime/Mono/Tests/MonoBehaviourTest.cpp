@@ -138,6 +138,19 @@ TEST_F(MonoBehaviourTest, ScriptsMayInterfereAtAnyPoint)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// Or else it would answer each call twice, after it has asked for them in OnEnable.
+TEST_F(MonoBehaviourTest, IsEnabledOnceThoughAwakeSwitchesItOffAndOn)
+{
+    Add("torn");
+    s_Actions["torn.Awake"] = []
+    {
+        FindGameObject("torn").SetActive(false);
+        FindGameObject("torn").SetActive(true);
+    };
+    LoadScene();
+    EXPECT_EQ(TakeTrace(), "torn.Awake torn.OnDisable torn.OnEnable ");
+}
+
 TEST_F(MonoBehaviourTest, StartsThoughItWasDisabledForAMoment)
 {
     Add("stubborn");

@@ -536,6 +536,21 @@ TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
                 });
 }
 
+TEST_F(AnimatedBodiesTest, CharactersWalkOnFromWhereAScriptPutsThem)
+{
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+    {
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
+        GameObject& hero = MakeGameObject("hero", Vector3f::kZero);
+        Add<CharacterController>(hero);
+        LetGo(hero, mode).SetApplyRootMotion(true);
+        RunFrame();
+        RunFrame([&] { hero.GetTransform()->SetPosition({10, 0, 0}); });
+        EXPECT_NEAR(hero.GetTransform()->GetPosition().x, 10, 0.05F) << mode;
+        DestroyObjectImmediate(&hero);
+    }
+}
+
 /// Also when it is animated in the same step.
 TEST_F(AnimatedBodiesTest, LimbsJumpWithWhomAScriptPutsElsewhere)
 {

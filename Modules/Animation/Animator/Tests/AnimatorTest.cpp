@@ -770,6 +770,20 @@ TEST_F(AnimatorTest, MeetsItsTargets)
     EXPECT_NEAR(std::fabs(Dot(transform.GetRotation(), turn)), 1, 1e-4F);
 }
 
+TEST_F(AnimatorTest, ForgetsItsTargetWithItsState)
+{
+    puppet.SetApplyRootMotion(true);
+    puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("walk", "", 0, 0), MakeClip("stretch", "arm", 1, 1)));
+    RunFrame();
+    puppet.MatchTarget({Vector3f(5, 1, 0), Quaternionf::kIdentity, 0, {Vector3f::kOne, 0}, 0.5F, 0.8F}, true);
+    ASSERT_TRUE(puppet.GetTargetMatch().IsRunning());
+    root.SetActive(false);
+    root.SetActive(true);
+    puppet.GetOwnControllerPlayable()->GotoState({GameData::NameID("Stretch"), 0, 0, 0, 0, true});
+    GetWay(2);
+    EXPECT_EQ(root.GetTransform()->GetPosition(), Vector3f::kZero);
+}
+
 TEST_F(AnimatorTest, ShowsRecordings)
 {
     puppet.SetRuntimeAnimatorController(

@@ -122,6 +122,20 @@ TEST_F(AnimationTest, ClipsEndInTheirLastPoseHoweverTheyBegan)
     EXPECT_EQ(play(), 0);
 }
 
+TEST_F(AnimationTest, TheQueueWaitsForWhatRunsBackwards)
+{
+    puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 2), "open");
+    puppet.AddClip(MakeClip("lock", "", "m_LocalPosition.x", 5, 5), "lock");
+    puppet.Play("open", kStopSameLayer);
+    puppet.GetState("open")->SetTime(1);
+    puppet.GetState("open")->SetSpeed(-1);
+    puppet.PlayQueued("lock", kQueueUntilOthersEnd, kStopSameLayer, 0);
+    Advance(0.5F);
+    EXPECT_EQ(root.GetTransform()->GetLocalPosition().x, 1);
+    Advance(0.6F);
+    EXPECT_NEAR(root.GetTransform()->GetLocalPosition().x, 5, 0.001F);
+}
+
 TEST_F(AnimationTest, StatesThatLeaveASyncedLayerHaveTheirOwnPace)
 {
     for (const char* name : {"walk", "run"})

@@ -3,6 +3,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsStories.h"
@@ -59,6 +60,14 @@ void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& a
     gameObject.GetTransform()->SetParent((isRoot ? stage.GetRoot() : stage.Get(below)).GetTransform());
 }
 
+void GiveWayToClone(PhysicsStage&, GameObject& gameObject, const Vector3f&)
+{
+    Transform& parent = *gameObject.GetTransform()->GetParent();
+    auto& clone = static_cast<GameObject&>(*InstantiateObjectWithParent(gameObject, parent, true));
+    clone.SetName(gameObject.GetName());
+    DestroyObjectImmediate(&gameObject);
+}
+
 using V = const Vector3f&;
 
 /// What is frozen holds only while nobody is shown between steps.
@@ -77,6 +86,7 @@ const PhysicsChange kChanges[] = {
                   })},
     {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne + v * 0.3f); })},
     {"gets another parent", &ChangeParent, kChangedByMotion},
+    {"gives way to its clone", &GiveWayToClone, kChangedByCloning | kChangedByMotion},
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }, kChangedByMotion},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 

@@ -5,6 +5,7 @@
 #include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Director/Textures/TexturePlayableOutput.h"
@@ -292,6 +293,23 @@ TEST_F(VideoPlayerTest, FilmsAreSeenWhereverTheyAreWanted)
     ShowTexture(cube, "samplerCube", "texture(_MainTex, vec3(uv * 2 - 1, 1))");
     EXPECT_EQ(describe(), middle);
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// A script has the camera render at any time, such as for the picture of a saved game.
+TEST_F(VideoPlayerTest, PhotographsShowTheFilmOnTheirCamera)
+{
+    VideoPlayer& player = Add<VideoPlayer>(eye->GetGameObject());
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetAspectRatio(kVideoStretch);
+    player.SetClip(&MakeClip());
+    PlayUntil(player, 7);
+    GetRenderManager().DiscardCameraIntermediateRenderers(); // the frame is over
+    RenderTexture& photograph = MakeTarget(160, 60, kTexDim2D);
+    eye->SetTargetTexture(&photograph);
+    eye->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    eye->SetTargetTexture(nullptr);
+    ShowTexture(photograph);
+    EXPECT_EQ(ReadNumber(), 7);
 }
 
 TEST_F(VideoPlayerTest, ListenersMayDoAnything)
@@ -788,4 +806,38 @@ TEST_F(FilmSoundTest, SoundIsInStep)
         EXPECT_LT(ListenToFrame(), 0.001F);
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// But where the film itself is silent, its beginning isn't heard too early.
+TEST_F(FilmSoundTest, LoopsHaveNoGap)
+{
+    for (const bool isMP4 : {false, true})
+        for (const bool isHalfSilent : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << isMP4 << isHalfSilent);
+            const GameData::FilmDescription description{
+                .sounds = {{.samples = MakeTone(1000, isHalfSilent ? kRate / 2 : kRate).samples}}};
+            const std::string film =
+                isMP4 ? GameData::PlatformFilm(description, "mp4", "libx264") : GameData::Film(description);
+            if (film.empty())
+                GTEST_SKIP() << "the machine lacks the libraries";
+            VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+            player.SetTimeUpdateMode(kVideoDSPTime);
+            player.SetControlledAudioTrackCount(1);
+            player.SetLooping(true);
+            player.SetURL(folder.Write(isMP4 ? "film.mp4" : "film.webm", film).c_str());
+            PlayWhile([&] { return player.GetFrame() < 0; });
+            for (int i = 0; i < 5; ++i)
+                ListenToFrame();
+            for (int i = 0; i < 60; ++i)
+            {
+                const float volume = ListenToFrame();
+                const bool isInSilence = player.GetFrame() > 16 && player.GetFrame() < 23;
+                if (!isHalfSilent || isInSilence)
+                {
+                    EXPECT_NEAR(volume, isHalfSilent ? 0 : 0.35F, 0.03F);
+                }
+            }
+            player.Stop();
+        }
 }

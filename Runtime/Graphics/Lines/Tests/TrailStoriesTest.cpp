@@ -60,6 +60,9 @@ constexpr StoryProperty<TrailRenderer> kLookProperties[] = {
     {"texture", 5,
      &SetParameter<&LineParameters::textureMode, kLineTextureStretch, kLineTextureTile,
                    kLineTextureDistributePerSegment, kLineTextureRepeatPerSegment, kLineTextureStatic>},
+    {"texture's scale", 3,
+     [](TrailRenderer& trail, int value)
+     { trail.SetParameter(&LineParameters::textureScale, Vector2f(1 + float(value) / 2, 1 - float(value))); }},
     {"light", 2, &SetParameter<&LineParameters::generateLightingData, false, true>},
     {"order", 2, [](TrailRenderer& trail, int value) { trail.SetSortingOrder(int16_t(value)); }},
     {"layer", 2, [](TrailRenderer& trail, int value) { trail.GetGameObject().SetLayer(value); }},
