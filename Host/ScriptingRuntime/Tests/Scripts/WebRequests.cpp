@@ -101,6 +101,7 @@ IEnumerator* WriteFile()
         const uintmax_t oldSize = std::exchange(size, std::filesystem::file_size("grown"));
         Expect(size > 0 && (oldSize == 0 || size == oldSize));
     }
+    std::filesystem::remove("grown");
 }
 
 /// The server answers with what it hears: "POST text/plain good news".
