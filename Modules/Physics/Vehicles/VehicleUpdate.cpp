@@ -54,7 +54,6 @@ void AddVelocity(PxRigidDynamic& actor, const PxVec3& velocity, const PxVec3& an
     actor.setLinearVelocity(actor.getLinearVelocity() + velocity, false);
     actor.setAngularVelocity(actor.getAngularVelocity() + angularVelocity, false);
 }
-
 } // namespace
 
 void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
