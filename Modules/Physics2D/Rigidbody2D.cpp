@@ -264,6 +264,7 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     m_PhysicsScene = nullptr;
     m_MovementState.isMovingPosition = m_MovementState.isMovingRotation = false;
     m_MovementState.hasSavedVelocity = m_MovementState.hasSavedAngularVelocity = false;
+    m_MovementState.lastCarrier = {};
     GetPhysics2DManager()->SetBodyNotifications(*this, false);
 }
 

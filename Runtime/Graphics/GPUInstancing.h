@@ -14,7 +14,7 @@ bool IsGPUInstancingEnabled();
 struct InstancingCapabilities
 {
     static constexpr uint32_t kSizeStep = 2048; ///< of buffers, in bytes
-    static constexpr uint32_t kCountStep = 32;
+    static constexpr uint32_t kShortestArray = 32, kArrayGrowth = 4;
 
     bool hasVariableSize = false; ///< arrays that a shader declares with two elements get as many as there is room for
     bool isAllocatedInSteps = false; ///< programs are made anew for each length: there should be few

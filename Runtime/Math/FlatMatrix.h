@@ -5,8 +5,8 @@ class Matrix4x4f;
 // Scripts that set a scale by two numbers leave no depth: what they scale is flat, and has neither a normal nor an
 // inverse.
 
-/// Flat things face forward again. Others are left as they are.
-void RestoreDepth(Matrix4x4f& objectToWorld);
+/// Flat things face forward again. False for others, which are left as they are.
+bool RestoreDepth(Matrix4x4f& objectToWorld);
 
 /// For shaders, which find normals by it, also those of flat things.
 Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld);

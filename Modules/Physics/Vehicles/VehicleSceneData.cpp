@@ -137,7 +137,7 @@ void VehicleSceneData::Update(float step)
                                 m_RaycastResults.data());
     const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
     for (uint32_t i = 0; i < count; ++i)
-        UpdateVehicle(static_cast<PxVehicleNoDrive&>(*m_Vehicles[i]), m_Results[i], step, gravity, *m_FrictionPairs);
+        UpdateVehicle(*m_Vehicles[i], m_Results[i], step, gravity, *m_FrictionPairs);
 }
 
 /// Whether a wheel could touch something in the box.

@@ -3,6 +3,6 @@
 #include "Modules/Physics/PhysX.h"
 
 /// A step of PhysX's for one vehicle, once the rays of its wheels are cast. Cars in trains, lifts and ships go as they
-/// do on land, and trailers and aeroplanes roll.
-void UpdateVehicle(PxVehicleNoDrive& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
+/// do on land.
+void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
                    const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs);

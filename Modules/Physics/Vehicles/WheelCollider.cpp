@@ -2,8 +2,8 @@
 
 #include "Modules/Physics/Bodies/InterpolationEntry.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -11,7 +11,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Angles.h"
-#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -302,7 +302,7 @@ static PxVec3 GetWayOfGround(const PxWheelQueryResult& wheel)
     if (!ground)
         return PxVec3(0);
     const InterpolationEntry* entry = ground->GetEntryOnItsWay();
-    const float time = GetTimeManager().GetFixedDeltaTime() - (entry ? entry->lag : 0);
+    const float time = ground->GetPhysicsScene()->lastSimulationDelta - (entry ? entry->lag : 0);
     return ToPx(ground->GetPointVelocity(FromPx(wheel.tireContactPoint))) * time;
 }
 

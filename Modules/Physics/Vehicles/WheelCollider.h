@@ -36,8 +36,8 @@ struct WheelHit : WheelContact
 /// It has no shape. All wheels of a body make up one vehicle in PhysX, which the body holds, with a place for each of
 /// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0.
 ///
-/// Without torque and brake, a car stays where it is parked, also on a slope. A joint that pulls it sets it in motion,
-/// and so does a force that a script adds: trailers and aeroplanes need no torque. Main thread only.
+/// Without torque, a car stays where it is parked, also on a slope and when something pulls it. Trailers and aeroplanes
+/// roll with a motor torque next to nothing, like 0.001. Main thread only.
 class WheelCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(WheelCollider, Collider, 146)

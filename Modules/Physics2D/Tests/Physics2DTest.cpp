@@ -27,6 +27,15 @@ struct Physics2DTest : testing::Test, Physics2DSystem
     {
         return component.GetGameObject().GetTransform()->GetPosition().y;
     }
+    /// At 20 metres a second, seen up to a step behind where the solver has him.
+    static Rigidbody2D& MakeRunner()
+    {
+        auto& runner = Add<Rigidbody2D>(MakeGameObject("Runner", {0, 0, 0}));
+        runner.SetGravityScale(0);
+        runner.SetInterpolation(kInterpolate2D);
+        runner.SetVelocity({20, 0});
+        return runner;
+    }
 };
 
 TEST_F(Physics2DTest, ABallFallsOnABox)
@@ -285,10 +294,7 @@ TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     Transform& transform = *body.GetGameObject().GetTransform();
     for (int i = 0; i < kFrames; ++i)
     {
-        GetTimeManager().Update(0);
-        while (GetTimeManager().StepFixedTime())
-            Step();
-        GetPhysics2DManager()->InterpolatePoses(*body.GetPhysicsScene());
+        RunPhysicsFrame();
         transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, kPush, 0),
                                          EulerToQuaternion({0, 0, kTurn}) * transform.GetRotation());
     }
@@ -334,7 +340,6 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         { transform.GetGameObject().GetComponent<Rigidbody2D>()->AwakeFromLoad(kAwakeAnimated); },
         [](Transform& transform, int) { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetSimulated(true); },
     };
-    Physics2DManager& manager = *GetPhysics2DManager();
     for (const auto& change : changes)
     {
         auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
@@ -345,10 +350,7 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         float last = 0;
         for (int i = 0; i < 60; ++i)
         {
-            GetTimeManager().Update(0);
-            while (GetTimeManager().StepFixedTime())
-                Step();
-            manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+            RunPhysicsFrame();
             if (i > 10)
             {
                 EXPECT_NEAR(transform.GetPosition().x - last, kFrame, 2e-4F) << "frame " << i;
@@ -392,7 +394,6 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
         EXPECT_NEAR(crate->GetGameObject().GetTransform()->GetLocalPosition().x, 0, 0.001F);
 }
 
-/// The hero is seen up to a step behind where the solver has him.
 TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
@@ -420,22 +421,16 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
         for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
         {
             SCOPED_TRACE(each.name);
-            auto& hero = Add<Rigidbody2D>(MakeGameObject("Hero", {0, 0, 0}));
+            const Rigidbody2D& hero = MakeRunner();
             auto& ball = Add<Rigidbody2D>(MakeGameObject("Ball", {1, 0, 0}));
-            for (Rigidbody2D* body : {&hero, &ball})
-                body->SetGravityScale(0);
-            hero.SetInterpolation(kInterpolate2D);
-            hero.SetVelocity({20, 0});
+            ball.SetGravityScale(0);
             ball.SetInterpolation(interpolation);
             each.hold(ball);
             Transform& hand = *ball.GetGameObject().GetTransform();
             hand.SetParent(hero.GetGameObject().GetTransform());
             for (int i = 0; i < 20; ++i)
             {
-                GetTimeManager().Update(0);
-                while (GetTimeManager().StepFixedTime())
-                    Step();
-                GetPhysics2DManager()->InterpolatePoses(*hero.GetPhysicsScene());
+                RunPhysicsFrame();
                 if (i < 10)
                     hand.SetLocalPosition({1, 0.1F * float(i), 0});
                 if (i == 9)
@@ -447,6 +442,25 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
             EXPECT_NEAR(ball.GetPosition().x - hero.GetPosition().x, 1, 0.001F);
             EXPECT_NEAR(ball.GetPosition().y, 0.9F, 0.001F);
         }
+}
+
+/// Whoever planted it has gone on.
+TEST_F(Physics2DTest, HiddenBombsComeBackWhereTheyLay)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    auto& bomb = Add<Rigidbody2D>(MakeGameObject("Bomb", {1, 0, 0}));
+    bomb.SetBodyType(kKinematicRigidbody);
+    Transform& place = *bomb.GetGameObject().GetTransform();
+    place.SetParent(MakeRunner().GetGameObject().GetTransform());
+    for (int i = 0; i < 10; ++i)
+        RunPhysicsFrame();
+    place.SetParent(nullptr);
+    bomb.GetGameObject().SetActive(false);
+    for (int i = 0; i < 50; ++i)
+        RunPhysicsFrame();
+    bomb.SetBodyType(kDynamicRigidbody);
+    bomb.GetGameObject().SetActive(true);
+    EXPECT_EQ(bomb.GetPosition().x, place.GetPosition().x);
 }
 
 TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)

@@ -188,7 +188,10 @@ uint32_t InstancingLayout::GetArraySize(uint32_t instanceCount) const
 {
     if (!m_Device.isAllocatedInSteps)
         return instanceCount;
-    return std::min(m_MaxInstanceCount, RoundUp(instanceCount, InstancingCapabilities::kCountStep));
+    uint32_t size = InstancingCapabilities::kShortestArray;
+    while (size < instanceCount)
+        size *= InstancingCapabilities::kArrayGrowth;
+    return std::min(m_MaxInstanceCount, size);
 }
 
 InstancingLayout::Buffer InstancingLayout::GetBuffer(uint32_t index, uint32_t instanceCount) const

@@ -44,9 +44,7 @@ void InvertObjectMatrix(const Matrix4x4f& matrix, Matrix4x4f& inverse)
     }
     else
     {
-        Matrix4x4f deep = matrix;
-        RestoreDepth(deep);
-        if (deep.GetAxis(2) != matrix.GetAxis(2))
+        if (Matrix4x4f deep = matrix; RestoreDepth(deep))
             return InvertObjectMatrix(deep, inverse);
         const float scale = squaredScale > kNothing ? std::sqrt(squaredScale) : 1;
         float columns[12];

@@ -115,12 +115,11 @@ ShaderWarmup::~ShaderWarmup()
 template <class Function>
 static void ForEachInstanceCount(const InstancingLayout& layout, Function function)
 {
-    constexpr uint32_t kStep = InstancingCapabilities::kCountStep;
-    const InstancingCapabilities device = GetInstancingCapabilities();
     const uint32_t limit = layout.GetMaxInstanceCount();
-    const uint32_t most = device.hasVariableSize && device.isAllocatedInSteps ? limit : std::min(kStep, limit);
-    for (uint32_t count = 0; count < most;)
-        function(count = std::min(count + kStep, most));
+    if (!GetInstancingCapabilities().isAllocatedInSteps)
+        return function(std::min(InstancingCapabilities::kShortestArray, limit));
+    for (uint32_t count = 0; count < limit;)
+        function(count = layout.GetArraySize(count + 1));
 }
 
 bool ShaderWarmup::Draw(Shader& shader, ShaderPass& pass, const ShaderKeywordSet& keywords, int32_t subShaderIndex,

@@ -374,10 +374,8 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
 
 void RestoreDepthOfSprites(RenderNode& node)
 {
-    if (node.worldMatrix.GetAxis(2) != Vector3f::kZero)
-        return;
-    RestoreDepth(node.worldMatrix);
-    node.transformType = ComputeTransformTypeBits(node.worldMatrix);
+    if (RestoreDepth(node.worldMatrix))
+        node.transformType = ComputeTransformTypeBits(node.worldMatrix);
 }
 
 void SpriteDraw::AttachTo(RenderNode& node)

@@ -116,6 +116,7 @@ TEST_F(InstancingLayoutTest, BuffersGrowWithTheInstances)
            [](const InstancingLayout& layout)
            {
                EXPECT_EQ(layout.GetArraySize(100), 128u);
+               EXPECT_EQ(layout.GetArraySize(129), 512u); // few lengths: each is a program of its own
                EXPECT_EQ(layout.GetArraySize(1023), 1024u);
                EXPECT_EQ(layout.GetBuffer(0, 100).dataSize, 6400u);
                EXPECT_EQ(layout.GetBuffer(0, 97).boundSize, 8192u);

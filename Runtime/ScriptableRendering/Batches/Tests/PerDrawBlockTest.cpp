@@ -1,5 +1,6 @@
 #include "Runtime/ScriptableRendering/Batches/PerDrawBlock.h"
 #include "Runtime/Math/HalfFloat.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 #include "Tests/Support/RenderingSystem.h"
 
@@ -88,5 +89,19 @@ TEST(PerDrawBlockTest, HalfLayoutsTellTheSame)
                 << property.name.GetName() << " " << component << ": " << rounded << " for " << value;
         }
         ++i;
+    }
+}
+
+/// Also where a game brings a pipeline of its own. Scripts may leave broken numbers there, too.
+TEST(PerDrawBlockTest, FlatThingsHaveNormals)
+{
+    Matrix4x4f flat, inverse;
+    flat.SetTRS({3, 4, 5}, Quaternionf::kIdentity, {2, 1, 0});
+    InvertObjectMatrix(flat, inverse);
+    EXPECT_EQ(inverse.GetRow(2).GetXYZ(), Vector3f(0, 0, 1));
+    for (const float nothing : {std::nanf(""), INFINITY})
+    {
+        flat.Get(0, 2) = nothing;
+        InvertObjectMatrix(flat, inverse); // whatever comes out
     }
 }

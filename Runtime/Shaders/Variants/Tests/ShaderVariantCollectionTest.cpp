@@ -185,6 +185,6 @@ void main() { color = vec4(1); }
         return g_GfxDeviceStats.m_Counters.drawCalls - before;
     };
     EXPECT_EQ(countDraws({}), 1);
-    EXPECT_EQ(countDraws({"INSTANCING_ON"}), 8);
+    EXPECT_EQ(countDraws({"INSTANCING_ON"}), 3);
     EXPECT_EQ(log.TakeText(), "");
 }
