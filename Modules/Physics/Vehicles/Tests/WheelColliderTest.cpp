@@ -166,6 +166,25 @@ TEST_F(WheelColliderTest, CarsStandOnRollersThatTurn)
     }
 }
 
+TEST_F(WheelColliderTest, PlanksTossNoCars)
+{
+    MakeFloor();
+    GameObject& plank = MakeGameObject("Plank", {0, 0.05f, 6});
+    Add<BoxCollider>(plank).SetSize({4, 0.1f, 4});
+    Add<Rigidbody>(plank).SetMass(50);
+    const Car car = MakeCar({0, 0.65f, 0});
+    Step(50);
+    car.body->SetVelocity({0, 0, 2});
+    for (WheelCollider* wheel : car.wheels)
+        wheel->SetMotorTorque(20);
+    for (int i = 0; i < 300; ++i)
+    {
+        Step();
+        ASSERT_LT(car.body->GetPosition().y, 1.1f) << i;
+    }
+    EXPECT_GT(car.body->GetPosition().z, 10);
+}
+
 TEST_F(WheelColliderTest, TrailersRollWithTheLeastTorque)
 {
     MakeFloor();
