@@ -311,8 +311,10 @@ void Camera::CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f
     };
     ExtractProjectionPlanes(worldToClip, planes);
     // Where the near plane is slanted, as in mirrors, the matrix has a far plane that says nothing of distances.
-    const bool isSlanted = IsObliqueProjection(GetProjectionMatrix());
-    if (!m_ImplicitCullingMatrix || !(m_ImplicitWorldToCameraMatrix || forceExact || isSlanted))
+    const Matrix4x4f& projection = GetProjectionMatrix();
+    const bool isSlanted = IsObliqueProjection(projection);
+    const bool isEndless = (projection.GetRow(3) - projection.GetRow(2)).GetXYZ() == Vector3f::kZero;
+    if (!m_ImplicitCullingMatrix || !(m_ImplicitWorldToCameraMatrix || forceExact || isSlanted || isEndless))
     {
         base = planes[kFarPlane].distance - farDistance;
         return;

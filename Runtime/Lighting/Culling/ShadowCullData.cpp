@@ -64,9 +64,11 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     const Matrix4x4f straightProjection = camera.GetProjectionMatrixWithNearPlane(camera.m_NearClip);
     out.cameraWorldToClip = straightProjection * worldToCamera;
     const bool isSlanted = IsObliqueProjection(out.projectionMatrix);
-    if (isSlanted) // the corners of such a view lie anywhere, but shadows are fitted to them
-    {
+    // The corners of a script's view lie anywhere, but shadows are fitted to them.
+    if (camera.m_projectionMatrixMode == kProjectionExplicit)
         out.projectionMatrix = straightProjection;
+    if (isSlanted)
+    {
         out.worldToClip = out.cameraWorldToClip;
         Matrix4x4f::Invert(out.worldToClip, out.clipToWorld);
     }
@@ -102,6 +104,8 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
 
     camera.CalculateFarPlaneCullingPlanes(out.viewPlanes, out.cullingMatrix, out.baseFarDistance, false, out.farPlane);
     std::copy(std::begin(out.viewPlanes), std::end(out.viewPlanes), out.shadowViewPlanes);
+    if (isSlanted) // parts of the view begin farther and farther away from the camera, not from that plane
+        out.shadowViewPlanes[kNearPlane] = {-backward, Dot(backward, out.cameraToWorld.GetPosition()) - out.nearPlane};
     out.shadowViewPlanes[kNearPlane].distance -= out.nearOffset;
     out.shadowViewPlanes[kFarPlane].distance = out.baseFarDistance + std::min(shadowDistance, out.farPlane);
 

@@ -9,6 +9,7 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Shadows/ShadowCascades.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
@@ -239,23 +240,39 @@ TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
     }
 }
 
-TEST_F(ShadowsTest, MirrorsShowShadows)
+TEST_F(ShadowsTest, ViewsOfScriptsShowShadows)
 {
     AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
     AddGround();
     AddCube({0, 1.5F, 0}, {1, 1, 1, 1});
     m_Camera.m_LayerCullDistances[0] = 50;
-    for (const int32_t projection : {0, 1})
+    m_Camera.GetGameObject().GetTransform()->SetPosition({4, 5, -7});
+    m_Camera.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.5236F, -0.4363F, 0}));
+    Matrix4x4f endless = m_Camera.GetProjectionMatrix();
+    endless.Get(2, 2) = -1;
+    endless.Get(2, 3) = -2 * m_Camera.m_NearClip;
+    const struct
     {
-        GetQualitySettings().SetShadowProjection(projection);
-        const int light = SumLight();
-        // As scripts place the cameras of mirrors. This plane cuts nothing off.
-        m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
-        m_Camera.SetProjectionMatrix(m_Camera.CalculateObliqueMatrix({0.1F, 0.2F, -0.97F, -0.5F}));
-        EXPECT_NEAR(SumLight(), light, light / 200) << projection;
-        m_Camera.ResetWorldToCameraMatrix();
-        m_Camera.ResetProjectionMatrix();
-    }
+        const char* name;
+        Matrix4x4f projection;
+    } kViews[] = {{"a mirror's", m_Camera.CalculateObliqueMatrix({0.1F, 0.2F, -0.97F, -0.5F})}, // cuts nothing off
+                  {"into a house without its roof", m_Camera.CalculateObliqueMatrix({0, -0.866F, -0.5F, -2.3F})},
+                  {"without a far plane", endless}};
+    for (const int32_t cascades : {1, 4})
+        for (const int32_t projection : {0, 1})
+        {
+            GetQualitySettings().SetShadowCascades(cascades);
+            GetQualitySettings().SetShadowProjection(projection);
+            const int light = SumLight();
+            for (const auto& view : kViews)
+            {
+                m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
+                m_Camera.SetProjectionMatrix(view.projection);
+                EXPECT_NEAR(SumLight(), light, light / 200) << view.name << " " << cascades << " " << projection;
+                m_Camera.ResetWorldToCameraMatrix();
+                m_Camera.ResetProjectionMatrix();
+            }
+        }
 }
 
 TEST_F(ShadowsTest, PostersOfSeveralPicturesHaveShadowsUpToTheirSeams)
