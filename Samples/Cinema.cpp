@@ -61,10 +61,9 @@ void AddCinema(DataFolder& data, ObjectRef litShader)
                                                                       .frameCount = kFrameCount,
                                                                       .channelCounts = {1}}));
     const ObjectRef speaker = AddBehaviour(cinema.objects, screen, AudioSource());
-    constexpr int32_t kMaterialOverride = 3, kAudioSource = 1;
-    StoredObject player = VideoPlayer(FromScene(clip));
+    constexpr int32_t kAudioSource = 1;
+    StoredObject player = VideoPlayer(FromScene(clip), kVideoOnRenderer);
     player["m_PlayOnAwake"] = false;
-    player["m_RenderMode"] = kMaterialOverride;
     player["m_AudioOutputMode"] = kAudioSource;
     player["m_TargetAudioSources"] = std::vector{speaker};
     const ObjectRef projector = AddBehaviour(cinema.objects, screen, std::move(player));

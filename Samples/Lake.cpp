@@ -12,17 +12,6 @@ using namespace GameData;
 
 static constexpr float kFarAway = 300; // the street is still there
 
-static void AddEffectManager(DataFolder& data)
-{
-    const EffectShaders shaders(EFFECT_SHADER_FOLDER);
-    const std::pair<const char*, const StoredObject*> managerShaders[] = {{"m_IndirectShader", &shaders.indirect},
-                                                                          {"m_CopyBufferShader", &shaders.copyBuffer},
-                                                                          {"m_SortShader", &shaders.sort}};
-    StoredObject& manager = data.managers.emplace_back(DefaultVFXManager());
-    for (const auto& [field, shader] : managerShaders)
-        manager[field] = ObjectRef{1, data.managerAssets.Add(*shader).pathID};
-}
-
 static ObjectRef AddEffect(Scene& lake, ObjectRef shader)
 {
     const auto addKernel = [&](const std::string& name)
@@ -38,7 +27,7 @@ static ObjectRef AddEffect(Scene& lake, ObjectRef shader)
 
 void AddLake(DataFolder& data, ObjectRef litShader)
 {
-    AddEffectManager(data);
+    AddVFXManager(data, EFFECT_SHADER_FOLDER);
     const ObjectRef script = data.AddScript("Lake", "Lanterns");
     const ObjectRef shader = data.AddShader(ReadShaderFile(SAMPLE_SHADER_FOLDER "/Lanterns.shader"));
     Scene& lake = data.AddScene("Assets/Lake.quarn");

@@ -2,6 +2,8 @@
 
 #include "Host/ScriptClasses/Textures.h"
 
+#include <functional>
+
 namespace QuarnEngine::Rendering
 {
 
@@ -35,8 +37,33 @@ private:
     int32_t m_Version = 0;
 };
 
+struct AsyncGPUReadbackListener : System::Object
+{
+    void Invoke(AsyncGPUReadbackRequest request) { listener(request); }
+
+    std::function<void(AsyncGPUReadbackRequest request)> listener;
+};
+
+/// Pixels without a wait for the graphics device, as for films of the game or what a guard's camera sees:
+///
+///     AsyncGPUReadback::Request(picture,
+///                               [this](AsyncGPUReadbackRequest request)
+///                               {
+///                                   if (!request.HasError())
+///                                       Save(request.GetData(), request.GetLayerDataSize());
+///                               });
 struct AsyncGPUReadback
 {
+    /// The listener is called once, some frames later.
+    static AsyncGPUReadbackRequest
+    Request(Texture* texture, std::function<void(AsyncGPUReadbackRequest request)> listener, int32_t mip = 0)
+    {
+        const AsyncGPUReadbackRequest request = Request(texture, mip);
+        auto* callback = New<AsyncGPUReadbackListener>();
+        callback->listener = std::move(listener);
+        CallEngine<"QuarnEngine.Rendering.AsyncGPUReadbackRequest::SetScriptingCallback_Injected">(&request, callback);
+        return request;
+    }
     static AsyncGPUReadbackRequest Request(Texture* texture, int32_t mip = 0)
     {
         constexpr void* kNoArray = nullptr;

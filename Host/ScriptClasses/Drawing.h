@@ -41,6 +41,24 @@ struct Graphics
         CallEngine<"QuarnEngine.Graphics::Internal_RenderMesh_Injected">(params, mesh, kSubMesh, matrix,
                                                                          kNoPreviousMatrix);
     }
+    /// A crowd of up to 1,023, much faster than one by one, above all when those that are mirrored come last:
+    ///
+    ///     fans->SetEnableInstancing(true);
+    ///     auto* shirts = New<MaterialPropertyBlock>();
+    ///     shirts->SetVectorArray(s_Color, colors);
+    ///     Graphics::RenderMeshInstanced({.material = fans, .properties = shirts}, mesh, places);
+    static void RenderMeshInstanced(const RenderParams& params, Mesh* mesh, std::span<const Matrix4x4> matrices)
+    {
+        if (!params.material || !params.material->GetEnableInstancing())
+            Throw<System::InvalidOperationException>("Material needs to enable instancing for RenderMeshInstanced.");
+        struct
+        {
+            int32_t stride = sizeof(Matrix4x4), objectToWorld = 0, previousObjectToWorld = -1, renderingLayer = -1;
+        } constexpr kLayout;
+        constexpr int32_t kSubMesh = 0;
+        CallEngine<"QuarnEngine.Graphics::Internal_RenderMeshInstanced_Injected">(
+            params, mesh, kSubMesh, matrices.data(), &kLayout, int32_t(matrices.size()));
+    }
     /// The shader finds out where each instance is.
     static void RenderPrimitives(const RenderParams& params, MeshTopology topology, int32_t vertexCount,
                                  int32_t instanceCount = 1)

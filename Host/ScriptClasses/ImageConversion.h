@@ -17,6 +17,16 @@ struct ImageConversion
     {
         return CallEngine<"QuarnEngine.ImageConversion::EncodeToJPG", Array<uint8_t>*>(texture, quality);
     }
+    static Array<uint8_t>* EncodeToTGA(Texture2D* texture)
+    {
+        return CallEngine<"QuarnEngine.ImageConversion::EncodeToTGA", Array<uint8_t>*>(texture);
+    }
+    /// Colours brighter than white stay as they are.
+    static Array<uint8_t>* EncodeToEXR(Texture2D* texture)
+    {
+        constexpr int32_t kCompressZIP = 2;
+        return CallEngine<"QuarnEngine.ImageConversion::EncodeToEXR", Array<uint8_t>*>(texture, kCompressZIP);
+    }
 
     /// A PNG or a JPG file. For others the texture gets a question mark.
     static bool LoadImage(Texture2D* texture, Array<uint8_t>* file, bool markNonReadable = false)

@@ -59,6 +59,9 @@ struct Material : Object
     {
         return CallEngine<"QuarnEngine.Material::IsKeywordEnabled", bool>(this, name);
     }
+    /// Things that share the mesh, too, are drawn many at once. Its shader must have a variant for INSTANCING_ON.
+    void SetEnableInstancing(bool enable) { CallEngine<"QuarnEngine.Material::set_enableInstancing">(this, enable); }
+    bool GetEnableInstancing() { return CallEngine<"QuarnEngine.Material::get_enableInstancing", bool>(this); }
     /// -1: the shader's.
     void SetRenderQueue(int32_t queue) { CallEngine<"QuarnEngine.Material::set_renderQueue">(this, queue); }
     int32_t GetRenderQueue() { return CallEngine<"QuarnEngine.Material::get_renderQueue", int32_t>(this); }
@@ -89,6 +92,13 @@ struct MaterialPropertyBlock : System::Object
     void SetColor(int32_t property, const Color& color)
     {
         CallEngine<"QuarnEngine.MaterialPropertyBlock::SetColorImpl_Injected">(this, property, color);
+    }
+
+    /// One for each instance that Graphics::RenderMeshInstanced draws. Colours are vectors, too.
+    void SetVectorArray(int32_t property, Array<Vector4>* values)
+    {
+        CallEngine<"QuarnEngine.MaterialPropertyBlock::SetVectorArrayImpl">(this, property, values,
+                                                                            int32_t(values->Length()));
     }
 
     void* m_Ptr; ///< for the engine

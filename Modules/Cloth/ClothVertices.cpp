@@ -1,7 +1,7 @@
 #include "Modules/Cloth/Cloth.h"
 #include "Modules/Cloth/SimulatedCloth.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/MinMaxAABB.h"
 
 #include <algorithm>

@@ -5,11 +5,10 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Transform/Transform.h"
-
-#include <cmath>
 
 REGISTER_ABSTRACT_CLASS(GridLayout, "Grid")
 REGISTER_NATIVE_CLASS(Grid, "Grid")
@@ -50,11 +49,6 @@ void Grid::Transfer(TransferFunction& transfer)
     TransferEnum(transfer, m_Cells.swizzle, "m_CellSwizzle", kMetaReference);
 }
 IMPLEMENT_OBJECT_TRANSFER(Grid)
-
-static bool IsFinite(const Vector3f& v)
-{
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
 
 void Grid::CheckConsistency()
 {

@@ -2,8 +2,8 @@
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/Joints/Joint.h"
+#include "Runtime/Math/IsFinite.h"
 
 dynamic_array<Collider*> GetColliders(const PxRigidActor* actor)
 {

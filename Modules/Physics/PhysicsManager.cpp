@@ -5,7 +5,6 @@
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Contacts/PairFiltering.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -18,12 +17,12 @@
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 
 #include <algorithm>
-#include <cmath>
 
 REGISTER_NATIVE_CLASS(PhysicsManager, "Physics")
 

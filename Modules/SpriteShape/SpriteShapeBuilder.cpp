@@ -2,11 +2,11 @@
 
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
-#include <cmath>
 
 static ProfilerMarker s_Builder("SpriteShape.Builder", kProfilerOther);
 static ProfilerMarker s_Edges("SpriteShape.BuildJob.Edges", kProfilerOther);
@@ -44,11 +44,6 @@ float ShapeSpriteInfo::GetInnerWidth() const
 }
 
 // --- Building ---
-
-static bool IsFinite(const Vector3f& v)
-{
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
 
 SpriteShapeBuilder::SpriteShapeBuilder(const SpriteShapeBuildSettings& settings,
                                        std::span<const ShapeBuildPoint> points, std::span<const ShapeAngleRange> ranges,

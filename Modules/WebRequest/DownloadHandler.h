@@ -32,6 +32,8 @@ public:
     virtual size_t OnReceiveData(const uint8_t* data, size_t length) = 0;
     virtual void OnReceiveContentLength(uint64_t length) = 0;
     virtual void OnReceiveHeaders(const WebHeaderList& headers);
+    /// Or else it gets no data when the server answers with an error.
+    virtual bool WantsErrorPages() const { return true; }
 
     // On the threads of the request's steps
 

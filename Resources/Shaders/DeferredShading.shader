@@ -69,7 +69,9 @@ void main()
 #endif
     // Along the edges of things, neighbouring pixels are far apart in the world: always the finest level.
 #ifdef SPOT
-    falloff *= inLight.w < 0.0 ? textureLod(_LightTexture0, inLight.xy / inLight.w, 0.0).a : 0.0;
+    vec2 inCone = inLight.xy / inLight.w - 0.5;
+    bool isInCone = inLight.w < 0.0 && max(abs(inCone.x), abs(inCone.y)) <= 0.5;
+    falloff *= isInCone ? textureLod(_LightTexture0, inCone + 0.5, 0.0).a : 0.0;
 #elif defined(POINT_COOKIE)
     falloff *= textureLod(_LightTexture0, inLight.xyz, 0.0).a;
 #elif defined(DIRECTIONAL_COOKIE)

@@ -25,7 +25,11 @@ vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
 #elif defined(DIRECTIONAL_COOKIE)
     falloff = texture(_LightTexture0, inLight.xy).a;
 #elif defined(SPOT)
-    falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
+    vec2 inCone = inLight.xy / inLight.w;
+    falloff = texture(_LightTexture0, inCone + 0.5).a;
+    // Beside it, shaders would read the smallest level, which has no dark edge, or the cookie once more.
+    if (inLight.z <= 0.0 || max(abs(inCone.x), abs(inCone.y)) > 0.5)
+        falloff = 0.0;
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);

@@ -175,11 +175,24 @@ void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayo
                                               *layout.GetMaterial()->properties, instances);
         return JobFence();
     };
-    device.SetOddNegativeScale(false);
     device.SetShaderPropertiesShared(*instances.GetSheet());
-    SetBaseInstance(device, 0);
-    DrawInstancedChunks(device, layout, uint32_t(instances.GetSheet()->GetMatrixArray(places).size()), fill,
-                        [&](uint32_t, uint32_t count) { DrawInstances(device, mesh, subMesh, channels, count); });
+    const std::span<const Matrix4x4f> matrices = instances.GetSheet()->GetMatrixArray(places);
+    const auto isMirrored = [&](uint32_t instance) { return matrices[instance].GetDeterminant() < 0; };
+    const auto draw = [&](uint32_t first, uint32_t count)
+    {
+        for (uint32_t begin = first, end; begin < first + count; begin = end)
+        {
+            const bool areMirrored = isMirrored(begin);
+            end = begin + 1;
+            while (end < first + count && isMirrored(end) == areMirrored)
+                ++end;
+            device.SetOddNegativeScale(areMirrored);
+            SetBaseInstance(device, begin - first);
+            DrawInstances(device, mesh, subMesh, channels, end - begin);
+        }
+    };
+    DrawInstancedChunks(device, layout, uint32_t(matrices.size()), fill, draw);
+    device.SetOddNegativeScale(false); // not for what scripts draw next
 }
 
 void PrepareProceduralInstances(GfxDevice& device)

@@ -4,13 +4,11 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Logging/LogEntry.h"
-
-#include <cmath>
+#include "Runtime/Math/IsFinite.h"
 
 static bool IsFinite(const AABB& box)
 {
-    const Vector3f sum = box.GetCenter() + box.GetExtent();
-    return std::isfinite(sum.x) && std::isfinite(sum.y) && std::isfinite(sum.z);
+    return IsFinite(box.GetCenter() + box.GetExtent());
 }
 
 IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Matrix4x4f& matrix,

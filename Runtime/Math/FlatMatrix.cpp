@@ -6,9 +6,10 @@ bool RestoreDepth(Matrix4x4f& objectToWorld)
 {
     if (objectToWorld.GetAxis(2) != Vector3f::kZero)
         return false;
+    constexpr float kTurnedRound = -0.5F; // by a mirroring scale; what only lies on a table isn't
     const Vector3f right = objectToWorld.GetAxis(0), up = objectToWorld.GetAxis(1);
     const Vector3f depth = NormalizeSafe(Cross(right, up));
-    objectToWorld.SetPositionAndBasis(objectToWorld.GetPosition(), right, up, depth.z < 0 ? -depth : depth);
+    objectToWorld.SetPositionAndBasis(objectToWorld.GetPosition(), right, up, depth.z < kTurnedRound ? -depth : depth);
     return depth != Vector3f::kZero;
 }
 

@@ -138,16 +138,6 @@ ObjectRef AddGround(SerializedFile& scene)
     return scene.Add(std::move(ground));
 }
 
-ObjectRef AddFloor(SerializedFile& scene)
-{
-    StoredObject floor = NavMeshData();
-    for (const int32_t x : {0, 1})
-        floor["m_NavMeshTiles"].Append()["m_MeshData"] = FloorTile(x, 0, 4).Bytes();
-    floor["m_NavMeshBuildSettings"]["cellSize"] = 0.25F;
-    floor["m_NavMeshBuildSettings"]["tileSize"] = 16;
-    return scene.Add(std::move(floor));
-}
-
 StoredObject ParticlesOfAllModules()
 {
     StoredObject particles = ParticleSystem();
@@ -500,7 +490,7 @@ constexpr SceneKind kKinds[] = {
     {"Paths",
      [](SerializedFile& scene, const GameObjectRef& place)
      {
-         scene.Add(NavMeshSettings(AddFloor(scene)));
+         scene.Add(NavMeshSettings(scene.Add(NavMeshData({FloorTile(0, 0, 4), FloorTile(1, 0, 4)}))));
          AddBehaviour(scene, place, NavMeshAgent());
          AddBehaviour(scene, AddGameObject(scene, "other", {.position = {2, 0, 2}}), NavMeshAgent());
          StoredObject obstacle = NavMeshObstacle();
@@ -585,11 +575,5 @@ void AddWhatScenesNeed(DataFolder& data)
     data.resources[kTone] = WriteWAV(MakeTone(600, 600));
     data.resources[kFilm] = GetFilm();
     data.resources[kPixels] = std::string(64, 'x');
-
-    const EffectShaders shaders(TEST_SOURCE_FOLDER "/Resources/Effects");
-    StoredObject& manager = data.managers.emplace_back(DefaultVFXManager());
-    for (const auto& [field, shader] : {std::pair("m_IndirectShader", &shaders.indirect),
-                                        {"m_CopyBufferShader", &shaders.copyBuffer},
-                                        {"m_SortShader", &shaders.sort}})
-        manager[field] = ObjectRef{1, data.managerAssets.Add(*shader).pathID};
+    AddVFXManager(data, TEST_SOURCE_FOLDER "/Resources/Effects");
 }

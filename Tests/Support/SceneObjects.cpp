@@ -1,6 +1,8 @@
 #include "Tests/Support/SceneObjects.h"
 
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -39,4 +41,27 @@ MeshRenderer& AddMeshObject(Mesh& mesh, const Material& material, const Vector3f
     GameObjectSystem::Add<MeshFilter>(object).SetSharedMesh(&mesh);
     renderer.SetMaterial(material.GetInstanceID(), 0);
     return renderer;
+}
+
+void SwitchForAMoment(std::span<GameObject* const> objects)
+{
+    for (GameObject* const object : objects)
+    {
+        const bool isActive = object->IsSelfActive();
+        object->SetActive(!isActive);
+        object->SetActive(isActive);
+    }
+}
+
+bool AskOfClones(std::span<GameObject* const> originals, const std::function<bool()>& question)
+{
+    std::vector<Object*> clones;
+    for (GameObject* const original : originals)
+        clones.push_back(CloneObject(*original));
+    for (GameObject* const original : originals)
+        original->SetActive(false);
+    const bool answer = question();
+    for (Object* const clone : clones)
+        DestroyObjectHighLevel(clone);
+    return answer;
 }

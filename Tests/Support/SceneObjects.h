@@ -2,6 +2,10 @@
 
 #include "Runtime/Math/Vector3f.h"
 
+#include <functional>
+#include <span>
+
+class GameObject;
 class Material;
 class Mesh;
 class MeshRenderer;
@@ -19,3 +23,10 @@ Texture2D& MakeTexture(const GameData::Texture2DDescription& description);
 
 /// A game object that shows the mesh.
 MeshRenderer& AddMeshObject(Mesh& mesh, const Material& material, const Vector3f& position, const Vector3f& size);
+
+// What stories do to their things in the end, when nothing may look different.
+
+/// Those that are on go and come, the others come and go.
+void SwitchForAMoment(std::span<GameObject* const> objects);
+/// What is answered while their clones are in their places. They are off afterwards.
+bool AskOfClones(std::span<GameObject* const> originals, const std::function<bool()>& question);

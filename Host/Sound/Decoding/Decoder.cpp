@@ -115,6 +115,12 @@ public:
         return lead == 0 || sf_readf_float(m_Handle, skipped.data(), lead) == lead;
     }
     bool IsReady() override { return m_File->HasNextPart(); }
+    /// About there: all formats spread their frames more or less evenly.
+    bool IsReadyAt(uint32_t frame) override
+    {
+        const double part = m_Frames > 0 ? std::min(double(frame) / m_Frames, 1.0) : 1;
+        return m_File->HasPartAt(size_t(part * double(m_File->GetSize())));
+    }
     void Abort() override { m_File->Abort(); }
 
 private:
@@ -366,6 +372,7 @@ public:
     }
     bool Seek(uint32_t frame) override { return m_File->Seek(int64_t(frame) * GetFrameSize()); }
     bool IsReady() override { return m_File->HasNextPart(); }
+    bool IsReadyAt(uint32_t frame) override { return m_File->HasPartAt(size_t(frame) * GetFrameSize()); }
     void Abort() override { m_File->Abort(); }
 
 private:

@@ -27,6 +27,7 @@ public:
     virtual bool Seek(uint32_t frame) = 0;
     /// Whether it can go on without waiting for the file.
     virtual bool IsReady() { return true; }
+    virtual bool IsReadyAt(uint32_t frame) { return true; } ///< from there
     /// From another thread: whoever waits for data goes on without.
     virtual void Abort() {}
 

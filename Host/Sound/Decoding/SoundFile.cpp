@@ -71,23 +71,27 @@ size_t SoundFile::Read(void* buffer, size_t size)
     return read;
 }
 
-bool SoundFile::HasNextPart()
+bool SoundFile::HasPartAt(size_t position)
 {
     if (!m_IsArriving)
         return true;
     constexpr size_t kPart = 64 << 10;
-    const size_t wanted = std::min(m_Size, m_Position + kPart);
+    const size_t wanted = std::min(m_Size, position + (m_IsRefilling ? kPart : kPart / 2));
+    m_IsRefilling = false;
     while (m_Arrived.size() < wanted)
     {
-        const size_t known = m_Arrived.size();
-        m_Arrived.resize(wanted);
+        const size_t known = m_Arrived.size(), missing = std::min(wanted - known, kPart);
+        m_Arrived.resize(known + missing);
         uint32_t read = 0;
-        const Result result = m_Functions.read(m_Handle, m_Arrived.data() + known, uint32_t(wanted - known), &read);
+        const Result result = m_Functions.read(m_Handle, m_Arrived.data() + known, uint32_t(missing), &read);
         m_Arrived.resize(known + read);
         if (result != kOk && result != kNotReady)
             return true; // there will be no more
         if (read == 0)
+        {
+            m_IsRefilling = true;
             return false;
+        }
     }
     return true;
 }

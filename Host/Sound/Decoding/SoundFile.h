@@ -29,8 +29,10 @@ public:
     bool HasFailed() const { return m_HasFailed; }   ///< once something could not be read
     const void* GetMemory() const { return m_Data; } ///< null for files
 
-    /// Whether the next 64 KB can be read without waiting, or all that is left. Takes what has arrived.
-    bool HasNextPart();
+    /// Whether the next 32 KB can be read without waiting, or all that is left. Takes what has arrived. After a false
+    /// it wants 64 KB: a slow line makes few long breaks, and no stutter.
+    bool HasNextPart() { return HasPartAt(m_Position); }
+    bool HasPartAt(size_t position);
 
     /// From another thread: whoever waits goes on without data.
     void Abort() { m_IsAborted = true; }
@@ -46,6 +48,7 @@ private:
     size_t m_Size = 0;
     size_t m_Position = 0;
     bool m_IsArriving = false;
+    bool m_IsRefilling = true;
     bool m_HasFailed = false;
     std::vector<uint8_t> m_Arrived; // all that has been read while it did
     std::atomic<bool> m_IsAborted{false};

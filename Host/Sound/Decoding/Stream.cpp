@@ -29,7 +29,9 @@ bool Stream::Decode()
 {
     std::lock_guard lock(m_DecoderLock);
     const bool hasRoom = m_Capacity - GetFilled() >= kPiece && m_EndsWritten - m_EndsRead < kMaxEnds;
-    if (m_IsPulled || !hasRoom || !m_Decoder->IsReady())
+    if (m_IsPulled || !hasRoom)
+        return false;
+    if (!(m_SeekTo == m_DecodedFrame ? m_Decoder->IsReady() : m_Decoder->IsReadyAt(m_SeekTo)))
         return false;
     if (m_IsAtEnd)
     {
@@ -38,11 +40,8 @@ bool Stream::Decode()
         m_IsAtEnd = false;
         m_SeekTo = m_Content.m_LoopStart;
     }
-    if (m_SeekTo != m_DecodedFrame)
-    {
-        m_Decoder->Seek(m_SeekTo);
-        m_DecodedFrame = m_SeekTo;
-    }
+    const bool isThere = m_SeekTo == m_DecodedFrame || m_Decoder->Seek(m_SeekTo);
+    m_DecodedFrame = m_SeekTo;
 
     const uint32_t written = m_Written.load(std::memory_order_relaxed);
     const uint32_t place = written % m_Capacity;
@@ -50,8 +49,8 @@ bool Stream::Decode()
     const uint32_t loopEnd = m_Content.m_LoopEnd;
     if (m_Loops && loopEnd > m_DecodedFrame)
         wanted = std::min(wanted, loopEnd - m_DecodedFrame);
-    const uint32_t got =
-        m_Decoder->Read(m_Ring.Data() + size_t(place) * size_t(m_Content.m_Channels), wanted, kPCMFloat);
+    float* const frames = m_Ring.Data() + size_t(place) * size_t(m_Content.m_Channels);
+    const uint32_t got = isThere ? m_Decoder->Read(frames, wanted, kPCMFloat) : 0;
     m_DecodedFrame += got;
     m_SeekTo = m_DecodedFrame;
     m_EmptyReads = got > 0 ? 0 : m_EmptyReads + 1;

@@ -1,3 +1,4 @@
+#include "Host/Sound/Decoding/SoundFile.h"
 #include "Host/Sound/Tests/SoundKitTest.h"
 
 #include <algorithm>
@@ -367,6 +368,69 @@ TEST_F(SoundKitTest, PlaysWhatStillArrives)
     Play(*sound);
     Render(500);
     sound->Release();
+}
+
+TEST_F(SoundKitTest, BreaksSeldomOnASlowLine)
+{
+    Download download;
+    download.bytes.resize(1 << 20);
+    char name[32];
+    std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
+    std::unique_ptr<SoundFile> file;
+    ASSERT_EQ(SoundFile::Open(Download::kFunctions, name, 0, 0, file), kOk);
+    int breaks = 0;
+    for (bool isReady = false; file->GetPosition() < file->GetSize();)
+    {
+        download.arrived = std::min(download.arrived + 700, download.bytes.size());
+        const bool wasReady = std::exchange(isReady, file->HasNextPart());
+        breaks += wasReady && !isReady;
+        char second[1000];
+        if (isReady)
+            file->Read(second, sizeof second);
+    }
+    EXPECT_LE(breaks, 10);
+}
+
+/// Whoever moves a radio's slider ahead of the download hears that place once it is there.
+TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
+{
+    constexpr uint32_t kPlace = 39.7 * kRate; // of 40 seconds
+    for (const char* type : {"wav", "flac", "ogg", "mp3"})
+    {
+        SCOPED_TRACE(type);
+        TestSamples song = MakeTone(440, 20 * kRate);
+        const TestSamples refrain = MakeTone(1000, 20 * kRate);
+        song.samples.insert(song.samples.end(), refrain.samples.begin(), refrain.samples.end());
+        Download download;
+        download.bytes = type == std::string("wav") ? WriteWAV(song) : WriteSoundFile(song, type);
+        download.arrived = download.bytes.size() - 1000;
+        char name[32];
+        std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
+        Sound* sound = nullptr;
+        ASSERT_EQ(system.CreateSound(name, kCreateStream | k2D, {.files = &Download::kFunctions}, &sound), kOk);
+        Channel* channel = Play(*sound);
+        Render(5);
+        while (channel->SetPosition(kPlace) != kOk)
+            std::this_thread::yield();
+        Render(1); // what sounded fades
+        for (const float sample : Render(20))
+            ASSERT_EQ(sample, 0);
+        EXPECT_EQ(channel->GetPosition(), kPlace);
+
+        download.arrived = download.bytes.size();
+        std::vector<float> mix;
+        for (int i = 0; i < 100000 && channel->IsPlaying(); ++i)
+        {
+            const std::vector<float> block = Render(1);
+            if (std::ranges::any_of(block, [](float sample) { return sample != 0; }))
+                mix.insert(mix.end(), block.begin(), block.end());
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+        EXPECT_NEAR(double(mix.size()) / 2, 0.3 * kRate, 4000);
+        EXPECT_GT(MeasureTone(mix, 2, 0, 1000, kRate), 0.2F);
+        EXPECT_LT(MeasureTone(mix, 2, 0, 440, kRate), 0.02F);
+        sound->Release();
+    }
 }
 
 TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)

@@ -4,10 +4,10 @@
 #include "Modules/AI/World/NavMeshManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
-#include <cmath>
 
 // What scripts have agents do, and ask them.
 
@@ -179,10 +179,9 @@ int32_t NavMeshAgent::CalculatePath(const Vector3f& target, NavMeshPath& path)
     if (!CheckOnNavMesh("CalculatePolygonPath"))
         return 0;
     SynchronizeSimulationIfMoved();
-    return std::isfinite(target.x) && std::isfinite(target.y) && std::isfinite(target.z)
-               ? GetNavMeshManager().CalculatePath(path, GetAgent()->m_Corridor.m_Position, target,
-                                                   *GetCrowd().GetAgentFilter(m_AgentHandle))
-               : 0;
+    return IsFinite(target) ? GetNavMeshManager().CalculatePath(path, GetAgent()->m_Corridor.m_Position, target,
+                                                                *GetCrowd().GetAgentFilter(m_AgentHandle))
+                            : 0;
 }
 
 // --- The ground around it ---

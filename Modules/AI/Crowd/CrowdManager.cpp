@@ -3,9 +3,9 @@
 #include "Modules/AI/NavMesh/NavMeshCarveShape.h"
 #include "Modules/AI/Steering/ProximityGrid.h"
 #include "Modules/AI/World/HeightMeshQuery.h"
+#include "Runtime/Math/IsFinite.h"
 
 #include <algorithm>
-#include <cmath>
 
 // Paths stand in CrowdPaths.cpp, off-mesh links in CrowdOffMeshLinks.cpp, the update in Modules/AI/Steering/.
 
@@ -25,11 +25,6 @@ CrowdAgentParams LimitParams(CrowdAgentParams params)
     params.m_MaxAcceleration = LimitSpeed(params.m_MaxAcceleration);
     params.m_ObstacleAvoidanceType = std::min<uint8_t>(params.m_ObstacleAvoidanceType, kObstacleAvoidanceTypeCount - 1);
     return params;
-}
-
-bool IsNumber(const Vector3f& v)
-{
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 } // namespace
 
@@ -245,13 +240,13 @@ void CrowdManager::MarkPathStale(CrowdAgent& agent)
 void CrowdManager::SetAgentVelocity(CrowdHandle handle, const Vector3f& velocity)
 {
     if (CrowdAgent* agent = GetAgentForChange(handle))
-        agent->m_Velocity = IsNumber(velocity) ? velocity : Vector3f::kZero;
+        agent->m_Velocity = IsFinite(velocity) ? velocity : Vector3f::kZero;
 }
 
 void CrowdManager::MoveAgent(CrowdHandle handle, const Vector3f& position, uint32_t querySlot)
 {
     CrowdAgent* agent = GetAgentForChange(handle);
-    if (!agent || !IsNumber(position))
+    if (!agent || !IsFinite(position))
         return;
     agent->m_RemainingDistance = -1;
     if (agent->IsOnLink())

@@ -1,14 +1,8 @@
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Modules/AI/World/NavMeshWorld.h"
-
-#include <cmath>
+#include "Runtime/Math/IsFinite.h"
 
 // What scripts and agents ask of the whole world.
-
-static bool IsFinite(const Vector3f& v)
-{
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
 
 NavMeshPolyRef NavMeshManager::FindNearestPoly(const Vector3f& position, const Vector3f& extents,
                                                const QueryFilter& filter, bool preferContaining,

@@ -409,7 +409,8 @@ void AnimatorUpdate::RunSecondPass()
 
     const DestructionBan ban;
     ForEachValid(&WriteProperties);
-    if (m_AnimatesPhysics && GetTimeManager().HasFixedStepThisFrame()) // frames begin with it, later steps don't
+    // Or else what scripts do in the next step would pass for the animation's. The next frame begins with it anyway.
+    if (m_AnimatesPhysics && GetTimeManager().HasFixedStepThisFrame())
         SyncPhysics();
 }
 

@@ -15,28 +15,6 @@
 
 namespace
 {
-GameData::StoredObject DescribeDirector()
-{
-    using namespace GameData;
-    const auto reference = [](const char* name) { return Reference(name, "Object", {}); };
-    const std::vector<int> none;
-    return {320,
-            "PlayableDirector",
-            {reference("m_PlayableAsset"), Int("m_InitialState", 1), Int("m_WrapMode", 2),
-             Int("m_DirectorUpdateMode", 1), Double("m_InitialTime", 0),
-             Vector("m_SceneBindings", none,
-                    [&](int) {
-                        return Struct("data", "DirectorGenericBinding", {reference("key"), reference("value")});
-                    }),
-             Struct("m_ExposedReferences", "ExposedReferenceTable",
-                    {Map(
-                        "m_References", std::map<std::string, int>(),
-                        [](const std::string& name) { return String("first", name); },
-                        [&](int) { return reference("second"); })})
-                 .Align()},
-            3};
-}
-
 struct PlayableDirectorTest : testing::Test, DirectorSystem
 {
     PlayableDirectorTest()
@@ -221,7 +199,7 @@ TEST_F(PlayableDirectorTest, AnswersScripts)
 
 TEST_F(PlayableDirectorTest, IsStoredAsGamesExpectIt)
 {
-    GameData::StoredObject stored = GameData::AsBehaviour(DescribeDirector());
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::PlayableDirector());
     PlayableDirector& director = *MakeObject<PlayableDirector>();
     EXPECT_EQ(DescribeLayout(director), DescribeLayout(stored));
     EXPECT_EQ(WriteStored(director), StoredBytes(stored));
@@ -243,7 +221,7 @@ TEST_F(PlayableDirectorTest, IsStoredAsGamesExpectIt)
     director.GetExposedReferences().Get({-5}, isKnown);
     EXPECT_TRUE(isKnown);
 
-    stored = GameData::AsBehaviour(DescribeDirector());
+    stored = GameData::AsBehaviour(GameData::PlayableDirector());
     stored.version = 1;
     stored["m_WrapMode"].name = "m_ExtrapolationMode";
     stored["m_ExtrapolationMode"] = 1;

@@ -1,7 +1,6 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 
 #include "Modules/Physics/ActorOperations.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -9,6 +8,7 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"

@@ -1,11 +1,11 @@
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <limits>

@@ -1,5 +1,4 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/IsPlace.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -8,6 +7,7 @@
 #include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"

@@ -1,8 +1,8 @@
 #include "Modules/Physics/Cooking/CollisionGeometry.h"
 
-#include "Modules/Physics/IsFinite.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 
 #include <algorithm>
 #include <bit>

@@ -2,11 +2,11 @@
 
 #include "Modules/Physics/Cooking/CollisionGeometry.h"
 #include "Modules/Physics/Cooking/FastCooker.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>

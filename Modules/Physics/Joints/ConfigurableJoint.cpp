@@ -1,11 +1,11 @@
 #include "Modules/Physics/Joints/ConfigurableJoint.h"
 
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/Joints/JointLimitsPhysX.h"
 #include "Modules/Physics/Joints/JointTransfer.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Serialize/TransferEnum.h"
 
 REGISTER_NATIVE_CLASS(ConfigurableJoint, "Physics")

@@ -2,17 +2,16 @@
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/Queries/QueryFilter.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/Float4.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/MinMaxAABB.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 namespace

@@ -2,7 +2,6 @@
 
 #include "Modules/Physics/Bodies/InterpolationEntry.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
-#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/TransformSync.h"
@@ -12,6 +11,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 

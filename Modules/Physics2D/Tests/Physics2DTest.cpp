@@ -27,6 +27,15 @@ struct Physics2DTest : testing::Test, Physics2DSystem
     {
         return component.GetGameObject().GetTransform()->GetPosition().y;
     }
+    /// At 20 metres a second, seen up to a step behind where the solver has him.
+    static Rigidbody2D& MakeRunner()
+    {
+        auto& runner = Add<Rigidbody2D>(MakeGameObject("Runner", {0, 0, 0}));
+        runner.SetGravityScale(0);
+        runner.SetInterpolation(kInterpolate2D);
+        runner.SetVelocity({20, 0});
+        return runner;
+    }
 };
 
 TEST_F(Physics2DTest, ABallFallsOnABox)
@@ -385,7 +394,6 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
         EXPECT_NEAR(crate->GetGameObject().GetTransform()->GetLocalPosition().x, 0, 0.001F);
 }
 
-/// The hero is seen up to a step behind where the solver has him.
 TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
@@ -413,12 +421,9 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
         for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
         {
             SCOPED_TRACE(each.name);
-            auto& hero = Add<Rigidbody2D>(MakeGameObject("Hero", {0, 0, 0}));
+            const Rigidbody2D& hero = MakeRunner();
             auto& ball = Add<Rigidbody2D>(MakeGameObject("Ball", {1, 0, 0}));
-            for (Rigidbody2D* body : {&hero, &ball})
-                body->SetGravityScale(0);
-            hero.SetInterpolation(kInterpolate2D);
-            hero.SetVelocity({20, 0});
+            ball.SetGravityScale(0);
             ball.SetInterpolation(interpolation);
             each.hold(ball);
             Transform& hand = *ball.GetGameObject().GetTransform();
@@ -443,15 +448,10 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
 TEST_F(Physics2DTest, HiddenBombsComeBackWhereTheyLay)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
-    auto& hero = Add<Rigidbody2D>(MakeGameObject("Hero", {0, 0, 0}));
     auto& bomb = Add<Rigidbody2D>(MakeGameObject("Bomb", {1, 0, 0}));
-    for (Rigidbody2D* body : {&hero, &bomb})
-        body->SetGravityScale(0);
-    hero.SetInterpolation(kInterpolate2D);
-    hero.SetVelocity({20, 0});
     bomb.SetBodyType(kKinematicRigidbody);
     Transform& place = *bomb.GetGameObject().GetTransform();
-    place.SetParent(hero.GetGameObject().GetTransform());
+    place.SetParent(MakeRunner().GetGameObject().GetTransform());
     for (int i = 0; i < 10; ++i)
         RunPhysicsFrame();
     place.SetParent(nullptr);

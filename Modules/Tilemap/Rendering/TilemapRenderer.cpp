@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -113,11 +114,6 @@ void TilemapRenderer::LimitSettings()
         *size += isHexagonal ? *size & 1 : 0;
     }
     m_Settings.chunkCullingBounds = Max(m_Settings.chunkCullingBounds, Vector3f::kZero);
-}
-
-static bool IsFinite(const Vector3f& v)
-{
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
 void TilemapRenderer::SetSettings(const TilemapRendererSettings& settings)

@@ -3,6 +3,7 @@
 bool DownloadHandlerFile::Open(core::string_ref path, bool append)
 {
     Mutex::AutoLock lock(m_Mutex);
+    m_Appends = append;
     return !path.empty() && m_File.Open(path, append ? kFileModeAppend : kFileModeWrite);
 }
 

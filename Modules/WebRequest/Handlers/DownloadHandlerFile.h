@@ -16,6 +16,7 @@ public:
     void SetRemovesFileOnAbort(bool remove) { m_RemovesFileOnAbort = remove; }
 
     size_t OnReceiveData(const uint8_t* data, size_t length) override;
+    bool WantsErrorPages() const override { return !m_Appends; } // they would end up in the middle of the file
     void OnReceiveContentLength(uint64_t length) override { m_ExpectedLength = length; }
     void CompleteContent() override;
     void OnAbort() override;
@@ -27,6 +28,7 @@ public:
 private:
     Mutex m_Mutex; // guards the file
     File m_File;
+    bool m_Appends = false;
     std::atomic<uint64_t> m_ExpectedLength{0};
     std::atomic<bool> m_RemovesFileOnAbort{false};
 };

@@ -257,7 +257,9 @@ size_t TransportCurl::OnBody(char* data, size_t size, size_t count, void* self)
     if (!transport.m_HasReceivedData)
     {
         transport.m_HasReceivedData = true;
-        transport.m_IsDropped = !transport.m_Request->OnReceiveFirstData(transport.GetResponseCode());
+        const int64_t status = transport.GetResponseCode();
+        transport.m_IsDropped = !transport.m_Request->OnReceiveFirstData(status) ||
+                                (status >= 400 && handler && !handler->WantsErrorPages());
         curl_off_t length = -1;
         curl_easy_getinfo(transport.m_Handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
         if (length > 0 && handler && !transport.m_IsDropped)

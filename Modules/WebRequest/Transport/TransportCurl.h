@@ -51,7 +51,7 @@ private:
     bool m_SuppressesErrors = false;
     bool m_IsInHeaders = false; // their end hasn't come yet
     bool m_HasReceivedData = false;
-    bool m_IsDropped = false; // the data of a redirect
+    bool m_IsDropped = false; // the data of a redirect, or an unwanted error page
 };
 
 WebError WebErrorFromCurl(CURLcode code);

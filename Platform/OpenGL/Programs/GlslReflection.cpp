@@ -36,16 +36,6 @@ constexpr uint32_t RoundUpTo16(GLint size)
     return (uint32_t(size) + 15) & ~15u;
 }
 
-bool StartsWith(core::string_ref name, core::string_ref prefix)
-{
-    return name.substr(0, prefix.size()) == prefix;
-}
-
-bool EndsWith(core::string_ref name, core::string_ref suffix)
-{
-    return name.size() >= suffix.size() && name.substr(name.size() - suffix.size()) == suffix;
-}
-
 /// Not so in ES 2. Later devices may have them switched off.
 bool HasAtomicCounters()
 {
@@ -143,8 +133,8 @@ int32_t GetImageBits(GLenum type)
 
 void StripVariablePrefix(core::string& name)
 {
-    const size_t position = StartsWith(name, kSamplerPrefix) ? kSamplerPrefix.size() : 0;
-    if (StartsWith(core::string_ref(name).substr(position), kVariablePrefix))
+    const size_t position = name.starts_with(kSamplerPrefix) ? kSamplerPrefix.size() : 0;
+    if (core::string_ref(name).substr(position).starts_with(kVariablePrefix))
         name.erase(position, kVariablePrefix.size());
 }
 
@@ -280,7 +270,7 @@ void Reflection::AddConstantBuffers()
         buffer.name = FastPropertyName(name);
         buffer.size = RoundUpTo16(size);
         buffer.bindIndex = m_BlockPlaces[i];
-        if (StartsWith(name, "QuarnInstancing"))
+        if (core::string_ref(name).starts_with("QuarnInstancing"))
             buffer.kind = Parameters::kConstantBufferPerInstance;
     }
 }
@@ -293,8 +283,8 @@ void Reflection::AddUniforms()
     {
         Uniform uniform;
         uniform.name = GetUniformName(m_Api, m_Program, i, &uniform.size, &uniform.type);
-        if (StartsWith(uniform.name, "gl_") || StartsWith(uniform.name, "webgl_") ||
-            StartsWith(uniform.name, kUnusedPrefix))
+        if (uniform.name.starts_with("gl_") || uniform.name.starts_with("webgl_") ||
+            uniform.name.starts_with(kUnusedPrefix))
             continue;
         Locate(i, uniform);
         StripVariablePrefix(uniform.name);
@@ -403,7 +393,7 @@ bool Reflection::EnterStruct(Uniform& uniform)
 
 bool Reflection::RestoreMatrix(Uniform& uniform)
 {
-    if (!StartsWith(uniform.name, kMatrixPrefix))
+    if (!uniform.name.starts_with(kMatrixPrefix))
         return true;
     if (uniform.type != GL_FLOAT_VEC4)
     {
@@ -422,7 +412,7 @@ bool Reflection::RestoreMatrix(Uniform& uniform)
     uniform.size /= second + 2;
     uniform.matrixFlags = Parameters::kValueIsMatrix | Parameters::kValueIsVectorArray;
     uniform.name.erase(0, kPrefixSize);
-    if (uniform.size == 1 && EndsWith(uniform.name, kFirstElement))
+    if (uniform.size == 1 && uniform.name.ends_with(kFirstElement))
         uniform.name.resize(uniform.name.size() - kFirstElement.size());
     return true;
 }
@@ -439,7 +429,7 @@ bool Reflection::FinishName(Uniform& uniform)
         }
         uniform.name.resize(uniform.name.size() - kFirstElement.size());
     }
-    if (StartsWith(uniform.name, kDepthSamplerPrefix))
+    if (uniform.name.starts_with(kDepthSamplerPrefix))
         uniform.name.erase(0, kDepthSamplerPrefix.size());
     return true;
 }
@@ -482,7 +472,7 @@ void Reflection::AddImage(const Uniform& uniform, int32_t bits)
 /// Buffers that grow keep their length in one.
 void Reflection::AddCounter(const Uniform& uniform)
 {
-    if (!HasAtomicCounters() || uniform.block == kNowhere || !EndsWith(uniform.name, kCounterSuffix))
+    if (!HasAtomicCounters() || uniform.block == kNowhere || !uniform.name.ends_with(kCounterSuffix))
         return;
     const GLint binding =
         GetProgramResource(m_Api, m_Program, GL_ATOMIC_COUNTER_BUFFER, uniform.block, GL_BUFFER_BINDING);

@@ -295,7 +295,6 @@ struct Scene
     }
 };
 
-/// Instances are all mirrored, or none.
 Matrix4x4f PickMatrix(ToldStory& story, bool isMirrored)
 {
     const Vector3f place = {float(story.Pick(3)) * 0.5F - 0.5F, float(story.Pick(3)) * 0.4F - 0.4F,
@@ -417,7 +416,8 @@ void (*const kSteps[])(Scene& scene, ToldStory& story) = {
     },
     [](Scene& scene, ToldStory& story)
     {
-        const Matrix4x4f matrices[] = {PickMatrix(story, false), PickMatrix(story, false), PickMatrix(story, false)};
+        const Matrix4x4f matrices[] = {PickMatrix(story, false), PickMatrix(story, story.Toss()),
+                                       PickMatrix(story, story.Toss())};
         if (!scene.CanDraw())
             return;
         story.Tell("draw three cubes");

@@ -4,9 +4,9 @@
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 
 #include <algorithm>
-#include <cmath>
 
 BatchRendererCullingOutputs* CullBatchRendererGroups(const BatchCullingView& view)
 {
@@ -128,9 +128,7 @@ MinMaxAABB GetBatchRendererGroupsBounds()
         if (!group)
             continue;
         const AABB& bounds = group->GetGlobalBounds();
-        const auto isFinite = [](const Vector3f& v)
-        { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); };
-        if (!isFinite(bounds.m_Center) || !isFinite(bounds.m_Extent))
+        if (!IsFinite(bounds.m_Center) || !IsFinite(bounds.m_Extent))
             continue;
         all.Encapsulate(bounds.GetMin());
         all.Encapsulate(bounds.GetMax());

@@ -21,11 +21,6 @@ constexpr uint32_t kRendererBinding = 26;
 constexpr uint32_t kLineBinding = 29;
 constexpr uint32_t kTrailBinding = 30;
 
-bool StartsWith(core::string_ref text, core::string_ref prefix)
-{
-    return text.substr(0, prefix.size()) == prefix;
-}
-
 /// "m_Materials.Array.data[2]": which material a slot has.
 class MaterialReferenceBinding final : public AnimationBindingInterface
 {
@@ -49,7 +44,7 @@ public:
     {
         constexpr core::string_ref kPrefix = "m_Materials.Array.data[";
         const size_t end = attribute.find(']', kPrefix.size());
-        if (!isPPtrCurve || !StartsWith(attribute, kPrefix) || end == core::string_ref::npos)
+        if (!isPPtrCurve || !attribute.starts_with(kPrefix) || end == core::string_ref::npos)
             return false;
         const int32_t index = core::StringToInt(attribute.substr(kPrefix.size(), end - kPrefix.size()));
         binding.attribute = uint32_t(index);
@@ -123,7 +118,7 @@ public:
     bool GenerateBinding(core::string_ref attribute, bool isPPtrCurve, GenericBinding& binding) const override
     {
         constexpr core::string_ref kPrefix = "material.";
-        if (isPPtrCurve || !StartsWith(attribute, kPrefix))
+        if (isPPtrCurve || !attribute.starts_with(kPrefix))
             return false;
         const core::string_ref path = attribute.substr(kPrefix.size());
         const size_t dot = path.find('.');

@@ -22,6 +22,32 @@ out vec4 color;
 void main() { color = _Color; }
 )";
 
+constexpr char kCrowd[] = R"(#pragma shader Crowd
+#pragma property _Color color 1 1 1 1
+#pragma keywords INSTANCING_ON
+#pragma pass
+#pragma vertex
+#ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
+#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2
+#endif
+struct Instance { mat4 quarn_ObjectToWorldArray; vec4 _Color; };
+layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
+uniform int quarn_BaseInstanceID;
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+flat out vec4 shirt;
+void main()
+{
+    Instance instance = instances[gl_InstanceID + quarn_BaseInstanceID];
+    gl_Position = quarn_MatrixVP * (instance.quarn_ObjectToWorldArray * vec4(in_POSITION0, 1));
+    shirt = instance._Color;
+}
+#pragma fragment
+flat in vec4 shirt;
+out vec4 color;
+void main() { color = shirt; }
+)";
+
 struct DrawCallsTest : testing::Test, RenderingSystem, TestScripts
 {
 };
@@ -40,6 +66,18 @@ TEST_F(DrawCallsTest, ScriptsDrawWithTheFrameAndAtOnce)
     RunScript("Game.DrawCalls", "DrawAtOnce");
     EXPECT_EQ(log.TakeText(), "DrawProceduralNow requires material.SetPass before!\nMatrix stack empty\n");
     EXPECT_TRUE(window.Shows("Draws"));
+}
+
+TEST_F(DrawCallsTest, ScriptsDrawCrowdsAtOnce)
+{
+    AddShader(GameData::ReadShaderSource(kCrowd));
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::Camera());
+    LoadScene(scene);
+    RunScript("Game.DrawCalls", "DrawCrowd");
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(21, 32), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(window.GetPixel(43, 32), (OffscreenDevice::Pixel{0, 0, 255, 255}));
 }
 
 TEST_F(DrawCallsTest, ScriptsDrawForBothEyesAtOnce)

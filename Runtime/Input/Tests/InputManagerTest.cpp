@@ -4,6 +4,7 @@
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
+#include "Tests/Support/GameData/KeyNames.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
@@ -79,6 +80,15 @@ TEST(KeyCodes, HaveNames)
     EXPECT_EQ(GetJoystickButtonKeyCode(0, 19), 349);
     EXPECT_EQ(GetJoystickButtonKeyCode(16, 19), 669);
     EXPECT_EQ(GetJoystickButtonKeyCode(17, 0) + GetJoystickButtonKeyCode(1, 20) + GetJoystickButtonKeyCode(-1, 0), 0);
+}
+
+TEST(KeyCodes, AreKnownToWhoeverWritesGameData)
+{
+    for (int32_t key = 1; key < kKeyCodeCount; ++key)
+        EXPECT_EQ(IsKeyName(KeyToString(key)), *KeyToString(key) != 0) << KeyToString(key);
+    for (const char* name :
+         {"", "A", "Space", "spacebar", "f16", "[=]", "mouse 7", "joystick 17 button 0", "joystick 1"})
+        EXPECT_FALSE(IsKeyName(name)) << name;
 }
 
 TEST_F(InputManagerTest, IsStoredAsTheBuildStoresIt)

@@ -1,4 +1,5 @@
 #include "Runtime/Lighting/LightProbes/DelaunayCells.h"
+#include "Runtime/Math/IsFinite.h"
 
 #include <bit>
 #include <cmath>
@@ -24,12 +25,10 @@ bool DelaunayCells::Build(const dynamic_array<Vector3f>& points)
 
 void DelaunayCells::Round(const dynamic_array<Vector3f>& points)
 {
-    const auto isUsable = [](const Vector3f& point)
-    { return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z); };
     Vector3f low = Vector3f::kInfinity, high = -Vector3f::kInfinity;
     m_Order.clear();
     for (size_t i = 0; i < points.size(); ++i)
-        if (isUsable(points[i]))
+        if (IsFinite(points[i]))
         {
             low = Min(low, points[i]);
             high = Max(high, points[i]);

@@ -121,8 +121,24 @@ TEST_F(LightCookiesTest, NothingShinesBesideASpotlight)
                 brightest = std::max(brightest, int(window.GetPixel(x, y)[0]));
         return brightest;
     };
-    EXPECT_GT(findBrightest(90, 160), 40);
-    EXPECT_EQ(findBrightest(0, 84), 0) << "the lamp is in the middle, above the ground";
+    // As a script makes it: only the largest level has a dark edge, and it is repeated.
+    std::string levels(16 * 16 * 4, '\0');
+    for (int i = 0; i < 16 * 16; ++i)
+        if (i % 16 % 15 != 0 && i / 16 % 15 != 0)
+            levels.replace(i * 4, 4, 4, '\xFF');
+    levels.append((64 + 16 + 4 + 1) * 4, '\xC0');
+    Texture& own =
+        MakeTexture({.name = "Pane", .width = 16, .height = 16, .pixels = levels, .mipCount = 5, .wrapMode = 0});
+    for (Texture* const cookie : std::initializer_list<Texture*>{nullptr, &own})
+        for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
+        {
+            m_Camera.SetRenderingPath(path);
+            light.SetCookie(cookie);
+            RenderFrame();
+            EXPECT_GT(findBrightest(90, 160), 40) << path;
+            EXPECT_EQ(findBrightest(0, 84), 0) << path << ": the lamp is in the middle, above the ground";
+        }
+    light.SetCookie(nullptr);
 
     // Nor do dark lines run around things, whichever way they are lit.
     AddCube({2, 0, 0.5F}, {1, 1, 1, 1});

@@ -5,7 +5,6 @@
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
@@ -323,35 +322,17 @@ std::string LightStoriesTest::FindDifference()
     if (!isSameDrawn)
         return "it looks different when it is drawn without renderers";
 
-    const auto forEach = [&](const auto& function)
-    {
-        for (const auto& member : things.members)
-            function(member.owner->GetGameObject());
-        for (const auto& member : lights.members)
-            function(member.owner->GetGameObject());
-        for (const auto& member : projectors.members)
-            function(member.owner->GetGameObject());
-    };
-    forEach(
-        [](GameObject& object)
-        {
-            const bool isActive = object.IsSelfActive();
-            object.SetActive(!isActive);
-            object.SetActive(isActive);
-        });
+    std::vector<GameObject*> originals;
+    for (const auto& member : things.members)
+        originals.push_back(&member.owner->GetGameObject());
+    for (const auto& member : lights.members)
+        originals.push_back(&member.owner->GetGameObject());
+    for (const auto& member : projectors.members)
+        originals.push_back(&member.owner->GetGameObject());
+    SwitchForAMoment(originals);
     if (!isSame())
         return "it looks different after it was off and on";
-
-    std::vector<GameObject*> originals, clones;
-    forEach([&](GameObject& object) { originals.push_back(&object); });
-    for (GameObject* const original : originals)
-        clones.push_back(static_cast<GameObject*>(CloneObject(*original)));
-    for (GameObject* const original : originals)
-        original->SetActive(false);
-    const bool isSameCloned = isSame();
-    for (GameObject* const clone : clones)
-        DestroyObjectHighLevel(clone);
-    if (!isSameCloned)
+    if (!AskOfClones(originals, isSame))
         return "its clone looks different";
 
     MakeAll();

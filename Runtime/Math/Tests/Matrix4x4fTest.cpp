@@ -1,8 +1,9 @@
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/Matrix3x3f.h"
-#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Math/QuaternionMath.h"
 
 #include <gtest/gtest.h>
 
@@ -96,6 +97,20 @@ TEST(Matrix4x4fTest, FlatThingsHaveNormals)
         flat.SetTRS({3, 4, 5}, Quaternionf::kIdentity, {side, 1, 0});
         EXPECT_EQ(GetWorldToObject(flat).GetRow(2).GetXYZ(), Vector3f(0, 0, 1));
         EXPECT_EQ(GetWorldToObject(flat).MultiplyPoint3(flat.MultiplyPoint3({1, 2, 0})), Vector3f(1, 2, 0));
+    }
+}
+
+/// Cards on a table, signs that lean back, also when mirrored.
+TEST(Matrix4x4fTest, FlatThingsFaceWhereDeepOnesDo)
+{
+    for (const auto& [tilt, side] : {std::pair(-100, 1), {-90, 1}, {45, 1}, {90, 1}, {100, 1}, {-45, -1}, {45, -1}})
+    {
+        const Quaternionf rotation = EulerToQuaternion({kDegreesToRadians * float(tilt), 0, 0});
+        Matrix4x4f flat, deep;
+        flat.SetTRS(Vector3f::kZero, rotation, {float(side), 1, 0});
+        deep.SetTRS(Vector3f::kZero, rotation, {float(side), 1, 1});
+        RestoreDepth(flat);
+        EXPECT_TRUE(CompareApproximately(flat, deep, 1e-6F)) << tilt << " " << side;
     }
 }
 

@@ -403,8 +403,7 @@ void PipelineStoriesTest::DrawThings(bool isInstanced, int32_t cameraID)
                                      .shadowCastingMode = thing.GetRendererData().flags.shadowCastingMode,
                                      .lightProbeUsage = kLightProbesBlend};
         const Matrix4x4f matrix = thing.GetLocalToWorldMatrix();
-        const bool hasInstances = PPtr<Material>(params.material)->GetEnableInstancingVariants() &&
-                                  GetTransform(thing).GetLocalScale().x > 0; // instances aren't mirrored
+        const bool hasInstances = PPtr<Material>(params.material)->GetEnableInstancingVariants();
         IntermediateRenderer* drawn = nullptr;
         if (isInstanced && hasInstances && block == 0)
             drawn = InstancedMeshIntermediateRenderer::Create(params, cube, 0, {.data = &matrix}, 1);

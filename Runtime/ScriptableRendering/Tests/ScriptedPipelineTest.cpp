@@ -12,6 +12,7 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Lighting/Lightmaps/LightingSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
@@ -26,6 +27,7 @@
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <gmock/gmock.h>
 #include <vector>
 
 namespace
@@ -137,6 +139,18 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     EXPECT_TRUE(window.Shows("ScriptedPipeline"));
     EXPECT_EQ(log.GetText(), "");
 
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
+
+/// A project's settings may name any script.
+TEST_F(ScriptedPipelineTest, OtherScriptsDrawNothing)
+{
+    GameObject& object = MakeGameObject("desk", {});
+    Component* const script =
+        object.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass("Game.Notebook"));
+    GetGraphicsSettings().SetDefaultRenderPipeline(static_cast<MonoBehaviour*>(script));
+    RenderFrame();
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Game.Notebook is no RenderPipelineAsset."));
     GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
 }
 

@@ -17,11 +17,6 @@ FastPropertyName MakeName(core::string_ref stack, const char* suffix)
     return FastPropertyName((core::string(stack, kMemTempAlloc) + suffix).c_str());
 }
 
-bool StartsWith(core::string_ref text, core::string_ref prefix)
-{
-    return text.substr(0, prefix.size()) == prefix;
-}
-
 /// Takes "(2)" off the end.
 int32_t TakeDigit(core::string_ref& text)
 {
@@ -74,7 +69,7 @@ void ShaderTextureStacks::Build(const dynamic_array<SerializedProperty>& propert
             continue;
         for (const core::string& attribute : property.m_Attributes)
         {
-            if (StartsWith(attribute, kStackAttribute))
+            if (attribute.starts_with(kStackAttribute))
             {
                 core::string_ref name = core::string_ref(attribute).substr(kStackAttribute.size());
                 const int32_t place = TakeDigit(name);
@@ -86,7 +81,7 @@ void ShaderTextureStacks::Build(const dynamic_array<SerializedProperty>& propert
                     layers.resize(layer + 1);
                 layers[layer] = FastPropertyName(property.m_Name.c_str());
             }
-            else if (StartsWith(attribute, kProceduralStackAttribute))
+            else if (attribute.starts_with(kProceduralStackAttribute))
             {
                 core::string_ref name = core::string_ref(attribute).substr(kProceduralStackAttribute.size());
                 const int32_t count = TakeDigit(name);

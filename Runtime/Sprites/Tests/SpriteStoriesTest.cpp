@@ -8,6 +8,7 @@
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/QuarterViews.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -136,12 +137,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         LookAway(false);
         Picture seen = Look();
         const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
-        for (GameObject* root : GetRoots())
-        {
-            const bool isActive = root->IsSelfActive();
-            root->SetActive(!isActive);
-            root->SetActive(isActive);
-        }
+        SwitchForAMoment(GetRoots());
         if (!isSame(Look()))
             return "it looks different after it was off and on";
         Material& material = *GetGraphicsSettings().m_SpritesDefaultMaterial;

@@ -1,6 +1,7 @@
 #include "Tests/Support/GameData/DataFolderCheck.h"
 
 #include "Tests/Support/GameData/DataFolder.h"
+#include "Tests/Support/GameData/KeyNames.h"
 
 #include <algorithm>
 #include <map>
@@ -21,6 +22,8 @@ constexpr std::pair<std::string_view, std::string_view> kOtherChildren[] = {
     {"RuntimeAnimatorController", "AnimatorController AnimatorOverrideController"},
     {"Texture", "CubemapArray Texture2DArray Texture3D"}};
 constexpr std::string_view kBasesOfMany = "Behaviour Component NamedObject Object";
+/// Fields that want something else than their type says.
+constexpr std::pair<std::string_view, std::string_view> kWanted[] = {{"m_PlayableAsset", "MonoBehaviour"}};
 
 /// What must be beside a component on its game object. When scripts add one, the engine brings the other by itself.
 constexpr std::pair<std::string_view, std::string_view> kNeeds[] = {{"CanvasRenderer", "RectTransform"},
@@ -61,7 +64,12 @@ public:
                 Check(field, field.name);
             if (object.className == "GameObject")
                 CheckComponents();
+            if (object.className == "InputManager")
+                CheckKeys();
+            if (object.className.starts_with("VisualEffect") && !m_Classes.contains("VFXManager"))
+                Refuse("effects need AddVFXManager()");
         }
+        CheckLightmaps(file);
     }
 
 private:
@@ -87,6 +95,9 @@ private:
         std::string wanted = reference.type.substr(5, reference.type.size() - 6);
         if (wanted.starts_with('$')) // in scripts
             wanted.erase(0, 1);
+        for (const auto& [field, className] : kWanted)
+            if (field == name)
+                wanted = className;
         const StoredObject* target = Find(file, pathID);
         if (target && IsA(*target, wanted))
             return;
@@ -105,6 +116,34 @@ private:
             if (std::ranges::any_of(classes, [&](const std::string& name) { return name.ends_with(component); }) &&
                 !std::ranges::count(classes, needed))
                 Refuse(std::string(component) + " needs " + std::string(needed) + " beside it");
+    }
+
+    /// The engine takes others for keys that nobody ever presses.
+    void CheckKeys() const
+    {
+        for (const Field& axis : FindField(*m_Owner, "m_Axes")->children[0].elements)
+            for (const Field& button : axis.children)
+                if (const std::string* key = button.name.ends_with("Button") ? &button.children[0].blob : nullptr;
+                    key && !key->empty() && !IsKeyName(*key))
+                    Refuse("there is no key \"" + *key + "\" for the axis \"" + axis.children[0].children[0].blob +
+                           "\"");
+    }
+
+    /// Without its lightmap, a renderer is as bright as day.
+    void CheckLightmaps(const SerializedFile& scene)
+    {
+        constexpr uint64_t kFirstWithoutLightmap = 0xFFFE;
+        const auto settings = std::ranges::find(scene.objects, "LightmapSettings", &StoredObject::className);
+        const size_t count =
+            settings == scene.objects.end() ? 0 : FindField(*settings, "m_Lightmaps")->children[0].elements.size();
+        for (const StoredObject& object : scene.objects)
+        {
+            m_Owner = &object;
+            const Field* const index = FindField(object, "m_LightmapIndex");
+            if (index && index->bits >= count && index->bits < kFirstWithoutLightmap)
+                Refuse("lightmap " + std::to_string(index->bits) + " isn't among the " + std::to_string(count) +
+                       " of the LightmapSettings");
+        }
     }
 
     /// Null if there is none.
@@ -155,7 +194,11 @@ private:
 
 void CheckDataFolder(const DataFolder& data)
 {
-    std::map<std::string, const SerializedFile*> files = {{"globalgamemanagers.assets", &data.managerAssets}};
+    SerializedFile managers;
+    managers.objects = data.managers;
+    managers.AddExternal("globalgamemanagers.assets");
+    std::map<std::string, const SerializedFile*> files = {{"globalgamemanagers", &managers},
+                                                          {"globalgamemanagers.assets", &data.managerAssets}};
     for (size_t i = 0; i < data.scenes.size(); ++i)
     {
         files["level" + std::to_string(i)] = &data.scenes[i].objects;

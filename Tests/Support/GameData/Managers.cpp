@@ -191,9 +191,10 @@ StoredObject DefaultInputManager()
         const char* negative = "";
         const char* altPositive = "";
         const char* altNegative = "";
-        float gravity;
-        float dead;
-        float sensitivity;
+        // An axis that is appended moves as fast as the first ones.
+        float gravity = 3;
+        float dead = 0.001f;
+        float sensitivity = 3;
         bool snap;
         bool invert;
         int axis;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
 
 namespace GameData
 {
@@ -54,7 +55,19 @@ StoredObject DefaultNavMeshProjectSettings()
             .pathID = 14};
 }
 
-StoredObject NavMeshData()
+/// Walkers find the tile below them by its number and this size: with another one they stop at its border.
+static int32_t GetTileSize(const std::vector<GroundTile>& tiles)
+{
+    const auto getWidth = [](const GroundTile& tile) { return tile.max[0] - tile.min[0]; };
+    const float width = getWidth(tiles[0]);
+    for (const GroundTile& tile : tiles)
+        if (getWidth(tile) != width || tile.min[0] != float(tile.x) * width || tile.min[2] != float(tile.y) * width)
+            throw std::invalid_argument("tile " + std::to_string(tile.x) + ", " + std::to_string(tile.y) +
+                                        " isn't where tiles of " + std::to_string(width) + " m lie");
+    return int32_t(std::lround(width / tiles[0].cellSize));
+}
+
+StoredObject NavMeshData(const std::vector<GroundTile>& tiles)
 {
     const Field tile = Struct("data", "NavMeshTileData", {Bytes("m_MeshData", ""), GameData::Hash("m_Hash", {})});
     const Field heightmap = Struct("data", "HeightmapData",
@@ -69,14 +82,23 @@ StoredObject NavMeshData()
     const Field link = Struct("data", "AutoOffMeshLinkData",
                               {Vector3("m_Start", {}), Vector3("m_End", {}), Float("m_Radius", 0),
                                UInt16("m_LinkType", 0), UInt8("m_Area", 0), UInt8("m_LinkDirection", 0)});
-    return {.classID = 238,
-            .className = "NavMeshData",
-            .fields = {String("m_Name", "", 0x80001), Sequence("m_NavMeshTiles", "vector", tile, {}),
-                       BuildSettings("m_NavMeshBuildSettings", 0.4F), Sequence("m_Heightmaps", "vector", heightmap, {}),
-                       Sequence("m_HeightMeshes", "vector", heightMesh, {}),
-                       Sequence("m_OffMeshLinks", "vector", link, {}), Bounds("m_SourceBounds", {}, {}),
-                       Quaternion("m_Rotation", {0, 0, 0, 1}), Vector3("m_Position", {}), Int("m_AgentTypeID", 0)},
-            .version = 2};
+    StoredObject data = {
+        .classID = 238,
+        .className = "NavMeshData",
+        .fields = {String("m_Name", "", 0x80001), Sequence("m_NavMeshTiles", "vector", tile, {}),
+                   BuildSettings("m_NavMeshBuildSettings", 0.4F), Sequence("m_Heightmaps", "vector", heightmap, {}),
+                   Sequence("m_HeightMeshes", "vector", heightMesh, {}), Sequence("m_OffMeshLinks", "vector", link, {}),
+                   Bounds("m_SourceBounds", {}, {}), Quaternion("m_Rotation", {0, 0, 0, 1}), Vector3("m_Position", {}),
+                   Int("m_AgentTypeID", 0)},
+        .version = 2};
+    for (const GroundTile& each : tiles)
+        data["m_NavMeshTiles"].Append()["m_MeshData"] = each.Bytes();
+    if (!tiles.empty())
+    {
+        data["m_NavMeshBuildSettings"]["cellSize"] = tiles[0].cellSize;
+        data["m_NavMeshBuildSettings"]["tileSize"] = GetTileSize(tiles);
+    }
+    return data;
 }
 
 StoredObject NavMeshSettings(ObjectRef navMeshData)
@@ -118,8 +140,35 @@ StoredObject OffMeshLink()
             .version = 3};
 }
 
+void GroundTile::Check() const
+{
+    constexpr size_t kMostCorners = 6, kAreas = 32;
+    for (size_t i = 0; i < polygons.size(); ++i)
+    {
+        const auto refuse = [i](const std::string& fault)
+        { throw std::invalid_argument("polygon " + std::to_string(i) + " of the ground " + fault); };
+        const Polygon& polygon = polygons[i];
+        if (polygon.vertices.size() < 3 || polygon.vertices.size() > kMostCorners)
+            refuse("has " + std::to_string(polygon.vertices.size()) + " corners, not 3 to 6");
+        if (polygon.area >= kAreas)
+            refuse("is of area " + std::to_string(polygon.area) + ", and they end at 31");
+        float turn = 0; // twice its size, negative for those that run the other way
+        for (size_t corner = 0; corner < polygon.vertices.size(); ++corner)
+        {
+            const uint16_t from = polygon.vertices[corner],
+                           to = polygon.vertices[(corner + 1) % polygon.vertices.size()];
+            if (std::max(from, to) >= vertices.size())
+                refuse("has a corner " + std::to_string(std::max(from, to)) + " that isn't there");
+            turn += vertices[from][2] * vertices[to][0] - vertices[from][0] * vertices[to][2];
+        }
+        if (turn < 0)
+            refuse("runs counterclockwise as seen from above");
+    }
+}
+
 std::string GroundTile::Bytes(ByteOrder order) const
 {
+    Check();
     ByteWriter tile(order);
     const auto floats = [&](const std::array<float, 3>& vector)
     {
@@ -249,6 +298,10 @@ void GroundTile::WriteNode(ByteWriter& tile, const Box& box, int32_t index) cons
 
 GroundTile FloorTile(int32_t x, int32_t y, int32_t size, const std::vector<std::string>& plan, float height)
 {
+    const auto fits = [size](const std::string& row) { return int32_t(row.size()) == size; };
+    if (!plan.empty() && (int32_t(plan.size()) != size || !std::ranges::all_of(plan, fits)))
+        throw std::invalid_argument("a floor of " + std::to_string(size) +
+                                    " m wants a plan of as many rows and letters");
     const float left = x * size, front = y * size;
     GroundTile tile{.x = x, .y = y, .min = {left, height, front}, .max = {left + size, height, front + size}};
     for (int32_t row = 0; row <= size; ++row)

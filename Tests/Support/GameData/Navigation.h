@@ -8,9 +8,6 @@ namespace GameData
 /// The areas and types of agents of a new project.
 StoredObject DefaultNavMeshProjectSettings();
 
-/// A navigation mesh without tiles.
-StoredObject NavMeshData();
-
 /// Of a scene: the mesh that it brings along.
 StoredObject NavMeshSettings(ObjectRef navMeshData = {});
 
@@ -52,6 +49,7 @@ struct GroundTile
 
 private:
     struct Box;
+    void Check() const;
     void WriteTree(ByteWriter& tile, size_t first, size_t last) const;
     void WriteNode(ByteWriter& tile, const Box& box, int32_t index) const;
 };
@@ -59,5 +57,10 @@ private:
 /// A flat floor of `size` metres from the tile's lowest corner on, cut into squares of one metre. Squares whose letter
 /// in `plan` is '#' are left out; a digit is an area. Rows run along x, the first one at the highest z.
 GroundTile FloorTile(int32_t x, int32_t y, int32_t size, const std::vector<std::string>& plan = {}, float height = 0);
+
+/// A navigation mesh of tiles that are all equally large:
+///
+///     scene.objects.Add(NavMeshSettings(scene.AddAsset(NavMeshData({FloorTile(0, 0, 8), FloorTile(1, 0, 8)}))));
+StoredObject NavMeshData(const std::vector<GroundTile>& tiles = {});
 
 } // namespace GameData

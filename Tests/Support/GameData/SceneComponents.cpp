@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <map>
 
 namespace GameData
 {
@@ -234,6 +235,22 @@ StoredObject Animator(ObjectRef controller, ObjectRef avatar)
                        Bool("m_KeepAnimatorStateOnDisable", false),
                        Bool("m_WriteDefaultValuesOnDisable", false).Align()},
             .version = 5};
+}
+
+StoredObject PlayableDirector(ObjectRef asset)
+{
+    const auto object = [](const char* name) { return Reference(name, "Object", {}); };
+    const Field binding = Struct("data", "DirectorGenericBinding", {object("key"), object("value")});
+    const Field references = Map(
+        "m_References", std::map<std::string, ObjectRef>(),
+        [](const std::string& name) { return String("first", name); }, [&](ObjectRef) { return object("second"); });
+    return {.classID = 320,
+            .className = "PlayableDirector",
+            .fields = {Reference("m_PlayableAsset", "Object", asset), Int("m_InitialState", 1), Int("m_WrapMode", 2),
+                       Int("m_DirectorUpdateMode", 1), Double("m_InitialTime", 0),
+                       Sequence("m_SceneBindings", "vector", binding, {}),
+                       Struct("m_ExposedReferences", "ExposedReferenceTable", {references}).Align()},
+            .version = 3};
 }
 
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials)

@@ -20,6 +20,12 @@ StoredObject ReflectionProbe(); ///< baked, and without a texture
 StoredObject LightProbeProxyVolume();
 StoredObject SortingGroup();
 StoredObject Animator(ObjectRef controller = {}, ObjectRef avatar = {}); ///< only humans need an avatar
+/// Plays a script's PlayableAsset from the scene's start on. What its tracks move is bound to them here:
+///
+///     Field& binding = director["m_SceneBindings"].Append();
+///     binding["key"] = track;
+///     binding["value"] = hero;
+StoredObject PlayableDirector(ObjectRef asset = {});
 
 // --- Other components ---
 

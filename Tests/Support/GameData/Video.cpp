@@ -26,7 +26,7 @@ StoredObject VideoClip(std::string name, const VideoClipData& data)
                 Bool("m_HasSplitAlpha", false), Bool("m_sRGB", true, 1)}};
 }
 
-StoredObject VideoPlayer(ObjectRef clip)
+StoredObject VideoPlayer(ObjectRef clip, VideoTarget target)
 {
     return {.classID = 328,
             .className = "VideoPlayer",
@@ -38,7 +38,7 @@ StoredObject VideoPlayer(ObjectRef clip)
                        Int("m_TimeReference", 0),
                        Reference("m_TargetMaterialRenderer", "Renderer", {}),
                        String("m_TargetMaterialProperty", ""),
-                       Int("m_RenderMode", 5),
+                       Int("m_RenderMode", target),
                        Int("m_AspectRatio", 2),
                        Int("m_DataSource", 0),
                        Int("m_TimeUpdateMode", 2),

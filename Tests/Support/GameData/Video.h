@@ -21,7 +21,18 @@ struct VideoClipData
 };
 StoredObject VideoClip(std::string name, const VideoClipData& data);
 
+/// Where a player shows its film. Behind each: the field that says on which.
+enum VideoTarget
+{
+    kVideoBehindScene, ///< "m_TargetCamera"
+    kVideoBeforeScene, ///< the same
+    kVideoOnTexture,   ///< "m_TargetTexture"
+    kVideoOnRenderer,  ///< "m_TargetMaterialRenderer", else the one beside the player
+    kVideoForScripts,  ///< nowhere: they take the player's texture
+    kVideoNowhere
+};
+
 /// A behaviour: see SceneComponents.h.
-StoredObject VideoPlayer(ObjectRef clip = {});
+StoredObject VideoPlayer(ObjectRef clip = {}, VideoTarget target = kVideoNowhere);
 
 } // namespace GameData

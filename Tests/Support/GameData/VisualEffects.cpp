@@ -1,6 +1,7 @@
 #include "Tests/Support/GameData/VisualEffects.h"
 
 #include "Tests/Support/GameData/ComputeShader.h"
+#include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
 
 namespace GameData
@@ -178,6 +179,17 @@ EffectShaders::EffectShaders(const std::filesystem::path& folder)
     , sort(ReadKernels("VFXSort", folder, {"Sort", "Merge"}))
     , stripUpdate(ReadKernels("VFXUpdateStrips", folder, {"Strips"}))
 {
+}
+
+void AddVFXManager(DataFolder& data, const std::filesystem::path& shaderFolder)
+{
+    const EffectShaders shaders(shaderFolder);
+    StoredObject manager = DefaultVFXManager();
+    for (const auto& [field, shader] : {std::pair("m_IndirectShader", &shaders.indirect),
+                                        {"m_CopyBufferShader", &shaders.copyBuffer},
+                                        {"m_SortShader", &shaders.sort}})
+        manager[field] = ObjectRef{1, data.managerAssets.Add(*shader).pathID};
+    data.managers.push_back(std::move(manager));
 }
 
 } // namespace GameData

@@ -7,6 +7,8 @@
 namespace GameData
 {
 
+struct DataFolder;
+
 /// A compiled effect with nothing in it, of the version that the engine plays. What is added takes its defaults:
 ///
 ///     StoredObject asset = VisualEffectAsset("Lanterns");
@@ -17,7 +19,7 @@ StoredObject VisualEffectAsset(const std::string& name);
 /// Components: see SceneComponents.h.
 StoredObject VisualEffect(ObjectRef asset);
 
-/// The manager of all effects. Without its compute shaders they stand still.
+/// The manager of all effects, still without its compute shaders: see AddVFXManager.
 StoredObject DefaultVFXManager();
 
 /// What these shaders are made of: the texts in Resources/Effects/.
@@ -27,5 +29,9 @@ struct EffectShaders
 
     StoredObject indirect, copyBuffer, sort, stripUpdate;
 };
+
+/// What a game with effects needs besides. The folder is that of EffectShaders; for games that use Scenery,
+/// EFFECT_SHADER_FOLDER.
+void AddVFXManager(DataFolder& data, const std::filesystem::path& shaderFolder);
 
 } // namespace GameData

@@ -18,6 +18,15 @@ void CheckReadback()
     Expect(request.IsDone() && !request.HasError() && request.GetLayerDataSize() == 32);
     Expect(static_cast<const uint8_t*>(request.GetData())[28] == 7 && !request.GetData(1));
 
+    int32_t callCount = 0, firstByte = 0;
+    const auto listen = [&](AsyncGPUReadbackRequest level)
+    {
+        ++callCount;
+        firstByte = static_cast<const uint8_t*>(level.GetData())[4];
+    };
+    AsyncGPUReadback::Request(texture, listen, 1).WaitForCompletion();
+    Expect(callCount == 1 && firstByte == 1);
+
     const AsyncGPUReadbackRequest none;
     Expect(none.IsDone() && none.HasError() && !none.GetData() && none.GetLayerDataSize() == 0);
     ExpectThrows<System::ArgumentNullException>([] { AsyncGPUReadback::Request(nullptr); });

@@ -43,6 +43,21 @@ void DrawWithFrame()
     ExpectThrows<System::NullReferenceException>([&] { Graphics::RenderMesh({}, nothing, At(0, 0)); });
 }
 
+/// A red square on the left, and a blue one on the right, which is mirrored.
+void DrawCrowd()
+{
+    Material* material = MakeMaterial("Crowd", {1, 1, 1, 1});
+    auto* properties = New<MaterialPropertyBlock>();
+    properties->SetVectorArray(Shader::PropertyToID("_Color"), Array<Vector4>::New({{1, 0, 0, 1}, {0, 0, 1, 1}}));
+    Matrix4x4 places[] = {At(-1, 0), At(1, 0)};
+    places[1].m[0] = -1;
+    const auto draw = [&]
+    { Graphics::RenderMeshInstanced({.material = material, .properties = properties}, MakeSquare(), places); };
+    ExpectThrows<System::InvalidOperationException>(draw);
+    material->SetEnableInstancing(true);
+    draw();
+}
+
 /// On top of the frame.
 void DrawAtOnce()
 {
@@ -74,6 +89,7 @@ void FillEyes()
 
 const auto s_DrawCalls = Class<void>("Game.DrawCalls")
                              .StaticMethod("DrawWithFrame", &DrawWithFrame)
+                             .StaticMethod("DrawCrowd", &DrawCrowd)
                              .StaticMethod("DrawAtOnce", &DrawAtOnce)
                              .StaticMethod("FillEyes", &FillEyes);
 } // namespace

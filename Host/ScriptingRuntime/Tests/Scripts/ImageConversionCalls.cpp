@@ -16,6 +16,8 @@ void CheckFiles()
     auto* texture = static_cast<Texture2D*>((*textures)[0]);
     Array<uint8_t>* file = ImageConversion::EncodeToPNG(texture);
     Expect((*file)[1] == 'P' && (*ImageConversion::EncodeToJPG(texture))[0] == 0xFF);
+    Expect(ImageConversion::EncodeToTGA(texture)->Length() == 18 + 8);
+    Expect((*ImageConversion::EncodeToEXR(texture))[0] == 0x76); // with a warning
     Expect(ImageConversion::LoadImage(texture, file));
     Expect(!ImageConversion::LoadImage(texture, nullptr));
     ExpectThrows<System::ArgumentNullException>([=] { ImageConversion::LoadImage(nullptr, file); });

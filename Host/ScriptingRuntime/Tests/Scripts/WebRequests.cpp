@@ -4,6 +4,7 @@
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <cstring>
+#include <filesystem>
 
 using namespace QuarnEngine;
 
@@ -85,6 +86,22 @@ IEnumerator* WriteFile()
         request->Dispose();
         file->Dispose(); // before the file system goes
     }
+
+    // What says that there is no more doesn't belong to a download that goes on.
+    uintmax_t size = 0;
+    for (const char* path : {"/bytes", "/missing"})
+    {
+        auto* file = New<DownloadHandlerFile>("grown", true);
+        auto* request = New<QuarnWebRequest>(GetServer() + path, QuarnWebRequest::kGet, file);
+        request->Send();
+        while (request->GetResult() == QuarnWebRequest::kInProgress)
+            co_yield nullptr;
+        request->Dispose();
+        file->Dispose();
+        const uintmax_t oldSize = std::exchange(size, std::filesystem::file_size("grown"));
+        Expect(size > 0 && (oldSize == 0 || size == oldSize));
+    }
+    std::filesystem::remove("grown");
 }
 
 /// The server answers with what it hears: "POST text/plain good news".

@@ -236,11 +236,8 @@ TEST_F(NavMeshManagerTest, ScenesShareTheirData)
 
 TEST_F(NavMeshManagerTest, ScenesKeepTheirGroundWhenItsDataAreUnloaded)
 {
-    const std::string floor = FloorTile(0, 0, 4).Bytes();
-    GameData::StoredObject stored = GameData::NavMeshData();
-    stored["m_NavMeshTiles"].Append()["m_MeshData"] = floor;
     GameData::SerializedFile file;
-    file.Add(stored);
+    file.Add(GameData::NavMeshData({FloorTile(0, 0, 4)}));
     folder.Write("ground", file.Bytes());
     auto& scene = *MakeObject<NavMeshSettings>();
     GameData::StoredObject sceneSettings = GameData::NavMeshSettings();

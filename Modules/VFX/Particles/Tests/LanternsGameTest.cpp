@@ -18,15 +18,7 @@ TEST(LanternsGameTest, LightsThem)
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
     const std::string folder = TEST_KERNELS "/";
 
-    const GameData::EffectShaders shaders(EFFECT_SHADERS);
-    GameData::StoredObject& manager = game.data.managers.emplace_back(GameData::DefaultVFXManager());
-    const std::pair<const char*, const GameData::StoredObject*> managerShaders[] = {
-        {"m_IndirectShader", &shaders.indirect},
-        {"m_CopyBufferShader", &shaders.copyBuffer},
-        {"m_SortShader", &shaders.sort}};
-    for (const auto& [field, shader] : managerShaders)
-        manager[field] = GameData::ObjectRef{1, game.data.managerAssets.Add(*shader).pathID};
-
+    AddVFXManager(game.data, EFFECT_SHADERS);
     const GameData::ObjectRef shader = game.data.AddShader(GameData::ReadShaderFile(folder + "Lanterns.shader"));
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
     const auto addKernel = [&](const std::string& name)

@@ -13,11 +13,6 @@ namespace
 constexpr core::string_ref kAttributePrefix = "blendShape.";
 constexpr core::string_ref kPathPrefix = "m_BlendShapeWeights.Array.data[";
 
-bool StartsWith(core::string_ref text, core::string_ref prefix)
-{
-    return text.substr(0, prefix.size()) == prefix;
-}
-
 const BlendShapeData* FindBlendShapes(Object& target)
 {
     const auto* renderer = target.Is<SkinnedMeshRenderer>() ? static_cast<SkinnedMeshRenderer*>(&target) : nullptr;
@@ -51,7 +46,7 @@ public:
 
     bool GenerateBinding(core::string_ref attribute, bool isPPtrCurve, GenericBinding& binding) const override
     {
-        if (isPPtrCurve || !StartsWith(attribute, kAttributePrefix))
+        if (isPPtrCurve || !attribute.starts_with(kAttributePrefix))
             return false;
         const core::string_ref name = attribute.substr(kAttributePrefix.size());
         binding.attribute = CRC32End(CRC32Update(CRC32Begin(), name.data(), name.size()));
@@ -66,7 +61,7 @@ public:
     core::string PropertyPathToAttribute(Object& target, core::string_ref propertyPath) const override
     {
         const BlendShapeData* shapes = FindBlendShapes(target);
-        if (!shapes || !StartsWith(propertyPath, kPathPrefix))
+        if (!shapes || !propertyPath.starts_with(kPathPrefix))
             return {};
         const int32_t shape = core::StringToInt(propertyPath.substr(kPathPrefix.size()));
         if (uint32_t(shape) >= shapes->channels.size())

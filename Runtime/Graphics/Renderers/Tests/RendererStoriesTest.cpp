@@ -24,6 +24,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoryCast.h"
 
@@ -435,13 +436,10 @@ std::string RendererStoriesTest::FindDifference()
             FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
         !fault.empty())
         return fault;
+    std::vector<GameObject*> all;
     for (const auto& member : objects.members)
-    {
-        GameObject& object = *member.owner;
-        const bool isActive = object.IsSelfActive();
-        object.SetActive(!isActive);
-        object.SetActive(isActive);
-    }
+        all.push_back(member.owner);
+    SwitchForAMoment(all);
     if (!isSame())
         return "it looks different after it was off and on";
     GetBuildSettings().enableDynamicBatching = false;
@@ -479,16 +477,7 @@ std::string RendererStoriesTest::FindDifference()
             SetBlock(*renderer, 0, true);
         }
     seen = Look();
-    std::vector<Object*> clones;
-    const std::vector<GameObject*> roots = GetRoots();
-    for (GameObject* root : roots)
-        clones.push_back(CloneObject(*root));
-    for (GameObject* root : roots)
-        root->SetActive(false);
-    const bool isSameCloned = isSame();
-    for (Object* clone : clones)
-        DestroyObjectHighLevel(clone);
-    if (!isSameCloned)
+    if (!AskOfClones(GetRoots(), isSame))
         return "its clone looks different";
     seen = original;
 

@@ -2,7 +2,6 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -254,27 +253,15 @@ std::string ProbeStoriesTest::FindDifference()
         return "a pipeline shows something else as instances";
     if (!seen.LooksLike(LookAsAPipeline(true, 0)))
         return "a pipeline shows something else in batches";
-    std::vector<GameObject*> originals, clones;
+    std::vector<GameObject*> originals;
     for (const auto& member : mirrors.members)
         originals.push_back(&member.owner->GetGameObject());
     for (const auto& member : probes.members)
         originals.push_back(&member.owner->GetGameObject());
-    for (GameObject* const original : originals)
-    {
-        const bool isActive = original->IsSelfActive();
-        original->SetActive(!isActive);
-        original->SetActive(isActive);
-    }
+    SwitchForAMoment(originals);
     if (!isSame())
         return "it looks different after it was off and on";
-    for (GameObject* const original : originals)
-        clones.push_back(static_cast<GameObject*>(CloneObject(*original)));
-    for (GameObject* const original : originals)
-        original->SetActive(false);
-    const bool isSameCloned = isSame();
-    for (GameObject* const clone : clones)
-        DestroyObjectHighLevel(clone);
-    if (!isSameCloned)
+    if (!AskOfClones(originals, isSame))
         return "its clone looks different";
     MakeAll();
     return isSame() ? "" : "it looks different when made anew";

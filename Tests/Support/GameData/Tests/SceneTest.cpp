@@ -2,12 +2,14 @@
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Navigation.h"
 #include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/Physics2DComponents.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Terrain.h"
+#include "Tests/Support/GameData/VisualEffects.h"
 
 #include <gtest/gtest.h>
 
@@ -97,6 +99,27 @@ TEST(GameDataTest, WhatDoesNotFitIsRefused)
     StoredObject ground = TerrainData(), sparks = ParticleSystem();
     EXPECT_THROW(SetHeights(ground, std::vector<int32_t>(64 * 64)), std::invalid_argument);
     EXPECT_THROW(SetCurve(sparks["InitialModule"]["startColor"], 1), std::invalid_argument);
+
+    EXPECT_THROW(FloorTile(0, 0, 3, {"000", "0#0"}), std::invalid_argument);
+    EXPECT_THROW(NavMeshData({FloorTile(0, 0, 8), FloorTile(1, 0, 4)}), std::invalid_argument);
+    const GroundTile good = {.vertices = {{0, 0, 0}, {0, 0, 8}, {8, 0, 8}}, .polygons = {{{0, 1, 2}}}};
+    EXPECT_NO_THROW(good.Bytes());
+    for (const GroundTile::Polygon& polygon : {GroundTile::Polygon{{0, 1, 3}}, {{0, 2, 1}}, {{0, 1}}, {{0, 1, 2}, 32}})
+    {
+        GroundTile tile = good;
+        tile.polygons = {polygon};
+        EXPECT_THROW(tile.Bytes(), std::invalid_argument);
+    }
+}
+
+TEST(GameDataTest, AxesNameKeysThatExist)
+{
+    DataFolder data;
+    Field& walk = data.Manager("InputManager")["m_Axes"].Append();
+    walk["positiveButton"] = "left shift";
+    EXPECT_NO_THROW(data.Files());
+    walk["positiveButton"] = "Left Shift";
+    EXPECT_THROW(data.Files(), std::invalid_argument);
 }
 
 TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
@@ -124,6 +147,17 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
          }},
         {"level0, GameObject of \"Lamp\": Joint needs Rigidbody beside it",
          [](Scene& scene, const GameObjectRef& lamp) { AddComponent(scene.objects, lamp, HingeJoint()); }},
+        {"level0, PlayableDirector of \"Lamp\": m_PlayableAsset refers to GameObject, not MonoBehaviour",
+         [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, PlayableDirector(lamp)); }},
+        {"level0, VisualEffect of \"Lamp\": effects need AddVFXManager()",
+         [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, VisualEffect({})); }},
+        {"level0, MeshRenderer of \"Lamp\": lightmap 0 isn't among the 0 of the LightmapSettings",
+         [](Scene& scene, const GameObjectRef& lamp)
+         {
+             StoredObject renderer = MeshRenderer();
+             renderer["m_LightmapIndex"] = 0;
+             AddComponent(scene.objects, lamp, std::move(renderer));
+         }},
     };
     for (const Case& test : cases)
     {
