@@ -231,6 +231,18 @@ void GUI::EndGroup()
 
 // --- What the player calls around OnGUI ---
 
+/// Of the displays that show what the method draws.
+static int32_t GetDisplayMask(Type* script, String* method)
+{
+    constexpr int32_t kNoAttribute = -1;
+    const TrenoxMethod* const found = Scripting::FindMethod(script->type->klass, method->Utf8());
+    if (found)
+        for (const Scripting::AttributeRecord& attribute : found->attributes.list)
+            if (attribute.type() == TypeOf<GUITargetAttribute>())
+                return static_cast<GUITargetAttribute*>(attribute.make())->displayMask;
+    return kNoAttribute;
+}
+
 void GUIUtility::ExitGUI()
 {
     Throw<ExitGUIException>("");
@@ -267,10 +279,9 @@ static const auto s_ExitGUIException =
 static const auto s_WindowDelegate = Class<WindowDelegate, System::Object>("QuarnEngine.GUI/WindowFunction", kAssembly);
 static const auto s_GUI =
     Class<void>("QuarnEngine.GUI", kAssembly).StaticMethod("CallWindowDelegate", &CallWindowDelegate);
-static constexpr int32_t kNoAttribute = -1;
 static const auto s_GUITargetAttribute =
-    Class<void>("QuarnEngine.GUITargetAttribute", kAssembly)
-        .StaticMethod("GetGUITargetAttrValue", [](Type*, String*) { return kNoAttribute; });
+    Class<GUITargetAttribute, System::Attribute>("QuarnEngine.GUITargetAttribute", kAssembly)
+        .StaticMethod("GetGUITargetAttrValue", &GetDisplayMask);
 static const auto s_GUIUtility =
     Class<void>("QuarnEngine.GUIUtility", kAssembly)
         .StaticMethod("BeginGUI", [](int32_t skinMode, int32_t instanceID, int32_t layoutType) { s_Skin = nullptr; })

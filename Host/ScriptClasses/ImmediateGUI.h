@@ -133,6 +133,16 @@ struct ExitGUIException : System::Exception
     using Exception::Exception;
 };
 
+/// On OnGUI: the display that shows it, instead of the main one. See Displays.h.
+///
+///     .Method("OnGUI", &Map::OnGUI).With<GUITargetAttribute>(1)
+struct GUITargetAttribute : System::Attribute
+{
+    explicit GUITargetAttribute(int32_t display) : displayMask(1 << display) {}
+
+    int32_t displayMask;
+};
+
 /// Controls, for OnGUI. They are no objects: a script asks for them again in every event.
 ///
 ///     void OnGUI()

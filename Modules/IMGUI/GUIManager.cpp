@@ -16,6 +16,7 @@
 static ProfilerMarker s_Repaint("GUI.Repaint", kProfilerGui), s_ProcessEvents("GUI.ProcessEvents", kProfilerGui);
 
 static constexpr int32_t kWithLayout = 1; // a layout type, as scripts know it
+static const Vector2f kNowhere(-10000.0F, -10000.0F);
 
 GUIManager::GUIManager()
 {
@@ -44,6 +45,8 @@ void GUIManager::SendQueuedEvents()
     for (int32_t i = 0; i < queue.GetEventCount(); ++i)
     {
         InputEvent event = queue.GetEventAt(i);
+        if (event.type <= InputEvent::kMouseDrag)
+            m_DisplayOfMouse = event.displayIndex;
         if (event.type == InputEvent::kMouseMove || event.displayIndex < 0 || event.displayIndex >= kGUIDisplayCount)
             continue;
         if (event.type == InputEvent::kMouseDown || event.type == InputEvent::kMouseUp ||
@@ -69,6 +72,8 @@ void GUIManager::RepaintDisplay(int32_t display)
         BeginOverlay();
     InputEvent event = m_Displays[display].lastEvent;
     event.type = InputEvent::kRepaint;
+    if (display != m_DisplayOfMouse)
+        event.mousePosition = kNowhere; // it has left whatever it was over
     event.displayIndex = display;
     DoGUIEvent(event);
 }
@@ -281,7 +286,7 @@ void GUIManager::DoGUIEvent(InputEvent& event)
     const CurrentGUIDisplay current(display);
     LoadState(state, m_Displays[display]);
     if (event.pointerType == InputEvent::kMouse && GetScreenManager().GetCursorLockState() == kCursorLocked)
-        state.event->mousePosition = Vector2f(-10000.0F, -10000.0F);
+        state.event->mousePosition = kNowhere;
 
     std::vector<Script> scripts;
     const bool isUsedWithoutLayout = CallScriptsWithoutLayout(display, scripts);

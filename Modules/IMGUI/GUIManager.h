@@ -63,6 +63,7 @@ private:
     IntrusiveList<MonoBehaviour> m_Scripts; // the oldest first
     bool m_WasMouseUsed = false;            // by the last event
     Display m_Displays[kGUIDisplayCount];
+    int32_t m_DisplayOfMouse = 0;
 };
 
 GUIManager& GetGUIManager();

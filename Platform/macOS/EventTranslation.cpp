@@ -1,10 +1,11 @@
 #include "Platform/macOS/EventTranslation.h"
 
-#include "Platform/macOS/ScreenCoordinates.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/LegacyInput.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <cmath>
@@ -72,6 +73,24 @@ Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMo
     return Vector2f(position.x, lastRow - position.y);
 }
 
+/// A further display's window has events of its own. A drag belongs to the window where it began.
+int32_t FindDisplay(const Host::Event& event)
+{
+    const ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();
+    for (int32_t display = 1; screenManager && event.window && display < GetDisplayCount(); ++display)
+        if (const Host::View* view = screenManager->GetView(uint32_t(display));
+            view && view->GetWindow() == event.window)
+            return display;
+    return GetMainDisplayIndex();
+}
+
+Vector2f GetPositionOnDisplay(const Host::Event& event, int32_t display)
+{
+    const DisplayViewGeometry geometry = *ScreenManagerOSXStandalone::Get()->GetDisplayViewGeometry(uint32_t(display));
+    const Vector2f pixel = ConvertViewPointToRenderPixel(geometry, event.location);
+    return Vector2f(pixel.x, geometry.renderSize.y - 1 - pixel.y);
+}
+
 int32_t UpdatePenStatus(const InputEvent& result, const Host::Event& event)
 {
     if (result.type == InputEvent::kMouseUp)
@@ -133,7 +152,11 @@ InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View*
     result.type = GetInputEventType(event.type);
     result.modifiers = TranslateModifierFlags(event.modifierFlags);
     const bool isMouse = result.type <= InputEvent::kMouseDrag || result.type == InputEvent::kScrollWheel;
-    result.mousePosition = GetPosition(event, view, isMouse);
+    if (isMouse)
+        result.displayIndex = FindDisplay(event);
+    result.mousePosition = result.displayIndex == GetMainDisplayIndex()
+                               ? GetPosition(event, view, isMouse)
+                               : GetPositionOnDisplay(event, result.displayIndex);
     if (result.type == InputEvent::kKeyDown || result.type == InputEvent::kKeyUp)
     {
         SetInputEventKeyFields(result, event, true);

@@ -35,20 +35,21 @@ struct GUISystem : RenderingSystem, TestScripts
         GetBuiltinResourceManager().DestroyLoadedResources();
     }
 
-    static void Send(InputEvent::Type type, const Vector2f& place, uint16_t character = 0)
+    static void Send(InputEvent::Type type, const Vector2f& place, uint16_t character = 0, int32_t display = 0)
     {
         InputEvent event;
         event.type = type;
         event.mousePosition = place;
         event.character = character;
+        event.displayIndex = display;
         GetGUIEventManager().QueueEvent(event);
         g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreUpdate_IMGUISendQueuedEvents)]();
         GetGUIEventManager().Clear();
     }
-    static void Click(const Vector2f& place)
+    static void Click(const Vector2f& place, int32_t display = 0)
     {
-        Send(InputEvent::kMouseDown, place);
-        Send(InputEvent::kMouseUp, place);
+        Send(InputEvent::kMouseDown, place, 0, display);
+        Send(InputEvent::kMouseUp, place, 0, display);
     }
     void Repaint()
     {

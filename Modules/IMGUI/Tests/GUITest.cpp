@@ -108,6 +108,15 @@ TEST_F(GUITest, TabGoesFromControlToControl)
     EXPECT_EQ(controls[3], controls[0]) << "the disabled one is left out";
 }
 
+TEST_F(GUITest, ScriptsHearTheClicksOnTheirDisplay)
+{
+    RunScript("Game.GUITests", "ShowSideMenu");
+    Click({80, 50});
+    EXPECT_EQ(log.TakeText(), "");
+    Click({80, 50}, 1);
+    EXPECT_EQ(log.TakeText(), "Play\n");
+}
+
 TEST_F(GUITest, TextFieldsKeepTheKeysWithSeveralDisplays)
 {
     InputManager& input = GetInputManager();

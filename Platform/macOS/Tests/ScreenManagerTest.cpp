@@ -1,5 +1,6 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 
+#include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/GfxDisplayGLES.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Runtime/GfxDevice/ChosenRenderer.h"
@@ -251,6 +252,12 @@ TEST_F(ScreenManagerTest, FurtherDisplaysHaveWindowsOfTheirOwn)
         EXPECT_FALSE(desktop.window->isTitled);
         EXPECT_TRUE(screen->GetView(1));
         EXPECT_TRUE(display.Present());
+
+        const Host::Event press = {
+            .type = Host::kLeftMouseDown, .window = &desktop.window->window, .location = {10, 100}};
+        const InputEvent click = CreateInputEventFromEvent(press, nullptr, false);
+        EXPECT_EQ(click.displayIndex, 1);
+        EXPECT_EQ(click.mousePosition, Vector2f(10, 667));
     }
     EXPECT_FALSE(screen->GetView(1));
 }

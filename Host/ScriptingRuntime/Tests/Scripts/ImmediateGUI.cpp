@@ -43,6 +43,11 @@ private:
     Rect m_Window = {170, 60, 130, 80};
 };
 
+/// On the second display.
+struct SideMenu : Menu
+{
+};
+
 /// Tells of each change.
 struct Loudness : MonoBehaviour
 {
@@ -183,6 +188,8 @@ void Show()
 }
 
 const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu");
+const auto s_SideMenu =
+    Class<SideMenu, MonoBehaviour>("Game.SideMenu").Method("OnGUI", &SideMenu::OnGUI).With<GUITargetAttribute>(1);
 const auto s_Loudness = Class<Loudness, MonoBehaviour>("Game.Loudness");
 const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor");
 const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive");
@@ -194,6 +201,7 @@ const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowDesk", &Show<Desk>)
                             .StaticMethod("ShowSignBoard", &Show<SignBoard>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
+                            .StaticMethod("ShowSideMenu", &Show<SideMenu>)
                             .StaticMethod("ShowLoudness", &Show<Loudness>)
                             .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)
                             .StaticMethod("ShowFugitive", &Show<Fugitive>);
