@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
@@ -268,14 +269,20 @@ void GUIClipState::UpdateMouse(InputEvent& event)
     m_IsMouseInside = inside.Contains(mouse.x, mouse.y);
 }
 
+static Vector2f GetTargetSize()
+{
+    if (const RenderTexture* target = RenderTexture::GetActive())
+        return Vector2f(float(target->GetDataWidth()), float(target->GetDataHeight()));
+    int32_t width = GetScreenManager().GetWidth(), height = GetScreenManager().GetHeight();
+    GetDisplayRenderingSize(GetCurrentGUIDisplayIndex(), width, height);
+    return Vector2f(float(width), float(height));
+}
+
 void GUIClipState::ApplyToDevice() const
 {
     const GUIClip& top = GetTop();
     const Vector2f size = Max(top.physicalRect.GetSize(), Vector2f(kSmallestSize, kSmallestSize));
-    const RenderTexture* target = RenderTexture::GetActive();
-    const Vector2f screen = target
-                                ? Vector2f(float(target->GetDataWidth()), float(target->GetDataHeight()))
-                                : Vector2f(float(GetScreenManager().GetWidth()), float(GetScreenManager().GetHeight()));
+    const Vector2f screen = GetTargetSize();
     SetGUIScreenSize(screen);
     GfxDevice* device = GetGfxDevice();
     device->SetViewport({0, 0, int(screen.x), int(screen.y)});

@@ -4,7 +4,9 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/FakeDesktop.h"
 
 #include <gtest/gtest.h>
 
@@ -115,6 +117,22 @@ TEST_F(GUITest, ScriptsHearTheClicksOnTheirDisplay)
     EXPECT_EQ(log.TakeText(), "");
     Click({80, 50}, 1);
     EXPECT_EQ(log.TakeText(), "Play\n");
+}
+
+TEST_F(GUITest, DisplaysHaveSizesOfTheirOwn)
+{
+    FakeDesktop desktop;
+    desktop.AddScreen({0, 0, 320, 200});
+    desktop.AddScreen({320, 0, 160, 100});
+    UpdateDisplayList();
+    RunScript("Game.GUITests", "ShowSideMenu");
+    Repaint();
+    const auto background = window.GetPixel(80, 50);
+    GetIMGUIModuleInterface()->RepaintDisplay(1); // into the lower left quarter, as nobody has changed the target
+    EXPECT_EQ(window.GetPixel(80, 50), background);
+    EXPECT_NE(window.GetPixel(80, 150), background);
+    desktop.screens.clear();
+    UpdateDisplayList();
 }
 
 TEST_F(GUITest, TextFieldsKeepTheKeysWithSeveralDisplays)
