@@ -9,6 +9,8 @@
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <cmath>
+
 namespace
 {
 Vector3f GetWorldScaleLossy(const TransformAccess& access)
@@ -27,18 +29,33 @@ Matrix4x4f GetUnscaledMatrix(const TransformAccess& access)
     return matrix;
 }
 
+/// The direction in which what is flat has no extent. Zero for all else.
+Vector3f FindMissingDepth(const Matrix4x4f& localToWorld)
+{
+    constexpr float kRounding = 1e-6f; // of heroes who have turned
+    const Vector3f x = localToWorld.GetAxis(0), y = localToWorld.GetAxis(1), z = localToWorld.GetAxis(2);
+    const float size = Magnitude(x) + Magnitude(y) + Magnitude(z);
+    Vector3f across = Cross(x, y);
+    for (const Vector3f& other : {Cross(y, z), Cross(z, x)})
+        if (SqrMagnitude(other) > SqrMagnitude(across))
+            across = other;
+    const float area = Magnitude(across);
+    const float volume = std::abs(Dot(x, Cross(y, z)));
+    return area > kRounding * size * size && volume <= kRounding * size * area ? across / area : Vector3f::kZero;
+}
+
 /// Scripts that scale a hero by two numbers leave him no depth. The smoke of his pipe has some all the same.
 void RestoreDepth(Matrix4x4f& localToWorld, Vector3f& scale, const Quaternionf& rotation)
 {
-    constexpr float kRounding = 1e-6f; // of heroes who have turned round
-    if (Magnitude(localToWorld.GetRow(2).GetXYZ()) > kRounding || scale == Vector3f::kZero)
+    const Vector3f depth = FindMissingDepth(localToWorld);
+    if (depth == Vector3f::kZero)
         return;
-    Matrix3x3f axes;
-    QuaternionToMatrix(rotation, axes);
-    for (int i = 0; i < 3; ++i)
+    const Vector3f own = RotateVectorByQuat(Conjugate(rotation), depth);
+    for (int column = 0; column < 3; ++column)
     {
-        localToWorld.Get(2, i) = axes.Get(2, i);
-        scale[i] += axes.Get(2, i) * axes.Get(2, i);
+        for (int row = 0; row < 3; ++row)
+            localToWorld.Get(row, column) += depth[row] * own[column];
+        scale[column] += own[column] * own[column];
     }
 }
 
