@@ -9,19 +9,7 @@
 #pragma keywords _ SHADOWS_SCREEN
 #pragma keywords _ LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
 #pragma vertex
-#pragma include TerrainVertex.glsl
-out vec3 place, normal, inImage;
-out vec2 uv, lightmapCoord;
-void main()
-{
-    SELECT_EYE
-    normal = getNormal();
-    uv = getUV();
-    lightmapCoord = getLightmapCoord();
-    place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
-    gl_Position = quarn_MatrixVP * vec4(place, 1);
-    inImage = getPlaceInImage(gl_Position);
-}
+#pragma include TerrainLitVertex.glsl
 #pragma fragment
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
@@ -56,19 +44,7 @@ void main()
 #pragma state srcBlend One destBlend One destBlendAlpha One zWrite Off
 #pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma vertex
-#pragma include TerrainVertex.glsl
-out vec3 place, normal, inImage;
-out vec2 uv, lightmapCoord;
-void main()
-{
-    SELECT_EYE
-    normal = getNormal();
-    uv = getUV();
-    lightmapCoord = getLightmapCoord();
-    place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
-    gl_Position = quarn_MatrixVP * vec4(place, 1);
-    inImage = getPlaceInImage(gl_Position);
-}
+#pragma include TerrainLitVertex.glsl
 #pragma fragment
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl

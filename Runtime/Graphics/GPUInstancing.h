@@ -15,8 +15,9 @@ struct InstancingCapabilities
 {
     static constexpr uint32_t kSizeStep = 2048; ///< of buffers, in bytes
     static constexpr uint32_t kShortestArray = 32, kArrayGrowth = 4;
+    static constexpr int32_t kVariableArray = 2; ///< declared where there shall be as many as there is room for
 
-    bool hasVariableSize = false; ///< arrays that a shader declares with two elements get as many as there is room for
+    bool hasVariableSize = false;    ///< of arrays that are declared so
     bool isAllocatedInSteps = false; ///< programs are made anew for each length: there should be few
     bool hasExactSizes = false;      ///< else buffers have sizes in steps
     uint32_t maxBufferSize = 0;

@@ -192,6 +192,7 @@ void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayo
         }
     };
     DrawInstancedChunks(device, layout, uint32_t(matrices.size()), fill, draw);
+    device.SetOddNegativeScale(false); // not for what scripts draw next
 }
 
 void PrepareProceduralInstances(GfxDevice& device)

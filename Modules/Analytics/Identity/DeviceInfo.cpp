@@ -20,6 +20,9 @@
 
 namespace
 {
+// Bits that say the same of all machines
+constexpr bool kAlways = true, kUnused = false;
+
 uint32_t GetSensorFlags()
 {
     constexpr bool kNone = false; // of what only telephones have
@@ -29,7 +32,6 @@ uint32_t GetSensorFlags()
 
 uint32_t GetAppFlags()
 {
-    constexpr bool kUnused = false;
     const GraphicsCaps& caps = GetGraphicsCaps();
     uint32_t flags = PackReportBits({
         kUnused,
@@ -38,8 +40,8 @@ uint32_t GetAppFlags()
         kUnused,
         kUnused,
         kUnused,
-        true,
-        true,
+        kAlways,
+        kAlways,
         bool(__builtin_cpu_supports("sse4.1")),
         bool(__builtin_cpu_supports("sse4.2")),
         bool(__builtin_cpu_supports("avx")),
@@ -52,7 +54,7 @@ uint32_t GetAppFlags()
         bool(__builtin_cpu_supports("fma")),
     });
     flags |= PackReportBits({caps.m_HasGPUSkinning, caps.m_HasNativeGraphicsJobs}) << 24;
-    return flags | 3U << 30;
+    return flags | PackReportBits({kAlways, kAlways}) << 30;
 }
 
 uint32_t GetTextureFormatFlags()
@@ -60,11 +62,11 @@ uint32_t GetTextureFormatFlags()
     const auto isSampled = [](GraphicsFormat format)
     { return GetGraphicsCaps().IsFormatSupported(format, kUsageSample); };
     return PackReportBits({
-        true,
+        kAlways,
         isSampled(kFormatBC3_UNorm),
         isSampled(kFormatRGB_PVRTC_4BPP_UNorm),
         isSampled(kFormatETC_UNorm),
-        true,
+        kAlways,
         isSampled(kFormatRGBA_ETC2_UNorm),
         isSampled(kFormatASTC8X8_UNorm),
         isSampled(kFormatRGBA32_SFloat),
@@ -78,7 +80,7 @@ uint32_t GetRenderTargetFlags()
     const GraphicsCaps& caps = GetGraphicsCaps();
     const auto isDrawnInto = [&](GraphicsFormat format) { return caps.IsFormatSupported(format, kUsageRender); };
     return PackReportBits({
-        true,
+        kAlways,
         isDrawnInto(caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil)),
         isDrawnInto(caps.GetDefaultGraphicsFormat(kDefaultFormatShadow)),
         isDrawnInto(kFormatRGBA16_SFloat),
@@ -95,25 +97,25 @@ uint32_t GetGfxFlags()
     const GraphicsCaps& caps = GetGraphicsCaps();
     const BuildSettings* const settings = GetBuildSettingsPtr();
     return PackReportBits({
-        true,
+        kAlways,
         caps.m_NPOTSupport == kNPOTFull,
         caps.m_HasMultiSampledRenderTextures,
         IsGPUInstancingEnabled(),
-        true,
+        kAlways,
         caps.m_HasMipStreaming,
         caps.m_SparseTextureSupport != 0,
         caps.m_HasSeparatedRenderTargetsBlend,
         caps.m_HasBlendMinMax,
         caps.m_HasAnisoFiltering,
         caps.m_HasDepthTextures,
-        true,
+        kAlways,
         caps.m_HasDepthCubeMaps,
         caps.m_Has3DTextures,
-        true,
+        kAlways,
         g_GfxThreadingMode == kGfxThreadingModeThreaded,
         caps.m_HasGPUFence,
         caps.m_HasAsyncGPUReadback,
-        true,
+        kAlways,
         SupportsMotionVectors(),
         caps.m_UsesReversedZBuffer,
         !caps.m_UVStartsAtBottom,
@@ -123,7 +125,6 @@ uint32_t GetGfxFlags()
 
 uint32_t GetGfxFlags2()
 {
-    constexpr bool kUnused = false;
     const GraphicsCaps& caps = GetGraphicsCaps();
     return PackReportBits({
         caps.m_Has32BitIndexBuffer,

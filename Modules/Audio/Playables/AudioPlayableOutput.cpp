@@ -106,12 +106,12 @@ void AudioPlayableOutput::Apply(SoundKit::System& system)
     const bool canBeHeard =
         target ? target->IsAddedToManager() && (!manager.GetListenerPause() || target->GetIgnoreListenerPause())
                : !manager.GetListenerPause();
-    const bool isRunning = source->GetPlayState() == kPlayStatePlaying;
+    const bool isHeard = canBeHeard && source->GetPlayState() == kPlayStatePlaying;
 
     AudioPlayableUpdate update{*this};
     update.source = target;
-    update.isPlaying = isRunning && canBeHeard && graph.IsPlaying() && graph.GetTimeUpdateMode() != kManual;
-    update.isScrubbing = isRunning && m_IsEvaluated && m_EvaluatesOnSeek;
+    update.isPlaying = isHeard && graph.IsPlaying() && graph.GetTimeUpdateMode() != kManual;
+    update.isScrubbing = isHeard && m_IsEvaluated && m_EvaluatesOnSeek;
     update.clock = clock;
     update.sampleRate = m_SampleRate;
     if (update.isPlaying || update.isScrubbing || m_IsChanged) // the target's groups come and go

@@ -156,24 +156,28 @@ TEST_F(AudioPlayablesTest, TimeThatIsMovedByHandIsHeard)
     AudioClipPlayable& clip = MakePlayable(1000);
     AudioPlayableOutput& output = MakeOutput(clip);
     graph.SetTimeUpdateMode(kManual);
-    const auto scrub = [&](double speed)
+    const auto scrub = [&]
     {
-        std::vector<float> heard;
+        float loudest = 0;
         for (int i = 0; i < 30; ++i)
         {
-            clip.SetTime(clip.GetTime() + speed * kBlock / kRate);
+            clip.SetTime(clip.GetTime() + double(kBlock) / kRate);
             GetDirectorManager().EvaluateNow(graph, 0);
             const std::vector<float> frame = PlayDirected(1);
-            heard.insert(heard.end(), frame.begin(), frame.end());
+            loudest = std::max(loudest, *std::max_element(frame.begin(), frame.end()));
         }
-        return heard;
+        return loudest;
     };
-    const std::vector<float> heard = scrub(1);
-    EXPECT_GT(*std::max_element(heard.begin(), heard.end()), 0.2f);
+    EXPECT_GT(scrub(), 0.2f);
     PlayDirected(40); // it ends by itself
     EXPECT_EQ(Measure(PlayDirected(10), 1000), 0);
+    manager.SetListenerPause(true);
+    EXPECT_EQ(scrub(), 0);
+    manager.SetListenerPause(false);
+    EXPECT_GT(scrub(), 0.2f);
+    PlayDirected(40);
     output.SetEvaluateOnSeek(false);
-    EXPECT_EQ(Measure(scrub(1), 1000), 0);
+    EXPECT_EQ(scrub(), 0);
 }
 
 TEST_F(AudioPlayablesTest, NothingIsLostWithTheSoundSystem)

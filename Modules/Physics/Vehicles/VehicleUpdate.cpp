@@ -6,43 +6,80 @@ namespace
 /// together.
 struct GroundMotion
 {
-    /// How the surface itself moves, not what is along it. As the vehicle's centre of mass goes along.
+    /// How the surface itself rises, not what is along it. As the vehicle's centre of mass goes along.
     PxVec3 velocity = PxVec3(0);
     PxVec3 angularVelocity = PxVec3(0);
     /// Of the vehicle over the ground, forwards or backwards: that of its slowest wheel.
     float vehicleSpeed;
 };
 
+/// How fast the ground rises, by place: a plane through what is below each wheel. Elsewhere these things may do what
+/// they like, as rollers do that turn.
+class RisingPlane
+{
+public:
+    void Add(float x, float z, float speed)
+    {
+        ++m_Count, m_X += x, m_Z += z, m_Speed += speed;
+        m_XX += x * x, m_ZZ += z * z, m_XZ += x * z;
+        m_XSpeed += x * speed, m_ZSpeed += z * speed;
+    }
+
+    /// At 0, and how much faster a metre further along x, and along z.
+    PxVec3 Fit() const
+    {
+        constexpr float kLeastSpread = 0.001f; // the wheels of a bicycle lie in one line
+        const float xx = m_XX - m_X * m_X / m_Count + kLeastSpread, zz = m_ZZ - m_Z * m_Z / m_Count + kLeastSpread;
+        const float xz = m_XZ - m_X * m_Z / m_Count, determinant = xx * zz - xz * xz;
+        const float xSpeed = m_XSpeed - m_X * m_Speed / m_Count, zSpeed = m_ZSpeed - m_Z * m_Speed / m_Count;
+        const float alongX = (xSpeed * zz - zSpeed * xz) / determinant;
+        const float alongZ = (zSpeed * xx - xSpeed * xz) / determinant;
+        return {(m_Speed - alongX * m_X - alongZ * m_Z) / m_Count, alongX, alongZ};
+    }
+
+private:
+    // Sums
+    float m_Count = 0, m_X = 0, m_Z = 0, m_Speed = 0;
+    float m_XX = 0, m_ZZ = 0, m_XZ = 0, m_XSpeed = 0, m_ZSpeed = 0;
+};
+
+/// Planks and other light things don't carry the vehicle along: it moves them.
+PxVec3 GetVelocityOfGround(const PxRigidActor& ground, const PxVec3& place, const PxRigidDynamic& vehicle)
+{
+    constexpr float kLightest = 0.1f; // of the vehicle's mass
+    const auto* body = ground.is<PxRigidBody>();
+    const auto* freeBody = ground.is<PxRigidDynamic>();
+    const bool isLight = freeBody && !(freeBody->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC) &&
+                         freeBody->getMass() < kLightest * vehicle.getMass();
+    return body && !isLight ? PxRigidBodyExt::getVelocityAtPos(*body, place) : PxVec3(0);
+}
+
 GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWheelQueryResult& wheels)
 {
     const PxTransform pose = vehicle.getGlobalPose();
     const PxVec3 center = pose.transform(vehicle.getCMassLocalPose().p);
-    const PxVec3 forward = pose.q.getBasisVector2();
+    const PxVec3 right = pose.q.getBasisVector0(), up = pose.q.getBasisVector1(), forward = pose.q.getBasisVector2();
     const float speed = vehicle.getLinearVelocity().dot(forward);
     GroundMotion motion{.vehicleSpeed = std::abs(speed)};
-    int standingCount = 0;
+    RisingPlane plane;
+    bool moves = false;
     for (uint32_t i = 0; i < wheels.nbWheelQueryResults; ++i)
     {
         const PxWheelQueryResult& wheel = wheels.wheelQueryResults[i];
         if (wheel.isInAir || !wheel.tireContactShape)
             continue;
-        ++standingCount;
-        const auto* ground = wheel.tireContactShape->getActor()->is<PxRigidBody>();
-        if (!ground)
-            continue;
-        const PxVec3 normal = wheel.tireContactNormal;
-        const PxVec3 below = center - normal * normal.dot(center - wheel.tireContactPoint);
-        const PxVec3 velocity = PxRigidBodyExt::getVelocityAtPos(*ground, below);
-        const PxVec3 angularVelocity = ground->getAngularVelocity();
-        const PxVec3 tilt = angularVelocity - normal * normal.dot(angularVelocity);
-        motion.velocity += normal * normal.dot(velocity) + tilt.cross(center - below);
-        motion.angularVelocity += tilt;
+        const PxVec3 velocity =
+            GetVelocityOfGround(*wheel.tireContactShape->getActor(), wheel.tireContactPoint, vehicle);
+        const PxVec3 place = wheel.tireContactPoint - center;
+        plane.Add(place.dot(right), place.dot(forward), wheel.tireContactNormal.dot(velocity));
         motion.vehicleSpeed = std::min(motion.vehicleSpeed, std::abs(speed - velocity.dot(forward)));
+        moves |= !velocity.isZero();
     }
-    if (standingCount > 0)
+    if (moves)
     {
-        motion.velocity /= float(standingCount);
-        motion.angularVelocity /= float(standingCount);
+        const PxVec3 rise = plane.Fit();
+        motion.velocity = up * rise.x;
+        motion.angularVelocity = (right * rise.y + forward * rise.z).cross(up);
     }
     return motion;
 }

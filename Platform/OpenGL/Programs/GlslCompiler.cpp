@@ -200,12 +200,12 @@ GlslCompileResult CompileGlslProgram(GLApi& api, const char* name, const GlslSta
     bool isGood = true;
     for (const GLShaderStage stage : {kGLStageVertex, kGLStageFragment, kGLStageGeometry, kGLStageHull, kGLStageDomain})
     {
-        if (shaders[stage] == 0 || api.CheckShaderCompile(shaders[stage], name, 0))
+        if (shaders[stage] == 0 || api.CheckShaderCompile(shaders[stage], name ? name : "<unknown>", 0))
             continue;
         if (stage == kGLStageFragment && GetGLCaps().replacesTextureLod)
         {
             shaders[stage] = CompileFragmentShader(api, stages[stage], true, forcesHighPrecision);
-            if (api.CheckShaderCompile(shaders[stage], name, 0))
+            if (api.CheckShaderCompile(shaders[stage], name ? name : "<unknown>", 0))
                 continue;
         }
         isGood = false;

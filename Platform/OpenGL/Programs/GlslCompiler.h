@@ -35,7 +35,8 @@ struct GlslProgramInfo
 constexpr core::string_ref kGlslUniformLocationSwitch = "#define QUARN_SUPPORTS_UNIFORM_LOCATION 1";
 
 /// Compiles and links the stages, after suiting them to the device: what it lacks is switched off in their first lines.
-/// Errors go to the log, under the program's name. A program that was linked is the caller's.
+/// Errors go to the log, under the program's name. Without one, nothing is said of stages that can't be linked. A
+/// program that was linked is the caller's.
 ///
 /// `forcesHighPrecision` is for a second try on devices that cannot tell what their fragment stage can do.
 GlslCompileResult CompileGlslProgram(GLApi& api, const char* name, const GlslStages& stages, bool forcesHighPrecision,

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ParameterImage.h"
 #include "Runtime/GfxDevice/ShaderSourceParsing.h"
+#include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
@@ -157,21 +158,23 @@ GlslGpuProgramGLES::GlslGpuProgramGLES(GfxDeviceGLES& device, core::string_ref s
     m_Failed = true;
     if (source.empty())
         return;
-    if (!Create(source))
+    const bool isInstanced = record.keywords && record.instancingKeyword != GpuProgramCreationRecord::kNoKeyword &&
+                             record.keywords->IsEnabled(record.instancingKeyword);
+    if (!Create(source, isInstanced))
     {
         PrintfConsole("Note: Creation of internal variant of shader '%s' failed.\n", record.shaderName);
         return;
     }
     record.vertexInputs = m_VertexInputs;
 
-    const bool isInstanced = record.keywords && record.instancingKeyword != GpuProgramCreationRecord::kNoKeyword &&
-                             record.keywords->IsEnabled(record.instancingKeyword);
     Variant& variant = m_Variants[0];
     m_Parameters = GpuProgramParameters::Create(record);
     BindVariant();
     ReflectGlslProgram(m_Api, variant.program, m_HasOwnLocations, *m_Parameters, &record.usedProperties,
                        isInstanced ? &m_Sources : nullptr);
     m_HasArraySizes = m_HasArraySizes && isInstanced;
+    if (m_HasArraySizes && m_FirstArraySize == InstancingCapabilities::kShortestArray)
+        DeclareVariableArrays();
     InitUniformCache();
     for (uint32_t i = 0; i < kShaderPerDrawMatrixCount; ++i)
     {
@@ -200,7 +203,7 @@ GlslGpuProgramGLES::~GlslGpuProgramGLES()
         m_Api.DeleteProgram(variant.program);
 }
 
-bool GlslGpuProgramGLES::Create(core::string_ref source)
+bool GlslGpuProgramGLES::Create(core::string_ref source, bool isInstanced)
 {
     SplitStages(source);
     for (const core::string& text : m_Stages.texts)
@@ -210,7 +213,7 @@ bool GlslGpuProgramGLES::Create(core::string_ref source)
     FindArraySizes();
 
     GlslProgramInfo info;
-    if (!Compile(GetStagesForArraySize(GetGLCaps().defaultFlexibleArrayBatchSize), info))
+    if (!LinkFirst(isInstanced, info))
         return false;
     Variant& variant = m_Variants.emplace_back();
     variant.program = info.program;
@@ -278,12 +281,37 @@ GlslStages GlslGpuProgramGLES::GetStagesForArraySize(uint32_t size) const
     return stages;
 }
 
+/// Arrays of variable length get the shortest that draws ask for: most need no other program then.
+bool GlslGpuProgramGLES::LinkFirst(bool isInstanced, GlslProgramInfo& info)
+{
+    m_FirstArraySize = GetGLCaps().defaultFlexibleArrayBatchSize;
+    if (m_HasArraySizes && isInstanced && m_FirstArraySize == InstancingCapabilities::kVariableArray)
+    {
+        m_FirstArraySize = InstancingCapabilities::kShortestArray;
+        const GlslCompileResult result =
+            CompileGlslProgram(m_Api, nullptr, GetStagesForArraySize(m_FirstArraySize), false, info);
+        if (result != kGlslLinkFailed)
+            return result == kGlslCompiled;
+        m_FirstArraySize = InstancingCapabilities::kVariableArray; // so many of these instances may be too large
+    }
+    return Compile(GetStagesForArraySize(m_FirstArraySize), info);
+}
+
 bool GlslGpuProgramGLES::Compile(const GlslStages& stages, GlslProgramInfo& info)
 {
     GlslCompileResult result = CompileGlslProgram(m_Api, m_Name.c_str(), stages, false, info);
     if (result == kGlslLinkFailed && !GetGLCaps().hasHighPrecisionFragment)
         result = CompileGlslProgram(m_Api, m_Name.c_str(), stages, true, info);
     return result == kGlslCompiled;
+}
+
+/// The layout of the instances knows them by that.
+void GlslGpuProgramGLES::DeclareVariableArrays()
+{
+    for (Parameters::ConstantBufferParameter& buffer : m_Parameters->m_ConstantBuffers)
+        for (Parameters::StructParameter& array : buffer.structs)
+            if (array.arraySize == int32_t(m_FirstArraySize))
+                array.arraySize = InstancingCapabilities::kVariableArray;
 }
 
 void GlslGpuProgramGLES::InitUniformCache()
@@ -331,6 +359,8 @@ void GlslGpuProgramGLES::SelectInstancedVariant(uint32_t arraySize)
 /// Links it when it is new. Should that fail, the one before stays.
 void GlslGpuProgramGLES::FindVariant(uint32_t key)
 {
+    if (key == m_FirstArraySize)
+        key = 0;
     if (m_Variants[m_Current].key == key || !m_HasArraySizes)
         return;
     Variant* place = std::lower_bound(m_Variants.begin(), m_Variants.end(), key,

@@ -45,7 +45,7 @@ public:
     void SetName(const char* name);
 
 private:
-    /// One linked program. They are sorted by their key, the length of their arrays.
+    /// One linked program. They are sorted by their key, the length of their arrays; that of the first is 0.
     struct Variant
     {
         uint32_t key = 0;
@@ -60,11 +60,13 @@ private:
         uint32_t offset; ///< in m_Values
     };
 
-    bool Create(core::string_ref source);
+    bool Create(core::string_ref source, bool isInstanced);
     void SplitStages(core::string_ref source);
     void FindArraySizes();
     GlslStages GetStagesForArraySize(uint32_t size) const;
+    bool LinkFirst(bool isInstanced, GlslProgramInfo& info);
     bool Compile(const GlslStages& stages, GlslProgramInfo& info);
+    void DeclareVariableArrays();
     void InitUniformCache();
     void BindVariant();
     void LabelVariant(const Variant& variant);
@@ -88,6 +90,7 @@ private:
     GlslStages m_Stages;
     dynamic_array<size_t> m_ArraySizes[kGLStageCompute]; ///< where they stand in each stage
     bool m_HasArraySizes = false;
+    uint32_t m_FirstArraySize = 0;
     GlslUniformSources m_Sources;
 
     dynamic_array<CachedValue> m_Cache{kMemShader}; ///< of the parameters' loose values, in their order

@@ -84,9 +84,9 @@ bool GLApi::CheckProgramLink(GLuint& program, const char* programName)
     if (isLinked == GL_TRUE)
         return true;
     const core::string log = ReadInfoLog(program, glGetProgramiv, glGetProgramInfoLog);
-    if (log.empty())
+    if (programName && log.empty())
         LogWarning("-------- Shader %s\n-------- GLSL link failed, no info log provided.", programName);
-    else
+    else if (programName) // else the caller has another way
         LogWarning("-------- Shader %s\n-------- GLSL link error: %s\n\n", programName, log.c_str());
     DeleteProgram(program);
     return false;

@@ -184,7 +184,8 @@ void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedS
                         view.usesShadowCullingSphere ? Vector4f(sphere.center, 1) : Vector4f(0, 0, 0, 0));
     const float x = 0.5F / float(map.shadowTexture->GetDataWidth());
     const float y = 0.5F / float(map.shadowTexture->GetDataHeight());
-    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, 0));
+    const bool isSoft = m_AllowsSoft && light.m_Shadows.m_Type == kShadowSoft;
+    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, isSoft ? 1 : 0)); // for LampShadow.glsl
     constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets2, Vector4f(-x, y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets3, Vector4f(x, y, 0, 0));

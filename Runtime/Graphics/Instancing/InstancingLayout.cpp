@@ -65,7 +65,6 @@ void InstancingLayout::Build(ShaderSubProgram* const (&variants)[kShaderTypeCoun
 
 void InstancingLayout::AddBuffer(const GpuProgramParameters& program, uint32_t constantBuffer)
 {
-    constexpr int32_t kVariableArraySize = 2;
     constexpr int32_t kLastOffset = UINT16_MAX;
     const Parameters::ConstantBufferParameter& buffer = program.m_ConstantBuffers[constantBuffer];
     if (!buffer.values.values.empty())
@@ -75,7 +74,8 @@ void InstancingLayout::AddBuffer(const GpuProgramParameters& program, uint32_t c
     }
     if (buffer.structs.empty())
         return;
-    m_HasVariableSize &= buffer.structs.size() == 1 && buffer.structs[0].arraySize == kVariableArraySize;
+    m_HasVariableSize &=
+        buffer.structs.size() == 1 && buffer.structs[0].arraySize == InstancingCapabilities::kVariableArray;
 
     const auto isSame = [&](const DeclaredBuffer& known)
     { return known.name == buffer.name && known.size == buffer.size; };

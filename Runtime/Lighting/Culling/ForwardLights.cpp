@@ -83,7 +83,7 @@ public:
     {
         for (uint32_t i = 0; i < candidates.size(); ++i)
             Add(m_Active[candidates[i].light], i);
-        if (m_LastPixelLight != kNoCandidate && m_LastPixelLight + 1 < candidates.size())
+        if (m_LastPixelLight > 0 && m_LastPixelLight + 1 < candidates.size())
             FadeLastPixelLight(candidates);
         if (m_Lighting.vertexLightCount == kMostVertexLights && m_VertexLights.back() + 1 < candidates.size())
             FadeLastVertexLight(candidates);
@@ -122,25 +122,17 @@ private:
     /// Between 0, when the next light is just as important, and 1.
     static float GetFade(std::span<const PerObjectLight> candidates, uint32_t last)
     {
+        constexpr float kSmooth = 1000;
         const float span = candidates[last - 1].score - candidates[last + 1].score;
         if (!(span < kSmooth))
             return 1;
         return std::clamp((candidates[last].score - candidates[last + 1].score) / (span + 0.001F), 0.0F, 1.0F);
     }
-    /// Where no other light before it could lose its pass, it fades just before it does so itself.
-    static float GetPixelFade(std::span<const PerObjectLight> candidates, uint32_t last)
-    {
-        constexpr float kSoon = 0.25F;
-        const float score = candidates[last].score, next = candidates[last + 1].score;
-        if (last > 0 && candidates[last - 1].score - next < kSmooth)
-            return GetFade(candidates, last);
-        return std::clamp((score - next) / (kSoon * score + 0.001F), 0.0F, 1.0F);
-    }
 
     /// A light must not jump when another one takes its place: by and by it goes over to the vertices.
     void FadeLastPixelLight(std::span<const PerObjectLight> candidates)
     {
-        m_Lighting.lastPixelLightFade = GetPixelFade(candidates, m_LastPixelLight);
+        m_Lighting.lastPixelLightFade = GetFade(candidates, m_LastPixelLight);
         const ActiveLight& light = m_Active[candidates[m_LastPixelLight].light];
         if (m_Lighting.lastPixelLightFade == 1 || m_Settings.isLightmapped)
             return;
@@ -165,9 +157,6 @@ private:
         AddToProbe(*m_Lights.back().light, 1 - m_Lighting.lastVertexLightFade);
     }
 
-    static constexpr float kSmooth = 1000; // between lights of different render modes, scores are farther apart
-    static constexpr uint32_t kNoCandidate = ~0U;
-
     const ForwardLightSettings& m_Settings;
     const RenderNode& m_Node;
     const dynamic_array<ActiveLight>& m_Active;
@@ -175,7 +164,7 @@ private:
     dynamic_array<ForwardLight>& m_Lights;
     SphericalHarmonicsL2& m_Probe;
     // Among the candidates
-    uint32_t m_LastPixelLight = kNoCandidate; // there was room for all
+    uint32_t m_LastPixelLight = 0; // 0: there was room for all
     std::array<uint32_t, kMostVertexLights> m_VertexLights = {};
 };
 } // namespace

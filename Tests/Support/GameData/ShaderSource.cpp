@@ -60,7 +60,7 @@ void ReadState(std::istringstream& words, std::map<std::string, ShaderState>& st
         state[name] = ReadStateValue(name, value);
 }
 
-/// With the texts that it includes.
+/// With the texts that it includes, and without comments: games carry it once for each variant.
 std::string ReadText(const std::filesystem::path& path)
 {
     constexpr std::string_view kInclude = "#pragma include ";
@@ -69,7 +69,8 @@ std::string ReadText(const std::filesystem::path& path)
         throw std::runtime_error("no shader at " + path.string());
     std::string text;
     for (std::string line; std::getline(file, line);)
-        text += line.starts_with(kInclude) ? ReadText(path.parent_path() / line.substr(kInclude.size())) : line + "\n";
+        text += line.starts_with(kInclude) ? ReadText(path.parent_path() / line.substr(kInclude.size()))
+                                           : line.substr(0, line.find("//")) + "\n";
     return text;
 }
 

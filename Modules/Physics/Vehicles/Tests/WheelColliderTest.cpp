@@ -1,6 +1,7 @@
 #include "Modules/Physics/Vehicles/WheelCollider.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/PhysX.h"
@@ -122,6 +123,66 @@ TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
         ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
         EXPECT_NEAR(hit.force, forceOnLand, 20);
     }
+}
+
+TEST_F(WheelColliderTest, CarsStayParkedOnPitchingShips)
+{
+    auto& ship = Add<Rigidbody>(MakeGameObject("Ship", {0, -0.5f, 0}));
+    ship.SetIsKinematic(true);
+    Add<BoxCollider>(ship.GetGameObject()).SetSize({30, 1, 30});
+    const Car car = MakeCar({4, 0.65f, 8});
+    const auto findPlace = [&]
+    { return ship.GetGameObject().GetTransform()->InverseTransformPoint(car.body->GetPosition()); };
+    Step(100);
+    const Vector3f before = findPlace();
+    for (int i = 0; i < 500; ++i)
+    {
+        ship.MoveRotation(EulerToQuaternion({0.1f * std::sin(float(i) * 0.04f), 0, 0}));
+        Step();
+    }
+    EXPECT_TRUE(CompareApproximately(findPlace(), before, 0.05f));
+}
+
+TEST_F(WheelColliderTest, CarsStandOnRollersThatTurn)
+{
+    std::vector<Rigidbody*> rollers;
+    for (const float z : {-1.2f, 1.2f})
+    {
+        rollers.push_back(&Add<Rigidbody>(MakeGameObject("Roller", {0, -0.3f, z})));
+        rollers.back()->SetIsKinematic(true);
+        auto& shape = Add<CapsuleCollider>(rollers.back()->GetGameObject());
+        shape.SetDirection(0);
+        shape.SetRadius(0.3f);
+        shape.SetHeight(4);
+    }
+    const Car car = MakeCar({0, 0.65f, 0});
+    car.body->SetConstraints(kFreezePositionZ);
+    for (int i = 0; i < 200; ++i)
+    {
+        for (Rigidbody* roller : rollers)
+            roller->MoveRotation(EulerToQuaternion({0.2f, 0, 0}) * roller->GetRotation());
+        Step();
+        EXPECT_NEAR(car.body->GetPosition().y, 0.65f, 0.02f) << i;
+    }
+}
+
+TEST_F(WheelColliderTest, PlanksTossNoCars)
+{
+    MakeFloor();
+    GameObject& plank = MakeGameObject("Plank", {0, 0.05f, 6});
+    Add<BoxCollider>(plank).SetSize({4, 0.1f, 4});
+    Add<Rigidbody>(plank).SetMass(50);
+    const Car car = MakeCar({0, 0.65f, 0});
+    Step(50);
+    car.body->SetVelocity({0, 0, 2});
+    for (WheelCollider* wheel : car.wheels)
+        wheel->SetMotorTorque(20);
+    for (int i = 0; i < 300; ++i)
+    {
+        Step();
+        ASSERT_LT(car.body->GetPosition().y, 1.1f) << i;
+    }
+    EXPECT_GT(car.body->GetPosition().z, 10);
 }
 
 TEST_F(WheelColliderTest, TrailersRollWithTheLeastTorque)

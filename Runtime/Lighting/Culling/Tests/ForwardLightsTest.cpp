@@ -69,9 +69,8 @@ TEST_F(ForwardLightsTest, LightsAreDividedByTheirImportance)
     // The last light with a pass goes over to the vertices as the next one comes near its importance.
     EXPECT_EQ(Choose({{kLamp, 3}, {kLamp, 2}, {kLamp, 1}}, 2), "|01|12 49 100");
     EXPECT_EQ(Choose({{kLamp, 3}, {kLamp, 2}, {kLamp, 2}}, 2), "|01|12 0 100");
-    // If it is the only one, or the others always have theirs, it does so just before.
-    EXPECT_EQ(Choose({{kLamp, 4}, {kLamp, 3.5F}}, 1), "|0|01 49 100");
-    EXPECT_EQ(Choose({{kLamp, 1009, 1}, {kLamp, 4}, {kLamp, 3.5F}}, 2), "|01|12 49 100");
+    // The only one keeps its pass: else nothing between two equal lamps would have a shadow.
+    EXPECT_EQ(Choose({{kLamp, 3}, {kLamp, 3}}, 1), "|0|1 100 100");
     // Only four fit at the vertices, the others shine from everywhere, and so does what the last one loses.
     EXPECT_EQ(Choose({{kLamp, 9}, {kLamp, 8}, {kLamp, 7}, {kLamp, 6}, {kLamp, 5}, {kLamp, 4}}, 0), "||0123 100 49 *");
     EXPECT_EQ(Choose({{kLamp, 9}, {kLamp, 8}, {kLamp, 7}, {kLamp, 6}, {kLamp, 5}, {kLamp, 4}}, 2), "|01|1234 49 49 *");

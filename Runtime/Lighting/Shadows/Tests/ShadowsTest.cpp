@@ -136,23 +136,40 @@ TEST_F(ShadowsTest, ThingsThrowShadows)
 
 TEST_F(ShadowsTest, SoftShadowsHaveWiderEdges)
 {
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
     AddGround();
-    AddCube({0, 1.5F, 0}, {0, 0, 0, 1});
-    Light& sun = AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1});
-    const auto countHalfShadows = [&](LightShadowType shadows)
+    AddCube({0, 0.5F, 0}, {0, 0, 0, 1});
+    Light& light = AddLight(kLightDirectional, {-0.8F, 2, -0.8F}, {1, 1, 1, 1});
+    light.SetSpotAngle(90);
+    light.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 256; });
+    const auto getGround = [&](LightShadowType shadows)
     {
-        sun.SetShadows(shadows);
+        light.SetShadows(shadows);
         RenderFrame();
-        int brightest = 0, count = 0;
+        std::vector<int> ground(160 * 60);
         for (int i = 0; i < 160 * 60; ++i)
-            brightest = std::max(brightest, int(window.GetPixel(i % 160, i / 160)[0]));
-        for (int i = 0; i < 160 * 60; ++i)
-            count += std::abs(window.GetPixel(i % 160, i / 160)[0] - brightest / 2) < brightest / 3;
-        return count;
+            ground[i] = window.GetPixel(i % 160, i / 160)[0];
+        return ground;
     };
-    const int hard = countHalfShadows(kShadowHard);
-    EXPECT_GT(hard, 0);
-    EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+        for (const LightType type : {kLightDirectional, kLightSpot, kLightPoint})
+        {
+            SCOPED_TRACE(testing::Message() << "path " << path << ", light " << type);
+            m_Camera.SetRenderingPath(path);
+            light.SetType(type);
+            const std::vector<int> lit = getGround(kShadowNone);
+            const auto countHalfShadows = [&](LightShadowType shadows)
+            {
+                const std::vector<int> ground = getGround(shadows);
+                int count = 0;
+                for (size_t i = 0; i < lit.size(); ++i)
+                    count += ground[i] > lit[i] / 6 && ground[i] < lit[i] * 5 / 6;
+                return count;
+            };
+            const int hard = countHalfShadows(kShadowHard);
+            EXPECT_GT(hard, 0);
+            EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
+        }
 }
 
 /// As those of suns do: none comes or goes at once when somebody walks by.

@@ -154,8 +154,9 @@ TEST_F(ShaderVariantCollectionTest, AllShadersCanBeMadeReady)
 
 TEST_F(ShaderVariantCollectionTest, DrawsInstancesInAllNumbersThatNeedAProgram)
 {
-    Shader& shader = AddShader(GameData::ReadShaderSource(R"(
-#pragma shader Crowd
+    const auto addCrowd = [&](const std::string& name, const std::string& members) -> Shader&
+    {
+        return AddShader(GameData::ReadShaderSource("#pragma shader " + name + R"(
 #pragma pass
 #pragma keywords _ INSTANCING_ON
 #pragma vertex
@@ -163,7 +164,8 @@ TEST_F(ShaderVariantCollectionTest, DrawsInstancesInAllNumbersThatNeedAProgram)
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2
 #endif
-struct Instance { mat4 quarn_ObjectToWorldArray, _Past, _Present, _Future; }; // 256 fit into a buffer
+struct Instance { mat4 quarn_ObjectToWorldArray)" + members +
+                                                    R"(; };
 layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
 #define TO_WORLD instances[gl_InstanceID].quarn_ObjectToWorldArray
 #else
@@ -176,7 +178,8 @@ void main() { gl_Position = TO_WORLD * vec4(in_POSITION0, 1); }
 out vec4 color;
 void main() { color = vec4(1); }
 )"));
-    const auto countDraws = [&](const Names& keywords)
+    };
+    const auto countDraws = [&](Shader& shader, const Names& keywords)
     {
         collection.Clear();
         collection.AddVariant(&shader, kLightModeAlways, keywords);
@@ -184,7 +187,14 @@ void main() { color = vec4(1); }
         collection.WarmUp();
         return g_GfxDeviceStats.m_Counters.drawCalls - before;
     };
-    EXPECT_EQ(countDraws({}), 1);
-    EXPECT_EQ(countDraws({"INSTANCING_ON"}), 3);
+    Shader& crowd = addCrowd("Crowd", ", _Past, _Present, _Future"); // 256 fit into a buffer
+    EXPECT_EQ(countDraws(crowd, {}), 1);
+    EXPECT_EQ(countDraws(crowd, {"INSTANCING_ON"}), 3);
+    EXPECT_EQ(log.TakeText(), "");
+
+    std::string bones;
+    for (int i = 0; i < 40; ++i)
+        bones += ", _Bone" + std::to_string(i);
+    EXPECT_EQ(countDraws(addCrowd("Puppets", bones), {"INSTANCING_ON"}), 1); // 24 fit
     EXPECT_EQ(log.TakeText(), "");
 }
