@@ -6,10 +6,6 @@
 #include <functional>
 #include <vector>
 
-/// For animations that follow the physics, between scripts and them: what they move pushes others out of its way, but
-/// what scripts move jumps.
-void SyncPhysics();
-
 /// Calls function(write) for each of them, in jobs, and waits. A hierarchy is written by one thread alone: those with
 /// the same `hierarchy` follow each other, in their order.
 template <class Write, class Function>

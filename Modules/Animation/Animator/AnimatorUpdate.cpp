@@ -5,6 +5,7 @@
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/HierarchyWrites.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
+#include "Modules/Animation/SyncPhysics.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"

@@ -1,6 +1,7 @@
 #include "Modules/Animation/Legacy/AnimationManager.h"
 
 #include "Modules/Animation/HierarchyWrites.h"
+#include "Modules/Animation/SyncPhysics.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/TimeManager.h"

@@ -26,12 +26,14 @@ static ProfilerMarker s_Clear("Clear", kProfilerRender);
 // --- What shaders know of the camera ---
 
 /// By which shaders turn a depth into a distance: x and y for one in parts of the far plane's, z and w for a true one.
-static Vector4f CalculateZBufferParams(float inverseNear, float zFar, float inverseFar)
+static Vector4f CalculateZBufferParams(float inverseNear, float zFar, float inverseFar, bool isEndless)
 {
     const double ratio = double(zFar) * inverseNear;
+    const float last = isEndless ? 0 : 1; // what the farthest depth belongs to, as zFar / distance
     return GetGraphicsCaps().m_UsesReversedZBuffer
-               ? Vector4f(float(ratio - 1), 1, float((ratio - 1) * inverseFar), inverseFar)
-               : Vector4f(float(1 - ratio), float(ratio), float((1 - ratio) * inverseFar), float(ratio * inverseFar));
+               ? Vector4f(float(ratio - last), last, float((ratio - last) * inverseFar), last * inverseFar)
+               : Vector4f(float(last - ratio), float(ratio), float((last - ratio) * inverseFar),
+                          float(ratio * inverseFar));
 }
 
 void Camera::GetRenderingParams(CameraRenderingParams& params)
@@ -71,7 +73,9 @@ void Camera::SetCameraShaderProps(GlobalShaderProperties& shaderContext, const C
 
     const bool isImplicit = m_projectionMatrixMode == kProjectionImplicit;
     const float zNear = isImplicit ? m_NearClip : GetProjectionNear();
-    const float zFar = isImplicit ? m_FarClip : GetProjectionFar();
+    const float projectionFar = isImplicit ? m_FarClip : GetProjectionFar();
+    const bool isEndless = std::isinf(projectionFar); // scripts may do without a far plane
+    const float zFar = isEndless ? m_FarClip : projectionFar;
     const float inverseNear = zNear == 0 ? 1 : 1 / zNear;
     const float inverseFar = zFar == 0 ? 1 : 1 / zFar;
     builtin.SetVector(kShaderVecProjectionParams,
@@ -79,7 +83,7 @@ void Camera::SetCameraShaderProps(GlobalShaderProperties& shaderContext, const C
     const Rectf rect = GetPixelRect(true);
     builtin.SetVector(kShaderVecScreenParams,
                       Vector4f(rect.width, rect.height, 1 + 1 / rect.width, 1 + 1 / rect.height));
-    builtin.SetVector(kShaderVecZBufferParams, CalculateZBufferParams(inverseNear, zFar, inverseFar));
+    builtin.SetVector(kShaderVecZBufferParams, CalculateZBufferParams(inverseNear, zFar, inverseFar, isEndless));
     const bool isOrthographic = params.projectionMatrix.GetRow(3) == Vector4f(0, 0, 0, 1);
     builtin.SetVector(kShaderVecOrthoParams,
                       Vector4f(m_OrthographicSize * m_Aspect, m_OrthographicSize, 0, isOrthographic));

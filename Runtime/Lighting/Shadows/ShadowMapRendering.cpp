@@ -52,7 +52,10 @@ struct ShadowCasterJob final : NodePassJob
         BuiltinShaderParams& constants = device.GetBuiltinParams();
         const Vector4f fullBias = constants.vectors[kShaderVecLightShadowBias];
         const Vector4f flatBias(fullBias.x, fullBias.y, 0, fullBias.w);
-        device.SetGlobalDepthBias(1, 1);
+        // Soft shadows are read farther around a place. Those of suns have a greater bias along the normals for that.
+        const LightState& light = *map.m_Light;
+        const bool isLampSoft = light.m_Type != kLightDirectional && light.m_Shadows.m_Type == kShadowSoft;
+        device.SetGlobalDepthBias(1, isLampSoft && AreSoftShadowsEnabled() ? 2 : 1);
         uint32_t count = 0;
         {
             NodePassDrawer drawer(device, map.m_Nodes, properties);

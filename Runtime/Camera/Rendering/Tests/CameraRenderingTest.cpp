@@ -265,7 +265,14 @@ TEST_F(CameraRenderingTest, ShadersKnowTheCamera)
     expectNear(getVector(kShaderVecZBufferParams), {-3332.3333F, 3333.3333F, -3.3323333F, 3.3333333F});
     GetGraphicsCaps().m_UsesReversedZBuffer = true;
     expectNear(getVector(kShaderVecZBufferParams), {3332.3333F, 1, 3.3323333F, 0.001F});
+    Matrix4x4f endless = camera.GetProjectionMatrix();
+    endless.Get(2, 2) = -1;
+    endless.Get(2, 3) = -2 * camera.m_NearClip;
+    camera.SetProjectionMatrix(endless);
+    expectNear(getVector(kShaderVecZBufferParams), {3333.3333F, 0, 3.3333333F, 0});
     GetGraphicsCaps().m_UsesReversedZBuffer = false;
+    expectNear(getVector(kShaderVecZBufferParams), {-3333.3333F, 3333.3333F, -3.3333333F, 3.3333333F});
+    camera.ResetProjectionMatrix();
     EXPECT_EQ(getVector(kShaderVecOrthoParams).w, 0);
     camera.SetOrthographic(true);
     camera.SetAspect(2);

@@ -1,4 +1,4 @@
-#include "Modules/Animation/HierarchyWrites.h"
+#include "Modules/Animation/SyncPhysics.h"
 
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 
