@@ -5,11 +5,10 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
-
-#include <cmath>
 
 namespace
 {
@@ -27,36 +26,6 @@ Matrix4x4f GetUnscaledMatrix(const TransformAccess& access)
     Matrix4x4f matrix;
     matrix.SetTRS(position, NormalizeSafe(rotation), Vector3f::kOne);
     return matrix;
-}
-
-/// The direction in which what is flat has no extent. Zero for all else.
-Vector3f FindMissingDepth(const Matrix4x4f& localToWorld)
-{
-    constexpr float kRounding = 1e-6f; // of heroes who have turned
-    const Vector3f x = localToWorld.GetAxis(0), y = localToWorld.GetAxis(1), z = localToWorld.GetAxis(2);
-    const float size = Magnitude(x) + Magnitude(y) + Magnitude(z);
-    Vector3f across = Cross(x, y);
-    for (const Vector3f& other : {Cross(y, z), Cross(z, x)})
-        if (SqrMagnitude(other) > SqrMagnitude(across))
-            across = other;
-    const float area = Magnitude(across);
-    const float volume = std::abs(Dot(x, Cross(y, z)));
-    return area > kRounding * size * size && volume <= kRounding * size * area ? across / area : Vector3f::kZero;
-}
-
-/// Scripts that scale a hero by two numbers leave him no depth. The smoke of his pipe has some all the same.
-void RestoreDepth(Matrix4x4f& localToWorld, Vector3f& scale, const Quaternionf& rotation)
-{
-    const Vector3f depth = FindMissingDepth(localToWorld);
-    if (depth == Vector3f::kZero)
-        return;
-    const Vector3f own = RotateVectorByQuat(Conjugate(rotation), depth);
-    for (int column = 0; column < 3; ++column)
-    {
-        for (int row = 0; row < 3; ++row)
-            localToWorld.Get(row, column) += depth[row] * own[column];
-        scale[column] += own[column] * own[column];
-    }
 }
 
 Transform* FindSourceTransform(const ParticleSystemMainSettings& settings, const ShapeModule& shape)
@@ -132,12 +101,13 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
     }
 
     m_State.emitterRotation = NormalizeSafe(emitter.GetRotation());
-    RestoreDepth(m_State.localToWorld, m_State.emitterScale, m_State.emitterRotation);
+    m_State.emitterScale += RestoreDepthBelowParents(m_State.localToWorld, m_State.emitterRotation);
     QuaternionToMatrix(NormalizeSafe(emitter.GetLocalRotation()), m_State.emitterLocalRotation);
     if (source == TransformSource::kCustomSpace)
     {
         const Matrix4x4f emitterToWorld = m_State.localToWorld;
         m_State.localToWorld = other.GetLocalToWorldMatrix();
+        RestoreDepthBelowParents(m_State.localToWorld, NormalizeSafe(other.GetRotation()));
         Matrix4x4f worldToSpace;
         if (Matrix4x4f::Invert3DAffine(m_State.localToWorld, worldToSpace))
             m_State.emitterToSimulation = worldToSpace * emitterToWorld;
