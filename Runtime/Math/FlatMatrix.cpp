@@ -16,16 +16,6 @@ bool RestoreDepth(Matrix4x4f& objectToWorld)
     return depth != Vector3f::kZero;
 }
 
-Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld)
-{
-    Matrix4x4f inverse;
-    if (Matrix4x4f::Invert3DAffine(objectToWorld, inverse))
-        return inverse;
-    if (Matrix4x4f deep = objectToWorld; RestoreDepth(deep))
-        Matrix4x4f::Invert3DAffine(deep, inverse);
-    return inverse;
-}
-
 /// The direction in which what is flat has no extent. Zero for all else.
 static Vector3f FindMissingDepth(const Matrix4x4f& objectToWorld)
 {
@@ -41,14 +31,40 @@ static Vector3f FindMissingDepth(const Matrix4x4f& objectToWorld)
     return area > kRounding * size * size && volume <= kRounding * size * area ? across / area : Vector3f::kZero;
 }
 
-Vector3f RestoreDepthBelowParents(Matrix4x4f& objectToWorld, const Quaternionf& rotation)
+static void AddDepth(Matrix4x4f& objectToWorld, const Vector3f& inWorld, const Vector3f& inObject)
+{
+    for (int column = 0; column < 3; ++column)
+        for (int row = 0; row < 3; ++row)
+            objectToWorld.Get(row, column) += inWorld[row] * inObject[column];
+}
+
+/// Also of what is turned below a flat parent. Nothing tells whether that one is mirrored.
+static bool RestoreDepthOfTurned(Matrix4x4f& objectToWorld)
 {
     const Vector3f depth = FindMissingDepth(objectToWorld);
     if (depth == Vector3f::kZero)
-        return depth;
+        return false;
+    const Vector3f x = objectToWorld.GetAxis(0), y = objectToWorld.GetAxis(1), z = objectToWorld.GetAxis(2);
+    AddDepth(objectToWorld, depth,
+             Normalize(Vector3f(Dot(depth, Cross(y, z)), Dot(depth, Cross(z, x)), Dot(depth, Cross(x, y)))));
+    return true;
+}
+
+Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld)
+{
+    Matrix4x4f inverse;
+    if (Matrix4x4f::Invert3DAffine(objectToWorld, inverse))
+        return inverse;
+    if (Matrix4x4f deep = objectToWorld; RestoreDepth(deep) || RestoreDepthOfTurned(deep))
+        Matrix4x4f::Invert3DAffine(deep, inverse);
+    return inverse;
+}
+
+Vector3f RestoreDepthBelowParents(Matrix4x4f& objectToWorld, const Quaternionf& rotation)
+{
+    const Vector3f depth = FindMissingDepth(objectToWorld);
     const Vector3f own = RotateVectorByQuat(Conjugate(rotation), depth);
-    for (int column = 0; column < 3; ++column)
-        for (int row = 0; row < 3; ++row)
-            objectToWorld.Get(row, column) += depth[row] * own[column];
+    if (depth != Vector3f::kZero)
+        AddDepth(objectToWorld, depth, own);
     return Scale(own, own);
 }
