@@ -129,8 +129,8 @@ TEST_F(GUITest, DisplaysHaveSizesOfTheirOwn)
     Repaint();
     const auto background = window.GetPixel(80, 50);
     GetIMGUIModuleInterface()->RepaintDisplay(1); // into the lower left quarter, as nobody has changed the target
-    EXPECT_EQ(window.GetPixel(80, 50), background);
-    EXPECT_NE(window.GetPixel(80, 150), background);
+    EXPECT_EQ(window.GetPixel(80, 150), background);
+    EXPECT_NE(window.GetPixel(80, 50), background);
     desktop.screens.clear();
     UpdateDisplayList();
 }
