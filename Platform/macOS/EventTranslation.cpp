@@ -18,6 +18,8 @@ constexpr double kPointsPerLine = 20; // of scrolling
 int32_t s_PenStatus;
 bool s_IsEraser;
 
+const Host::Window* s_PressedWindow; // perhaps gone since
+
 uint64_t GetInputEventType(Host::EventType type)
 {
     switch (type)
@@ -73,21 +75,32 @@ Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMo
     return Vector2f(position.x, lastRow - position.y);
 }
 
-/// A further display's window has events of its own. A drag belongs to the window where it began.
-int32_t FindDisplay(const Host::Event& event)
+int32_t FindDisplay(const Host::Window* window)
 {
     const ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();
-    for (int32_t display = 1; screenManager && event.window && display < GetDisplayCount(); ++display)
-        if (const Host::View* view = screenManager->GetView(uint32_t(display));
-            view && view->GetWindow() == event.window)
+    for (int32_t display = 1; screenManager && window && display < GetDisplayCount(); ++display)
+        if (const Host::View* view = screenManager->GetView(uint32_t(display)); view && view->GetWindow() == window)
             return display;
     return GetMainDisplayIndex();
 }
 
+/// Whoever was pressed hears of the drag and its end, wherever the mouse is by then.
+int32_t FindDisplay(const Host::Event& event, uint64_t type)
+{
+    if (type == InputEvent::kMouseDown)
+        s_PressedWindow = event.window;
+    const bool isHeld = type == InputEvent::kMouseDrag || type == InputEvent::kMouseUp;
+    return FindDisplay(isHeld ? s_PressedWindow : event.window);
+}
+
 Vector2f GetPositionOnDisplay(const Host::Event& event, int32_t display)
 {
-    const DisplayViewGeometry geometry = *ScreenManagerOSXStandalone::Get()->GetDisplayViewGeometry(uint32_t(display));
-    const Vector2f pixel = ConvertViewPointToRenderPixel(geometry, event.location);
+    const ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
+    const Host::Point point =
+        ConvertScreenPointToViewPoint(*screenManager.GetView(uint32_t(display)),
+                                      event.window ? event.window->ConvertToScreen(event.location) : event.location);
+    const DisplayViewGeometry geometry = *screenManager.GetDisplayViewGeometry(uint32_t(display));
+    const Vector2f pixel = ConvertViewPointToRenderPixel(geometry, point);
     return Vector2f(pixel.x, geometry.renderSize.y - 1 - pixel.y);
 }
 
@@ -153,7 +166,7 @@ InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View*
     result.modifiers = TranslateModifierFlags(event.modifierFlags);
     const bool isMouse = result.type <= InputEvent::kMouseDrag || result.type == InputEvent::kScrollWheel;
     if (isMouse)
-        result.displayIndex = FindDisplay(event);
+        result.displayIndex = FindDisplay(event, result.type);
     result.mousePosition = result.displayIndex == GetMainDisplayIndex()
                                ? GetPosition(event, view, isMouse)
                                : GetPositionOnDisplay(event, result.displayIndex);

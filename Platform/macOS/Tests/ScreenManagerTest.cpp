@@ -258,6 +258,9 @@ TEST_F(ScreenManagerTest, FurtherDisplaysHaveWindowsOfTheirOwn)
         const InputEvent click = CreateInputEventFromEvent(press, nullptr, false);
         EXPECT_EQ(click.displayIndex, 1);
         EXPECT_EQ(click.mousePosition, Vector2f(10, 667));
+        const Host::Event release = {
+            .type = Host::kLeftMouseUp, .window = screen->GetMainView()->GetWindow(), .location = {0, 0}};
+        EXPECT_EQ(CreateInputEventFromEvent(release, nullptr, false).displayIndex, 1) << "the drag began there";
     }
     EXPECT_FALSE(screen->GetView(1));
 }
