@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
@@ -25,21 +26,6 @@ Matrix4x4f GetUnscaledMatrix(const TransformAccess& access)
     Matrix4x4f matrix;
     matrix.SetTRS(position, NormalizeSafe(rotation), Vector3f::kOne);
     return matrix;
-}
-
-/// Scripts that scale a hero by two numbers leave him no depth. The smoke of his pipe has some all the same.
-void RestoreDepth(Matrix4x4f& localToWorld, Vector3f& scale, const Quaternionf& rotation)
-{
-    constexpr float kRounding = 1e-6f; // of heroes who have turned round
-    if (Magnitude(localToWorld.GetRow(2).GetXYZ()) > kRounding || scale == Vector3f::kZero)
-        return;
-    Matrix3x3f axes;
-    QuaternionToMatrix(rotation, axes);
-    for (int i = 0; i < 3; ++i)
-    {
-        localToWorld.Get(2, i) = axes.Get(2, i);
-        scale[i] += axes.Get(2, i) * axes.Get(2, i);
-    }
 }
 
 Transform* FindSourceTransform(const ParticleSystemMainSettings& settings, const ShapeModule& shape)
@@ -115,12 +101,13 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
     }
 
     m_State.emitterRotation = NormalizeSafe(emitter.GetRotation());
-    RestoreDepth(m_State.localToWorld, m_State.emitterScale, m_State.emitterRotation);
+    m_State.emitterScale += RestoreDepthBelowParents(m_State.localToWorld, m_State.emitterRotation);
     QuaternionToMatrix(NormalizeSafe(emitter.GetLocalRotation()), m_State.emitterLocalRotation);
     if (source == TransformSource::kCustomSpace)
     {
         const Matrix4x4f emitterToWorld = m_State.localToWorld;
         m_State.localToWorld = other.GetLocalToWorldMatrix();
+        RestoreDepthBelowParents(m_State.localToWorld, NormalizeSafe(other.GetRotation()));
         Matrix4x4f worldToSpace;
         if (Matrix4x4f::Invert3DAffine(m_State.localToWorld, worldToSpace))
             m_State.emitterToSimulation = worldToSpace * emitterToWorld;

@@ -108,6 +108,7 @@ void FontImpl::CollectCharacters(const uint16_t* text, size_t length, int32_t si
     constexpr uint32_t kNone = ~0U;
     uint32_t recent[kRecentCount]; // texts have few letters, over and over
     std::fill_n(recent, kRecentCount, kNone);
+    needed.keys.reserve(std::min(length, size_t(kRecentCount)));
 
     TextFormatStack formats({.style = style, .size = size}, kMemTempAlloc);
     auto tag = tags.begin();

@@ -181,6 +181,8 @@ void TextMesh::FillMesh(Mesh& mesh, const CachedText& text, float scale, const V
         vertexCount = 0;
     }
 
+    if (mesh.GetVertexCount() != 0)
+        mesh.MarkDynamic(); // what has changed once, like a score, will again
     mesh.UnshareMeshData();
     mesh.ResizeVertices(uint32_t(vertexCount), kChannels);
     dynamic_array<TextMeshVertex> vertices(kMemTempAlloc);

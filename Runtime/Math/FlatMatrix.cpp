@@ -1,6 +1,9 @@
 #include "Runtime/Math/FlatMatrix.h"
 
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Quaternionf.h"
+
+#include <cmath>
 
 bool RestoreDepth(Matrix4x4f& objectToWorld)
 {
@@ -13,12 +16,55 @@ bool RestoreDepth(Matrix4x4f& objectToWorld)
     return depth != Vector3f::kZero;
 }
 
+/// The direction in which what is flat has no extent. Zero for all else.
+static Vector3f FindMissingDepth(const Matrix4x4f& objectToWorld)
+{
+    constexpr float kRounding = 1e-6F; // of those who have turned
+    const Vector3f x = objectToWorld.GetAxis(0), y = objectToWorld.GetAxis(1), z = objectToWorld.GetAxis(2);
+    const float size = Magnitude(x) + Magnitude(y) + Magnitude(z);
+    Vector3f across = Cross(x, y);
+    for (const Vector3f& other : {Cross(y, z), Cross(z, x)})
+        if (SqrMagnitude(other) > SqrMagnitude(across))
+            across = other;
+    const float area = Magnitude(across);
+    const float volume = std::abs(Dot(x, Cross(y, z)));
+    return area > kRounding * size * size && volume <= kRounding * size * area ? across / area : Vector3f::kZero;
+}
+
+static void AddDepth(Matrix4x4f& objectToWorld, const Vector3f& inWorld, const Vector3f& inObject)
+{
+    for (int column = 0; column < 3; ++column)
+        for (int row = 0; row < 3; ++row)
+            objectToWorld.Get(row, column) += inWorld[row] * inObject[column];
+}
+
+/// Also of what is turned below a flat parent. Nothing tells whether that one is mirrored.
+static bool RestoreDepthOfTurned(Matrix4x4f& objectToWorld)
+{
+    const Vector3f depth = FindMissingDepth(objectToWorld);
+    if (depth == Vector3f::kZero)
+        return false;
+    const Vector3f x = objectToWorld.GetAxis(0), y = objectToWorld.GetAxis(1), z = objectToWorld.GetAxis(2);
+    AddDepth(objectToWorld, depth,
+             Normalize(Vector3f(Dot(depth, Cross(y, z)), Dot(depth, Cross(z, x)), Dot(depth, Cross(x, y)))));
+    return true;
+}
+
 Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld)
 {
     Matrix4x4f inverse;
     if (Matrix4x4f::Invert3DAffine(objectToWorld, inverse))
         return inverse;
-    if (Matrix4x4f deep = objectToWorld; RestoreDepth(deep))
+    if (Matrix4x4f deep = objectToWorld; RestoreDepth(deep) || RestoreDepthOfTurned(deep))
         Matrix4x4f::Invert3DAffine(deep, inverse);
     return inverse;
+}
+
+Vector3f RestoreDepthBelowParents(Matrix4x4f& objectToWorld, const Quaternionf& rotation)
+{
+    const Vector3f depth = FindMissingDepth(objectToWorld);
+    const Vector3f own = RotateVectorByQuat(Conjugate(rotation), depth);
+    if (depth != Vector3f::kZero)
+        AddDepth(objectToWorld, depth, own);
+    return Scale(own, own);
 }

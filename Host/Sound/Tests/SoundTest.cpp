@@ -1,4 +1,6 @@
+#include "Host/Sound/Decoding/SoundContent.h"
 #include "Host/Sound/Decoding/SoundFile.h"
+#include "Host/Sound/Decoding/Stream.h"
 #include "Host/Sound/Tests/SoundKitTest.h"
 
 #include <algorithm>
@@ -294,6 +296,22 @@ struct Download
     std::atomic<size_t> arrived{0};
     size_t position = 0;
 
+    /// By which these functions find it.
+    std::string GetName()
+    {
+        char name[32];
+        std::snprintf(name, sizeof name, "%p", static_cast<void*>(this));
+        return name;
+    }
+    Sound* CreateSound(System& system)
+    {
+        Sound* sound = nullptr;
+        const Result result =
+            system.CreateSound(GetName().c_str(), kCreateStream | k2D, {.files = &kFunctions}, &sound);
+        EXPECT_EQ(result, kOk);
+        return sound;
+    }
+
     static constexpr FileFunctions kFunctions = {[](const char* name, uint32_t* size, void** handle)
                                                  {
                                                      auto* download =
@@ -337,10 +355,7 @@ TEST_F(SoundKitTest, PlaysWhatStillArrives)
                     std::this_thread::sleep_for(std::chrono::microseconds(500));
                 }
             });
-        char name[32];
-        std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
-        Sound* sound = nullptr;
-        ASSERT_EQ(system.CreateSound(name, kCreateStream | k2D, {.files = &Download::kFunctions}, &sound), kOk);
+        Sound* const sound = download.CreateSound(system);
         Channel* channel = Play(*sound);
         double sum = 0;
         for (int i = 0; i < 100000 && channel->IsPlaying(); ++i)
@@ -361,10 +376,7 @@ TEST_F(SoundKitTest, PlaysWhatStillArrives)
     Download download;
     download.bytes = WriteWAV(MakeTone(440, kFrames));
     download.arrived = 200000;
-    char name[32];
-    std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
-    Sound* sound = nullptr;
-    ASSERT_EQ(system.CreateSound(name, kCreateStream, {.files = &Download::kFunctions}, &sound), kOk);
+    Sound* const sound = download.CreateSound(system);
     Play(*sound);
     Render(500);
     sound->Release();
@@ -374,10 +386,8 @@ TEST_F(SoundKitTest, BreaksSeldomOnASlowLine)
 {
     Download download;
     download.bytes.resize(1 << 20);
-    char name[32];
-    std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
     std::unique_ptr<SoundFile> file;
-    ASSERT_EQ(SoundFile::Open(Download::kFunctions, name, 0, 0, file), kOk);
+    ASSERT_EQ(SoundFile::Open(Download::kFunctions, download.GetName().c_str(), 0, 0, file), kOk);
     int breaks = 0;
     for (bool isReady = false; file->GetPosition() < file->GetSize();)
     {
@@ -404,10 +414,7 @@ TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
         Download download;
         download.bytes = type == std::string("wav") ? WriteWAV(song) : WriteSoundFile(song, type);
         download.arrived = download.bytes.size() - 1000;
-        char name[32];
-        std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
-        Sound* sound = nullptr;
-        ASSERT_EQ(system.CreateSound(name, kCreateStream | k2D, {.files = &Download::kFunctions}, &sound), kOk);
+        Sound* const sound = download.CreateSound(system);
         Channel* channel = Play(*sound);
         Render(5);
         while (channel->SetPosition(kPlace) != kOk)
@@ -430,6 +437,27 @@ TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
         EXPECT_GT(MeasureTone(mix, 2, 0, 1000, kRate), 0.2F);
         EXPECT_LT(MeasureTone(mix, 2, 0, 440, kRate), 0.02F);
         sound->Release();
+    }
+}
+
+/// Whoever holds a radio's slider there asks again in each frame.
+TEST_F(SoundKitTest, StreamsAreSilentWhereTheyCannotGo)
+{
+    struct Radio : Decoder
+    {
+        uint32_t Read(void*, uint32_t frames, SampleFormat) override { return frames; }
+        bool Seek(uint32_t) override { return false; }
+    };
+    SoundContent content(kCreateStream, {});
+    content.m_Channels = 1;
+    content.m_Frequency = kRate;
+    Stream stream(content, std::make_unique<Radio>());
+    for (int frame = 0; frame < 3; ++frame)
+    {
+        float sample = 0;
+        EXPECT_TRUE(stream.Seek(kRate));
+        stream.Decode();
+        EXPECT_EQ(stream.Read(&sample, 1), 0u) << frame;
     }
 }
 

@@ -185,7 +185,9 @@ uint64_t AudioClipPlayable::GetClockIn(double delay, const AudioPlayableUpdate& 
 
 void AudioClipPlayable::ScheduleDelays(const AudioPlayableUpdate& update)
 {
-    if (m_Delays.start > 0)
+    // The start is due, but was scheduled when time went more slowly, or stood.
+    const bool isLate = m_Channel->GetDelay(SoundChannelInstance::kDSPClockStart) > update.clock;
+    if (m_Delays.start > 0 || isLate)
         m_Channel->SetDelay(SoundChannelInstance::kDSPClockStart, GetClockIn(m_Delays.start, update));
     if (m_Delays.pause > 0)
         m_Channel->SetDelay(SoundChannelInstance::kDSPClockEnd, GetClockIn(m_Delays.pause, update));

@@ -207,10 +207,10 @@ TEST_F(AudioPlayablesTest, EngineAnswersScripts)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// As in a pause menu: before the sound begins, and in the midst of it.
+/// As in a pause menu: before the sound begins, in the last frame before it does, and in the midst of it.
 TEST_F(AudioPlayablesTest, DelaysLastLongerWhileTimeStands)
 {
-    for (const int framesBefore : {2, 9})
+    for (const int framesBefore : {2, 5, 9})
     {
         AudioClipPlayable& clip = MakePlayable(1000);
         clip.SetStartDelay(0.05);

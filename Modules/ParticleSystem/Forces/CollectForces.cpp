@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Volumes/Texture3D.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -76,9 +77,11 @@ void ExternalForcesModule::Prepare(ParticleSystemUpdateContext& context)
     const auto add = [&context](ParticleSystemForceField& field)
     {
         UpdateVectorField(field);
+        const Transform& transform = *field.GetGameObject().GetTransform();
+        Matrix4x4f localToWorld = transform.GetLocalToWorldMatrix();
+        RestoreDepthBelowParents(localToWorld, transform.GetRotation());
         context.forceSources.push_back(
-            {field.GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
-             SharedObjectRef<const ParticleSystemForceFieldParameters>(field.ShareParameters().Get())});
+            {localToWorld, SharedObjectRef<const ParticleSystemForceFieldParameters>(field.ShareParameters().Get())});
     };
     for (ParticleSystemForceField* field : ParticleSystemForceFieldManager::Get().GetFields())
         if (IsOn(field) && HasInLayers(*field))

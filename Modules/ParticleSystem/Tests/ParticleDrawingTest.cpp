@@ -359,6 +359,11 @@ TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
             EXPECT_NEAR(mirrored.m_Max.x, -box.m_Min.x, 0.001f) << isFreeform << depth;
             EXPECT_NEAR(mirrored.m_Max.y, box.m_Max.y, 0.001f) << isFreeform << depth;
         }
+        hero.SetLocalRotation(EulerToQuaternion({0.3f, 1, 0}));
+        const MinMaxAABB turned = getBox({30, 30, 1}), flat = getBox({30, 30, 0});
+        EXPECT_NEAR(flat.m_Max.x, turned.m_Max.x, 0.001f) << isFreeform;
+        EXPECT_NEAR(flat.m_Max.y, turned.m_Max.y, 0.001f) << isFreeform;
+        hero.SetLocalRotation(Quaternionf::kIdentity);
     }
 }
 

@@ -145,6 +145,7 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
     RunFrames(5);
     EXPECT_EQ(GetPlace(system), Vector3f(2, 0, 0));
     field.ChangeParameters().shape = ForceFieldShape::kSphere;
+    field.GetGameObject().GetTransform()->SetLocalScale({1, 1, 0}); // by a script that gives two numbers
     RunFrames(10);
     EXPECT_LT(GetPlace(system).x, 1.9f);
     EXPECT_EQ(GetPlace(system).y, 0);

@@ -584,6 +584,22 @@ TEST_F(ParticleSimulationTest, WhoeverAsksForTheBoundsChangesNothing)
     EXPECT_EQ(fly(true), fly(false));
 }
 
+/// As those that a script has scaled by two numbers.
+TEST_F(ParticleSimulationTest, EffectsOnFlatShipsBeginInTheirPlace)
+{
+    Transform& ship = *MakeGameObject("ship", {3, 0, 0}).GetTransform();
+    ship.SetLocalScale({2, 2, 0});
+    ParticleSystem& system = MakeSystem();
+    system.GetGameObject().GetTransform()->SetPosition({7, 2, 0});
+    system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
+    system.GetMainSettings().customSimulationSpace = PPtr<Transform>(&ship);
+    SetBurst(system, 1);
+    system.PlayHierarchy(true);
+    RunFrames(1);
+    EXPECT_NEAR(system.FindRenderer()->GetWorldAABB().GetCenter().x, 7, 1);
+    EXPECT_NEAR(system.FindRenderer()->GetWorldAABB().GetCenter().y, 2, 1);
+}
+
 TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
 {
     ParticleSystem& system = MakeSystem();

@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/SharedMeshRenderingData.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -95,6 +96,16 @@ TEST_F(TextMeshTest, PicturesStayOpaqueBelowFaintLetters)
     const auto [red, green, blue, alpha] = window.GetPixel(128, 64);
     EXPECT_NEAR(red, 153, 2);
     EXPECT_EQ(alpha, 255);
+}
+
+TEST_F(TextMeshTest, TextsThatChangeHaveBuffersForIt)
+{
+    TextMesh& score = MakeText("Score 1", {-60, 0, 0});
+    RenderFrame();
+    score.SetText("Score 2");
+    RenderFrame();
+    const Mesh& mesh = *score.GetGameObject().GetComponent<MeshRenderer>()->GetSharedMesh();
+    EXPECT_EQ(mesh.GetSharedMeshRenderingData().vertexBuffers[0]->GetDesc().mode, kGfxBufferModeDiscard);
 }
 
 TEST_F(TextMeshTest, TextsAreKeptWhileSomebodyAsks)

@@ -81,7 +81,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     const Vector3f backward = NormalizeSafe(out.cameraToWorld.GetAxis(2));
     out.cameraPosition = camera.m_ImplicitWorldToCameraMatrix ? parameters.position : camera.GetPosition();
     out.cameraForward = -backward;
-    out.cameraVelocity = camera.m_Velocity;
+    out.cameraVelocity = camera.GetVelocityWithoutCuts();
     out.cameraEulerAngles = QuaternionToEuler(camera.GetGameObject().GetTransform()->GetRotation());
     const Rectf viewport = camera.GetPixelRect(false);
     ForgetPartsOfPixels(viewport, camera.m_Orthographic, out.projectionMatrix);

@@ -100,6 +100,21 @@ TEST(Matrix4x4fTest, FlatThingsHaveNormals)
     }
 }
 
+/// As imported models, whose first bone lies on its back.
+TEST(Matrix4x4fTest, ThingsTurnedBelowFlatParentsHaveAnInverse)
+{
+    Matrix4x4f flat, deep, child;
+    flat.SetScale({2, 3, 0});
+    deep.SetScale({2, 3, 1});
+    for (const float tilt : {-kPi / 2, 0.5F, 2.0F})
+    {
+        child.SetTRS({1, 2, 0}, EulerToQuaternion({tilt, 0.3F, 0}), Vector3f::kOne);
+        Matrix4x4f expected;
+        Matrix4x4f::Invert3DAffine(deep * child, expected);
+        EXPECT_TRUE(CompareApproximately(GetWorldToObject(flat * child), expected, 1e-5F)) << tilt;
+    }
+}
+
 /// Cards on a table, signs that lean back, also when mirrored.
 TEST(Matrix4x4fTest, FlatThingsFaceWhereDeepOnesDo)
 {

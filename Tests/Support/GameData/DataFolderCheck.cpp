@@ -122,11 +122,13 @@ private:
     void CheckKeys() const
     {
         for (const Field& axis : FindField(*m_Owner, "m_Axes")->children[0].elements)
-            for (const Field& button : axis.children)
-                if (const std::string* key = button.name.ends_with("Button") ? &button.children[0].blob : nullptr;
-                    key && !key->empty() && !IsKeyName(*key))
-                    Refuse("there is no key \"" + *key + "\" for the axis \"" + axis.children[0].children[0].blob +
+            for (const Field& field : axis.children)
+            {
+                const std::string key = field.name.ends_with("Button") ? field.children[0].blob : "";
+                if (!key.empty() && !IsKeyName(key))
+                    Refuse("there is no key \"" + key + "\" for the axis \"" + axis.children[0].children[0].blob +
                            "\"");
+            }
     }
 
     /// Without its lightmap, a renderer is as bright as day.

@@ -152,14 +152,14 @@ void GroundTile::Check() const
             refuse("has " + std::to_string(polygon.vertices.size()) + " corners, not 3 to 6");
         if (polygon.area >= kAreas)
             refuse("is of area " + std::to_string(polygon.area) + ", and they end at 31");
-        float turn = 0; // twice its size, negative for those that run the other way
+        double turn = 0; // twice its size, negative for those that run the other way
         for (size_t corner = 0; corner < polygon.vertices.size(); ++corner)
         {
             const uint16_t from = polygon.vertices[corner],
                            to = polygon.vertices[(corner + 1) % polygon.vertices.size()];
             if (std::max(from, to) >= vertices.size())
                 refuse("has a corner " + std::to_string(std::max(from, to)) + " that isn't there");
-            turn += vertices[from][2] * vertices[to][0] - vertices[from][0] * vertices[to][2];
+            turn += double(vertices[from][2]) * vertices[to][0] - double(vertices[from][0]) * vertices[to][2];
         }
         if (turn < 0)
             refuse("runs counterclockwise as seen from above");

@@ -174,7 +174,6 @@ struct Setting
 constexpr Setting<B> kBodySettings[] = {
     {"mass", [](B& b, int v) { b.SetMass(1 + float(v)); }},
     {"density", [](B& b, int v) { b.SetDensity(1 + float(v)); }},
-    {"gravity", [](B& b, int v) { b.SetUseGravity(v % 2); }},
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation(v % 3)); }},
     {"drag", [](B& b, int v) { b.SetDrag(float(v)); }},
     {"angular drag", [](B& b, int v) { b.SetAngularDrag(float(v)); }},

@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Transform/Transform.h"
@@ -197,7 +198,7 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
     EXPECT_EQ(made.m_Velocity, Vector3f::kZero) << "put into its place after it was made";
 }
 
-/// Sparks are drawn as long as the camera is fast.
+/// Sparks are drawn as long as the camera is fast, and so are their shadows.
 TEST_F(CameraRenderingTest, CutsToAnotherPlaceAreNoSpeed)
 {
     Camera& camera = AddCamera({1, 0, 0, 1});
@@ -213,6 +214,11 @@ TEST_F(CameraRenderingTest, CutsToAnotherPlaceAreNoSpeed)
         RenderFrame();
         EXPECT_EQ(camera.m_Velocity, Vector3f(speed, 0, 0));
         EXPECT_EQ(camera.GetVelocityWithoutCuts(), Vector3f(withoutCuts, 0, 0)) << speed;
+        SceneCullingParameters parameters;
+        camera.CalculateCullingParameters(parameters);
+        ShadowCullData shadows;
+        SetupShadowCullData(camera, parameters, false, 50, shadows);
+        EXPECT_EQ(shadows.cameraVelocity, Vector3f(withoutCuts, 0, 0)) << speed;
     }
 }
 

@@ -104,6 +104,11 @@ TEST(GameDataTest, WhatDoesNotFitIsRefused)
     EXPECT_THROW(NavMeshData({FloorTile(0, 0, 8), FloorTile(1, 0, 4)}), std::invalid_argument);
     const GroundTile good = {.vertices = {{0, 0, 0}, {0, 0, 8}, {8, 0, 8}}, .polygons = {{{0, 1, 2}}}};
     EXPECT_NO_THROW(good.Bytes());
+    constexpr float kEast = 1226.577F, kNorth = 858.603882F;
+    const GroundTile far = {
+        .vertices = {{kEast, 0, kNorth}, {kEast, 0, kNorth + 0.25F}, {kEast + 0.25F, 0, kNorth + 0.25F}},
+        .polygons = {{{0, 1, 2}}}};
+    EXPECT_NO_THROW(far.Bytes());
     for (const GroundTile::Polygon& polygon : {GroundTile::Polygon{{0, 1, 3}}, {{0, 2, 1}}, {{0, 1}}, {{0, 1, 2}, 32}})
     {
         GroundTile tile = good;
