@@ -308,9 +308,15 @@ void Camera::ReportChange()
         ObjectDispatcher::ObjectChanged(this);
 }
 
+/// Scripts may look from elsewhere than the game object. Both eyes of a headset share its place, and so what is chosen
+/// and sorted by distance.
 Vector3f Camera::GetPosition() const
 {
-    return GetGameObject().GetTransform()->GetPosition();
+    if (m_ImplicitWorldToCameraMatrix || GetStereoEnabled())
+        return GetGameObject().GetTransform()->GetPosition();
+    Matrix4x4f cameraToWorld;
+    Matrix4x4f::Invert(m_WorldToCameraMatrix, cameraToWorld);
+    return cameraToWorld.GetPosition();
 }
 
 void Camera::KeepLastView(int64_t lastFrame)
@@ -326,7 +332,7 @@ void Camera::KeepLastView(int64_t lastFrame)
 
 void Camera::UpdateVelocity()
 {
-    const Vector3f position = GetPosition();
+    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
     const TimeManager& time = GetTimeManager();
     if (m_FrameOfVelocity == kNotYetRendered) // a script may have put it into its place only after it came on
     {

@@ -35,6 +35,13 @@ bool IsFittedHorizontally(GateFitMode mode, float viewportToSensorAspect)
            (mode == kGateFitOverscan && viewportToSensorAspect < 1);
 }
 
+/// Of the six planes of a view.
+enum
+{
+    kNearPlane = 4,
+    kFarPlane = 5
+};
+
 /// How far the plane lies from the camera, of a projection's near or far plane.
 float GetPlaneDistance(const Vector4f& plane)
 {
@@ -304,27 +311,35 @@ bool Camera::IsValidToRender()
 void Camera::CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f& worldToClip, float& base,
                                             bool forceExact, float farDistance)
 {
-    enum
-    {
-        kNearPlane = 4,
-        kFarPlane = 5
-    };
     ExtractProjectionPlanes(worldToClip, planes);
     // Where the near plane is slanted, as in mirrors, the matrix has a far plane that says nothing of distances.
     const Matrix4x4f& projection = GetProjectionMatrix();
     const bool isSlanted = IsObliqueProjection(projection);
     const bool isEndless = (projection.GetRow(3) - projection.GetRow(2)).GetXYZ() == Vector3f::kZero;
-    if (!m_ImplicitCullingMatrix || !(m_ImplicitWorldToCameraMatrix || forceExact || isSlanted || isEndless))
+    const bool isExact = m_ImplicitWorldToCameraMatrix || forceExact || isSlanted || isEndless;
+    if (!m_ImplicitCullingMatrix || (!isExact && GetStereoEnabled())) // headsets see from behind the eyes
     {
         base = planes[kFarPlane].distance - farDistance;
         return;
     }
-    // A far plane that is taken from the matrix loses most of its digits.
     const Matrix4x4f cameraToWorld = GetCameraToWorldMatrix();
+    if (!isExact)
+    {
+        base = -Dot(planes[kFarPlane].normal, cameraToWorld.GetPosition());
+        return;
+    }
+    // A far plane that is taken from the matrix loses most of its digits.
     const Vector3f backward = NormalizeSafe(cameraToWorld.GetAxis(2));
     const float position = Dot(backward, cameraToWorld.GetPosition());
+    float nearDistance = m_NearClip;
+    if (m_projectionMatrixMode == kProjectionExplicit && !isSlanted) // scripts may show more than the camera's own
+    {
+        nearDistance = std::min(nearDistance, -GetPlaneDistance(projection.GetRow(3) + projection.GetRow(2)));
+        if (!isEndless)
+            farDistance = std::max(farDistance, GetPlaneDistance(projection.GetRow(3) - projection.GetRow(2)));
+    }
     if (!isSlanted)
-        planes[kNearPlane] = {-backward, position - m_NearClip};
+        planes[kNearPlane] = {-backward, position - nearDistance};
     planes[kFarPlane] = {backward, farDistance - position};
     base = -position;
 }
@@ -351,12 +366,14 @@ void Camera::CalculateCullingParameters(SceneCullingParameters& parameters)
     CalculateFarPlaneCullingPlanes(planes, parameters.cullingMatrix, base, false, m_FarClip);
     parameters.Set(GetLODParameters(), m_CullingMask.m_Bits, GetSceneCullingMask(), planes, int(std::size(planes)));
     parameters.cameraInstanceID = GetInstanceID();
-    parameters.position = GetPosition();
+    parameters.position = GetGameObject().GetTransform()->GetPosition(); // mirrors' eyes lie behind walls that hide all
     for (size_t i = 0; i < std::size(m_LayerCullDistances); ++i)
     {
         const float distance = m_LayerCullDistances[i];
-        parameters.layerCullDistances[i] =
-            m_LayerCullSpherical ? distance : (distance != 0 ? distance : m_FarClip) + base;
+        if (m_LayerCullSpherical)
+            parameters.layerCullDistances[i] = distance;
+        else
+            parameters.layerCullDistances[i] = distance != 0 ? distance + base : planes[kFarPlane].distance;
     }
     parameters.layerCullMode = m_LayerCullSpherical ? kLayerCullSpherical : kLayerCullPlanar;
 }

@@ -287,10 +287,12 @@ void VideoPlayer::RenderToCamera(Camera& camera)
         seen.width = pixels.height * camera.m_Aspect; // of one eye, where both share a texture
     const Rectf rect = FitVideoRect(seen);
     const float stretch = seen.width > 0 ? pixels.width / seen.width : 1;
-    const float nearPlane = camera.GetProjectionNear(), range = camera.GetProjectionFar() - nearPlane;
+    const float projectionFar = camera.GetProjectionFar();
+    const float farPlane = std::isinf(projectionFar) ? camera.m_FarClip : projectionFar; // scripts may do without one
+    const float nearPlane = camera.GetProjectionNear(), range = farPlane - nearPlane;
     float depth = nearPlane + 0.00005f * range;
     if (m_RenderMode == kVideoCameraFarPlane)
-        depth = camera.GetProjectionFar() - (camera.GetStereoEnabled() ? 0.05f : 0.01f) * range;
+        depth = farPlane - (camera.GetStereoEnabled() ? 0.05f : 0.01f) * range;
     else if (camera.GetStereoEnabled())
         depth = std::max(depth, 0.5f);
     const auto place = [&](float x, float y)

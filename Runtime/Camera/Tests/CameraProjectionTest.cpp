@@ -48,6 +48,13 @@ const std::vector<std::pair<const char*, std::function<void(Camera&)>>> kCameras
          matrix.SetTranslate(Vector3f(1, 2, 3));
          camera.SetWorldToCameraMatrix(matrix);
      }},
+    {"near and far planes of its own",
+     [](Camera& camera)
+     {
+         Matrix4x4f matrix;
+         matrix.SetPerspective(60, camera.m_Aspect, 0.1F, camera.m_FarClip + 4);
+         camera.SetProjectionMatrix(matrix);
+     }},
     {"on its way from perspective to orthographic",
      [](Camera& camera)
      {
@@ -262,6 +269,26 @@ TEST_F(CameraProjectionTest, CullsWhatItDoesNotSee)
     camera.CalculateCullingParameters(parameters);
     EXPECT_EQ(parameters.layerCullMode, kLayerCullSpherical);
     EXPECT_EQ(parameters.layerCullDistances[1], 0);
+}
+
+TEST_F(CameraProjectionTest, ViewsOfScriptsHaveDistancesOfTheirOwn)
+{
+    const float distance = 30;
+    camera.SetLayerCullDistances(&distance, 1);
+    Matrix4x4f view = camera.GetWorldToCameraMatrix(), perspective, orthographic;
+    view.SetPosition(Vector3f(0, 0, 100)); // the camera looks from z = 100, its object stays where it is
+    perspective.SetPerspective(10, camera.m_Aspect, 0.3F, 200);
+    orthographic.SetOrtho(-8, 8, -6, 6, 0.3F, 200);
+    camera.SetWorldToCameraMatrix(view);
+    for (const Matrix4x4f& projection : {perspective, orthographic})
+    {
+        camera.SetProjectionMatrix(projection);
+        SceneCullingParameters parameters;
+        camera.CalculateCullingParameters(parameters);
+        EXPECT_NEAR(parameters.layerCullDistances[0], 130, 0.1F);
+        EXPECT_NEAR(parameters.layerCullDistances[1], 300, 0.1F);
+        ExpectNear(parameters.lodParameters.cameraPosition, Vector3f(0, 0, 100), 0.001F);
+    }
 }
 
 TEST_F(CameraProjectionTest, DoesNotRenderWhatMakesNoSense)

@@ -79,7 +79,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.cullingMask = parameters.cullingMask;
 
     const Vector3f backward = NormalizeSafe(out.cameraToWorld.GetAxis(2));
-    out.cameraPosition = parameters.position;
+    out.cameraPosition = camera.m_ImplicitWorldToCameraMatrix ? parameters.position : camera.GetPosition();
     out.cameraForward = -backward;
     out.cameraVelocity = camera.GetVelocityWithoutCuts();
     out.cameraEulerAngles = QuaternionToEuler(camera.GetGameObject().GetTransform()->GetRotation());

@@ -108,7 +108,7 @@ void FlareManager::UpdateVisibility(Layer& layer, Camera& camera) const
         const Vector3f point =
             Camera::WorldToViewportPoint(projection, source.isDirectional ? eye + position : position);
         const bool isInView = point.x > 0 && point.x < 1 && point.y > 0 && point.y < 1 &&
-                              (source.isDirectional || point.z < camera.m_FarClip);
+                              (source.isDirectional || point.z < camera.GetProjectionFar());
         const Ray ray = {eye, source.isDirectional ? -position : position - eye};
         const float distance = source.isDirectional ? kFarAway : Magnitude(ray.direction);
         const float target =
@@ -248,6 +248,7 @@ void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const M
 
     const RenderSettings& settings = GetRenderSettings();
     const float fogDensity = settings.GetUseFog() ? settings.GetFogDensity() : 0;
+    const float nearPlane = std::max(camera.m_NearClip, camera.GetProjectionNear());
     dynamic_array<VisibleFlare> visible(kMemTempAlloc);
     for (size_t i = 0; i < m_Flares.size(); ++i)
     {
@@ -257,9 +258,8 @@ void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const M
         if (!texture)
             continue;
         const Vector3f position = m_Flares[i].GetPosition();
-        const Vector3f center = source.isDirectional
-                                    ? worldToCamera.MultiplyVector3(position * (-2 * camera.m_NearClip))
-                                    : worldToCamera.MultiplyPoint3(position);
+        const Vector3f center = source.isDirectional ? worldToCamera.MultiplyVector3(position * (-2 * nearPlane))
+                                                     : worldToCamera.MultiplyPoint3(position);
         const float depth = flare->GetUseFog() ? fogDensity * center.z : 0;
         visible.push_back(
             {*flare, *texture, source, center, source.brightness * layer->visibility[i] * std::exp(-depth * depth)});

@@ -257,8 +257,13 @@ TEST_F(VideoPlayerTest, FilmsAreSeenWhereverTheyAreWanted)
     player.SetRenderMode(kVideoCameraNearPlane);
     player.SetAspectRatio(kVideoNoScaling);
     player.SetTargetCameraAlpha(0.5F);
+    Matrix4x4f endless = eye->GetProjectionMatrix();
+    endless.Get(2, 2) = -1;
+    endless.Get(2, 3) = -2 * eye->m_NearClip;
+    eye->SetProjectionMatrix(endless);
     PlayUntil(player, 8);
     EXPECT_TRUE(window.Shows("FilmBeforeBox"));
+    eye->ResetProjectionMatrix();
 
     RenderTexture& flat = MakeTarget(120, 48, kTexDim2D);
     player.SetRenderMode(kVideoRenderTexture);

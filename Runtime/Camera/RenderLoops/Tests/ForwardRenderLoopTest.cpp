@@ -449,6 +449,21 @@ TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
     }
 }
 
+TEST_F(ForwardRenderLoopTest, GlassIsSortedForTheViewOfAScript)
+{
+    m_Shader = &AddShader(MakeGlassShader());
+    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(1, 1, 1, 1));
+    AddCube({0, 0, 0}, {1, 0, 0, 0.5F}, 3000);
+    AddCube({0, 0, 2}, {0, 1, 0, 0.5F}, 3000);
+    RenderFrame();
+    const OffscreenDevice::Pixel pixel = window.GetPixel(80, 60);
+    EXPECT_GT(pixel[0], pixel[1]);
+    m_Camera.SetWorldToCameraMatrix(Matrix4x4f(m_Camera.GetWorldToCameraMatrix()));
+    m_Camera.GetGameObject().GetTransform()->SetPosition({0, 0, 100}); // the view stays where it is
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 60), pixel);
+}
+
 TEST_F(ForwardRenderLoopTest, FurtherMaterialsLieOverTheOthers)
 {
     m_Shader = &AddShader(MakeGlassShader());

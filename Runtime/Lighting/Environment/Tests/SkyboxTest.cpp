@@ -140,6 +140,11 @@ TEST_F(SkyboxTest, LiesBehindEverythingThatACameraSees)
     camera.SetProjectionMatrix(camera.CalculateObliqueMatrix({0, 0.95F, -0.3F, -1})); // as mirrors have it
     draw();
     EXPECT_TRUE(offscreen.Shows("Sky"));
+    camera.SetWorldToCameraMatrix(Matrix4x4f(camera.GetWorldToCameraMatrix()));
+    object.GetTransform()->SetPosition({50000, 0, 0}); // the view stays where it is
+    draw();
+    EXPECT_TRUE(offscreen.Shows("Sky"));
+    camera.ResetWorldToCameraMatrix();
     camera.ResetProjectionMatrix();
 
     object.GetComponent<Skybox>()->SetEnabled(false);

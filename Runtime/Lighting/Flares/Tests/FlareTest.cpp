@@ -171,6 +171,16 @@ TEST_F(FlareTest, LightsMayHaveOne)
         return window.GetPixel(80, 60)[0];
     };
     EXPECT_EQ(look(), 255);
+
+    Matrix4x4f projection;
+    projection.SetPerspective(60, camera.m_Aspect, 1, 100);
+    camera.SetProjectionMatrix(projection);
+    camera.SetWorldToCameraMatrix(Matrix4x4f(camera.GetWorldToCameraMatrix()));
+    camera.GetGameObject().GetTransform()->SetPosition({5, 0, 0}); // the view stays where it is
+    EXPECT_EQ(look(), 255);
+    camera.ResetWorldToCameraMatrix();
+    camera.ResetProjectionMatrix();
+
     sun.GetGameObject().GetTransform()->SetRotation(Quaternionf::kIdentity);
     EXPECT_EQ(look(), 0);
     sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 3.1415927F, 0}));

@@ -268,7 +268,11 @@ TEST_F(ShadowsTest, ViewsOfScriptsShowShadows)
             {
                 m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
                 m_Camera.SetProjectionMatrix(view.projection);
+                Transform& transform = *m_Camera.GetGameObject().GetTransform();
+                const Vector3f position = transform.GetPosition();
+                transform.SetPosition({0, 0, 5000}); // the view stays where it is
                 EXPECT_NEAR(SumLight(), light, light / 200) << view.name << " " << cascades << " " << projection;
+                transform.SetPosition(position);
                 m_Camera.ResetWorldToCameraMatrix();
                 m_Camera.ResetProjectionMatrix();
             }
