@@ -17,6 +17,7 @@
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 
@@ -100,7 +101,7 @@ std::pair<int, int> FindSquare(RenderTexture* texture)
 
 TEST_F(VREyesTest, EachEyeSeesFromItsOwnPlace)
 {
-    AddCamera();
+    Camera& camera = AddCamera();
     AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
     AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
     StartPlayer();
@@ -116,6 +117,11 @@ TEST_F(VREyesTest, EachEyeSeesFromItsOwnPlace)
 
     // The corners are covered.
     GetDevice().SetGameViewRenderMode(kVRMirrorBothEyesWhole);
+    PlayFrame();
+    EXPECT_TRUE(window.Shows("BothEyesWhole"));
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    camera.SetRenderingPath(kRenderPathDeferred);
+    camera.SetHDR(true);
     PlayFrame();
     EXPECT_TRUE(window.Shows("BothEyesWhole"));
 }

@@ -193,6 +193,7 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
     const DeviceSample sample(m_Device, s_GBuffer);
     // What will be lit begins with the background; the others with nothing.
     m_Camera.Clear();
+    DrawOcclusionMesh(m_Camera); // has one colour: into several targets it would write something undefined
     if (m_TargetCount > kShadowMaskTarget)
     {
         SetTarget(*m_Targets[kShadowMaskTarget]);
@@ -210,7 +211,6 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
         setTargets(m_TargetCount);
 
     m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
-    DrawOcclusionMesh(m_Camera);
     m_Camera.ExecuteCommandBuffers(kBeforeGBuffer);
     SetLightmapDecodeValues(*m_Context.m_Scene->lightmaps, m_Properties.sheet);
     gBuffer.Render(m_TargetCount > kShadowMaskTarget);
