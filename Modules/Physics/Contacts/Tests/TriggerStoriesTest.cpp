@@ -189,7 +189,7 @@ constexpr Change kChanges[] = {
      [](GameObject& g, int v) {
          g.GetTransform()->SetLocalPosition({0, 0, float(v)});
      }},
-    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.27f * float(v))); }},
+    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.2713f * float(v))); }},
     {"is off or on", [](GameObject& g, int v) { g.SetActive(v > 1); }},
     {"changes its layer", [](GameObject& g, int v) { g.SetLayer(v < 2 ? kGhostLayer : 0); }},
     {"has a body or none",
