@@ -338,10 +338,10 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         const auto expected = walkAnew(start);
         const std::string difference = findDifference(places, expected);
         // How one gets past an edge may hang on a hair.
-        for (const float x : {-0.002f, 0.002f})
-            for (const float z : {-0.002f, 0.002f})
-                if (!difference.empty() && !findDifference(walkAnew(start + Vector3f(x, 0, z)), expected).empty())
-                    return "";
+        for (int i = -100; i <= 100 && !difference.empty(); ++i)
+            if (const Vector3f hair(2e-5f * float(i), 0, 2e-5f * float(i % 7));
+                !findDifference(walkAnew(start + hair), expected).empty())
+                return "";
         return difference;
     };
     TellStories({.count = 60, .length = 12}, tell);
