@@ -125,7 +125,8 @@ struct BodyStoriesTest : testing::Test, PhysicsSystem
 TEST_F(BodyStoriesTest, AllComeToRestInTheirPlaces)
 {
     GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
-    Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0})).SetSize({50, 1, 50});
+    auto& cellar = Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0}));
+    cellar.SetSize({50, 1, 50});
     // Whoever is squeezed between two others may give way to either.
-    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f}, 10);
+    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f, .ground = &cellar}, 10);
 }
