@@ -3,6 +3,9 @@
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
@@ -238,16 +241,38 @@ const Disturbance kDisturbances[] = {
 
 struct AnimatorStoryTest : testing::Test, AnimatorSystem
 {
-    /// One step of a story.
+    AnimatorStoryTest()
+    {
+        scripting_add_internal_call(
+            "Game.ClipListener::Answer",
+            +[](ScriptingObjectPtr listener)
+            {
+                auto& script = *static_cast<MonoBehaviour*>(GetCachedPtrFromScriptingWrapper(listener));
+                s_Answer->apply(*s_Waiting.at(&script.GetGameObject()), s_AnswersChoice);
+            });
+    }
+
+    /// One step of a story. Some scripts wait for the next event of a clip, and act then.
     static void Tell(ToldStory& story, std::initializer_list<const Puppet*> puppets, bool haveOverrides = false)
     {
         const Change& change = story.Pick(kChanges);
         const int choice = story.Pick(1000);
+        const bool isAnswer = story.Pick(4) == 0 && change.name != kOtherClip; // which holds up the frame
         if (change.name == kOtherClip && !haveOverrides)
             return;
-        story.Tell("%s %d", change.name, choice);
+        story.Tell("%s%s %d", isAnswer ? "at the next event, " : "", change.name, choice);
+        if (isAnswer)
+        {
+            s_Answer = &change;
+            s_AnswersChoice = choice;
+        }
         for (const Puppet* puppet : puppets)
-            change.apply(*puppet, choice);
+        {
+            s_Waiting[&puppet->root] = puppet;
+            puppet->isAwaited |= isAnswer;
+            if (!isAnswer)
+                change.apply(*puppet, choice);
+        }
     }
 
     static bool GoesOnWithoutTime(const Puppet& puppet)
@@ -278,6 +303,9 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
         return difference.empty() ? "" : "coming into view, " + difference;
     }
 
+    static inline std::map<const GameObject*, const Puppet*> s_Waiting;
+    static inline const Change* s_Answer;
+    static inline int s_AnswersChoice;
     CapturedLog log;
 };
 } // namespace
@@ -354,6 +382,7 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     if (!play.writesDefaults || play.feetStand || play.drivesSpeed || old.IsInTransition() ||
                         old.animator.GetTargetMatch().IsRunning())
                         return "";
+                    old.isAwaited = false;
                     const Puppet fresh(play);
                     fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
                     fresh.root.GetTransform()->SetLocalRotation(old.root.GetTransform()->GetLocalRotation());
@@ -386,10 +415,12 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                         Tell(story, {&puppet});
                         for (int frames = story.Pick(3); frames >= 0; --frames)
                         {
+                            const bool wasAwaited = puppet.isAwaited;
                             RunFrame();
                             std::optional<Pose>& pose = shown[puppet.animator.GetRecorder().GetStopTime()];
                             pose.reset();
-                            if (!puppet.HasFrozenPose())
+                            // What a script does at an event is recorded in that frame, and seen in the next one.
+                            if (!puppet.HasFrozenPose() && puppet.isAwaited == wasAwaited)
                                 pose.emplace(puppet);
                         }
                     }

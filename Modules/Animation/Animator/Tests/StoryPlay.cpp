@@ -272,6 +272,7 @@ Puppet::Puppet(GameObject& root)
     , filter(*root.GetComponent<MeshFilter>())
     , angle(AnimationSystem::GetField<float>(FindScript(root, "Game.Dial"), "angle"))
     , heard(AnimationSystem::GetField<int64_t>(FindScript(root, "Game.ClipListener"), "heard"))
+    , isAwaited(AnimationSystem::GetField<bool>(FindScript(root, "Game.ClipListener"), "isAwaited"))
 {
 }
 
