@@ -185,7 +185,7 @@ const Disturbance kDisturbances[] = {
      {
          puppet.animator.SetEnabled(false);
          AnimatorSystem::RunFrame();
-         puppet.animator.Update(0.1F);
+         puppet.animator.Update(GetTimeManager().GetDeltaTime());
          puppet.animator.SetEnabled(true);
      }},
     {"is copied", false,
@@ -250,6 +250,13 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
                 auto& script = *static_cast<MonoBehaviour*>(GetCachedPtrFromScriptingWrapper(listener));
                 s_Answer->apply(*s_Waiting.at(&script.GetGameObject()), s_AnswersChoice);
             });
+    }
+
+    static void PickFrameTime(ToldStory& story)
+    {
+        const float time = story.Pick({0.1F, 0.1F, 0.1F, 0.03F, 0.27F});
+        story.Tell("frames of %g s", time);
+        GetTimeManager().SetCaptureDeltaTime(time);
     }
 
     /// One step of a story. Some scripts wait for the next event of a clip, and act then.
@@ -318,6 +325,7 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     const Puppet calm(play), disturbed(play);
                     const bool haveOverrides = story.Toss();
                     if (haveOverrides)
@@ -369,6 +377,7 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     const Puppet old(play);
                     RunFrame();
                     while (story.NextStep())
@@ -403,6 +412,7 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     // What went before isn't recorded, nor the speed that a curve drove until then.
                     if (!play.writesDefaults || play.drivesSpeed)
                         return "";
@@ -447,6 +457,7 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     if (!play.writesDefaults)
                         return ""; // what no state drives stays as the clone found it
                     const Puppet original(play);
