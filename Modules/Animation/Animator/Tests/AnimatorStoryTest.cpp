@@ -386,12 +386,13 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                         for (int frames = story.Pick(5); frames >= 0; --frames)
                             RunFrame();
                     }
+                    old.isAwaited = false;
+                    RunFrame(); // what was done at the last event begins
                     // States that don't write defaults show what went before; a transition can't be entered in its
                     // middle. Where a clip drives the speed, a new one follows it from its second frame on.
                     if (!play.writesDefaults || play.feetStand || play.drivesSpeed || old.IsInTransition() ||
                         old.animator.GetTargetMatch().IsRunning())
                         return "";
-                    old.isAwaited = false;
                     const Puppet fresh(play);
                     fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
                     fresh.root.GetTransform()->SetLocalRotation(old.root.GetTransform()->GetLocalRotation());
