@@ -69,6 +69,18 @@ void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f& amount)
     GetPhysicsManager().IgnoreLayerCollision(0, layer, !GetPhysicsManager().GetIgnoreLayerCollision(0, layer));
 }
 
+/// Of another collider.
+void IgnoreOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
+{
+    GameObject& other = stage.Get(size_t((amount.x + 1) / 2.01f * float(stage.GetCount())));
+    auto *a = gameObject.GetComponent<Collider>(), *b = other.GetComponent<Collider>();
+    if (a == b)
+        return;
+    const bool ignore = !a->IsIgnoring(*b);
+    a->SetIgnoreCollision(*b, ignore);
+    b->SetIgnoreCollision(*a, ignore);
+}
+
 void TurnGravityOffOrOn(PhysicsStage&, GameObject&, const Vector3f&)
 {
     const bool isOn = GetPhysicsManager().GetSettings().gravity.y != 0;
@@ -104,6 +116,7 @@ const PhysicsChange kChanges[] = {
     {"gives way to its clone", &GiveWayToClone, kChangedByCloning | kChangedByMotion},
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }, kChangedByMotion},
     {"sees layers part, or meet", &LetLayersPartOrMeet},
+    {"ignores another, or not", &IgnoreOrNot, kChangedByCloning},
     {"sees gravity go, or come back", &TurnGravityOffOrOn},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 
@@ -124,6 +137,11 @@ const PhysicsChange kChanges[] = {
     {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
     {"is a ghost, or not", Change<Rigidbody>([](Rigidbody& b, V) { b.SetDetectCollisions(!b.GetDetectCollisions()); }),
      kChangedByCloning},
+    {"excludes layers as a whole, or not",
+     Change<Rigidbody>([](Rigidbody& b, V) { b.SetExcludeLayers(b.GetExcludeLayers() ^ 1); })},
+    {"looks out for what it might tunnel through, or not",
+     Change<Rigidbody>([](Rigidbody& b, V v)
+                       { b.SetCollisionDetectionMode(CollisionDetectionMode(int((v.x + 1) * 1.99f))); })},
     {"is a body, or none", &AddOrRemoveBody},
 
     {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2f); })},
