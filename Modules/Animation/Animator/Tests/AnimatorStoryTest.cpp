@@ -40,6 +40,7 @@ struct Change
 {
     const char* name;
     void (*apply)(const Puppet& puppet, int choice);
+    bool isNoAnswer = false; ///< to an event: it changes a clip for all, or holds up the frame
 };
 constexpr char kOtherClip[] = "other clip";
 const Change kChanges[] = {
@@ -71,7 +72,29 @@ const Change kChanges[] = {
          auto& overrides = static_cast<AnimatorOverrideController&>(*puppet.animator.GetRuntimeAnimatorController());
          const dynamic_array<PPtr<AnimationClip>> clips = overrides.GetOriginalClips();
          overrides.SetClip(clips[size_t(choice) % clips.size()], clips[size_t(choice / 7) % clips.size()], true);
-     }},
+     },
+     true},
+    {"rebind", [](const Puppet& puppet, int) { puppet.animator.Rebind(true); }, true},
+    {"begin anew",
+     [](const Puppet& puppet, int)
+     {
+         RuntimeAnimatorController* controller = puppet.animator.GetRuntimeAnimatorController();
+         puppet.animator.SetRuntimeAnimatorController(nullptr);
+         puppet.animator.SetRuntimeAnimatorController(controller);
+     },
+     true},
+    {"events of a clip",
+     [](const Puppet& puppet, int choice)
+     {
+         const auto& clips = puppet.animator.GetRuntimeAnimatorController()->GetAnimationClips();
+         AnimationClip* clip = clips[size_t(choice) % clips.size()];
+         AnimationEvent event;
+         event.functionName = "OnStep";
+         event.intParameter = choice;
+         event.time = std::min(0.093F * float(choice / 7 % 10), clip->GetLength());
+         choice % 3 ? clip->AddEvent(event) : clip->SetEvents({});
+     },
+     true},
     {"events", [](const Puppet& puppet, int choice) { puppet.animator.SetFireEvents(choice % 3); }},
     {"blended speeds", [](const Puppet& puppet, int choice) { puppet.animator.SetLinearVelocityBlending(choice % 2); }},
     {"match a target",
@@ -264,7 +287,7 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
     {
         const Change& change = story.Pick(kChanges);
         const int choice = story.Pick(1000);
-        const bool isAnswer = story.Pick(4) == 0 && change.name != kOtherClip; // which holds up the frame
+        const bool isAnswer = story.Pick(4) == 0 && !change.isNoAnswer;
         if (change.name == kOtherClip && !haveOverrides)
             return;
         story.Tell("%s%s %d", isAnswer ? "at the next event, " : "", change.name, choice);
@@ -400,7 +423,12 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     fresh.animator.Update(0);
                     for (int frame = 0; frame < 5; ++frame, RunFrame())
                         if (const std::string difference = Pose(fresh).Compare(Pose(old)); !difference.empty())
-                            return "after " + std::to_string(frame) + " frames " + difference;
+                        {
+                            RunFrame(); // a mesh may be exchanged right at the end of a frame
+                            return Pose(fresh).mesh != Pose(old).mesh || difference != Pose::kOtherMesh
+                                       ? "after " + std::to_string(frame) + " frames " + difference
+                                       : "";
+                        }
                     return "";
                 });
 }
@@ -435,6 +463,8 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                                 pose.emplace(puppet);
                         }
                     }
+                    if (puppet.animator.GetRecorderMode() != kRecorderRecord)
+                        return ""; // another controller ends it
                     puppet.animator.StopRecording();
                     puppet.animator.StartPlayback();
                     for (auto frame = shown.rbegin(); frame != shown.rend(); ++frame)

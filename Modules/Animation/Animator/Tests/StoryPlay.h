@@ -82,6 +82,8 @@ struct Puppet : StoryFigure
 /// All that one sees of a puppet.
 struct Pose : StoryPose
 {
+    static constexpr char kOtherMesh[] = "shows another mesh";
+
     explicit Pose(const Puppet& puppet);
 
     void ApplyTo(const Puppet& puppet) const;
