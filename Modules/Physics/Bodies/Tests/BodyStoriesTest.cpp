@@ -25,9 +25,7 @@ void AddBody(GameObject& gameObject)
 /// A crate with a lid and somebody on top stands on a lift.
 void BuildTower(PhysicsStage& stage)
 {
-    GetPhysicsManager().IgnoreLayerCollision(0, 0, false);
     GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
-    GetPhysicsManager().SetGravity({0, -9.81f, 0});
     const auto addBox = [&](const char* name, const Vector3f& position, const Vector3f& size) -> GameObject&
     {
         GameObject& gameObject = stage.Add(name, position);
@@ -63,10 +61,10 @@ void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& a
     gameObject.GetTransform()->SetParent((isRoot ? stage.GetRoot() : stage.Get(below)).GetTransform());
 }
 
-void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f& amount)
+void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f&)
 {
-    const int layer = amount.x < 0 ? 0 : kOtherLayer;
-    GetPhysicsManager().IgnoreLayerCollision(0, layer, !GetPhysicsManager().GetIgnoreLayerCollision(0, layer));
+    GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer,
+                                             !GetPhysicsManager().GetIgnoreLayerCollision(0, kOtherLayer));
 }
 
 /// Of another collider.
@@ -79,12 +77,6 @@ void IgnoreOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& am
     const bool ignore = !a->IsIgnoring(*b);
     a->SetIgnoreCollision(*b, ignore);
     b->SetIgnoreCollision(*a, ignore);
-}
-
-void TurnGravityOffOrOn(PhysicsStage&, GameObject&, const Vector3f&)
-{
-    const bool isOn = GetPhysicsManager().GetSettings().gravity.y != 0;
-    GetPhysicsManager().SetGravity({0, isOn ? 0 : -9.81f, 0});
 }
 
 void GiveWayToClone(PhysicsStage&, GameObject& gameObject, const Vector3f&)
@@ -117,7 +109,8 @@ const PhysicsChange kChanges[] = {
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }, kChangedByMotion},
     {"sees layers part, or meet", &LetLayersPartOrMeet},
     {"ignores another, or not", &IgnoreOrNot, kChangedByCloning},
-    {"sees gravity go, or come back", &TurnGravityOffOrOn},
+    {"touches nobody on its layer, or does", &LetAllTouchOrNot},
+    {"feels another gravity", &ChangeGravity},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 
     {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(GetPlaceNear(b, v * 0.3f)); })},
