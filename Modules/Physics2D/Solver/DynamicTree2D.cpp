@@ -1,8 +1,9 @@
 #include "Modules/Physics2D/Solver/DynamicTree2D.h"
 
 #include <algorithm>
+#include <functional>
 
-DynamicTree2D::DynamicTree2D() : m_Nodes(kMemPhysics2D)
+DynamicTree2D::DynamicTree2D() : m_Nodes(kMemPhysics2D), m_FreeNodes(kMemPhysics2D)
 {
     m_Nodes.reserve(16);
 }
@@ -22,37 +23,39 @@ int32_t DynamicTree2D::CreateLeaf(const AABB2D& box, void* userData)
     const int32_t leaf = AllocateNode();
     m_Nodes[leaf].aabb = box;
     m_Nodes[leaf].userData = userData;
-    InsertLeaf(leaf);
+    InsertLeaf(leaf, m_Root == kNone ? kNone : AllocateNode());
     return leaf;
 }
 
 void DynamicTree2D::DestroyLeaf(int32_t leaf)
 {
-    RemoveLeaf(leaf);
+    const int32_t parent = RemoveLeaf(leaf);
+    if (parent != kNone)
+        FreeNode(parent);
     FreeNode(leaf);
 }
 
 void DynamicTree2D::MoveLeaf(int32_t leaf, const AABB2D& box)
 {
-    RemoveLeaf(leaf);
+    const int32_t parent = RemoveLeaf(leaf);
     m_Nodes[leaf].aabb = box;
-    InsertLeaf(leaf);
+    InsertLeaf(leaf, parent);
 }
 
-/// The node that was freed last is the first to be used again.
+/// The first free one. So a game that clears its scene and builds it again gets the same numbers, and goes on alike.
 int32_t DynamicTree2D::AllocateNode()
 {
-    int32_t index = m_FreeList;
-    if (index == kNone)
+    int32_t index = int32_t(m_Nodes.size());
+    if (m_FreeNodes.empty())
     {
-        index = int32_t(m_Nodes.size());
         m_Nodes.emplace_back();
     }
     else
     {
-        m_FreeList = m_Nodes[index].parent;
+        std::pop_heap(m_FreeNodes.begin(), m_FreeNodes.end(), std::greater<>());
+        index = m_FreeNodes.back();
+        m_FreeNodes.pop_back();
     }
-    ++m_NodeCount;
     TreeNode2D& node = m_Nodes[index];
     node.userData = nullptr;
     node.parent = node.child1 = node.child2 = kNone;
@@ -62,10 +65,9 @@ int32_t DynamicTree2D::AllocateNode()
 
 void DynamicTree2D::FreeNode(int32_t node)
 {
-    m_Nodes[node].parent = m_FreeList;
     m_Nodes[node].height = -1;
-    m_FreeList = node;
-    --m_NodeCount;
+    m_FreeNodes.push_back(node);
+    std::push_heap(m_FreeNodes.begin(), m_FreeNodes.end(), std::greater<>());
 }
 
 /// Where a new leaf makes the tree grow least, counted in perimeters.
@@ -92,7 +94,8 @@ int32_t DynamicTree2D::FindSibling(const AABB2D& box) const
     return index;
 }
 
-void DynamicTree2D::InsertLeaf(int32_t leaf)
+/// Takes `parent` to hold it together with another node, unless it is the only one.
+void DynamicTree2D::InsertLeaf(int32_t leaf, int32_t parent)
 {
     if (m_Root == kNone)
     {
@@ -101,7 +104,6 @@ void DynamicTree2D::InsertLeaf(int32_t leaf)
         return;
     }
     const int32_t sibling = FindSibling(m_Nodes[leaf].aabb);
-    const int32_t parent = AllocateNode();
     const int32_t oldParent = m_Nodes[sibling].parent;
     m_Nodes[parent].parent = oldParent;
     m_Nodes[parent].child1 = sibling;
@@ -113,20 +115,18 @@ void DynamicTree2D::InsertLeaf(int32_t leaf)
     RefitUpwards(parent);
 }
 
-void DynamicTree2D::RemoveLeaf(int32_t leaf)
+/// Returns its parent, which nobody needs any more.
+int32_t DynamicTree2D::RemoveLeaf(int32_t leaf)
 {
     if (leaf == m_Root)
-    {
-        m_Root = kNone;
-        return;
-    }
+        return m_Root = kNone;
     const int32_t parent = m_Nodes[leaf].parent;
     const int32_t grandParent = m_Nodes[parent].parent;
     const int32_t sibling = m_Nodes[parent].child1 == leaf ? m_Nodes[parent].child2 : m_Nodes[parent].child1;
     ReplaceChild(grandParent, parent, sibling);
     m_Nodes[sibling].parent = grandParent;
-    FreeNode(parent);
     RefitUpwards(grandParent);
+    return parent;
 }
 
 void DynamicTree2D::ReplaceChild(int32_t parent, int32_t child, int32_t replacement)
