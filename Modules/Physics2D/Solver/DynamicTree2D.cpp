@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <functional>
 
-DynamicTree2D::DynamicTree2D() : m_Nodes(kMemPhysics2D), m_FreeNodes(kMemPhysics2D)
+DynamicTree2D::DynamicTree2D() : m_Nodes(kMemPhysics2D)
 {
     m_Nodes.reserve(16);
 }
@@ -18,12 +18,16 @@ void DynamicTree2D::Stack::Grow()
     m_Capacity *= 2;
 }
 
+/// It gets the first free index. So a game that clears its scene and builds it again has the same ones as before, and
+/// goes on alike.
 int32_t DynamicTree2D::CreateLeaf(const AABB2D& box, void* userData)
 {
-    const int32_t leaf = AllocateNode();
+    if (!m_FreeLeaves.empty())
+        std::pop_heap(m_FreeLeaves.begin(), m_FreeLeaves.end(), std::greater<>());
+    const int32_t leaf = AllocateNode(m_FreeLeaves);
     m_Nodes[leaf].aabb = box;
     m_Nodes[leaf].userData = userData;
-    InsertLeaf(leaf, m_Root == kNone ? kNone : AllocateNode());
+    InsertLeaf(leaf, m_Root == kNone ? kNone : AllocateNode(m_FreeParents));
     return leaf;
 }
 
@@ -31,8 +35,9 @@ void DynamicTree2D::DestroyLeaf(int32_t leaf)
 {
     const int32_t parent = RemoveLeaf(leaf);
     if (parent != kNone)
-        FreeNode(parent);
-    FreeNode(leaf);
+        m_FreeParents.push_back(parent);
+    m_FreeLeaves.push_back(leaf);
+    std::push_heap(m_FreeLeaves.begin(), m_FreeLeaves.end(), std::greater<>());
 }
 
 void DynamicTree2D::MoveLeaf(int32_t leaf, const AABB2D& box)
@@ -42,32 +47,23 @@ void DynamicTree2D::MoveLeaf(int32_t leaf, const AABB2D& box)
     InsertLeaf(leaf, parent);
 }
 
-/// The first free one. So a game that clears its scene and builds it again gets the same numbers, and goes on alike.
-int32_t DynamicTree2D::AllocateNode()
+int32_t DynamicTree2D::AllocateNode(dynamic_array<int32_t>& free)
 {
     int32_t index = int32_t(m_Nodes.size());
-    if (m_FreeNodes.empty())
+    if (free.empty())
     {
         m_Nodes.emplace_back();
     }
     else
     {
-        std::pop_heap(m_FreeNodes.begin(), m_FreeNodes.end(), std::greater<>());
-        index = m_FreeNodes.back();
-        m_FreeNodes.pop_back();
+        index = free.back();
+        free.pop_back();
     }
     TreeNode2D& node = m_Nodes[index];
     node.userData = nullptr;
     node.parent = node.child1 = node.child2 = kNone;
     node.height = 0;
     return index;
-}
-
-void DynamicTree2D::FreeNode(int32_t node)
-{
-    m_Nodes[node].height = -1;
-    m_FreeNodes.push_back(node);
-    std::push_heap(m_FreeNodes.begin(), m_FreeNodes.end(), std::greater<>());
 }
 
 /// Where a new leaf makes the tree grow least, counted in perimeters.
