@@ -189,8 +189,7 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
     const Int4 isTurned1 = Cross(diagonal, pieces.innerStart - pieces.outerStart) < 0.0F;
     constexpr size_t kLimit = MeshBuildBuffer::kMaxVertexCount;
     const size_t reached = std::min(count, (kLimit - std::min(first, kLimit)) / 4);
-    m_Mesh.indices.resize_uninitialized(m_Mesh.indices.size() + 6 * reached);
-    uint16_t* index = m_Mesh.indices.end() - 6 * reached;
+    uint16_t* index = m_Mesh.AddIndices(6 * reached);
     for (size_t i = 0; i < reached; ++i, index += 6)
     {
         const auto corner = int32_t(first + 4 * i);

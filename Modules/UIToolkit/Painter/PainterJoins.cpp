@@ -121,8 +121,8 @@ void UIPainter2D::BevelJoin(const StrokeSegmentEnd& previous, const StrokeSegmen
 
 void UIPainter2D::MiterJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next)
 {
-    const float angle = GetAngleBetween(-previous.tangent, next.tangent);
-    if (angle <= 2.0F * std::asin(1.0F / m_MiterLimit))
+    const float sharpest = 1.0F - 2.0F / (m_MiterLimit * m_MiterLimit); // the cosine of the corner's angle
+    if (Dot(-previous.tangent, next.tangent) >= sharpest)
     {
         BevelJoin(previous, next);
         return;

@@ -19,6 +19,7 @@ MeshWriteData UIPainter2D::Stroke()
     if (!(lineWidth >= 1e-30F && std::isfinite(lineWidth)) || m_StrokeColor.a < 1e-30F)
         return {};
 
+    m_StrokeTint = ColorRGBA32(m_StrokeColor);
     size_t curveCount = 0;
     for (const PathCommand& command : m_Commands)
         if (command.type == PathCommand::kBezierCurveTo)
@@ -62,7 +63,7 @@ MeshWriteData UIPainter2D::Stroke()
 ColorRGBA32 UIPainter2D::EvaluateStrokeColor(float position) const
 {
     if (!m_HasStrokeGradient)
-        return ColorRGBA32(m_StrokeColor);
+        return m_StrokeTint;
     const ColorRGBA32 color(m_StrokeGradient.Evaluate(std::clamp(position, 0.0F, 1.0F)));
     if (m_StrokeGradient.GetColorSpace() != 1)
         return color;
@@ -119,19 +120,20 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
     const float to = m_HasStrokeGradient ? progress.GetPosition(progress.distance + length) : 1.0F;
     progress.distance += length;
 
+    const Vector2f tangent = (line.p1 - line.p0) / length;
+
     // A section at each of the gradient's keys, and some between them.
     int section = 0;
     float position = from;
     do
     {
-        WriteLineSection(line, section++, EvaluateStrokeColor(position),
-                         to > from ? (position - from) / (to - from) : 0);
+        const float part = to > from ? (position - from) / (to - from) : 0.0F;
+        WriteLineSection(Lerp(line.p0, line.p1, part), tangent, section++, EvaluateStrokeColor(position));
         position = m_HasStrokeGradient ? std::min(position + (to - from) * 0.125F, GetNextGradientKey(position)) : to;
     } while (section < kMaxGradientSteps && position < to - kSameTime);
-    WriteLineSection(line, section, EvaluateStrokeColor(to), 1.0F);
+    WriteLineSection(line.p1, tangent, section, EvaluateStrokeColor(to));
 
     const auto end = int32_t(m_Mesh.vertices.size());
-    const Vector2f tangent = (line.p1 - line.p0) / length;
     line.startEnd = {.from = line.p0,
                      .to = line.p1,
                      .sideA = {first + 2, first + 5, first},
@@ -150,24 +152,24 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
                    .color = EvaluateStrokeColor(to)};
 }
 
-/// The centre, and a vertex on either side. `position` goes from 0 to 1 on the line.
-void UIPainter2D::WriteLineSection(const PathCommand& line, int section, ColorRGBA32 color, float position)
+/// The centre, and a vertex on either side.
+void UIPainter2D::WriteLineSection(Vector2f centre, Vector2f tangent, int section, ColorRGBA32 color)
 {
-    const Vector2f centre = Lerp(line.p0, line.p1, position);
-    const Vector2f side = GetNormal(Normalize(line.p1 - line.p0)) * (lineWidth * 0.5F + kEdgeMargin);
+    const Vector2f side = GetNormal(tangent) * (lineWidth * 0.5F + kEdgeMargin);
     // Both arcs count from one side: the outer one ends 2 before the other, the inner one 2 after the first.
     const float outer = (lineWidth + 2.0F * kEdgeMargin) / (lineWidth + kEdgeMargin);
     const float inner = (lineWidth + 2.0F * kEdgeMargin) / kEdgeMargin;
-    WriteVertex(centre, color, Vector2f(0.0F, outer * 0.5F), Vector2f(0.0F, inner * 0.5F));
-    WriteVertex(centre + side, color, Vector2f::kZero, Vector2f::kZero);
-    WriteVertex(centre - side, color, Vector2f(0.0F, outer), Vector2f(0.0F, inner));
-    if (section == 0)
-        return;
+    UIRVertex* const vertices = AddVertices(3);
+    SetVertex(vertices, centre, color, Vector2f(0.0F, outer * 0.5F), Vector2f(0.0F, inner * 0.5F));
+    SetVertex(vertices + 1, centre + side, color, Vector2f::kZero, Vector2f::kZero);
+    SetVertex(vertices + 2, centre - side, color, Vector2f(0.0F, outer), Vector2f(0.0F, inner));
+
     const size_t end = m_Mesh.vertices.size();
-    WriteTriangle(end - 3, end - 6, end - 1);
-    WriteTriangle(end - 1, end - 6, end - 4);
-    WriteTriangle(end - 3, end - 5, end - 6);
-    WriteTriangle(end - 3, end - 2, end - 5);
+    if (section == 0 || end > MeshBuildBuffer::kMaxVertexCount)
+        return;
+    uint16_t* index = m_Mesh.AddIndices(12);
+    for (const int corner : {3, 6, 1, 1, 6, 4, 3, 5, 6, 3, 2, 5})
+        *index++ = uint16_t(end - corner);
 }
 
 // ---- Arcs

@@ -131,7 +131,7 @@ private:
     float GetNextGradientKey(float position) const;
     float ComputePathLength() const;
     void StrokeLine(PathCommand& line, StrokeProgress& progress);
-    void WriteLineSection(const PathCommand& line, int section, ColorRGBA32 color, float position);
+    void WriteLineSection(Vector2f centre, Vector2f tangent, int section, ColorRGBA32 color);
     void StrokeArc(PathCommand& arc, StrokeProgress& progress);
     void StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress);
     void PrepareBezier(const PathCommand& curve, size_t ordinal);
@@ -172,6 +172,7 @@ private:
     size_t m_SubPathFirstIndex = 0;
     dynamic_array<PathCommand> m_Commands;
     ColorRGBAf m_StrokeColor{0.0F, 0.0F, 0.0F, 1.0F};
+    ColorRGBA32 m_StrokeTint; ///< the same, for vertices
     Gradient m_StrokeGradient;
     bool m_HasStrokeGradient = false;
     float m_MiterLimit = 10.0F;
