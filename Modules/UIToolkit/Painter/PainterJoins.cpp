@@ -177,7 +177,8 @@ void UIPainter2D::RoundCap(const StrokeSegmentEnd& end, bool atStart)
         b = GetPosition(end.sideB[atStart ? 0 : 1]);
     }
     const size_t first = m_Mesh.vertices.size();
+    UIRVertex* vertex = AddVertices(5);
     for (const Vector2f position : {centre, a, a + out, b + out, b})
-        WriteVertex(position, end.color, (position - centre) / halfWidth);
+        SetVertex(vertex++, position, end.color, (position - centre) / halfWidth);
     AddFan(first, 5);
 }

@@ -27,33 +27,35 @@ MeshWriteData UIPainter2D::Stroke()
     StrokeProgress progress{.total = m_HasStrokeGradient ? ComputePathLength() : 0.0F};
 
     const size_t count = m_Commands.size();
+    m_SegmentEnds.resize_uninitialized(count);
     size_t curve = 0;
     for (size_t i = 0; i < count && !IsFull(); ++i)
     {
-        PathCommand& command = m_Commands[i];
+        const PathCommand& command = m_Commands[i];
+        StrokeSegmentEnds& ends = m_SegmentEnds[i];
         if (!command.IsSegment())
             continue;
         if (command.type == PathCommand::kLineTo)
-            StrokeLine(command, progress);
+            StrokeLine(command, progress, ends);
         else if (command.type == PathCommand::kArc)
-            StrokeArc(command, progress);
+            StrokeArc(command, progress, ends);
         else if (command.type == PathCommand::kArcTo)
-            StrokeArcTo(command, progress);
+            StrokeArcTo(command, progress, ends);
         else
-            StrokeBezier(command, curve++, i, progress);
+            StrokeBezier(command, curve++, i, progress, ends);
 
         if (i > 0 && m_Commands[i - 1].type == PathCommand::kBeginCap)
-            RoundCap(command.startEnd, true);
+            RoundCap(ends.startEnd, true);
         if (i > 1 && m_Commands[i - 1].type == PathCommand::kJoin && m_Commands[i - 1].nextSegment == int32_t(i) &&
             m_Commands[i - 2].IsSegment())
-            Join(m_Commands[i - 2].endEnd, command.startEnd);
+            Join(m_SegmentEnds[i - 2].endEnd, ends.startEnd);
         if (i + 1 == count)
             break;
         const PathCommand& next = m_Commands[i + 1];
         if (next.type == PathCommand::kEndCap)
-            RoundCap(command.endEnd, false);
+            RoundCap(ends.endEnd, false);
         if (next.type == PathCommand::kJoin && size_t(next.nextSegment) < i && m_Commands[next.nextSegment].IsSegment())
-            Join(command.endEnd, m_Commands[next.nextSegment].startEnd);
+            Join(ends.endEnd, m_SegmentEnds[next.nextSegment].startEnd);
     }
     return GetMesh();
 }
@@ -112,7 +114,7 @@ float UIPainter2D::ComputePathLength() const
 
 // ---- Lines
 
-void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
+void UIPainter2D::StrokeLine(const PathCommand& line, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
     const auto first = int32_t(m_Mesh.vertices.size());
     const float length = Magnitude(line.p1 - line.p0);
@@ -134,7 +136,7 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
     WriteLineSection(line.p1, tangent, section, EvaluateStrokeColor(to));
 
     const auto end = int32_t(m_Mesh.vertices.size());
-    line.startEnd = {.from = line.p0,
+    ends.startEnd = {.from = line.p0,
                      .to = line.p1,
                      .sideA = {first + 2, first + 5, first},
                      .sideB = {first + 1, first + 4, first},
@@ -142,7 +144,7 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
                      .isStroked = true,
                      .tangent = tangent,
                      .color = EvaluateStrokeColor(from)};
-    line.endEnd = {.from = line.p0,
+    ends.endEnd = {.from = line.p0,
                    .to = line.p1,
                    .sideA = {end - 4, end - 1, end - 6},
                    .sideB = {end - 5, end - 2, end - 3},
@@ -174,7 +176,7 @@ void UIPainter2D::WriteLineSection(Vector2f centre, Vector2f tangent, int sectio
 
 // ---- Arcs
 
-void UIPainter2D::StrokeArc(PathCommand& arc, StrokeProgress& progress)
+void UIPainter2D::StrokeArc(const PathCommand& arc, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
     constexpr float kLongestStep = 0.5235988F;
     const size_t first = m_Mesh.vertices.size();
@@ -217,21 +219,20 @@ void UIPainter2D::StrokeArc(PathCommand& arc, StrokeProgress& progress)
             AddTriangle(i + 2, i + 1, i + 3);
         }
     }
-    arc.startEnd = {.from = points.start,
-                    .to = points.end,
-                    .isStroked = true,
-                    .tangent = GetNormal(start) * turn,
-                    .color = startColor};
-    arc.endEnd = {
+    ends.startEnd = {.from = points.start,
+                     .to = points.end,
+                     .isStroked = true,
+                     .tangent = GetNormal(start) * turn,
+                     .color = startColor};
+    ends.endEnd = {
         .from = points.start, .to = points.end, .isStroked = true, .tangent = GetNormal(end) * turn, .color = color};
 }
 
-void UIPainter2D::StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress)
+void UIPainter2D::StrokeArcTo(const PathCommand& arcTo, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
     PathCommand arc;
-    if (!ConvertArcToToArc(arcTo, arc))
-        return;
-    StrokeArc(arc, progress);
-    arcTo.startEnd = arc.startEnd;
-    arcTo.endEnd = arc.endEnd;
+    if (ConvertArcToToArc(arcTo, arc))
+        StrokeArc(arc, progress, ends);
+    else
+        ends = {};
 }
