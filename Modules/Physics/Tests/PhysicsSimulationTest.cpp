@@ -74,3 +74,20 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
         DestroyObjectImmediate(&wall);
     }
 }
+
+TEST_F(PhysicsSimulationTest, BallsRollOnFromBoxToBox)
+{
+    constexpr float kSpeed = 2, kRadius = 0.1f;
+    for (int i = 0; i < 12; ++i)
+        Add<BoxCollider>(MakeGameObject("Tile", {float(i), -0.5f, 0}));
+    GameObject& ball = MakeGameObject("Ball", {0, kRadius, 0});
+    Add<SphereCollider>(ball).SetRadius(kRadius);
+    auto& body = Add<Rigidbody>(ball);
+    body.SetAngularDrag(0);
+    Step(10);
+    body.SetVelocity({kSpeed, 0, 0});
+    body.SetAngularVelocity({0, 0, -kSpeed / kRadius});
+    Step(250);
+    EXPECT_NEAR(body.GetVelocity().x, kSpeed, 0.01f);
+    EXPECT_NEAR(GetHeight(body), kRadius, 0.001f);
+}
