@@ -152,6 +152,14 @@ static bool HasScaleUpTo(float highest, const Vector3f& scale)
     return isUsable(scale.x) && isUsable(scale.y) && isUsable(scale.z);
 }
 
+/// Single numbers are too coarse for rays to find its triangles, unless it is cooked smaller and scaled.
+static bool IsTooLargeForRays(const AABB& bounds, const Vector3f& scale)
+{
+    constexpr float kLargest = 300000;
+    const Vector3f size = Scale(bounds.GetExtent(), scale);
+    return std::max({std::abs(size.x), std::abs(size.y), std::abs(size.z)}) > kLargest;
+}
+
 bool MeshCollider::ScalesQuickly() const
 {
     Vector3f scale;
@@ -181,7 +189,8 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
     constexpr float kLargestStar = 1e13F;
     if (!HasScaleUpTo(kLargestStar, scaled.scale))
         return {};
-    const bool isHuge = !HasScaleUpTo(GetHighestScale(m_Convex), scaled.scale);
+    const bool isHuge = !HasScaleUpTo(GetHighestScale(m_Convex), scaled.scale) ||
+                        (mesh->CanAccess() && IsTooLargeForRays(mesh->GetLocalBounds(), scaled.scale));
 
     CollisionMeshData& shared = mesh->GetCollisionMeshData();
     if (isPlainScale && !isHuge && shared.CanShare(m_CookingOptions, m_Convex))
@@ -203,8 +212,9 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
     {
         Matrix4x4f cooked; // what PhysX doesn't scale
         cooked.SetScale(Vector3f::kOne / scaled.scale.x);
-        scaled.mesh = CookCollisionMesh(*mesh, m_Convex, m_CookingOptions,
-                                        cooked * Matrix4x4f(transform.GetWorldScale()), transform.GetTransformType());
+        const uint32_t type = transform.GetTransformType() | (isHuge ? kUniformScaleTransform : 0);
+        scaled.mesh =
+            CookCollisionMesh(*mesh, m_Convex, m_CookingOptions, cooked * Matrix4x4f(transform.GetWorldScale()), type);
     }
     return scaled;
 }
