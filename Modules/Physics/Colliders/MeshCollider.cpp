@@ -140,12 +140,6 @@ bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
     return !m_Convex || (scale.x >= 0 && scale.y >= 0 && scale.z >= 0);
 }
 
-/// How far PhysX scales. Rays miss hulls that are larger.
-static float GetHighestScale(bool isConvex)
-{
-    return isConvex ? 0.1F * PX_MESH_SCALE_MAX : PX_MESH_SCALE_MAX;
-}
-
 static bool HasScaleUpTo(float highest, const Vector3f& scale)
 {
     const auto isUsable = [&](float s) { return std::abs(s) >= PX_MESH_SCALE_MIN && std::abs(s) <= highest; };
@@ -165,7 +159,7 @@ bool MeshCollider::ScalesQuickly() const
     Vector3f scale;
     Quaternionf axes;
     Mesh* mesh = m_Mesh;
-    return mesh && FindScale(scale, axes) && HasScaleUpTo(GetHighestScale(m_Convex), scale) &&
+    return mesh && FindScale(scale, axes) && HasScaleUpTo(PX_MESH_SCALE_MAX, scale) &&
            mesh->GetCollisionMeshData().CanShare(m_CookingOptions, m_Convex);
 }
 
@@ -189,7 +183,7 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
     constexpr float kLargestStar = 1e13F;
     if (!HasScaleUpTo(kLargestStar, scaled.scale))
         return {};
-    const bool isHuge = !HasScaleUpTo(GetHighestScale(m_Convex), scaled.scale) ||
+    const bool isHuge = !HasScaleUpTo(PX_MESH_SCALE_MAX, scaled.scale) ||
                         (mesh->CanAccess() && IsTooLargeForRays(mesh->GetLocalBounds(), scaled.scale));
 
     CollisionMeshData& shared = mesh->GetCollisionMeshData();
@@ -200,7 +194,8 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
         return scaled;
     }
     const Transform& transform = *GetGameObject().GetTransform();
-    scaled = {.scale = isHuge ? Vector3f::kOne * GetHighestScale(m_Convex) : Vector3f::kOne};
+    constexpr float kHugeScale = 0.1F * PX_MESH_SCALE_MAX; // rays miss hulls that are scaled more
+    scaled = {.scale = Vector3f::kOne * (isHuge ? kHugeScale : 1)};
     if (mesh->GetVertexCount() == 0)
         LogUnusableMesh(*mesh, ", but the mesh doesn't have any vertices.");
     else if (!mesh->CanAccess())
