@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/FlatMatrix.h"
 
 #include <algorithm>
 #include <cmath>
@@ -94,9 +95,7 @@ MeshIntermediateRenderer::Bounds MeshIntermediateRenderer::CalculateBounds(const
 {
     if (wanted == AABB::kZero)
         return {mesh.GetLocalBounds(), TransformAABB(mesh.GetLocalBounds(), matrix)};
-    Matrix4x4f inverse;
-    Matrix4x4f::Invert3DAffine(matrix, inverse);
-    return {TransformAABB(wanted, inverse), wanted};
+    return {TransformAABB(wanted, GetWorldToObject(matrix)), wanted};
 }
 
 MeshIntermediateRenderer::MeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, int32_t subMesh,

@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/ScriptableRendering/PreparedRendererList.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
@@ -67,10 +68,8 @@ void SetMotion(const RenderNode& node, uint32_t frame, BatchRenderer& batches)
     if (node.flags.motionVectorMode == kMotionVectorsCamera)
         return;
     const MotionConstants motion(node, frame);
-    Matrix4x4f inverse;
-    Matrix4x4f::Invert3DAffine(motion.previousMatrix, inverse);
     batches.SetConstant(kShaderMatMatrixPreviousM, motion.previousMatrix);
-    batches.SetConstant(kShaderMatMatrixPreviousMI, inverse);
+    batches.SetConstant(kShaderMatMatrixPreviousMI, GetWorldToObject(motion.previousMatrix));
     batches.SetConstant(kShaderVecMotionVectorsParams, motion.params);
 }
 } // namespace

@@ -239,7 +239,7 @@ bool IsSlow(float step)
 }
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
-bool IsAnyoneSqueezed(const PhysicsStage& stage, float allowedDepth)
+bool IsAnyoneSqueezed(const PhysicsStage& stage, const Collider* ground, float allowedDepth)
 {
     SyncTransforms();
     const auto isIn = [allowedDepth](const Collider& a, const Collider& b)
@@ -249,14 +249,14 @@ bool IsAnyoneSqueezed(const PhysicsStage& stage, float allowedDepth)
         return std::min({depth.x, depth.y, depth.z}) > allowedDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
                !GetPhysicsManager().GetIgnoreLayerCollision(a.GetGameObject().GetLayer(), b.GetGameObject().GetLayer());
     };
+    std::vector<const Collider*> colliders = {ground};
     for (size_t i = 0; i < stage.GetCount(); ++i)
-        for (size_t j = 0; j < i; ++j)
-        {
-            const auto *a = stage.Get(i).GetComponent<Collider>(), *b = stage.Get(j).GetComponent<Collider>();
-            if (a && b && a->GetEnabled() && b->GetEnabled() && a->GetAttachedBody() != b->GetAttachedBody() &&
-                isIn(*a, *b))
+        colliders.push_back(stage.Get(i).GetComponent<Collider>());
+    for (const Collider*& a : colliders)
+        for (const Collider** b = colliders.data(); b < &a; ++b)
+            if (a && *b && a->GetEnabled() && (*b)->GetEnabled() && a->GetAttachedBody() != (*b)->GetAttachedBody() &&
+                isIn(*a, **b))
                 return true;
-        }
     return false;
 }
 
@@ -284,7 +284,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     {
         twist.beforeChange(stage);
         event.change.make(stage, stage.Get(event.thing), event.amount);
-        if (IsAnyoneSqueezed(stage, 0.05f))
+        if (IsAnyoneSqueezed(stage, plot.ground, 0.05f))
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
         const bool isAnyoneCarried = IsAnyoneCarried(stage);
@@ -297,7 +297,8 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
             twist.afterStep(stage);
             for (size_t thing = 0; thing < ways.size(); ++thing)
                 ways[thing].GoTo(getPosition(thing));
-            if (isAnyoneCarried && IsAnyoneSqueezed(stage, 0.002f)) // or it pushes its own carrier on and on
+            if (isAnyoneCarried &&
+                IsAnyoneSqueezed(stage, plot.ground, 0.002f)) // or it pushes its own carrier on and on
                 return places;
         }
         if (steps != plot.stepsUntilRest)

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+class Collider;
 class Rigidbody;
 
 // Random stories of what happens to a few things in the 3D physics. Each is told once plainly and once with a twist
@@ -75,7 +76,8 @@ struct PhysicsPlot
     std::span<const PhysicsChange> changes;
     int stepsUntilRest = 150;
     float tolerance = 0.05f;
-    bool onlyHeights = false; ///< they may roll or slide
+    bool onlyHeights = false;         ///< they may roll or slide
+    const Collider* ground = nullptr; ///< below the stage, if there is any
 };
 
 /// So many with each twist.

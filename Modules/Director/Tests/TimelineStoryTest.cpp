@@ -343,6 +343,7 @@ TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
                         const Stage clone(static_cast<GameObject&>(*CloneObject(stage.root)));
                         for (const Stage* other : {&fresh, &clone})
                         {
+                            other->director.SetWrapMode(kTimeWrapHold); // the end of a loop is its beginning, too
                             other->director.SetTime(time);
                             Show(*other);
                             const std::string difference = Compare(*other, stage, bindings);

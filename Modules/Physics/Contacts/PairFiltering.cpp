@@ -42,15 +42,21 @@ bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& word
     return side0.priority > side1.priority ? !wants0 : !wants1;
 }
 
-static void RefilterLayers(const PxRigidActor& actor, uint32_t layers)
+/// Whoever sleeps on something may fall through now.
+static void RefilterLayers(PxRigidActor& actor, uint32_t layers)
 {
+    bool hasChanged = false;
     for (uint32_t i = 0; i < actor.getNbShapes(); ++i)
     {
         PxShape* shape;
         actor.getShapes(&shape, 1, i);
-        if (layers >> GetLayer(shape->getSimulationFilterData()) & 1)
-            RefilterShape(shape);
+        if (!(layers >> GetLayer(shape->getSimulationFilterData()) & 1))
+            continue;
+        RefilterShape(shape);
+        hasChanged = true;
     }
+    if (hasChanged)
+        WakeActor(&actor);
 }
 
 void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2)
@@ -58,14 +64,14 @@ void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2)
     const uint32_t layers = 1u << layer1 | 1u << layer2;
     dynamic_array<PxActor*> actors(scene.getNbActors(PxActorTypeFlag::eRIGID_DYNAMIC), kMemTempAlloc);
     scene.getActors(PxActorTypeFlag::eRIGID_DYNAMIC, actors.data(), uint32_t(actors.size()));
-    for (const PxActor* actor : actors)
-        RefilterLayers(static_cast<const PxRigidActor&>(*actor), layers);
+    for (PxActor* actor : actors)
+        RefilterLayers(static_cast<PxRigidActor&>(*actor), layers);
 
     for (const PxArticulationBase* articulation : GetArticulations(scene))
     {
         dynamic_array<PxArticulationLink*> links(articulation->getNbLinks(), kMemTempAlloc);
         articulation->getLinks(links.data(), uint32_t(links.size()));
-        for (const PxArticulationLink* link : links)
+        for (PxArticulationLink* link : links)
             RefilterLayers(*link, layers);
     }
 }

@@ -1,9 +1,15 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/PhysicMaterial.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -29,4 +35,42 @@ TEST_F(PhysicsSimulationTest, BoxesFallOnTheFloor)
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
     EXPECT_NEAR(GetHeight(body), 0.5f, 0.001f);
+}
+
+/// Wherever they are when a step begins that brings them near to it.
+TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
+{
+    constexpr float kSpeed = 0.6f, kWayInStep = 0.012f;
+    constexpr int kBalls = 13;
+    for (const int solverType : {0, 1})
+    {
+        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
+        stored["m_SolverType"] = solverType;
+        stored["m_BounceThreshold"] = 0.1f;
+        stored["m_Gravity"]["y"] = 0;
+        ReadStored(GetPhysicsManager(), stored);
+        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
+
+        auto& rubber = *MakeObject<PhysicMaterial>();
+        rubber.Reset();
+        rubber.AwakeFromLoad(kAwakeDefault);
+        rubber.SetBounciness(1);
+        rubber.SetBounceCombine(PhysicMaterial::kMaximum);
+        GameObject& wall = MakeGameObject("Wall", {0, -0.5f, 0});
+        Add<BoxCollider>(wall).SetSize({100, 1, 1});
+        std::vector<Rigidbody*> balls;
+        for (int i = 0; i < kBalls; ++i)
+        {
+            GameObject& ball = MakeGameObject("Ball", {float(2 * i), 0.55f + kWayInStep * float(i) / kBalls, 0});
+            Add<SphereCollider>(ball).SetMaterial(&rubber);
+            balls.push_back(&Add<Rigidbody>(ball));
+            balls.back()->SetVelocity({0, -kSpeed, 0});
+        }
+        Step(10);
+        for (const Rigidbody* ball : balls)
+            EXPECT_NEAR(ball->GetVelocity().y, kSpeed, 0.001f) << "solver " << solverType;
+        for (const Rigidbody* ball : balls)
+            DestroyObjectImmediate(&ball->GetGameObject());
+        DestroyObjectImmediate(&wall);
+    }
 }

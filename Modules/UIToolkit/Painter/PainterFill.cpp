@@ -76,7 +76,7 @@ void UIPainter2D::AddBezierFillSegments(const PathCommand& curve)
                         .p1 = piece.p1 + curve.origin,
                         .centre = piece.centre + curve.origin,
                         .radius = piece.radius,
-                        .isArc = piece.isArc});
+                        .isArc = piece.IsArc()});
 }
 
 void UIPainter2D::BuildFillSegments()

@@ -107,6 +107,15 @@ private:
                                .outerArc = outerArc,
                                .innerArc = innerArc};
     }
+    /// `place` ends with the tint, after a 0. `arcs` are the outer and the inner one.
+    static void SetVertex(UIRVertex* vertex, Float4 place, Float4 arcs)
+    {
+        static_assert(offsetof(UIRVertex, tint) == 12 &&
+                      offsetof(UIRVertex, innerArc) == offsetof(UIRVertex, outerArc) + 8);
+        *vertex = {.position = Vector3f(0, 0, 0), .uv = Vector2f::kZero, .flags = {0, 0, 1, 0}};
+        StoreFloat4(&vertex->position.x, place);
+        StoreFloat4(&vertex->outerArc.x, arcs);
+    }
     void WriteVertex(Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc = UIRVertex::kNoArc);
     void WriteTriangle(size_t a, size_t b, size_t c);
     void AddTriangle(size_t a, size_t b, size_t c); ///< turns it to the side that all have
@@ -115,6 +124,9 @@ private:
     MeshWriteData GetMesh();
 
     // ---- Stroke
+    static constexpr int kMaxGradientSteps = 16; ///< of a line or a curve's piece
+    static constexpr float kSameTime = 0.001F;   ///< of a gradient's keys
+
     ColorRGBA32 EvaluateStrokeColor(float position) const;
     float GetNextGradientKey(float position) const;
     float ComputePathLength() const;
@@ -124,9 +136,11 @@ private:
     void StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress);
     void PrepareBezier(const PathCommand& curve, size_t ordinal);
     void SplitPiecesAtGradientKeys(dynamic_array<BezierPiece>& pieces, StrokeProgress progress) const;
-    void ComputePieceOffsets(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, size_t index) const;
     void StrokeBezier(PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress);
-    void WriteBezierPiece(const BezierPiece& piece, Vector2f origin, ColorRGBA32 from, ColorRGBA32 to);
+    struct PieceOffsets;
+    void ComputePieceOffsets(PieceOffsets& pieces, const Vector2x4& start, const Vector2x4& end) const;
+    void WriteBezierPieces(const PieceOffsets& pieces, size_t count, Vector2f origin, ColorRGBA32 color);
+    void WriteRoundEdge(const PieceOffsets& pieces, int piece, Vector2f origin, size_t quad);
 
     // ---- Joins and caps
     void Join(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);

@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr uint32_t kOtherLayer = 8; // collides with itself alone
+constexpr int kOtherLayer = 8; // collides with itself alone at first
 
 /// It doesn't tip over: where it comes to rest is no matter of luck.
 void AddBody(GameObject& gameObject)
@@ -25,6 +25,9 @@ void AddBody(GameObject& gameObject)
 /// A crate with a lid and somebody on top stands on a lift.
 void BuildTower(PhysicsStage& stage)
 {
+    GetPhysicsManager().IgnoreLayerCollision(0, 0, false);
+    GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
+    GetPhysicsManager().SetGravity({0, -9.81f, 0});
     const auto addBox = [&](const char* name, const Vector3f& position, const Vector3f& size) -> GameObject&
     {
         GameObject& gameObject = stage.Add(name, position);
@@ -60,6 +63,18 @@ void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& a
     gameObject.GetTransform()->SetParent((isRoot ? stage.GetRoot() : stage.Get(below)).GetTransform());
 }
 
+void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f& amount)
+{
+    const int layer = amount.x < 0 ? 0 : kOtherLayer;
+    GetPhysicsManager().IgnoreLayerCollision(0, layer, !GetPhysicsManager().GetIgnoreLayerCollision(0, layer));
+}
+
+void TurnGravityOffOrOn(PhysicsStage&, GameObject&, const Vector3f&)
+{
+    const bool isOn = GetPhysicsManager().GetSettings().gravity.y != 0;
+    GetPhysicsManager().SetGravity({0, isOn ? 0 : -9.81f, 0});
+}
+
 void GiveWayToClone(PhysicsStage&, GameObject& gameObject, const Vector3f&)
 {
     Transform& parent = *gameObject.GetTransform()->GetParent();
@@ -88,6 +103,8 @@ const PhysicsChange kChanges[] = {
     {"gets another parent", &ChangeParent, kChangedByMotion},
     {"gives way to its clone", &GiveWayToClone, kChangedByCloning | kChangedByMotion},
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }, kChangedByMotion},
+    {"sees layers part, or meet", &LetLayersPartOrMeet},
+    {"sees gravity go, or come back", &TurnGravityOffOrOn},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 
     {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(GetPlaceNear(b, v * 0.3f)); })},
@@ -124,8 +141,8 @@ struct BodyStoriesTest : testing::Test, PhysicsSystem
 
 TEST_F(BodyStoriesTest, AllComeToRestInTheirPlaces)
 {
-    GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
-    Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0})).SetSize({50, 1, 50});
+    auto& cellar = Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0}));
+    cellar.SetSize({50, 1, 50});
     // Whoever is squeezed between two others may give way to either.
-    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f}, 10);
+    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f, .ground = &cellar}, 10);
 }

@@ -490,6 +490,25 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
     EXPECT_NEAR(rider.GetPosition().y, 0.5f + 0.7f * 0.8f + 0.5f, 0.02f);
 }
 
+TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
+{
+    Add<BoxCollider>(MakeGameObject("Trapdoor", {0, -0.5f, 0})).SetSize({10, 1, 10});
+    Rigidbody &crate = MakeBody({0, 0.5f, 0}), &rider = MakeBody({0, 1.5f, 0});
+    for (Rigidbody* body : {&crate, &rider})
+    {
+        Add<BoxCollider>(body->GetGameObject());
+        body->SetUseGravity(true);
+    }
+    Step(100);
+    EXPECT_TRUE(crate.IsSleeping() && rider.IsSleeping());
+    crate.WakeUp(); // which wakes the rider, but only just
+    Step();
+    GetPhysicsManager().IgnoreLayerCollision(0, 0, true);
+    Step(100);
+    EXPECT_LT(crate.GetPosition().y, -10);
+    EXPECT_LT(rider.GetPosition().y, -10);
+}
+
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
 {
     const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25f});

@@ -137,12 +137,12 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
 /// Whom rays from above meet, each its own.
 RayMeetings CastRays()
 {
-    constexpr float kFirst = -3.87f, kNext = 0.71f; // not along edges
+    constexpr float kFirst = -3.87f, kNext = 0.71f, kNextRow = 0.72f; // not along edges, nor diagonals
     RayMeetings met;
     for (int i = 0; i < 144; ++i)
     {
         std::set<std::string>& names = met.emplace_back();
-        const Vector3f start(kFirst + kNext * float(i % 12), 50, kFirst + kNext * float(i / 12));
+        const Vector3f start(kFirst + kNext * float(i % 12), 50, kFirst + kNextRow * float(i / 12));
         for (const RaycastHit& hit : SceneQuery::RaycastAll(0, {start, -Vector3f::kYAxis}, 100, {}))
             names.insert(static_cast<Collider*>(Object::FindLoaded(hit.colliderID))->GetName());
     }

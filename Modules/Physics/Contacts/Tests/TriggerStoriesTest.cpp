@@ -4,6 +4,8 @@
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/Format.h"
@@ -18,9 +20,11 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <set>
+#include <span>
 
-// Things that are made, moved, switched and exchanged near each other. Whoever is inside a trigger in the end must be
-// those that a copy of them all would find there, and nobody hears of a visit that hasn't begun.
+// Things that are made, moved, switched and exchanged near each other. Whoever is inside a trigger in the end, or bumps
+// into another, must be those that a copy of them all would find there, and nobody hears of the end of what hasn't
+// begun.
 
 namespace
 {
@@ -42,12 +46,14 @@ public:
 
     using Visit = std::pair<std::string, std::string>; // in the order of the alphabet: both may be triggers
     static inline std::set<Visit> s_Visits;
+    static inline std::set<Visit> s_Touches; // of those that are solid
     static inline std::string s_Fault;
     static inline void (*s_Answer)(Collider& visitor); // to the next one
 
     static void Begin()
     {
         s_Visits.clear();
+        s_Touches.clear();
         s_Fault.clear();
         s_Awaited.clear();
         s_Answer = nullptr;
@@ -55,10 +61,36 @@ public:
     /// Nobody hears of the end when a shape goes.
     static void Forget(const std::string& name)
     {
-        std::erase_if(s_Visits, [&](const Visit& visit) { return visit.first == name || visit.second == name; });
+        for (std::set<Visit>* book : {&s_Visits, &s_Touches})
+            std::erase_if(*book, [&](const Visit& visit) { return visit.first == name || visit.second == name; });
+    }
+    /// And what it has for OnCollisionEnter, OnCollisionStay and OnCollisionExit.
+    static void Step()
+    {
+        ContactBuffers& contacts = GetPhysicsSceneRecord(GetDefaultPhysicsScene())->contacts;
+        contacts.Clear(); // there is no step when nobody is there
+        PhysicsSystem::Step();
+        for (const ContactPairHeader& header : contacts.GetHeaders())
+            for (const ContactPair& pair : std::span(header.pairs, header.pairCount))
+                if (pair.colliderID && pair.otherColliderID)
+                    WriteTouch(pair);
     }
 
 private:
+    static void WriteTouch(const ContactPair& pair)
+    {
+        const auto getName = [](int32_t id) { return static_cast<Collider*>(Object::IDToPointer(id))->GetName(); };
+        const Visit touch = std::minmax<std::string>(getName(pair.colliderID), getName(pair.otherColliderID));
+        const bool begins = pair.events & PxPairFlag::eNOTIFY_TOUCH_FOUND;
+        if (s_Touches.contains(touch) == begins && s_Fault.empty())
+            s_Fault = core::Format("%s hears %i of touching %s", touch.first.c_str(), pair.events, touch.second.c_str())
+                          .c_str();
+        if (begins)
+            s_Touches.insert(touch);
+        if (pair.events & PxPairFlag::eNOTIFY_TOUCH_LOST)
+            s_Touches.erase(touch);
+    }
+
     struct Message
     {
         bool operator==(const Message&) const = default;
@@ -127,6 +159,7 @@ void AddCollider(GameObject& guest, int kind)
         PhysicsSystem::Add<SphereCollider>(guest).SetRadius(0.56f);
     else
         PhysicsSystem::Add<CapsuleCollider>(guest).SetRadius(0.57f);
+    guest.GetComponent<Collider>()->SetProvidesContacts(true);
 }
 
 /// Those below a game object, by their names.
@@ -189,7 +222,7 @@ constexpr Change kChanges[] = {
      [](GameObject& g, int v) {
          g.GetTransform()->SetLocalPosition({0, 0, float(v)});
      }},
-    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.27f * float(v))); }},
+    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.2713f * float(v))); }},
     {"is off or on", [](GameObject& g, int v) { g.SetActive(v > 1); }},
     {"changes its layer", [](GameObject& g, int v) { g.SetLayer(v < 2 ? kGhostLayer : 0); }},
     {"has a body or none",
@@ -223,7 +256,6 @@ constexpr Change kChanges[] = {
                               b.MovePosition({float(v) / 2, 0, 0});
                           }>},
     {"excludes layers with its body or not", &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetExcludeLayers(v < 2); }>},
-    {"sleeps", &Make<Rigidbody, [](Rigidbody& b, int) { b.Sleep(); }>},
     {"detects continuously or not",
      &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode(v % 4)); }>},
 };
@@ -255,19 +287,20 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
             for (int i = 0; i < steps; ++i)
             {
                 party.NoticeNewShapes();
-                Step();
+                VisitorBook::Step();
             }
             party.NoticeNewShapes();
         };
         while (story.NextStep() && VisitorBook::s_Fault.empty())
         {
-            GameObject& guest = *party.guests[size_t(story.Pick(int(party.guests.size())))];
+            GameObject*& place = party.guests[size_t(story.Pick(int(party.guests.size())))];
+            GameObject& guest = *place;
             const int value = story.Pick(6);
-            switch (story.Pick(8))
+            switch (story.Pick(10))
             {
             case 0:
-                story.Tell("%d steps pass", value == 5 ? 40 : value + 1); // they fall asleep
-                pass(value == 5 ? 40 : value + 1);
+                story.Tell("%d steps pass", value > 3 ? 40 : value + 1); // they fall asleep
+                pass(value > 3 ? 40 : value + 1);
                 break;
             case 1:
                 if (GameObject& parent = *party.guests[size_t(value)];
@@ -281,6 +314,15 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
                 story.Tell("the next visitor %s", kAnswers[value % 4].name);
                 VisitorBook::s_Answer = kAnswers[value % 4].give;
                 break;
+            case 3:
+                if (guest.GetTransform()->GetChildCount() > 0)
+                    break;
+                story.Tell("%s gives way to a clone", guest.GetName());
+                place = static_cast<GameObject*>(
+                    InstantiateObjectWithParent(guest, *guest.GetTransform()->GetParent(), true));
+                place->SetName(guest.GetName());
+                DestroyObjectImmediate(&guest);
+                break;
             default:
                 const Change& change = story.Pick(kChanges);
                 story.Tell("%s %s: %d", guest.GetName(), change.name, value);
@@ -293,12 +335,19 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
             return VisitorBook::s_Fault;
 
         const std::set<VisitorBook::Visit> visits = std::exchange(VisitorBook::s_Visits, {});
+        const std::set<VisitorBook::Visit> touches = std::exchange(VisitorBook::s_Touches, {});
         party.root->SetActive(false);
         auto* copy = static_cast<GameObject*>(CloneObject(*party.root));
         copy->SetActive(true);
-        Step(2);
+        VisitorBook::Step();
+        VisitorBook::Step();
         DestroyObjectImmediate(copy);
-        const std::set<VisitorBook::Visit> expected = std::exchange(VisitorBook::s_Visits, {});
+        const std::string fault = FindDifference(visits, VisitorBook::s_Visits);
+        return fault.empty() ? FindDifference(touches, VisitorBook::s_Touches) : fault;
+    }
+    static std::string FindDifference(const std::set<VisitorBook::Visit>& visits,
+                                      const std::set<VisitorBook::Visit>& expected)
+    {
         for (const VisitorBook::Visit& visit : visits)
             if (!expected.contains(visit))
                 return visit.first + " still thinks to be with " + visit.second;

@@ -228,6 +228,10 @@ TEST_F(MeshRendererTest, ScriptsDrawMeshesWithoutIt)
     EXPECT_EQ(bounded.GetRendererData().staticBatchFirstSubMesh, 1);
     EXPECT_EQ(bounded.GetRendererData().localBounds, AABB(Vector3f::kZero, Vector3f(2, 2, 2)));
     EXPECT_EQ(bounded.GetRendererData().flags.motionVectorMode, uint32_t(kMotionVectorsObject));
+
+    matrix.SetTRS(Vector3f(0, 7, 0), Quaternionf(0, 0, 0, 1), Vector3f(2, 2, 0)); // a scale of two numbers
+    const MeshIntermediateRenderer flat(params, mesh, 1, matrix);
+    EXPECT_EQ(flat.GetRendererData().localBounds, AABB(Vector3f::kZero, Vector3f(2, 2, 4)));
 }
 
 TEST_F(MeshRendererTest, OthersTakeUpItsMeshesWhileAThreadDestroysIt)
