@@ -88,6 +88,24 @@ TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)
     }
 }
 
+/// PhysX scales no mesh by more than a million.
+TEST_F(CollisionMeshCookingTest, PlanetsCanBeClicked)
+{
+    Mesh& cube = Load(GameData::Mesh(GameData::CubeMesh()));
+    constexpr float kSize = 1e7F;
+    for (const bool isConvex : {false, true})
+    {
+        const MeshCollider& planet = Collide(cube, isConvex, Vector3f::kOne * kSize);
+        ASSERT_TRUE(planet.GetShape()) << isConvex;
+        PxGeometryHolder geometry(planet.GetShape()->getGeometry());
+        PxRaycastHit hit;
+        EXPECT_EQ(PxGeometryQuery::raycast(PxVec3(0, 0, 2 * kSize), PxVec3(0, 0, -1), geometry.any(),
+                                           PxTransform(PxIdentity), 4 * kSize, PxHitFlag::eDEFAULT, 1, &hit),
+                  1U);
+        EXPECT_NEAR(hit.distance, 1.5F * kSize, 10) << isConvex;
+    }
+}
+
 /// The mesh has forgotten its vertices by then, and what was stored is no longer looked at.
 TEST_F(CollisionMeshCookingTest, StoredMeshesAreReadyForTheirColliders)
 {
