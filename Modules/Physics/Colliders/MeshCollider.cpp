@@ -140,9 +140,15 @@ bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
     return !m_Convex || (scale.x >= 0 && scale.y >= 0 && scale.z >= 0);
 }
 
-static bool IsScaleUsable(const Vector3f& scale)
+/// How far PhysX scales. Rays miss hulls that are larger.
+static float GetHighestScale(bool isConvex)
 {
-    const auto isUsable = [](float s) { return std::abs(s) >= PX_MESH_SCALE_MIN && std::abs(s) <= PX_MESH_SCALE_MAX; };
+    return isConvex ? 0.1F * PX_MESH_SCALE_MAX : PX_MESH_SCALE_MAX;
+}
+
+static bool HasScaleUpTo(float highest, const Vector3f& scale)
+{
+    const auto isUsable = [&](float s) { return std::abs(s) >= PX_MESH_SCALE_MIN && std::abs(s) <= highest; };
     return isUsable(scale.x) && isUsable(scale.y) && isUsable(scale.z);
 }
 
@@ -151,7 +157,7 @@ bool MeshCollider::ScalesQuickly() const
     Vector3f scale;
     Quaternionf axes;
     Mesh* mesh = m_Mesh;
-    return mesh && FindScale(scale, axes) && IsScaleUsable(scale) &&
+    return mesh && FindScale(scale, axes) && HasScaleUpTo(GetHighestScale(m_Convex), scale) &&
            mesh->GetCollisionMeshData().CanShare(m_CookingOptions, m_Convex);
 }
 
@@ -172,17 +178,20 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
         return {};
     ScaledMesh scaled;
     const bool isPlainScale = FindScale(scaled.scale, scaled.axes);
-    if (!IsScaleUsable(scaled.scale))
+    constexpr float kLargestStar = 1e13F;
+    if (!HasScaleUpTo(kLargestStar, scaled.scale))
         return {};
+    const bool isHuge = !HasScaleUpTo(GetHighestScale(m_Convex), scaled.scale);
 
     CollisionMeshData& shared = mesh->GetCollisionMeshData();
-    if (isPlainScale && shared.CanShare(m_CookingOptions, m_Convex))
+    if (isPlainScale && !isHuge && shared.CanShare(m_CookingOptions, m_Convex))
     {
         scaled.mesh = shared.GetSharedCollisionMesh(*mesh, m_CookingOptions, m_Convex);
         scaled.isShared = true;
         return scaled;
     }
     const Transform& transform = *GetGameObject().GetTransform();
+    scaled = {.scale = isHuge ? Vector3f::kOne * GetHighestScale(m_Convex) : Vector3f::kOne};
     if (mesh->GetVertexCount() == 0)
         LogUnusableMesh(*mesh, ", but the mesh doesn't have any vertices.");
     else if (!mesh->CanAccess())
@@ -191,9 +200,13 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
                         "are not scaled non-uniformly, and their meshes are not marked dirty can leave this "
                         "disabled.");
     else
-        return {CookCollisionMesh(*mesh, m_Convex, m_CookingOptions, Matrix4x4f(transform.GetWorldScale()),
-                                  transform.GetTransformType())};
-    return {};
+    {
+        Matrix4x4f cooked; // what PhysX doesn't scale
+        cooked.SetScale(Vector3f::kOne / scaled.scale.x);
+        scaled.mesh = CookCollisionMesh(*mesh, m_Convex, m_CookingOptions,
+                                        cooked * Matrix4x4f(transform.GetWorldScale()), transform.GetTransformType());
+    }
+    return scaled;
 }
 
 // --- The shape ---

@@ -89,7 +89,8 @@ void UIPainter2D::ComputePieceOffsets(PieceOffsets& pieces, const Vector2x4& sta
             *corner = Select(pieces.collapsed, pieces.mid, *corner);
 }
 
-void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress)
+void UIPainter2D::StrokeBezier(const PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress,
+                               StrokeSegmentEnds& ends)
 {
     const BezierCurve curve(command);
     dynamic_array<BezierPiece>& pieces = m_StrokePieces[ordinal];
@@ -101,11 +102,11 @@ void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t inde
     const bool hasEndCap = index + 1 < m_Commands.size() && m_Commands[index + 1].type == PathCommand::kEndCap;
     const Vector2f startTangent = PieceEndTangent(first, curve, true), endTangent = PieceEndTangent(last, curve, false);
     ColorRGBA32 color = EvaluateStrokeColor(progress.GetPosition());
-    command.startEnd = {.from = first.p0 + command.origin,
-                        .to = first.p1 + command.origin,
-                        .isStroked = true,
-                        .tangent = first.IsArc() ? startTangent : curve.GetTangent(0.0F),
-                        .color = color};
+    ends.startEnd = {.from = first.p0 + command.origin,
+                     .to = first.p1 + command.origin,
+                     .isStroked = true,
+                     .tangent = first.IsArc() ? startTangent : curve.GetTangent(0.0F),
+                     .color = color};
 
     Vector2x4 end(hasStartCap ? startTangent : curve.GetTangent(0.0F));
     for (size_t i = 0; i < pieces.size(); i += 4)
@@ -135,11 +136,11 @@ void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t inde
             for (size_t k = 0; k < count; ++k)
                 WriteRoundEdge(offsets, int(k), command.origin, firstVertex + 4 * k);
     }
-    command.endEnd = {.from = last.p0 + command.origin,
-                      .to = last.p1 + command.origin,
-                      .isStroked = true,
-                      .tangent = last.IsArc() && pieces.size() > 1 ? endTangent : curve.GetTangent(1.0F),
-                      .color = color};
+    ends.endEnd = {.from = last.p0 + command.origin,
+                   .to = last.p1 + command.origin,
+                   .isStroked = true,
+                   .tangent = last.IsArc() && pieces.size() > 1 ? endTangent : curve.GetTangent(1.0F),
+                   .color = color};
 }
 
 /// A quad for each of the first `count`.
@@ -189,8 +190,7 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
     const Int4 isTurned1 = Cross(diagonal, pieces.innerStart - pieces.outerStart) < 0.0F;
     constexpr size_t kLimit = MeshBuildBuffer::kMaxVertexCount;
     const size_t reached = std::min(count, (kLimit - std::min(first, kLimit)) / 4);
-    m_Mesh.indices.resize_uninitialized(m_Mesh.indices.size() + 6 * reached);
-    uint16_t* index = m_Mesh.indices.end() - 6 * reached;
+    uint16_t* index = m_Mesh.AddIndices(6 * reached);
     for (size_t i = 0; i < reached; ++i, index += 6)
     {
         const auto corner = int32_t(first + 4 * i);

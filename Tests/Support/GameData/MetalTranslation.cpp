@@ -64,6 +64,14 @@ constexpr TextureKind kTextureKinds[] = {
     {"sampler2DRect", "texture2d<float>"},    {"sampler2DShadow", "depth2d<float>"},
     {"samplerCubeShadow", "depthcube<float>"}};
 
+/// In kernels, images are those that are written.
+constexpr TextureKind kKernelTextureKinds[] = {{"image2D", "texture2d<float, access::write>"},
+                                               {"image2DArray", "texture2d_array<float, access::write>"},
+                                               {"image3D", "texture3d<float, access::write>"},
+                                               {"usampler2D", "texture2d<uint>"},
+                                               {"sampler2D", "texture2d<float>"},
+                                               {"sampler3D", "texture3d<float>"}};
+
 bool Mentions(const Stage& stage, const char* word)
 {
     return std::ranges::any_of(stage.functions, [word](const Function& function)
@@ -226,6 +234,10 @@ std::string TranslateKernelToMetal(const std::string& code)
                                 "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
                                 "memory_order_relaxed);\n}\n";
     std::string text;
+    if (code.find(" sampler3D ") != code.npos)
+        text +=
+            "static inline float4 texelFetch(texture3d<float> t, int3 p, int l) { return t.read(uint3(p), uint(l)); "
+            "}\n";
     if (code.find(" sampler2D ") != code.npos)
         text +=
             "static inline float4 texelFetch(texture2d<float> t, int2 p, int l) { return t.read(uint2(p), uint(l)); "
@@ -253,9 +265,10 @@ std::string TranslateKernelToMetal(const std::string& code)
         add((isReadOnly ? "const device " : "device ") + GetMetalType(elements.type), elements.name, "*", "");
     for (const Variable& texture : stage.uniforms)
     {
-        const std::string type = texture.type == "image2D"      ? "texture2d<float, access::write>"
-                                 : texture.type == "usampler2D" ? "texture2d<uint>"
-                                                                : "texture2d<float>";
+        const auto* kind = std::ranges::find(kKernelTextureKinds, texture.type, &TextureKind::sampler);
+        if (kind == std::end(kKernelTextureKinds))
+            throw std::runtime_error("kernels have no " + texture.type);
+        const std::string type = kind->texture;
         parameters +=
             ", " + type + " " + texture.name + " [[texture(" + std::to_string(&texture - &stage.uniforms[0]) + ")]]";
         members += "    " + type + " " + texture.name + ";\n";

@@ -89,7 +89,7 @@ public:
 private:
     static bool IsTexture(const std::string& type)
     {
-        return type.starts_with("sampler") || type == "usampler2D" || type == "image2D";
+        return type.starts_with("sampler") || type == "usampler2D" || type.starts_with("image");
     }
 
     static bool IsMatrix(const std::string& type) { return type == "mat2" || type == "mat3" || type == "mat4"; }

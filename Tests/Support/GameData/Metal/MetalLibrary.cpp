@@ -283,6 +283,16 @@ static inline float4 texture(sampler3D s, float3 p) { return s.image.sample(s.se
     t.write(c, uint2(p));
 }
 )"},
+    {"image2DArray", R"(static inline void imageStore(texture2d_array<float, access::write> t, int3 p, float4 c)
+{
+    t.write(c, uint2(p.xy), uint(p.z));
+}
+)"},
+    {"image3D", R"(static inline void imageStore(texture3d<float, access::write> t, int3 p, float4 c)
+{
+    t.write(c, uint3(p));
+}
+)"},
     {"atomicMin", R"(static inline uint atomicMin(device uint& value, uint other)
 {
     return atomic_fetch_min_explicit((device atomic_uint*)&value, other, memory_order_relaxed);

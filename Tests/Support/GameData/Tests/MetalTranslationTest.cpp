@@ -31,6 +31,15 @@ TEST(MetalTranslation, BringsFunctionsThatMetalLacks)
                     HasSubstr(" " + name + "(Volume s,"));
 }
 
+TEST(MetalTranslation, KernelsWriteVolumes)
+{
+    const std::string code =
+        TranslateKernelToMetal("layout(local_size_x = 4) in;\nlayout(binding = 0) writeonly uniform image3D _Fog;\n"
+                               "void main() { imageStore(_Fog, ivec3(gl_GlobalInvocationID), vec4(1)); }\n");
+    EXPECT_THAT(code, HasSubstr("texture3d<float, access::write> _Fog [[texture(0)]]"));
+    EXPECT_THAT(code, HasSubstr("void imageStore(texture3d<"));
+}
+
 TEST(MetalTranslation, PointsHaveSizes)
 {
     const std::string code = TranslateToMetal("#ifdef VERTEX\nvoid main() { gl_PointSize = 3.0; }\n#else\n"
