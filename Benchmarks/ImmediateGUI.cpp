@@ -9,7 +9,7 @@
 #include <string>
 
 // A text of 10,000 letters that is wrapped, 1,000 buttons and 1,000 curves, beside Dear ImGui. Its buttons are no calls
-// into scripts, and nobody draws them. Its curves are lines, ours bows with smooth edges.
+// into scripts, and nobody draws them. Its curves are lines, ours arcs; both keep within 0.02 of the curve.
 
 namespace
 {
@@ -127,6 +127,9 @@ BENCHMARK(StrokeCurves)->Unit(benchmark::kMicrosecond);
 void StrokeCurves_ImGui(benchmark::State& state)
 {
     ImGuiContextScope context;
+    ImGui::GetStyle().CurveTessellationTol = 0.004F; // with the usual 1.25 it would be off by 0.26
+    ImGui::EndFrame();
+    ImGui::NewFrame(); // takes it over
     ImDrawList list(ImGui::GetDrawListSharedData());
     for (auto _ : state)
     {

@@ -170,18 +170,20 @@ void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
 // --- A step ---
 
 /// Its step is over before another thread would have woken. The result is the same either way.
-bool PhysicsSceneRecord::IsSmall() const
+bool PhysicsSceneRecord::HasLittleToDo() const
 {
-    constexpr size_t kBodies = 128, kBodiesInArticulation = 10;
+    constexpr size_t kAwakeBodies = 128, kBodiesInArticulation = 10;
     size_t count = kBodiesInArticulation * m_Scene->getNbArticulations();
     for (const dynamic_array<Rigidbody*>& bodies : m_Bodies)
-        count += bodies.size();
-    return count <= kBodies;
+        for (const Rigidbody* body : bodies)
+            if (!body->IsSleeping() && ++count > kAwakeBodies)
+                return false;
+    return count <= kAwakeBodies;
 }
 
 void PhysicsSceneRecord::Simulate(float step)
 {
-    MultithreadedJobDispatcher::Get().SetRunsInPlace(IsSmall());
+    MultithreadedJobDispatcher::Get().SetRunsInPlace(HasLittleToDo());
     SimulationCompletionTask completion(*m_Scene->getTaskManager());
     m_Scene->simulate(step, &completion);
     completion.removeReference(); // from here on, the task is PhysX's alone

@@ -98,7 +98,7 @@ public:
     dynamic_array<BrokenJoint> brokenJoints{kMemPhysics};
 
 private:
-    bool IsSmall() const;
+    bool HasLittleToDo() const;
 
     const uint32_t m_Handle;
     bool m_IsSimulating = false;

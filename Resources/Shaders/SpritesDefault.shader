@@ -5,6 +5,9 @@
 #pragma property _RendererColor color 1 1 1 1
 #pragma property _Flip vector 1 1 1 1
 #pragma property PixelSnap float 0
+// Of what scripts draw as instances: they are no sprites, and tell neither.
+#pragma property quarn_SpriteRendererColorArray color 1 1 1 1
+#pragma property quarn_SpriteFlipArray vector 1 1 1 1
 #pragma tag QUEUE Transparent
 #pragma tag IGNOREPROJECTOR True
 #pragma tag RenderType Transparent

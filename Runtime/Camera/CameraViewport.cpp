@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/FrustumGeometry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -237,40 +238,40 @@ static bool FindInCameraSpace(const Matrix4x4f& clipToCamera, const Vector2f& nd
 {
     constexpr float kNearDepth = -1;
     Vector3f start, end;
-    if (!clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc.x, ndc.y, kNearDepth), start) ||
-        !clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc.x, ndc.y, kFarDepth), end) || start.z == end.z)
+    if (!UnprojectPoint(clipToCamera, Vector3f(ndc.x, ndc.y, kNearDepth), start) ||
+        !UnprojectPoint(clipToCamera, Vector3f(ndc.x, ndc.y, kFarDepth), end) || start.z == end.z)
         return false;
     point = start + (end - start) * ((distance + start.z) / (start.z - end.z));
     return true;
 }
 
 static bool Unproject(const Vector3f& screen, const Matrix4x4f& projection, const Matrix4x4f& cameraToWorld,
-                      const Matrix4x4f& clipToWorld, const RectInt& viewport, Vector3f& world)
+                      const RectInt& viewport, Vector3f& way)
 {
-    if (HasUsualSight(projection))
-        return UnprojectScreenPointToWorld(screen, cameraToWorld, clipToWorld, viewport, world);
-    const Vector2f ndc(2 * (screen.x - float(viewport.x)) / float(viewport.width) - 1,
-                       2 * (screen.y - float(viewport.y)) / float(viewport.height) - 1);
     Matrix4x4f clipToCamera;
     Matrix4x4f::Invert(projection, clipToCamera);
+    if (HasUsualSight(projection))
+        return UnprojectScreenPointToWorld(screen, cameraToWorld, clipToCamera, viewport, way);
+    const Vector2f ndc(2 * (screen.x - float(viewport.x)) / float(viewport.width) - 1,
+                       2 * (screen.y - float(viewport.y)) / float(viewport.height) - 1);
     Vector3f point;
     const bool isFound = FindInCameraSpace(clipToCamera, ndc, screen.z, point);
-    world = isFound ? cameraToWorld.MultiplyPoint3(point) : Vector3f::kZero;
+    way = isFound ? cameraToWorld.MultiplyVector3(point) : Vector3f::kZero;
     return isFound;
 }
 
 Vector3f Camera::ScreenToWorldPoint(const Vector3f& screen, StereoEye eye)
 {
     const RectInt viewport = GetPixelRectInt(false);
-    Matrix4x4f cameraToWorld, worldToClip, clipToWorld;
+    Matrix4x4f cameraToWorld, worldToClip;
     GetConversionMatrices(eye, cameraToWorld, worldToClip);
-    Matrix4x4f::Invert(worldToClip, clipToWorld);
 
-    Vector3f world;
-    if (!Unproject(screen, GetProjectionMatrixOfEye(eye), cameraToWorld, clipToWorld, viewport, world))
-        LogError("Screen position out of view frustum (screen pos %f, %f, %f) (Camera rect %d %d %d %d)", screen.x,
-                 screen.y, screen.z, viewport.x, viewport.y, viewport.width, viewport.height);
-    return world;
+    Vector3f way;
+    if (Unproject(screen, GetProjectionMatrixOfEye(eye), cameraToWorld, viewport, way))
+        return cameraToWorld.GetPosition() + way;
+    LogError("Screen position out of view frustum (screen pos %f, %f, %f) (Camera rect %d %d %d %d)", screen.x,
+             screen.y, screen.z, viewport.x, viewport.y, viewport.width, viewport.height);
+    return Vector3f::kZero;
 }
 
 Vector3f Camera::ViewportToWorldPoint(const Vector3f& viewport, StereoEye eye)
@@ -281,24 +282,21 @@ Vector3f Camera::ViewportToWorldPoint(const Vector3f& viewport, StereoEye eye)
 Ray Camera::ScreenPointToRay(const Vector2f& screen, StereoEye eye)
 {
     const RectInt viewport = GetPixelRectInt(false);
-    Matrix4x4f cameraToWorld, worldToClip, clipToWorld;
+    Matrix4x4f cameraToWorld, worldToClip;
     GetConversionMatrices(eye, cameraToWorld, worldToClip);
-    Matrix4x4f::Invert(worldToClip, clipToWorld);
     const Matrix4x4f& projection = GetProjectionMatrixOfEye(eye);
-    const auto unproject = [&](float distance, Vector3f& world)
-    {
-        return Unproject(Vector3f(screen.x, screen.y, distance), projection, cameraToWorld, clipToWorld, viewport,
-                         world);
-    };
+    const auto unproject = [&](float distance, Vector3f& way)
+    { return Unproject(Vector3f(screen.x, screen.y, distance), projection, cameraToWorld, viewport, way); };
 
-    Vector3f start, end;
-    constexpr float kRayLength = 1000;
-    if (unproject(m_NearClip, start))
+    Vector3f toStart, toEnd;
+    const float length = std::max(1000.0F, m_NearClip);
+    if (unproject(m_NearClip, toStart))
     {
+        const Vector3f start = cameraToWorld.GetPosition() + toStart;
         if (IsOrthographicProjection(projection) && HasUsualSight(projection))
             return {start, NormalizeSafe(-cameraToWorld.GetAxis(2))};
-        if (unproject(m_NearClip + kRayLength, end))
-            return {start, NormalizeSafe(end - start)};
+        if (unproject(m_NearClip + length, toEnd))
+            return {start, NormalizeSafe(toEnd - toStart)};
     }
     if (viewport.x > 0 || viewport.y > 0 || viewport.width > 0 || viewport.height > 0)
         LogError("Screen position out of view frustum (screen pos %f, %f) (Camera rect %d %d %d %d)", screen.x,
@@ -325,7 +323,7 @@ Vector3f Camera::ViewportToCameraPoint(const Vector3f& viewport, StereoEye eye)
     Matrix4x4f::Invert(GetProjectionMatrixOfEye(eye), clipToCamera);
     const Vector3f ndc(2 * viewport.x - 1, 2 * viewport.y - 1, 2 * (viewport.z - m_NearClip) / m_FarClip - 1);
     Vector3f point;
-    clipToCamera.PerspectiveMultiplyPoint3(ndc, point);
+    UnprojectPoint(clipToCamera, ndc, point);
     return Vector3f(point.x, point.y, viewport.z);
 }
 

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Billboards/BillboardCamera.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Math/FrustumGeometry.h"
 #include "Runtime/Math/Vector3fMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -175,27 +176,26 @@ bool ProjectWorldPointToScreen(const Vector3f& point, const Matrix4x4f& cameraTo
     return true;
 }
 
-bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld, const Matrix4x4f& clipToWorld,
-                                 const RectInt& viewport, Vector3f& out)
+bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld,
+                                 const Matrix4x4f& clipToCamera, const RectInt& viewport, Vector3f& out)
 {
     constexpr float kFarDepth = 0.95F;
     constexpr float kSmallestDistance = 0.000001F;
 
     out = Vector3f::kZero;
     Vector3f point;
-    if (!clipToWorld.PerspectiveMultiplyPoint3(Vector3f(2 * (screen.x - float(viewport.x)) / float(viewport.width) - 1,
-                                                        2 * (screen.y - float(viewport.y)) / float(viewport.height) - 1,
-                                                        kFarDepth),
-                                               point))
+    if (!UnprojectPoint(clipToCamera,
+                        Vector3f(2 * (screen.x - float(viewport.x)) / float(viewport.width) - 1,
+                                 2 * (screen.y - float(viewport.y)) / float(viewport.height) - 1, kFarDepth),
+                        point))
         return false;
-    const float distance = GetViewDistance(point, cameraToWorld);
+    const Vector3f way = cameraToWorld.MultiplyVector3(point), backward = cameraToWorld.GetAxis(2);
+    const float distance = -Dot(way, backward);
     if (std::abs(distance) < kSmallestDistance)
         return false;
 
-    const Vector3f camera = cameraToWorld.GetPosition();
-    const bool isOrthographic = clipToWorld.GetRow(3) == Vector4f(0, 0, 0, 1);
-    out = isOrthographic ? point + cameraToWorld.GetAxis(2) * (distance - screen.z)
-                         : camera + (point - camera) * (screen.z / distance);
+    const bool isOrthographic = clipToCamera.GetRow(3) == Vector4f(0, 0, 0, 1);
+    out = isOrthographic ? way + backward * (distance - screen.z) : way * (screen.z / distance);
     return true;
 }
 

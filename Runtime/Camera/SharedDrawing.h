@@ -62,8 +62,9 @@ void SetupBillboardParams(GfxDevice& device, GlobalShaderProperties& shaderConte
 
 bool ProjectWorldPointToScreen(const Vector3f& point, const Matrix4x4f& cameraToWorld, const Matrix4x4f& worldToClip,
                                const RectInt& viewport, Vector3f& out);
-bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld, const Matrix4x4f& clipToWorld,
-                                 const RectInt& viewport, Vector3f& out);
+/// The way from the camera, which is exact wherever that is in the world.
+bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld,
+                                 const Matrix4x4f& clipToCamera, const RectInt& viewport, Vector3f& out);
 
 /// Draws into the whole texture from now on: into all slices, if each eye has its own.
 void SetActiveForAllEyes(RenderTexture& texture);

@@ -11,7 +11,8 @@ bool RestoreDepth(Matrix4x4f& objectToWorld)
         return false;
     constexpr float kTurnedRound = -0.5F; // by a mirroring scale; what only lies on a table isn't
     const Vector3f right = objectToWorld.GetAxis(0), up = objectToWorld.GetAxis(1);
-    const Vector3f depth = NormalizeSafe(Cross(right, up));
+    const float size = Magnitude(right) * Magnitude(up);
+    const Vector3f depth = size > 0 ? NormalizeSafe(Cross(right, up) / size) : Vector3f::kZero;
     objectToWorld.SetPositionAndBasis(objectToWorld.GetPosition(), right, up, depth.z < kTurnedRound ? -depth : depth);
     return depth != Vector3f::kZero;
 }
@@ -50,14 +51,30 @@ static bool RestoreDepthOfTurned(Matrix4x4f& objectToWorld)
     return true;
 }
 
+/// Also of what is so small that its volume is taken for nothing, such as cells under a microscope.
+static Matrix4x4f InvertAnySize(const Matrix4x4f& matrix)
+{
+    const Vector3f x = matrix.GetAxis(0), y = matrix.GetAxis(1), z = matrix.GetAxis(2);
+    const Vector3f size(Magnitude(x), Magnitude(y), Magnitude(z));
+    Matrix4x4f inverse, grown = matrix;
+    if (size.x > 0 && size.y > 0 && size.z > 0)
+        grown.SetPositionAndBasis(matrix.GetPosition(), x / size.x, y / size.y, z / size.z);
+    if (!Matrix4x4f::Invert3DAffine(grown, inverse))
+        return inverse;
+    Matrix4x4f shrink;
+    shrink.SetScale(Vector3f(1 / size.x, 1 / size.y, 1 / size.z));
+    return shrink * inverse;
+}
+
 Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld)
 {
     Matrix4x4f inverse;
     if (Matrix4x4f::Invert3DAffine(objectToWorld, inverse))
         return inverse;
-    if (Matrix4x4f deep = objectToWorld; RestoreDepth(deep) || RestoreDepthOfTurned(deep))
-        Matrix4x4f::Invert3DAffine(deep, inverse);
-    return inverse;
+    Matrix4x4f deep = objectToWorld;
+    if (!RestoreDepth(deep))
+        RestoreDepthOfTurned(deep);
+    return InvertAnySize(deep);
 }
 
 Vector3f RestoreDepthBelowParents(Matrix4x4f& objectToWorld, const Quaternionf& rotation)

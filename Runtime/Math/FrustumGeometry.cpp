@@ -4,13 +4,26 @@
 #include <cmath>
 #include <limits>
 
+bool UnprojectPoint(const Matrix4x4f& clipToSpace, const Vector3f& point, Vector3f& out)
+{
+    if (clipToSpace.PerspectiveMultiplyPoint3(point, out))
+        return true;
+    constexpr float kRounding = 3e-8F;
+    const Vector4f toW = clipToSpace.GetRow(3);
+    const float w = Dot(toW.GetXYZ(), point) + toW.w;
+    const Vector3f parts = Scale(toW.GetXYZ(), point);
+    if (std::abs(w) <= kRounding * (std::abs(parts.x) + std::abs(parts.y) + std::abs(parts.z) + std::abs(toW.w)))
+        return false;
+    out = clipToSpace.MultiplyPoint3(point) / w;
+    return true;
+}
+
 FrustumCorners ExtractFrustumCorners(const Matrix4x4f& clipToWorld)
 {
     constexpr float kSides[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
     FrustumCorners result;
     for (int i = 0; i < 8; ++i)
-        if (!clipToWorld.PerspectiveMultiplyPoint3({kSides[i % 4][0], kSides[i % 4][1], i < 4 ? -1.0F : 1.0F},
-                                                   result.points[i]))
+        if (!UnprojectPoint(clipToWorld, {kSides[i % 4][0], kSides[i % 4][1], i < 4 ? -1.0F : 1.0F}, result.points[i]))
             result.points[i] = Vector3f::kZero;
     return result;
 }

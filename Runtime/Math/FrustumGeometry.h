@@ -12,6 +12,9 @@ struct FrustumCorners
     Vector3f points[8];
 };
 
+/// From a picture into the space that was projected. False for what lies endlessly far away; planets don't.
+bool UnprojectPoint(const Matrix4x4f& clipToSpace, const Vector3f& point, Vector3f& out);
+
 FrustumCorners ExtractFrustumCorners(const Matrix4x4f& clipToWorld);
 /// A slice, from and to a part of the way between the near and the far side.
 FrustumCorners InterpolateFrustumSlice(const FrustumCorners& corners, float nearPart, float farPart);

@@ -101,10 +101,12 @@ NavMeshStatus NavMesh::AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, 
 
     auto* firstLinks = static_cast<uint32_t*>(
         AllocateWithLabel(header.polyCount * sizeof(uint32_t), 16, kMemAI, kMemoryFailureExpected));
-    const uint32_t index = firstLinks ? m_Tiles.Allocate() : kNavMeshNone;
+    NavMeshOutline* const outlines = NavMeshOutline::MakeAll(layout);
+    const uint32_t index = firstLinks && outlines ? m_Tiles.Allocate() : kNavMeshNone;
     if (index == kNavMeshNone)
     {
         FreeWithLabel(firstLinks, kMemAI);
+        FreeWithLabel(outlines, kMemAI);
         return kNavMeshFailure | kNavMeshOutOfMemory;
     }
 
@@ -123,6 +125,7 @@ NavMeshStatus NavMesh::AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, 
     static_cast<NavMeshTileLayout&>(tile) = layout;
     tile.m_SurfaceId = surfaceId;
     tile.m_PolyFirstLink = firstLinks;
+    tile.m_PolyOutlines = outlines;
     tile.m_Data = data;
     tile.m_DataSize = dataSize;
     tile.m_Flags = flags;
@@ -173,6 +176,7 @@ NavMeshStatus NavMesh::RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uin
     if (freesData)
         FreeWithLabel(tile.m_Data, kMemAI);
     FreeWithLabel(tile.m_PolyFirstLink, kMemAI);
+    FreeWithLabel(tile.m_PolyOutlines, kMemAI);
 
     const uint32_t salt = tile.m_Salt;
     tile = NavMeshTile();

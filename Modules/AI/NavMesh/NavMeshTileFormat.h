@@ -99,6 +99,26 @@ struct NavMeshTileLayout
         }
     }
 
+    struct DetailEdge
+    {
+        const Vector3f &start, &end;
+        bool isOutline;
+    };
+    /// Of a polygon's triangles, the last edge of each first.
+    template <class Function>
+    void ForEachDetailEdge(const NavMeshPoly& poly, const Function& function) const
+    {
+        const NavMeshPolyDetail& detail = GetDetail(poly);
+        for (int n = 0; n < detail.m_TriCount; ++n)
+        {
+            Vector3f corners[3];
+            GetDetailTriangle(poly, n, corners);
+            const uint16_t flags = m_DetailTris[detail.m_TriBase + n].m_EdgeFlags;
+            for (int i = 0, j = 2; i < 3; j = i++)
+                function(DetailEdge{corners[j], corners[i], (flags >> (2 * j) & 3) != 0});
+        }
+    }
+
     const NavMeshTileHeader* m_Header = nullptr;
     const Vector3f* m_Verts = nullptr;
     const NavMeshPoly* m_Polys = nullptr;

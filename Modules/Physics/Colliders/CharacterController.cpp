@@ -223,6 +223,13 @@ static PxExtendedVec3 ToExtended(const Vector3f& v)
     return PxExtendedVec3(v.x, v.y, v.z);
 }
 
+/// More than rounding does.
+static bool AreApart(const Vector3f& a, const Vector3f& b)
+{
+    const auto areApart = [](float x, float y) { return !(std::abs(x - y) <= std::max(1e-5f, std::abs(x) * 1e-6f)); };
+    return areApart(a.x, b.x) || areApart(a.y, b.y) || areApart(a.z, b.z);
+}
+
 void CharacterController::Create(const Component*)
 {
     PrepareCreate();
@@ -251,6 +258,8 @@ void CharacterController::Create(const Component*)
         static_cast<PxCapsuleController*>(m_PhysicsScene->GetControllerManager()->createController(description));
     if (!m_Controller)
         return;
+    if (AreApart(GetWorldCenter(), m_LastCenter))
+        m_VerticalSpeed = 0; // somebody has put it elsewhere while it was off
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -298,6 +307,7 @@ void CharacterController::Cleanup()
         return;
     SyncBatchQueries();
     TellVehicles();
+    m_LastCenter = FromPx(toVec3(m_Controller->getPosition()));
     m_Controller->release();
     m_Controller = nullptr;
     m_Shape = nullptr;
@@ -322,10 +332,7 @@ void CharacterController::ScaleChanged()
 bool CharacterController::MoveToTransform()
 {
     const Vector3f center = GetWorldCenter();
-    const Vector3f difference = center - FromPx(toVec3(m_Controller->getPosition()));
-    const auto hasMoved = [](float distance, float coordinate)
-    { return !(std::abs(distance) <= std::max(1e-5f, std::abs(coordinate) * 1e-6f)); };
-    if (!hasMoved(difference.x, center.x) && !hasMoved(difference.y, center.y) && !hasMoved(difference.z, center.z))
+    if (!AreApart(center, FromPx(toVec3(m_Controller->getPosition()))))
         return false;
     SyncBatchQueries();
     m_Controller->setPosition(ToExtended(center));

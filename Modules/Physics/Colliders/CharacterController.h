@@ -100,6 +100,7 @@ private:
     Vector3f m_Center = Vector3f::kZero;
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
+    Vector3f m_LastCenter = Vector3f::kZero;            // where the last one ended
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // of the last simple move on the ground

@@ -144,14 +144,13 @@ CookingResult CookTriangles(const Mesh& mesh, const CollisionGeometry& geometry,
     return result;
 }
 
-/// For a faster simulation, PhysX adds up the surfaces of all triangles. It never ends when no float holds them.
-bool IsImmense(const CollisionGeometry& geometry)
+/// The greatest coordinate.
+float GetExtent(const CollisionGeometry& geometry)
 {
-    constexpr float kLimit = 1e14F;
-    return std::ranges::any_of(geometry.vertices,
-                               [](const Vector3f& v) {
-                                   return std::max({std::abs(v.x), std::abs(v.y), std::abs(v.z)}) > kLimit;
-                               });
+    float extent = 0;
+    for (const Vector3f& v : geometry.vertices)
+        extent = std::max({extent, std::abs(v.x), std::abs(v.y), std::abs(v.z)});
+    return extent;
 }
 
 CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform, uint32_t transformType,
@@ -168,10 +167,16 @@ CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix
     if (transformType != 0)
         TransformVectors(transform, geometry.vertices.data(), geometry.vertices.data(), int(geometry.vertices.size()));
 
-    if (IsImmense(geometry))
+    // For a faster simulation, PhysX adds up the surfaces of all triangles. It never ends when no float holds them.
+    constexpr float kImmense = 1e14F;
+    const float extent = GetExtent(geometry);
+    if (extent > kImmense)
         options &= ~uint32_t(kCookForFasterSimulation);
-    PxCooking* cooking =
-        PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), ChooseParameters(options));
+    PxCookingParams parameters = ChooseParameters(options);
+    // Hulls leave out what stands out less, by a length that would take coins their shape.
+    constexpr float kSmall = 0.1F;
+    parameters.planeTolerance *= std::min(extent / kSmall, 1.0F);
+    PxCooking* cooking = PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), parameters);
     const CookingResult result =
         convex ? CookConvex(mesh, geometry, *cooking, stream)
                : CookTriangles(mesh, geometry, options, transformType & kTransformTypeNegativeScale, *cooking, stream);

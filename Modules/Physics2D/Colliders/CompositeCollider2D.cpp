@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Colliders/PathDecomposition2D.h"
 #include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
+#include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 REGISTER_NATIVE_CLASS(CompositeCollider2D, "Physics2D")
 
@@ -205,7 +207,11 @@ void CompositeCollider2D::SubCollidersChanged()
 {
     ReportObjectChanged(this);
     m_IsStale = true;
-    if (m_AwaitedCount == 0 && GetGameObject().IsActive()) // else it is going, too
+    if (m_AwaitedCount > 0 || !GetGameObject().IsActive())
+        return; // others are still to come, or it is going, too
+    if (CanMergeLater())
+        MergeSoon();
+    else
         RecreateShapes();
 }
 
@@ -233,7 +239,55 @@ void CompositeCollider2D::MergeChanged()
     composites.swap(s_ToMerge);
     for (CompositeCollider2D* composite : composites)
         if (composite && composite->m_IsStale)
-            composite->Super::RecreateShapes();
+            composite->MergeNow();
+}
+
+void CompositeCollider2D::MergeSoon()
+{
+    if (std::find(s_ToMerge.begin(), s_ToMerge.end(), PPtr<CompositeCollider2D>(this)) != s_ToMerge.end())
+        return;
+    s_ToMerge.push_back(this);
+    m_KeepsShapes = m_GeometryType == kCompositeOutlines && !GetShapes().empty();
+}
+
+void CompositeCollider2D::MergeNow()
+{
+    if (!m_KeepsShapes || GetShapes().empty() || !IsActiveAndEnabled())
+        return Super::RecreateShapes();
+    PreparedShapes2D shapes(GetPhysicsScene()->GetWorld()->GetBlockAllocator());
+    if (!PrepareShapes(shapes, GetShapeSpace()))
+        return Super::RecreateShapes();
+    ReplaceOutlines(shapes);
+}
+
+/// Those that are as before keep their shapes: large levels change in one place at a time, and who sleeps elsewhere
+/// shall sleep on.
+void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
+{
+    const auto isBefore = [](const Vector2f& a, const Vector2f& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; };
+    const auto areBefore = [&](const Shape2D* a, const Shape2D* b)
+    {
+        const auto &first = static_cast<const ChainShape2D*>(a)->vertices,
+                   &second = static_cast<const ChainShape2D*>(b)->vertices;
+        return std::lexicographical_compare(first.begin(), first.end(), second.begin(), second.end(), isBefore);
+    };
+    std::multimap<const Shape2D*, size_t, decltype(areBefore)> gone(areBefore);
+    for (size_t i = 0; i < GetShapes().size(); ++i)
+        gone.emplace(GetShapes()[i]->shape, i);
+    outlines.EraseIf(
+        [&](const Shape2D& outline)
+        {
+            const auto same = gone.find(&outline);
+            if (same == gone.end())
+                return false;
+            gone.erase(same);
+            return true;
+        });
+    dynamic_array<size_t> removed(kMemTempAlloc);
+    for (const auto& [outline, index] : gone)
+        removed.push_back(index);
+    std::sort(removed.begin(), removed.end());
+    ReplaceShapes(removed, outlines);
 }
 
 /// Dynamic bodies must have their mass at once. Of others, only the shapes count.
@@ -251,8 +305,8 @@ void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
         return; // it keeps them until somebody asks for others
     if (!m_IsStale || ignoredBody || !CanMergeLater())
         return Super::RecreateShapes(ignoredBody);
-    if (std::find(s_ToMerge.begin(), s_ToMerge.end(), PPtr<CompositeCollider2D>(this)) == s_ToMerge.end())
-        s_ToMerge.push_back(this);
+    MergeSoon();
+    m_KeepsShapes = false; // more than their outlines may have changed
 }
 
 const PathList2D& CompositeCollider2D::GetPaths()
@@ -276,7 +330,7 @@ void CompositeCollider2D::MergeColliders()
     lists.reserve(m_SubColliders.size());
     for (const SubCollider& record : m_SubColliders)
         lists.push_back(&record.paths);
-    IntPathList2D merged = UniteIntPaths({lists.data(), lists.size()}, kFillNonZero);
+    IntPathList2D merged = lists.size() == 1 ? *lists[0] : UniteIntPaths({lists.data(), lists.size()}, kFillNonZero);
     SimplifyIntPaths(merged, m_OffsetDistance, m_VertexDistance);
     ToPaths(merged, GetOffset(), m_CompositePaths.GetPaths());
 }

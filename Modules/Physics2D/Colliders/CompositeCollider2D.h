@@ -106,6 +106,9 @@ private:
     void GeometryChanged();
     void SetDistance(float& field, float distance);
     bool CanMergeLater() const;
+    void MergeSoon();
+    void MergeNow();
+    void ReplaceOutlines(PreparedShapes2D& outlines);
     void MergeColliders();
     void PrepareOutlines(PreparedShapes2D& shapes) const;
 
@@ -122,6 +125,7 @@ private:
     int32_t m_AwaitedCount = 0;
     mutable size_t m_LastFound = 0; // colliders come in the order in which they were gathered
     bool m_IsStale = false;         // the paths are not those of the colliders
+    bool m_KeepsShapes = false;     // those of outlines that haven't changed
     bool m_IsGenerating = false;
     bool m_IsLeaving = false; // colliders must do without it
 };

@@ -141,6 +141,122 @@ void GrowIntPaths(IntPathList2D& paths, float distance)
     }
 }
 
+namespace
+{
+struct IntBox
+{
+    bool Overlaps(const IntBox& other) const
+    {
+        return left <= other.right && other.left <= right && bottom <= other.top && other.bottom <= top;
+    }
+    bool Contains(const IntBox& other) const
+    {
+        return left <= other.left && other.right <= right && bottom <= other.bottom && other.top <= top;
+    }
+
+    ClipperLib::cInt left, bottom, right, top;
+};
+
+/// The side of a path that begins at a point.
+struct PathSide
+{
+    IntBox box;
+    size_t path;
+    size_t point;
+};
+
+IntBox GetBox(const ClipperLib::IntPoint& a, const ClipperLib::IntPoint& b)
+{
+    return {std::min(a.X, b.X), std::min(a.Y, b.Y), std::max(a.X, b.X), std::max(a.Y, b.Y)};
+}
+
+/// Finds out which paths gaps and slivers may belong to: all others stay as they are when these are closed and dropped.
+class CrowdedPaths
+{
+public:
+    CrowdedPaths(const ClipperLib::Paths& paths, ClipperLib::cInt distance)
+        : m_Paths(paths), m_IsCrowded(paths.size(), false, kMemTempJobAlloc)
+    {
+        FindSharpCorners();
+        FindCloseSides(distance);
+        AddWhatLiesAround();
+    }
+    bool Contains(size_t path) const { return m_IsCrowded[path]; }
+
+private:
+    void FindSharpCorners()
+    {
+        constexpr double kSharpest = -0.9;
+        for (size_t i = 0; i < m_Paths.size(); ++i)
+            for (size_t j = 0, count = m_Paths[i].size(); j < count; ++j)
+            {
+                const ClipperLib::IntPoint &point = m_Paths[i][j], &last = m_Paths[i][(j + count - 1) % count],
+                                           &next = m_Paths[i][(j + 1) % count];
+                const double inX = double(point.X - last.X), inY = double(point.Y - last.Y);
+                const double outX = double(next.X - point.X), outY = double(next.Y - point.Y);
+                m_IsCrowded[i] |= inX * outX + inY * outY < kSharpest * std::hypot(inX, inY) * std::hypot(outX, outY);
+            }
+    }
+
+    void FindCloseSides(ClipperLib::cInt distance)
+    {
+        dynamic_array<PathSide> sides(kMemTempJobAlloc);
+        for (size_t i = 0; i < m_Paths.size(); ++i)
+            for (size_t j = 0; j < m_Paths[i].size(); ++j)
+                sides.push_back({GetBox(m_Paths[i][j], m_Paths[i][(j + 1) % m_Paths[i].size()]), i, j});
+        std::sort(sides.begin(), sides.end(),
+                  [](const PathSide& a, const PathSide& b) { return a.box.left < b.box.left; });
+        for (size_t i = 0; i < sides.size(); ++i)
+        {
+            const IntBox& box = sides[i].box;
+            const IntBox around = {box.left - distance, box.bottom - distance, box.right + distance,
+                                   box.top + distance};
+            for (size_t j = i + 1; j < sides.size() && sides[j].box.left <= around.right; ++j)
+                if (around.Overlaps(sides[j].box) && !AreNeighbours(sides[i], sides[j]))
+                    m_IsCrowded[sides[i].path] = m_IsCrowded[sides[j].path] = true;
+        }
+    }
+
+    bool AreNeighbours(const PathSide& a, const PathSide& b) const
+    {
+        const size_t count = m_Paths[a.path].size();
+        return a.path == b.path && ((a.point + 1) % count == b.point || (b.point + 1) % count == a.point);
+    }
+
+    /// A hole means nothing without what it is in.
+    void AddWhatLiesAround()
+    {
+        dynamic_array<IntBox> boxes(kMemTempJobAlloc);
+        for (const ClipperLib::Path& path : m_Paths)
+        {
+            IntBox box = {ClipperLib::hiRange, ClipperLib::hiRange, -ClipperLib::hiRange, -ClipperLib::hiRange};
+            for (const ClipperLib::IntPoint& point : path)
+                box = {std::min(box.left, point.X), std::min(box.bottom, point.Y), std::max(box.right, point.X),
+                       std::max(box.top, point.Y)};
+            boxes.push_back(box);
+        }
+        const dynamic_array<bool> found = m_IsCrowded;
+        for (size_t i = 0; i < boxes.size(); ++i)
+            for (size_t j = 0; found[i] && j < boxes.size(); ++j)
+                m_IsCrowded[j] |= boxes[j].Contains(boxes[i]);
+    }
+
+    const ClipperLib::Paths& m_Paths;
+    dynamic_array<bool> m_IsCrowded;
+};
+
+/// Takes those out that have nothing to simplify.
+ClipperLib::Paths TakePlainPaths(ClipperLib::Paths& paths, ClipperLib::cInt distance)
+{
+    const CrowdedPaths crowded(paths, distance);
+    ClipperLib::Paths plain, others;
+    for (size_t i = 0; i < paths.size(); ++i)
+        (crowded.Contains(i) ? others : plain).push_back(std::move(paths[i]));
+    paths = std::move(others);
+    return plain;
+}
+} // namespace
+
 void SimplifyIntPaths(IntPathList2D& paths, float offsetDistance, float vertexDistance)
 {
     constexpr float kShortest = 1e-6F;
@@ -149,12 +265,15 @@ void SimplifyIntPaths(IntPathList2D& paths, float offsetDistance, float vertexDi
         return;
     try
     {
-        ClipperLib::Paths simplified = Copy(paths);
+        ClipperLib::Paths simplified = Copy(paths), plain;
         ClipperLib::CleanPolygons(simplified, distance);
+        if (std::abs(offset) * 2 < distance) // else it takes the edge off all corners
+            plain = TakePlainPaths(simplified, ClipperLib::cInt(std::abs(offset) * 4));
         Offset(simplified, offset);
         Offset(simplified, -2 * offset);
         Offset(simplified, offset);
         ClipperLib::CleanPolygons(simplified, distance);
+        simplified.insert(simplified.end(), plain.begin(), plain.end());
         paths = Copy(simplified);
     }
     catch (const ClipperLib::clipperException&)

@@ -4,6 +4,8 @@
 #include "Modules/Physics2D/Solver/Collision/Shape2D.h"
 #include "Runtime/Core/DynamicArray.h"
 
+#include <utility>
+
 /// Shapes that a collider has made, on their way to its body:
 ///
 ///     shapes.Add<CircleShape2D>(radius, center);
@@ -27,6 +29,15 @@ public:
         Shape* shape = m_Allocator.New<Shape>(std::forward<Arguments>(arguments)...);
         m_Shapes.push_back(shape);
         return *shape;
+    }
+
+    template <class Predicate>
+    void EraseIf(const Predicate& isUnwanted)
+    {
+        for (Shape2D*& shape : m_Shapes)
+            if (isUnwanted(*shape))
+                Shape2D::Destroy(std::exchange(shape, nullptr), m_Allocator);
+        erase(m_Shapes, nullptr);
     }
 
     Shape2D& GetLast() { return *m_Shapes.back(); }

@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Solver/DynamicTree2D.h"
 
 #include <algorithm>
+#include <functional>
 
 DynamicTree2D::DynamicTree2D() : m_Nodes(kMemPhysics2D)
 {
@@ -17,55 +18,52 @@ void DynamicTree2D::Stack::Grow()
     m_Capacity *= 2;
 }
 
+/// It gets the first free index. So a game that clears its scene and builds it again has the same ones as before, and
+/// goes on alike.
 int32_t DynamicTree2D::CreateLeaf(const AABB2D& box, void* userData)
 {
-    const int32_t leaf = AllocateNode();
+    if (!m_FreeLeaves.empty())
+        std::pop_heap(m_FreeLeaves.begin(), m_FreeLeaves.end(), std::greater<>());
+    const int32_t leaf = AllocateNode(m_FreeLeaves);
     m_Nodes[leaf].aabb = box;
     m_Nodes[leaf].userData = userData;
-    InsertLeaf(leaf);
+    InsertLeaf(leaf, m_Root == kNone ? kNone : AllocateNode(m_FreeParents));
     return leaf;
 }
 
 void DynamicTree2D::DestroyLeaf(int32_t leaf)
 {
-    RemoveLeaf(leaf);
-    FreeNode(leaf);
+    const int32_t parent = RemoveLeaf(leaf);
+    if (parent != kNone)
+        m_FreeParents.push_back(parent);
+    m_FreeLeaves.push_back(leaf);
+    std::push_heap(m_FreeLeaves.begin(), m_FreeLeaves.end(), std::greater<>());
 }
 
 void DynamicTree2D::MoveLeaf(int32_t leaf, const AABB2D& box)
 {
-    RemoveLeaf(leaf);
+    const int32_t parent = RemoveLeaf(leaf);
     m_Nodes[leaf].aabb = box;
-    InsertLeaf(leaf);
+    InsertLeaf(leaf, parent);
 }
 
-/// The node that was freed last is the first to be used again.
-int32_t DynamicTree2D::AllocateNode()
+int32_t DynamicTree2D::AllocateNode(dynamic_array<int32_t>& free)
 {
-    int32_t index = m_FreeList;
-    if (index == kNone)
+    int32_t index = int32_t(m_Nodes.size());
+    if (free.empty())
     {
-        index = int32_t(m_Nodes.size());
         m_Nodes.emplace_back();
     }
     else
     {
-        m_FreeList = m_Nodes[index].parent;
+        index = free.back();
+        free.pop_back();
     }
-    ++m_NodeCount;
     TreeNode2D& node = m_Nodes[index];
     node.userData = nullptr;
     node.parent = node.child1 = node.child2 = kNone;
     node.height = 0;
     return index;
-}
-
-void DynamicTree2D::FreeNode(int32_t node)
-{
-    m_Nodes[node].parent = m_FreeList;
-    m_Nodes[node].height = -1;
-    m_FreeList = node;
-    --m_NodeCount;
 }
 
 /// Where a new leaf makes the tree grow least, counted in perimeters.
@@ -92,7 +90,8 @@ int32_t DynamicTree2D::FindSibling(const AABB2D& box) const
     return index;
 }
 
-void DynamicTree2D::InsertLeaf(int32_t leaf)
+/// Takes `parent` to hold it together with another node, unless it is the only one.
+void DynamicTree2D::InsertLeaf(int32_t leaf, int32_t parent)
 {
     if (m_Root == kNone)
     {
@@ -101,7 +100,6 @@ void DynamicTree2D::InsertLeaf(int32_t leaf)
         return;
     }
     const int32_t sibling = FindSibling(m_Nodes[leaf].aabb);
-    const int32_t parent = AllocateNode();
     const int32_t oldParent = m_Nodes[sibling].parent;
     m_Nodes[parent].parent = oldParent;
     m_Nodes[parent].child1 = sibling;
@@ -113,20 +111,18 @@ void DynamicTree2D::InsertLeaf(int32_t leaf)
     RefitUpwards(parent);
 }
 
-void DynamicTree2D::RemoveLeaf(int32_t leaf)
+/// Returns its parent, which nobody needs any more.
+int32_t DynamicTree2D::RemoveLeaf(int32_t leaf)
 {
     if (leaf == m_Root)
-    {
-        m_Root = kNone;
-        return;
-    }
+        return m_Root = kNone;
     const int32_t parent = m_Nodes[leaf].parent;
     const int32_t grandParent = m_Nodes[parent].parent;
     const int32_t sibling = m_Nodes[parent].child1 == leaf ? m_Nodes[parent].child2 : m_Nodes[parent].child1;
     ReplaceChild(grandParent, parent, sibling);
     m_Nodes[sibling].parent = grandParent;
-    FreeNode(parent);
     RefitUpwards(grandParent);
+    return parent;
 }
 
 void DynamicTree2D::ReplaceChild(int32_t parent, int32_t child, int32_t replacement)

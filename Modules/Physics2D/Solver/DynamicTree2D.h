@@ -39,7 +39,7 @@ public:
     template <class Callback>
     void RayCast(RayCastInput2D input, Callback&& callback, const Vector2f& thickness = Vector2f::kZero) const;
 
-    int32_t GetNodeCount() const { return m_NodeCount; }
+    int32_t GetNodeCount() const { return int32_t(m_Nodes.size() - m_FreeLeaves.size() - m_FreeParents.size()); }
     int32_t GetHeight() const { return m_Root == kNone ? 0 : m_Nodes[m_Root].height; }
 
 private:
@@ -49,10 +49,10 @@ private:
 
         AABB2D aabb;
         void* userData;
-        int32_t parent; ///< the next free node, of a free one
+        int32_t parent;
         int32_t child1;
         int32_t child2; ///< the mark, of a leaf
-        int32_t height; ///< above the leaves; -1 of a free node
+        int32_t height; ///< above the leaves
     };
 
     /// Nodes that a search has still to look at. Only very large trees need more room than it has.
@@ -82,10 +82,9 @@ private:
         int32_t m_Inline[256];
     };
 
-    int32_t AllocateNode();
-    void FreeNode(int32_t node);
-    void InsertLeaf(int32_t leaf);
-    void RemoveLeaf(int32_t leaf);
+    int32_t AllocateNode(dynamic_array<int32_t>& free);
+    void InsertLeaf(int32_t leaf, int32_t parent);
+    int32_t RemoveLeaf(int32_t leaf);
     int32_t FindSibling(const AABB2D& box) const;
     void ReplaceChild(int32_t parent, int32_t child, int32_t replacement);
     int32_t Balance(int32_t node);
@@ -93,9 +92,9 @@ private:
     void RefitUpwards(int32_t node);
 
     int32_t m_Root = kNone;
-    int32_t m_NodeCount = 0;
-    int32_t m_FreeList = kNone;
     dynamic_array<TreeNode2D> m_Nodes;
+    dynamic_array<int32_t> m_FreeLeaves{kMemPhysics2D};  ///< a heap, the first one on top
+    dynamic_array<int32_t> m_FreeParents{kMemPhysics2D}; ///< nobody else knows of these
 };
 
 template <class Callback>

@@ -185,6 +185,40 @@ TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
     EXPECT_GT(other.GetTransform()->GetPosition().y, 4.4f);
 }
 
+/// Where triangles meet, and where the next terrain begins.
+TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
+{
+    GameData::StoredObject even = MakeSlope();
+    SetHeights(even, std::vector<int32_t>(kResolution * kResolution, 0));
+    const TerrainData& data = Load(even);
+    for (int32_t i = 0; i < 24; ++i)
+        AddCollider(data, {float(i % 2) * 16, 0, float(i / 2) * 16});
+    std::vector<Rigidbody*> bodies;
+    for (int32_t i = 0; i < 20; ++i)
+    {
+        GameObject& object = MakeGameObject("Ball or sledge", {2 + 1.31f * float(i), 0.5f, 1});
+        auto& body = Add<Rigidbody>(object);
+        if (i % 4)
+            Add<SphereCollider>(object);
+        else
+        {
+            Add<BoxCollider>(object);
+            body.SetCollisionDetectionMode(kDetectContinuousSpeculative);
+            body.SetConstraints(kFreezeRotation);
+        }
+        body.SetVelocity({0.5f, 0, 40});
+        bodies.push_back(&body);
+    }
+    for (int32_t step = 0; step < 220; ++step)
+    {
+        Step();
+        for (const Rigidbody* const body : bodies)
+            ASSERT_NEAR(body->GetVelocity().y, 0, 0.1f) << body->GetPosition().z;
+    }
+    for (const Rigidbody* const body : bodies)
+        EXPECT_GT(body->GetPosition().z, 60); // sledges have come to rest there
+}
+
 TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
 {
     TerrainData& data = Load(MakeSlope());

@@ -11,135 +11,187 @@ BezierCurve::BezierCurve(const PathCommand& command)
     , m_B(3.0F * command.p2 - 6.0F * command.p1 + 3.0F * command.p0)
     , m_C(3.0F * (command.p1 - command.p0))
     , m_Start(command.p0)
+    , m_SlopeA(m_A * Splat(3.0F))
+    , m_SlopeB(m_B * Splat(2.0F))
+    , m_TooShort(1e-8F * (SqrMagnitude(command.p1 - command.p0) + SqrMagnitude(command.p2 - command.p1) +
+                          SqrMagnitude(command.p3 - command.p2)))
 {
 }
 
 /// Where the curve goes next, or came from.
 Vector2f BezierCurve::GetTangentOfStandstill(float t) const
 {
-    Vector2f tangent = (6.0F * m_A * t + 2.0F * m_B) * (t < 0.5F ? 1.0F : -1.0F);
-    if (SqrMagnitude(tangent) <= kTooShort)
-        tangent = m_A + m_B + m_C;
-    return SqrMagnitude(tangent) > kTooShort ? Normalize(tangent) : tangent;
+    const Vector2f a = m_A.Get(0), b = m_B.Get(0), c = m_C.Get(0);
+    Vector2f tangent = (6.0F * a * t + 2.0F * b) * (t < 0.5F ? 1.0F : -1.0F);
+    if (SqrMagnitude(tangent) <= m_TooShort)
+        tangent = a + b + c;
+    return SqrMagnitude(tangent) > m_TooShort ? Normalize(tangent) : tangent;
 }
 
 Vector2f PieceEndTangent(const BezierPiece& piece, const BezierCurve& curve, bool atStart)
 {
     const Vector2f chord = piece.p1 - piece.p0;
     const Vector2f ray = (atStart ? piece.p0 : piece.p1) - piece.centre;
-    if (piece.isArc && Magnitude(ray) > kSamePoint)
+    if (piece.IsArc() && Magnitude(ray) > kSamePoint)
     {
         const Vector2f tangent = GetNormal(ray) / Magnitude(ray);
         return Dot(-tangent, chord) > 0.0F ? -tangent : tangent;
     }
-    if (!piece.isArc && Magnitude(chord) > kSamePoint)
+    if (!piece.IsArc() && Magnitude(chord) > kSamePoint)
         return Normalize(chord);
     return curve.GetTangent(atStart ? piece.t0 : piece.t1);
 }
 
 float BezierPiece::GetLength() const
 {
-    return isArc ? radius * GetAngleBetween(p0 - centre, p1 - centre) : Magnitude(p1 - p0);
+    return IsArc() ? radius * GetAngleBetween(p0 - centre, p1 - centre) : Magnitude(p1 - p0);
+}
+
+// Each piece is three registers.
+
+FourBezierPieces::FourBezierPieces(const BezierPiece& a, const BezierPiece& b, const BezierPiece& c,
+                                   const BezierPiece& d)
+{
+    const auto load = [&](Float4& x, Float4& y, Float4& z, Float4& w, const auto& getPart)
+    {
+        const auto columns =
+            Transpose(LoadFloat4(getPart(a)), LoadFloat4(getPart(b)), LoadFloat4(getPart(c)), LoadFloat4(getPart(d)));
+        x = columns[0];
+        y = columns[1];
+        z = columns[2];
+        w = columns[3];
+    };
+    load(t0, t1, p0.x, p0.y, [](const BezierPiece& piece) { return &piece.t0; });
+    load(mid.x, mid.y, p1.x, p1.y, [](const BezierPiece& piece) { return &piece.mid.x; });
+    load(centre.x, centre.y, radius, height, [](const BezierPiece& piece) { return &piece.centre.x; });
+}
+
+void FourBezierPieces::Store(BezierPiece (&pieces)[4]) const
+{
+    const auto first = Transpose(t0, t1, p0.x, p0.y);
+    const auto second = Transpose(mid.x, mid.y, p1.x, p1.y);
+    const auto third = Transpose(centre.x, centre.y, radius, height);
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i)
+    {
+        StoreFloat4(&pieces[i].t0, first[i]);
+        StoreFloat4(&pieces[i].mid.x, second[i]);
+        StoreFloat4(&pieces[i].centre.x, third[i]);
+    }
 }
 
 /// Until no arc rises more than 1 above its chord.
 static void SplitArcPieceBySagitta(const BezierCurve& curve, const BezierPiece& piece,
-                                   dynamic_array<BezierPiece>& pieces, int depth)
+                                   dynamic_array<BezierPiece>& pieces, int depth = 0)
 {
-    const float sagitta = piece.radius - Magnitude((piece.p0 + piece.p1) * 0.5F - piece.centre);
-    if (!(sagitta > 1.0F) || depth > kMaxArcDepth)
-    {
-        pieces.push_back(piece);
-        return;
-    }
     const float middle = (piece.t0 + piece.t1) * 0.5F;
-    BezierPiece first = piece, second = piece;
-    first.t1 = second.t0 = middle;
-    first.p1 = second.p0 = curve.GetPoint(middle);
-    first.mid = curve.GetPoint((first.t0 + first.t1) * 0.5F);
-    second.mid = curve.GetPoint((second.t0 + second.t1) * 0.5F);
-    SplitArcPieceBySagitta(curve, first, pieces, depth + 1);
-    SplitArcPieceBySagitta(curve, second, pieces, depth + 1);
-}
-
-static bool FindCircle(Vector2f a, Vector2f b, Vector2f c, Vector2f& centre)
-{
-    const Vector2f ab = b - a, ac = c - a;
-    const float determinant = Cross(ab, ac);
-    if (!(std::abs(determinant) >= 1e-7F))
-        return false;
-    centre = a + Vector2f(ac.y * SqrMagnitude(ab) - ab.y * SqrMagnitude(ac),
-                          ab.x * SqrMagnitude(ac) - ac.x * SqrMagnitude(ab)) /
-                     (2.0F * determinant);
-    return true;
+    BezierPiece halves[] = {piece, piece};
+    halves[0].t1 = halves[1].t0 = middle;
+    halves[0].p1 = halves[1].p0 = curve.GetPoint(middle);
+    for (BezierPiece& half : halves)
+    {
+        half.mid = curve.GetPoint((half.t0 + half.t1) * 0.5F);
+        half.height = half.radius - Magnitude((half.p0 + half.p1) * 0.5F - half.centre);
+        if (half.height > 1.0F && depth < kMaxArcDepth)
+            SplitArcPieceBySagitta(curve, half, pieces, depth + 1);
+        else
+            pieces.push_back(half);
+    }
 }
 
 namespace
 {
-struct CurvePoint
+/// Circles through the start, the middle and the end of four spans of a curve.
+struct ArcFits : FourBezierPieces
 {
-    float t;
-    Vector2f position;
-    Vector2f tangent;
+    ArcFits(const BezierCurve& curve, Float4 from, Float4 to);
+
+    // A bit for each span.
+    uint32_t good; ///< as good as an arc
+    uint32_t bent; ///< neither as good as an arc nor a line
 };
+
+ArcFits::ArcFits(const BezierCurve& curve, Float4 from, Float4 to)
+{
+    const Float4 middle = (from + to) * 0.5F;
+    t0 = from;
+    t1 = to;
+    p0 = curve.GetPoints(from);
+    mid = curve.GetPoints(middle);
+    p1 = curve.GetPoints(to);
+    const Vector2x4 a = mid - p0, b = p1 - p0;
+    const Float4 aa = SqrMagnitude(a), bb = SqrMagnitude(b), determinant = Cross(a, b);
+    centre = p0 + Vector2x4(b.y * aa - a.y * bb, a.x * bb - b.x * aa) / (2.0F * determinant);
+    radius = Magnitude(p0 - centre);
+    height = radius - Magnitude((p0 + p1) * Splat(0.5F) - centre);
+    const Int4 isClosed = (Abs(b.x) <= kSamePoint) & (Abs(b.y) <= kSamePoint);
+    const Int4 isRound = (Abs(determinant) >= 1e-7F) & (radius < kMaxRadius) & ~isClosed;
+
+    const Float4 error0 = Magnitude(curve.GetPoints((from + middle) * 0.5F) - centre) - radius;
+    const Float4 error1 = Magnitude(curve.GetPoints((middle + to) * 0.5F) - centre) - radius;
+    // At its very ends a span may stand still, and has no direction.
+    const Float4 beside = (to - from) * 0.001F;
+    const Vector2x4 start = curve.GetSlopes(from + beside);
+    const Int4 turnsLittle =
+        (Dot(start, curve.GetSlopes(middle)) >= 0.0F) & (Dot(start, curve.GetSlopes(to - beside)) >= 0.0F);
+    const Int4 isGood = isRound & turnsLittle & (error0 * error0 + error1 * error1 <= 0.01F);
+    good = GetSetLanes(isGood);
+    bent = GetSetLanes(isRound & ~isGood);
+}
 } // namespace
 
-/// `mid` is the curve's point halfway between the two.
-static void ComputePieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, int depth,
-                          const CurvePoint& from, Vector2f mid, const CurvePoint& to)
+static bool IsLine(const BezierCurve& curve, const BezierPiece& piece)
 {
-    const float t = (from.t + to.t) * 0.5F;
-    const CurvePoint middle{t, mid, curve.GetTangent(t)};
-    const Vector2f p0 = from.position, p1 = to.position;
-    const bool isLoop = AreSamePoint(p0, p1) && (depth == 1 || !AreSamePoint(p0, mid));
-    if (depth > kMaxDepth || (AreSamePoint(p0, p1) && !isLoop))
+    const Vector2f chord = Normalize(piece.p1 - piece.p0);
+    const auto isAlong = [&](float t) { return Dot(chord, curve.GetTangent(t)) >= 0.999F; };
+    return isAlong(piece.t0) && isAlong((piece.t0 + piece.t1) * 0.5F) && isAlong(piece.t1);
+}
+
+/// As a line, or what is too short for anything else. False if the span has to be divided.
+static bool AddLine(const BezierCurve& curve, const BezierPiece& span, int depth, dynamic_array<BezierPiece>& pieces)
+{
+    if (depth <= kMaxDepth)
     {
-        pieces.push_back({.t0 = from.t, .t1 = to.t, .p0 = p0, .p1 = p1});
-        return;
+        const bool isClosed = AreSamePoint(span.p0, span.p1);
+        const bool isLoop = isClosed && (depth == 1 || !AreSamePoint(span.p0, span.mid));
+        if (isLoop || (!isClosed && !IsLine(curve, span)))
+            return false;
     }
-    const Vector2f firstQuarter = curve.GetPoint((from.t + t) * 0.5F);
-    const Vector2f lastQuarter = curve.GetPoint((t + to.t) * 0.5F);
-    if (!isLoop)
+    pieces.push_back({.t0 = span.t0, .t1 = span.t1, .p0 = span.p0, .p1 = span.p1});
+    return true;
+}
+
+static void ComputePieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, int depth, float from, float to)
+{
+    // The whole and its halves at once.
+    const float middle = (from + to) * 0.5F;
+    const ArcFits fits(curve, Float4{from, from, middle, middle}, Float4{to, middle, to, to});
+    BezierPiece spans[4];
+    fits.Store(spans);
+    const auto add = [&](int span, int spanDepth)
     {
-        Vector2f centre;
-        const float radius = FindCircle(p0, mid, p1, centre) ? Magnitude(p0 - centre) : kMaxRadius;
-        if (radius < kMaxRadius)
-        {
-            const float error0 = Magnitude(firstQuarter - centre) - radius;
-            const float error1 = Magnitude(lastQuarter - centre) - radius;
-            if (Dot(to.tangent, from.tangent) >= 0.0F && Dot(from.tangent, middle.tangent) >= 0.0F &&
-                error0 * error0 + error1 * error1 <= 0.01F)
-            {
-                SplitArcPieceBySagitta(curve,
-                                       {.t0 = from.t,
-                                        .t1 = to.t,
-                                        .p0 = p0,
-                                        .mid = mid,
-                                        .p1 = p1,
-                                        .centre = centre,
-                                        .radius = radius,
-                                        .isArc = true},
-                                       pieces, 0);
-                return;
-            }
-        }
+        if (spanDepth > kMaxDepth || !((fits.good | fits.bent) >> span & 1))
+            return AddLine(curve, spans[span], spanDepth, pieces);
+        if (fits.bent >> span & 1)
+            return false;
+        if (spans[span].height > 1.0F)
+            SplitArcPieceBySagitta(curve, spans[span], pieces);
         else
+            pieces.push_back(spans[span]);
+        return true;
+    };
+    if (add(0, depth))
+        return;
+    for (const int half : {1, 2})
+        if (!add(half, depth + 1))
         {
-            const Vector2f chord = Normalize(p1 - p0);
-            const auto isAlong = [&](const CurvePoint& point) { return Dot(chord, point.tangent) >= 0.999F; };
-            if (isAlong(from) && isAlong(middle) && isAlong(to))
-            {
-                pieces.push_back({.t0 = from.t, .t1 = to.t, .p0 = p0, .p1 = p1});
-                return;
-            }
+            const float start = spans[half].t0, end = spans[half].t1;
+            ComputePieces(curve, pieces, depth + 2, start, (start + end) * 0.5F);
+            ComputePieces(curve, pieces, depth + 2, (start + end) * 0.5F, end);
         }
-    }
-    ComputePieces(curve, pieces, depth + 1, from, firstQuarter, middle);
-    ComputePieces(curve, pieces, depth + 1, middle, lastQuarter, to);
 }
 
 void ComputeBezierPieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces)
 {
-    const auto getPoint = [&](float t) { return CurvePoint{t, curve.GetPoint(t), curve.GetTangent(t)}; };
-    ComputePieces(curve, pieces, 1, getPoint(0.0F), curve.GetPoint(0.5F), getPoint(1.0F));
+    ComputePieces(curve, pieces, 1, 0.0F, 1.0F);
 }

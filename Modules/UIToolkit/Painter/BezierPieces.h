@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/UIToolkit/Painter/PathCommand.h"
+#include "Modules/UIToolkit/Painter/Vector2x4.h"
 #include "Runtime/Core/DynamicArray.h"
 
 #include <cmath>
@@ -8,49 +9,63 @@
 /// A part of a curve that is as good as an arc or a line. Its points count from the curve's origin.
 struct BezierPiece
 {
+    bool IsArc() const { return radius > 0.0F; }
+    float GetLength() const;
+
     float t0 = 0.0F; ///< on the curve, from 0 to 1
     float t1 = 0.0F;
     Vector2f p0{0.0F, 0.0F};
-    Vector2f mid{0.0F, 0.0F};
+    Vector2f mid{0.0F, 0.0F}; ///< of arcs alone, as are the next ones
     Vector2f p1{0.0F, 0.0F};
     Vector2f centre{0.0F, 0.0F};
     float radius = 0.0F;
-    bool isArc = false;
-
-    // For strokes.
-    bool offsetsCross = false; ///< the inner edge is a point
-    bool collapsed = false;    ///< turns too much, and is a dot
-    bool turnsLeft = false;
-    Vector2f outerStart{0.0F, 0.0F};
-    Vector2f outerEnd{0.0F, 0.0F};
-    Vector2f innerEnd{0.0F, 0.0F};
-    Vector2f innerStart{0.0F, 0.0F};
-
-    float GetLength() const;
+    float height = 0.0F; ///< above the chord
 };
 
-/// A path's curve as a polynomial, which is quick to ask.
+/// Side by side.
+struct FourBezierPieces
+{
+    FourBezierPieces() = default; // not initialised
+    FourBezierPieces(const BezierPiece& a, const BezierPiece& b, const BezierPiece& c, const BezierPiece& d);
+    void Store(BezierPiece (&pieces)[4]) const;
+
+    Float4 t0, t1;
+    Vector2x4 p0, mid, p1, centre;
+    Float4 radius, height;
+};
+
+/// A path's curve as a polynomial, which is quick to ask, for four places at once.
 class BezierCurve
 {
 public:
     explicit BezierCurve(const PathCommand& command);
 
-    Vector2f GetPoint(float t) const { return ((m_A * t + m_B) * t + m_C) * t + m_Start; }
-    /// There is one where control points fall together, too.
-    Vector2f GetTangent(float t) const
+    Vector2x4 GetPoints(Float4 t) const { return ((m_A * t + m_B) * t + m_C) * t + m_Start; }
+    Vector2f GetPoint(float t) const { return GetPoints(Splat(t)).Get(0); }
+
+    /// Of any length.
+    Vector2x4 GetSlopes(Float4 t) const { return (m_SlopeA * t + m_SlopeB) * t + m_C; }
+    /// There are some where control points fall together, too.
+    Vector2x4 GetTangents(Float4 t) const
     {
-        const Vector2f tangent = (3.0F * m_A * t + 2.0F * m_B) * t + m_C;
-        const float square = SqrMagnitude(tangent);
-        return square > kTooShort ? tangent / std::sqrt(square) : GetTangentOfStandstill(t);
+        const Vector2x4 slopes = GetSlopes(t);
+        const Float4 squares = SqrMagnitude(slopes);
+        Vector2x4 tangents = slopes / SquareRoot(squares);
+        if (const uint32_t standstills = GetSetLanes(squares <= m_TooShort))
+            for (int i = 0; i < 4; ++i)
+                if (standstills >> i & 1)
+                    tangents.Set(i, GetTangentOfStandstill(t[i]));
+        return tangents;
     }
+    Vector2f GetTangent(float t) const { return GetTangents(Splat(t)).Get(0); }
 
 private:
-    static constexpr float kTooShort = 1e-5F * 1e-5F;
-
     Vector2f GetTangentOfStandstill(float t) const;
 
-    Vector2f m_A, m_B, m_C;
-    Vector2f m_Start;
+    // The same four times.
+    Vector2x4 m_A, m_B, m_C, m_Start;
+    Vector2x4 m_SlopeA, m_SlopeB;
+    float m_TooShort; ///< squared slopes that may be rounding errors
 };
 
 /// Appends the pieces of the whole curve.

@@ -409,3 +409,47 @@ TEST_F(PainterTest, CurvesWithoutHandlesAreLines)
     EXPECT_EQ(Look(mesh, 1, 4.5F).count, 1);
     EXPECT_EQ(Look(mesh, 99, -4.5F).count, 1);
 }
+
+// Without a handle at its end, a curve arrives in the direction of the other one.
+TEST_F(PainterTest, CurvesKeepTheirWidthUpToTheirEnds)
+{
+    painter.lineWidth = 6;
+    for (int round = 0; round < 200; ++round)
+    {
+        const Vector2f from = DrawPoint() * 2.0F, to = DrawPoint() * 2.0F, way = Normalize(to - from);
+        const Vector2f handle = Lerp(from, to, 0.4F) + GetNormal(way) * Draw(-20, 20);
+        if (Magnitude(to - from) < 60)
+            continue;
+        painter.BeginPath();
+        painter.MoveTo(from);
+        painter.BezierCurveTo(handle, to, to);
+        painter.LineTo(to + GetNormal(way) * 50);
+        const MeshWriteData mesh = painter.Stroke();
+        const Vector2f end = Normalize(to - handle);
+        for (const float side : {-2.5F, 2.5F})
+        {
+            const Vector2f point = to - end * 4 + GetNormal(end) * side;
+            ASSERT_GT(Look(mesh, point.x, point.y).count, 0) << round << ", " << side;
+        }
+    }
+}
+
+TEST_F(PainterTest, SmallCornersAreRound)
+{
+    constexpr float kHandle = 0.5522847F;
+    for (int degrees = 0; degrees < 360; degrees += 7)
+        for (const float radius : {2.5F, 3.0F, 3.3F, 5.0F})
+        {
+            const auto getPoint = [&](float x, float y)
+            { return Vector2f(50, 50) + Rotate(Vector2f(x, y) * radius, float(degrees) * kPi / 180); };
+            painter.BeginPath();
+            painter.MoveTo(getPoint(1, 0));
+            painter.BezierCurveTo(getPoint(1, kHandle), getPoint(kHandle, 1), getPoint(0, 1));
+            const MeshWriteData mesh = painter.Stroke();
+            for (const float angle : {0.1F, 0.8F, 1.5F})
+            {
+                const Vector2f point = getPoint(std::cos(angle), std::sin(angle));
+                ASSERT_GT(Look(mesh, point.x, point.y).count, 0) << degrees << ", " << radius << ", " << angle;
+            }
+        }
+}

@@ -171,6 +171,22 @@ TEST_F(CameraProjectionTest, WhatItShowsItAlsoFinds)
                               "800 600)\n");
 }
 
+/// Clicks missed what was shown 1 km from the origin, and planets.
+TEST_F(CameraProjectionTest, RaysAreExactAtAnyDistance)
+{
+    const Vector2f screen(123, 456);
+    GetTransform(camera).SetRotation(EulerToQuaternion(Vector3f(0.3F, 1, 0.2F)));
+    const Vector3f direction = camera.ScreenPointToRay(screen, kStereoEyeMono).direction;
+    for (const auto& [place, nearPlane] : {std::pair(10000.0F, 0.001F), {0.0F, 1e7F}, {1e7F, 1e6F}})
+    {
+        GetTransform(camera).SetPosition({place, -place, 0});
+        camera.SetNear(nearPlane);
+        camera.SetFar(nearPlane * 1e5F);
+        ExpectNear(camera.ScreenPointToRay(screen, kStereoEyeMono).direction, direction, 1e-5F);
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(CameraProjectionTest, KnowsHowMuchItSees)
 {
     camera.SetAspect(2);

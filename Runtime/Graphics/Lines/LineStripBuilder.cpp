@@ -83,9 +83,11 @@ LineLayout::LineLayout(const LineStrip& strip, float maximumWidth)
 void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
 {
     const size_t count = points.size();
-    const float shortLength = 2 * maximumWidth, leastSquaredLength = count > 2 ? 1e-5F : 1e-30F;
+    const float shortLength = 2 * maximumWidth;
+    // Thin lines, as of a pen, have near points.
+    const float leastSquaredLength =
+        count > 2 ? std::clamp(0.001F * maximumWidth * maximumWidth, 1e-30F, 1e-5F) : 1e-30F;
     const bool turnsToEye = strip.TurnsToEye();
-    const auto keepFromZero = [](float x) { return std::copysign(std::max(std::abs(x), 0.01F), x); };
     lengths.resize_uninitialized(count);
     m_LengthRatios.resize_uninitialized(count);
     sides.resize_uninitialized(count);
@@ -116,6 +118,8 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
         Vector2f side(direction.y, -direction.x);
         if (turnsToEye)
         {
+            const float least = std::clamp(0.01F * Magnitude(points[i]), 1e-30F, 0.01F);
+            const auto keepFromZero = [least](float x) { return std::copysign(std::max(std::abs(x), least), x); };
             const Vector3f eye(keepFromZero(points[i].x), keepFromZero(points[i].y), keepFromZero(points[i].z));
             side = {eye.y * direction.z - eye.z * direction.y, eye.z * direction.x - eye.x * direction.z};
         }

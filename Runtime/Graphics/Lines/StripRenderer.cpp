@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
@@ -157,7 +158,7 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
         if (back == Vector3f::kZero) // scripts that set a scale by two numbers leave no depth
             back = NormalizeSafe(IsMirrored() ? Cross(right, up) : Cross(up, right));
         strip.fromRibbon.SetPositionAndBasis(pointMatrix.GetPosition(), right, up, back);
-        Matrix4x4f::Invert3DAffine(strip.fromRibbon, strip.toRibbon);
+        strip.toRibbon = GetWorldToObject(strip.fromRibbon);
     }
     if (points.isLocal)
         strip.toRibbon = strip.toRibbon * pointMatrix;

@@ -71,6 +71,7 @@ TEST_F(DrawCallsTest, ScriptsDrawWithTheFrameAndAtOnce)
 TEST_F(DrawCallsTest, ScriptsDrawCrowdsAtOnce)
 {
     AddShader(GameData::ReadShaderSource(kCrowd));
+    AddEngineShader("SpritesDefault");
     GameData::SerializedFile scene;
     AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::Camera());
     LoadScene(scene);
@@ -78,6 +79,7 @@ TEST_F(DrawCallsTest, ScriptsDrawCrowdsAtOnce)
     RenderFrame();
     EXPECT_EQ(window.GetPixel(21, 32), (OffscreenDevice::Pixel{255, 0, 0, 255}));
     EXPECT_EQ(window.GetPixel(43, 32), (OffscreenDevice::Pixel{0, 0, 255, 255}));
+    EXPECT_EQ(window.GetPixel(32, 43), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
 TEST_F(DrawCallsTest, ScriptsDrawForBothEyesAtOnce)

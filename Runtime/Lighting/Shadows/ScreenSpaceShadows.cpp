@@ -88,7 +88,7 @@ static void GetFarPlaneRays(Camera& camera, const Matrix4x4f& projection, Vector
     for (int i = 0; i < 4; ++i)
     {
         Vector3f point;
-        clipToView.PerspectiveMultiplyPoint3({kCorners[i][0], kCorners[i][1], kFarEnough}, point);
+        UnprojectPoint(clipToView, {kCorners[i][0], kCorners[i][1], kFarEnough}, point);
         rays[i] = point * (camera.m_FarClip / -point.z);
         rays[i].z = camera.m_FarClip;
     }

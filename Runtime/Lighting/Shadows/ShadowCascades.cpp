@@ -56,7 +56,7 @@ static float GetStableDepthScale(const ShadowCullData& view, const FittedView& f
         for (const float y : {-1.0F, 1.0F})
         {
             Vector3f corner;
-            if (!fitted.clipToView.PerspectiveMultiplyPoint3({x, y, 1}, corner))
+            if (!UnprojectPoint(fitted.clipToView, {x, y, 1}, corner))
                 return 1;
             nearest = std::min(nearest, Magnitude(corner));
         }

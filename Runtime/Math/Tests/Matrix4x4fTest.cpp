@@ -100,6 +100,20 @@ TEST(Matrix4x4fTest, FlatThingsHaveNormals)
     }
 }
 
+/// Cells under a microscope were black.
+TEST(Matrix4x4fTest, TinyThingsHaveNormals)
+{
+    for (const float size : {1e-3F, 1e-5F, 1e-7F})
+    {
+        SCOPED_TRACE(size);
+        Matrix4x4f solid, flat;
+        solid.SetTRS(Vector3f::kZero, kRotation, {size, -2 * size, 3 * size});
+        EXPECT_TRUE((GetWorldToObject(solid) * solid).IsIdentity(1e-5F));
+        flat.SetTRS(Vector3f::kZero, Quaternionf::kIdentity, {-size, size, 0});
+        EXPECT_EQ(GetWorldToObject(flat).GetRow(2).GetXYZ(), Vector3f(0, 0, 1));
+    }
+}
+
 /// As imported models, whose first bone lies on its back.
 TEST(Matrix4x4fTest, ThingsTurnedBelowFlatParentsHaveAnInverse)
 {

@@ -196,8 +196,8 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
             {
                 if (word == "buffer" && words >> word)
                     (before == "readonly" ? inBuffers : outBuffers).push_back(word);
-                else if ((word == "image2D" || word == "usampler2D" || word == "sampler2D") && words >> before)
-                    (word == "image2D" ? images : textures).push_back(before.substr(0, before.size() - 1));
+                else if ((word.starts_with("image") || word.find("sampler") != word.npos) && words >> before)
+                    (word.starts_with("image") ? images : textures).push_back(before.substr(0, before.size() - 1));
                 before = word;
             }
     }

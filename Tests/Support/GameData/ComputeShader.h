@@ -36,9 +36,9 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
 ///     layout(std430, binding = 0) readonly buffer _Points { vec4 points[]; };
 ///     ...
 ///
-/// A buffer is declared on one line, with one array, and those that are read come first. So are textures: "image2D"
-/// first, to be written, then "sampler2D" and "usampler2D", to be fetched from. Metal gets a text made of this one: see
-/// TranslateKernelToMetal.
+/// A buffer is declared on one line, with one array, and those that are read come first. So are textures: "image2D",
+/// "image2DArray" and "image3D" first, to be written, then "sampler2D", "usampler2D" and "sampler3D", to be fetched
+/// from. Metal gets a text made of this one: see TranslateKernelToMetal.
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path);
 
 // --- Parts of it, without contents ---

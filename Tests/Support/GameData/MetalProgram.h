@@ -14,7 +14,8 @@ struct MetalProgram
     std::string function;
     std::string source;
     uint32_t version = 5;
-    uint32_t flags = 1 | 4 | 32; // no point size, counters have buffers of their own, one text for all remap keys
+    static constexpr uint32_t kNoPointSize = 1;
+    uint32_t flags = kNoPointSize | 4 | 32; // counters have buffers of their own, one text for all remap keys
     uint32_t colorMask = 0xFFFFFFFF;
 
     std::string Bytes() const;

@@ -64,6 +64,20 @@ constexpr TextureKind kTextureKinds[] = {
     {"sampler2DRect", "texture2d<float>"},    {"sampler2DShadow", "depth2d<float>"},
     {"samplerCubeShadow", "depthcube<float>"}};
 
+/// In kernels, images are those that are written.
+constexpr TextureKind kKernelTextureKinds[] = {{"image2D", "texture2d<float, access::write>"},
+                                               {"image2DArray", "texture2d_array<float, access::write>"},
+                                               {"image3D", "texture3d<float, access::write>"},
+                                               {"usampler2D", "texture2d<uint>"},
+                                               {"sampler2D", "texture2d<float>"},
+                                               {"sampler3D", "texture3d<float>"}};
+
+bool Mentions(const Stage& stage, const char* word)
+{
+    return std::ranges::any_of(stage.functions, [word](const Function& function)
+                               { return std::ranges::find(function.body, word) != function.body.end(); });
+}
+
 /// The functions of a stage, and their structure.
 std::string WriteStage(const Stage& stage, const std::string& prefix, std::string& parameters, std::string& values)
 {
@@ -113,6 +127,10 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
     members += prefix == "Vertex"
                    ? "    float4 gl_Position;\n    int gl_VertexID;\n    int gl_InstanceID;\n    int gl_Layer;\n"
                    : "    float4 gl_FragCoord;\n    bool gl_FrontFacing;\n    float gl_FragDepth;\n";
+    if (Mentions(stage, "gl_PointSize"))
+        members += "    float gl_PointSize;\n";
+    if (Mentions(stage, "gl_PointCoord"))
+        members += "    float2 gl_PointCoord;\n";
     for (const Variable& variable : stage.variables)
         members += Field(variable);
 
@@ -127,7 +145,8 @@ std::string TranslateToMetal(const std::string& code)
     Stage vertex(Preprocess(code, {"VERTEX", "METAL"}));
     Stage fragment(Preprocess(code, {"FRAGMENT", "METAL"}));
     const bool usesPlace = code.find("gl_FragCoord") != code.npos;
-    if (usesPlace)
+    const bool usesPlaceInPoint = Mentions(fragment, "gl_PointCoord");
+    if (usesPlace || usesPlaceInPoint)
         for (const char* name : {"_ProjectionParams", "_ScreenParams"})
             if (std::ranges::find(fragment.uniforms, name, &Variable::name) == fragment.uniforms.end())
                 fragment.uniforms.push_back({.type = "vec4", .name = name, .count = ""});
@@ -147,11 +166,15 @@ std::string TranslateToMetal(const std::string& code)
             outputs += Field(column, output.isFlat ? "[[flat]]" : "");
             setOutputs += "    out." + column.name + " = s." + output.name + place + ";\n";
         }
-    if (std::ranges::any_of(vertex.functions, [](const Function& function)
-                            { return std::ranges::find(function.body, "gl_Layer") != function.body.end(); }))
+    if (Mentions(vertex, "gl_Layer"))
     {
         outputs += "    uint layer [[render_target_array_index]];\n";
         setOutputs += "    out.layer = uint(s.gl_Layer);\n";
+    }
+    if (Mentions(vertex, "gl_PointSize"))
+    {
+        outputs += "    float pointSize [[point_size]];\n";
+        setOutputs += "    out.pointSize = s.gl_PointSize;\n";
     }
     for (const Variable& input : fragment.inputs)
         for (const auto& [column, place] : SplitIntoColumns(input))
@@ -185,14 +208,21 @@ std::string TranslateToMetal(const std::string& code)
             "};\n    s.gl_VertexID = int(number);\n    s.gl_InstanceID = int(instance);\n" + setInputs +
             "    Main(s);\n    Varyings out;\n    out.position = s.gl_Position;\n" + setOutputs +
             "    return out;\n}\n";
-    text += "\nfragment Result FragmentMain(Varyings in [[stage_in]], bool isFrontFacing [[front_facing]], " +
-            fragmentParameters + ")\n{\n    FragmentStage s = {" + fragmentValues +
-            "};\n    s.gl_FragCoord = in.position;\n    s.gl_FrontFacing = isFrontFacing;\n" + setVaryings +
-            // GLSL counts from below. So do textures, since their images are drawn upside down.
-            (usesPlace ? "    if (s.uniforms->_ProjectionParams.x > 0.0)\n"
-                         "        s.gl_FragCoord.y = s.uniforms->_ScreenParams.y - s.gl_FragCoord.y;\n"
-                       : "") +
-            "    Main(s);\n    Result out;\n" + setResults + "    return out;\n}\n";
+    text +=
+        std::string("\nfragment Result FragmentMain(Varyings in [[stage_in]], bool isFrontFacing [[front_facing]], ") +
+        (usesPlaceInPoint ? "float2 placeInPoint [[point_coord]], " : "") + fragmentParameters +
+        ")\n{\n    FragmentStage s = {" + fragmentValues +
+        "};\n    s.gl_FragCoord = in.position;\n    s.gl_FrontFacing = isFrontFacing;\n" + setVaryings +
+        // GLSL counts from below. So do textures, since their images are drawn upside down.
+        (usesPlace ? "    if (s.uniforms->_ProjectionParams.x > 0.0)\n"
+                     "        s.gl_FragCoord.y = s.uniforms->_ScreenParams.y - s.gl_FragCoord.y;\n"
+                   : "") +
+        // In points both count from above.
+        (usesPlaceInPoint ? "    s.gl_PointCoord = placeInPoint;\n"
+                            "    if (s.uniforms->_ProjectionParams.x < 0.0)\n"
+                            "        s.gl_PointCoord.y = 1.0 - s.gl_PointCoord.y;\n"
+                          : "") +
+        "    Main(s);\n    Result out;\n" + setResults + "    return out;\n}\n";
     return text;
 }
 
@@ -204,6 +234,10 @@ std::string TranslateKernelToMetal(const std::string& code)
                                 "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
                                 "memory_order_relaxed);\n}\n";
     std::string text;
+    if (code.find(" sampler3D ") != code.npos)
+        text +=
+            "static inline float4 texelFetch(texture3d<float> t, int3 p, int l) { return t.read(uint3(p), uint(l)); "
+            "}\n";
     if (code.find(" sampler2D ") != code.npos)
         text +=
             "static inline float4 texelFetch(texture2d<float> t, int2 p, int l) { return t.read(uint2(p), uint(l)); "
@@ -231,9 +265,10 @@ std::string TranslateKernelToMetal(const std::string& code)
         add((isReadOnly ? "const device " : "device ") + GetMetalType(elements.type), elements.name, "*", "");
     for (const Variable& texture : stage.uniforms)
     {
-        const std::string type = texture.type == "image2D"      ? "texture2d<float, access::write>"
-                                 : texture.type == "usampler2D" ? "texture2d<uint>"
-                                                                : "texture2d<float>";
+        const auto* kind = std::ranges::find(kKernelTextureKinds, texture.type, &TextureKind::sampler);
+        if (kind == std::end(kKernelTextureKinds))
+            throw std::runtime_error("kernels have no " + texture.type);
+        const std::string type = kind->texture;
         parameters +=
             ", " + type + " " + texture.name + " [[texture(" + std::to_string(&texture - &stage.uniforms[0]) + ")]]";
         members += "    " + type + " " + texture.name + ";\n";

@@ -446,8 +446,11 @@ StoredObject Shader(const ShaderDescription& shader)
             const std::string vertex = FindMetalFunction(source, "vertex");
             const std::string fragment = FindMetalFunction(source, "fragment");
             const MetalDeclarations inputs(source, vertex);
-            add(vertexPrograms, kMetalVertexProgram, variant, MetalProgram{vertex, source}.Bytes(),
-                ParameterRecord(inputs), inputs.inputs);
+            MetalProgram vertexProgram = {vertex, source};
+            if (source.find("[[point_size]]") != source.npos)
+                vertexProgram.flags &= ~MetalProgram::kNoPointSize;
+            add(vertexPrograms, kMetalVertexProgram, variant, vertexProgram.Bytes(), ParameterRecord(inputs),
+                inputs.inputs);
             add(fragmentPrograms, kMetalFragmentProgram, variant, MetalProgram{fragment, source}.Bytes(),
                 ParameterRecord(MetalDeclarations(source, fragment)));
         }

@@ -79,7 +79,7 @@ std::string WriteStageIn(const ShaderText& shader, const EntryFunction& function
         else if (isFragment && IsVarying(field))
             text += "        " + std::string(kTwin) + "FromVarying(call.varyings[" + std::to_string(varying++) + "], " +
                     to + ");\n";
-        else if (!isFragment || !field.Find("render_target_array_index"))
+        else if (!isFragment || !(field.Find("render_target_array_index") || field.Find("point_size")))
             Refuse(field);
     }
     return text;

@@ -43,7 +43,7 @@ void DrawWithFrame()
     ExpectThrows<System::NullReferenceException>([&] { Graphics::RenderMesh({}, nothing, At(0, 0)); });
 }
 
-/// A red square on the left, and a blue one on the right, which is mirrored.
+/// A red square on the left, a blue one on the right, which is mirrored, and a green one above them.
 void DrawCrowd()
 {
     Material* material = MakeMaterial("Crowd", {1, 1, 1, 1});
@@ -56,6 +56,10 @@ void DrawCrowd()
     ExpectThrows<System::InvalidOperationException>(draw);
     material->SetEnableInstancing(true);
     draw();
+
+    Material* leaf = MakeMaterial("Sprites/Default", {0, 1, 0, 1});
+    leaf->SetEnableInstancing(true);
+    Graphics::RenderMeshInstanced({.material = leaf}, MakeSquare(), std::array{At(0, 1)});
 }
 
 /// On top of the frame.

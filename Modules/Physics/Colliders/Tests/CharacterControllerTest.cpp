@@ -85,6 +85,20 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
     EXPECT_NEAR(GetPosition().z, 0, 0.01f);
 }
 
+TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
+{
+    Transform& hero = *controller.GetGameObject().GetTransform();
+    hero.SetPosition({0, 100, 0});
+    SyncTransforms();
+    for (int i = 0; i < 50; ++i)
+        controller.SimpleMove(Vector3f::kZero);
+    controller.SetEnabled(false);
+    hero.SetPosition({0, 50, 0});
+    controller.SetEnabled(true);
+    controller.SimpleMove(Vector3f::kZero);
+    EXPECT_NEAR(GetPosition().y, 50, 0.01f);
+}
+
 TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
 {
     for (const float frame : {1 / 60.0f, 1 / 144.0f, 1 / 1000.0f})

@@ -230,6 +230,28 @@ TEST_F(ColliderTest, SleepersFeelTheGroundThatScriptsBuild)
     EXPECT_FALSE(body.IsSleeping());
 }
 
+TEST_F(ColliderTest, WhoseContactsMayBeModifiedRunsOnAsBefore)
+{
+    Mesh& valley = *Mesh::Create(); // a floor, and a steep slope behind it
+    const Vector3f corners[] = {{-9, 0, 0}, {9, 0, 0}, {-9, 0, 12}, {9, 0, 12}, {-9, 20, 22}, {9, 20, 22}};
+    const uint16_t triangles[] = {0, 2, 1, 1, 2, 3, 2, 4, 3, 3, 4, 5};
+    valley.SetVertices(corners, 6);
+    valley.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+    Add<MeshCollider>(MakeGameObject("Valley", Vector3f::kZero)).SetSharedMesh(&valley);
+    Vector3f ends[2];
+    for (const bool isModifiable : {false, true})
+    {
+        GameObject& ball = MakeGameObject("Ball", {0, 0.5f, 2});
+        Add<SphereCollider>(ball).SetHasModifiableContacts(isModifiable);
+        auto& body = Add<Rigidbody>(ball);
+        body.SetVelocity({0, 0, 20});
+        Step(40);
+        ends[isModifiable] = body.GetPosition();
+        DestroyObjectHighLevel(&ball);
+    }
+    ExpectNear(ends[0], ends[1]);
+}
+
 TEST_F(ColliderTest, ScriptsChangeMaterialsOfThoseWhoTouchAlsoOnceTheyWereUnloaded)
 {
     GameData::SerializedFile file;

@@ -62,11 +62,17 @@ struct Recorder : ContactListener2D
     float impulses = 0;
 };
 
-/// A bin full of everything.
-std::vector<float> TumbleInBin(int steps, int garbage)
+struct Bin
 {
-    std::vector<std::unique_ptr<char[]>> elsewhere; // so that addresses differ from run to run
-    PhysicsWorld2D world(Vector2f(0, -9.81F));
+    Bin();
+    /// Fills it with everything, and empties it afterwards.
+    std::vector<float> Tumble(int steps, int garbage);
+
+    PhysicsWorld2D world{Vector2f(0, -9.81F)};
+};
+
+Bin::Bin()
+{
     PhysicsBody2D* bin = world.CreateBody({});
     ChainShape2D bumps;
     const Vector2f outline[] = {Vector2f(-6, 0), Vector2f(-3, 0.5F), Vector2f(0, 0), Vector2f(3, 0.5F), Vector2f(6, 0)};
@@ -78,7 +84,11 @@ std::vector<float> TumbleInBin(int steps, int garbage)
     for (const Shape2D* shape : {static_cast<Shape2D*>(&bumps), static_cast<Shape2D*>(&walls[0]),
                                  static_cast<Shape2D*>(&walls[1]), static_cast<Shape2D*>(&walls[2])})
         bin->CreateFixture({.shape = shape, .friction = 0.4F});
+}
 
+std::vector<float> Bin::Tumble(int steps, int garbage)
+{
+    std::vector<std::unique_ptr<char[]>> elsewhere; // so that addresses differ from run to run
     std::mt19937 random(5);
     const auto get = [&](float lowest, float highest)
     { return lowest + (highest - lowest) * float(random() % 10000) / 10000; };
@@ -108,14 +118,19 @@ std::vector<float> TumbleInBin(int steps, int garbage)
     for (const PhysicsBody2D* body : bodies)
         poses.insert(poses.end(),
                      {body->transform.position.x, body->transform.position.y, body->sweep.a, body->linearVelocity.y});
+    std::shuffle(bodies.begin(), bodies.end(), random);
+    for (PhysicsBody2D* body : bodies)
+        world.DestroyBody(body);
     return poses;
 }
 } // namespace
 
 TEST(PhysicsWorld2D, SameBitsEachRun)
 {
-    const std::vector<float> poses = TumbleInBin(600, 0);
-    EXPECT_EQ(poses, TumbleInBin(600, 777));
+    Bin bin;
+    const std::vector<float> poses = bin.Tumble(600, 0);
+    EXPECT_EQ(poses, Bin().Tumble(600, 777));
+    EXPECT_EQ(poses, bin.Tumble(600, 777)) << "begun anew in the same scene";
     for (size_t i = 0; i < poses.size(); i += 4)
     {
         EXPECT_LT(std::abs(poses[i]), 6);
@@ -190,12 +205,12 @@ std::vector<std::string> ListenToFallingBoxes()
 
 TEST(PhysicsWorld2D, JobsChangeNothing)
 {
-    const std::vector<float> poses = TumbleInBin(600, 0);
+    const std::vector<float> poses = Bin().Tumble(600, 0);
     const std::vector<std::string> log = ListenToFallingBoxes();
     EXPECT_EQ(log.size(), 125U + 2 * 125U);
     const StepJobs jobs;
     EXPECT_EQ(ListenToFallingBoxes(), log);
-    EXPECT_EQ(TumbleInBin(600, 777), poses);
+    EXPECT_EQ(Bin().Tumble(600, 777), poses);
 }
 
 TEST_F(PhysicsWorld2DTest, TellsOfContactsAndRefusesChangesMeanwhile)

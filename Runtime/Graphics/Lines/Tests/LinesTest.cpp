@@ -284,6 +284,25 @@ TEST(LineStripTest, ShortStripsThatGoStraightBackKeepTheirWidth)
     }
 }
 
+/// A pen's line has a point every few tenths of a millimetre.
+TEST(LineStripTest, ThinLinesLookLikeWideOnes)
+{
+    constexpr float kThin = 0.001F;
+    for (const LineAlignment alignment : {kLineAlignView, kLineAlignTransformZ})
+    {
+        LineParameters look(kMemTempAlloc);
+        look.alignment = alignment;
+        std::vector<Vector3f> points = {{-2, -1, -5}, {-1, 1, -5}, {0, 1, -4}, {0, 3, -5}, {2, 2, -5}};
+        const std::vector<Vector3f> wide = BuildFlatStrip(look, points);
+        look.widthMultiplier = kThin;
+        for (Vector3f& point : points)
+            point *= kThin;
+        const std::vector<Vector3f> thin = BuildFlatStrip(look, points);
+        for (size_t i = 0; i < wide.size(); ++i)
+            EXPECT_LT(Magnitude(thin[i] / kThin - wide[i]), 0.01F) << alignment << " " << i;
+    }
+}
+
 TEST(LineStripTest, LoopsOfShortPiecesEndWhereTheyBegin)
 {
     LineParameters look(kMemTempAlloc);

@@ -36,12 +36,12 @@ struct ShadowsTest : testing::Test, CubeScene
     }
 
     /// For a sun that shines straight ahead.
-    ShadowSplit FitStableCascade(ShadowProjection& part)
+    ShadowSplit FitStableCascade(ShadowProjection& part, float shadowDistance = 20)
     {
         SceneCullingParameters parameters;
         m_Camera.CalculateCullingParameters(parameters);
         ShadowCullData view;
-        SetupShadowCullData(m_Camera, parameters, true, 20, view);
+        SetupShadowCullData(m_Camera, parameters, true, shadowDistance, view);
         ShadowSplit split;
         FitCascade(view, Matrix4x4f::identity, MinMaxAABB(), CascadeLayout(view, 1, 256, 256), 0,
                    {.isStable = true, .nearPlaneOffset = 0}, split, part);
@@ -238,6 +238,16 @@ TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
         EXPECT_NEAR(SumLight(), light[true], light[true] / 200) << projection;
         m_Camera.SetFar(1000);
     }
+}
+
+TEST_F(ShadowsTest, PlanetsThrowShadowsOnEachOther)
+{
+    constexpr float kHuge = 1e6F;
+    ShadowProjection part;
+    const float radius = FitStableCascade(part).sphere.radius;
+    m_Camera.SetNear(m_Camera.m_NearClip * kHuge);
+    m_Camera.SetFar(m_Camera.m_FarClip * kHuge);
+    EXPECT_NEAR(FitStableCascade(part, 20 * kHuge).sphere.radius / kHuge, radius, 0.01F);
 }
 
 TEST_F(ShadowsTest, ViewsOfScriptsShowShadows)

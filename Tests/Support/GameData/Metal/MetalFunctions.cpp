@@ -38,9 +38,9 @@ public:
         for (const auto* variables : {&stage.shared, &stage.variables})
             for (const Variable& variable : *variables)
                 m_Globals[variable.name] = "s." + variable.name;
-        for (const char* name :
-             {"gl_VertexID", "gl_InstanceID", "gl_Position", "gl_Layer", "gl_FragCoord", "gl_FrontFacing",
-              "gl_FragDepth", "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
+        for (const char* name : {"gl_VertexID", "gl_InstanceID", "gl_Position", "gl_PointSize", "gl_Layer",
+                                 "gl_FragCoord", "gl_PointCoord", "gl_FrontFacing", "gl_FragDepth",
+                                 "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
         {
@@ -89,7 +89,7 @@ public:
 private:
     static bool IsTexture(const std::string& type)
     {
-        return type.starts_with("sampler") || type == "usampler2D" || type == "image2D";
+        return type.starts_with("sampler") || type == "usampler2D" || type.starts_with("image");
     }
 
     static bool IsMatrix(const std::string& type) { return type == "mat2" || type == "mat3" || type == "mat4"; }

@@ -155,11 +155,25 @@ static inline int3 textureSize(sampler2DArray s, int l)
 {
     return int3(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))), 0);
 }
+template <class Volume>
+static inline int3 textureSize(Volume s, int l)
+{
+    return int3(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))), int(s.image.get_depth(uint(l))));
+}
 )"},
     {"textureLod", R"(static inline float4 textureLod(sampler2DArray s, float3 p, float l)
 {
     return s.image.sample(s.settings, p.xy, uint(p.z + 0.5), level(l));
 }
+template <class Volume>
+static inline float4 textureLod(Volume s, float3 p, float l) { return s.image.sample(s.settings, p, level(l)); }
+)"},
+    {"texelFetch", R"(static inline float4 texelFetch(sampler2DArray s, int3 p, int l)
+{
+    return s.image.read(uint2(p.xy), uint(p.z), uint(l));
+}
+template <class Volume>
+static inline float4 texelFetch(Volume s, int3 p, int l) { return s.image.read(uint3(p), uint(l)); }
 )"},
     {"textureWithBias", R"(static inline float4 textureWithBias(sampler2D s, float2 p, float b)
 {
@@ -267,6 +281,16 @@ static inline float4 texture(sampler3D s, float3 p) { return s.image.sample(s.se
     {"imageStore", R"(static inline void imageStore(texture2d<float, access::write> t, int2 p, float4 c)
 {
     t.write(c, uint2(p));
+}
+)"},
+    {"image2DArray", R"(static inline void imageStore(texture2d_array<float, access::write> t, int3 p, float4 c)
+{
+    t.write(c, uint2(p.xy), uint(p.z));
+}
+)"},
+    {"image3D", R"(static inline void imageStore(texture3d<float, access::write> t, int3 p, float4 c)
+{
+    t.write(c, uint3(p));
 }
 )"},
     {"atomicMin", R"(static inline uint atomicMin(device uint& value, uint other)

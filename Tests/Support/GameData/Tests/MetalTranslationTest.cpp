@@ -26,6 +26,26 @@ TEST(MetalTranslation, BringsFunctionsThatMetalLacks)
     for (const std::string name : {"atan", "inversesqrt", "mod", "refract", "textureProj", "lessThanEqual", "tanh"})
         EXPECT_THAT(TranslateFragment("void main() { color = vec4(" + name + "(normal.x, 2)); }"),
                     HasSubstr(" " + name + "("));
+    for (const std::string name : {"textureLod", "texelFetch", "textureSize"}) // rays through a volume need them
+        EXPECT_THAT(TranslateFragment("uniform sampler3D _Volume;\nvoid main() { " + name + "(_Volume, 0); }"),
+                    HasSubstr(" " + name + "(Volume s,"));
+}
+
+TEST(MetalTranslation, KernelsWriteVolumes)
+{
+    const std::string code =
+        TranslateKernelToMetal("layout(local_size_x = 4) in;\nlayout(binding = 0) writeonly uniform image3D _Fog;\n"
+                               "void main() { imageStore(_Fog, ivec3(gl_GlobalInvocationID), vec4(1)); }\n");
+    EXPECT_THAT(code, HasSubstr("texture3d<float, access::write> _Fog [[texture(0)]]"));
+    EXPECT_THAT(code, HasSubstr("void imageStore(texture3d<"));
+}
+
+TEST(MetalTranslation, PointsHaveSizes)
+{
+    const std::string code = TranslateToMetal("#ifdef VERTEX\nvoid main() { gl_PointSize = 3.0; }\n#else\n"
+                                              "out vec4 color;\nvoid main() { color.xy = gl_PointCoord; }\n#endif\n");
+    for (const char* part : {"pointSize [[point_size]]", "s.gl_PointSize = 3.0", "[[point_coord]]"})
+        EXPECT_THAT(code, HasSubstr(part));
 }
 
 TEST(MetalTranslation, KnowsWhatShadersDeclare)
