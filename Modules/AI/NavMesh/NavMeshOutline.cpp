@@ -27,8 +27,11 @@ bool HasArea(const NavMeshTileLayout& tile, const NavMeshPoly& poly)
 
 int CountOutlineEdges(const NavMeshTileLayout& tile, const NavMeshPoly& poly)
 {
+    const NavMeshPolyDetail& detail = tile.GetDetail(poly);
     int count = 0;
-    tile.ForEachDetailEdge(poly, [&](const NavMeshTileLayout::DetailEdge& edge) { count += edge.isOutline; });
+    for (const NavMeshDetailTriangle& triangle : std::span(tile.m_DetailTris + detail.m_TriBase, detail.m_TriCount))
+        for (int edge = 0; edge < 3; ++edge)
+            count += triangle.IsOutline(edge);
     return count;
 }
 } // namespace
