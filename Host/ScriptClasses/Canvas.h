@@ -42,6 +42,20 @@ struct Canvas : Behaviour
     {
         return CallEngine<"QuarnEngine.Canvas::get_renderingDisplaySize_Injected", Vector2>(this);
     }
+    enum ShaderChannel : int32_t
+    {
+        kTexCoord1 = 1,
+        kTexCoord2 = 2,
+        kTexCoord3 = 4,
+        kNormal = 8,
+        kTangent = 16
+    };
+    /// Bits: what shaders get of the meshes besides colours and texture coordinates. Lit materials want normals, or
+    /// else lamps and the sun don't reach them.
+    void SetAdditionalShaderChannels(int32_t channels)
+    {
+        CallEngine<"QuarnEngine.Canvas::set_additionalShaderChannels">(this, channels);
+    }
     int32_t GetSortingOrder() { return CallEngine<"QuarnEngine.Canvas::get_sortingOrder", int32_t>(this); }
     void SetSortingOrder(int32_t order) { CallEngine<"QuarnEngine.Canvas::set_sortingOrder">(this, order); }
     void SetOverrideSorting(bool overrides) { CallEngine<"QuarnEngine.Canvas::set_overrideSorting">(this, overrides); }

@@ -175,6 +175,11 @@ struct LineRenderer : Renderer
     void SetUsesWorldSpace(bool uses) { CallEngine<"QuarnEngine.LineRenderer::set_useWorldSpace">(this, uses); }
     /// From the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
+    /// For lit materials: or else lamps and the sun don't reach it, and ropes are nearly black.
+    void SetGenerateLightingData(bool generates)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_generateLightingData">(this, generates);
+    }
 };
 
 /// Draws where its game object has been.
@@ -195,6 +200,11 @@ struct TrailRenderer : Renderer
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_startColor_Injected">(this, start);
         CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
+    }
+    /// For lit materials, as in LineRenderer.
+    void SetGenerateLightingData(bool generates)
+    {
+        CallEngine<"QuarnEngine.TrailRenderer::set_generateLightingData">(this, generates);
     }
     int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
     /// What is drawn already stays while it doesn't.

@@ -1,11 +1,10 @@
 // The line itself, and the triangles inside it.
 
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
+#include "Runtime/Math/Tesselator.h"
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
-#include <tesselator.h>
 
 void SpriteShapeBuilder::Tessellate()
 {
@@ -52,7 +51,7 @@ void SpriteShapeBuilder::WriteFill()
     }
 
     constexpr int kDimensions = 2, kCorners = 3;
-    const std::unique_ptr<TESStesselator, decltype(&tessDeleteTess)> tesselator(tessNewTess(nullptr), &tessDeleteTess);
+    const Tesselator tesselator = MakeTesselator<kMemSprites>(contour.size());
     tessAddContour(tesselator.get(), kDimensions, contour.data(), sizeof(Vector2f), int(contour.size()));
     if (!tessTesselate(tesselator.get(), TESS_WINDING_NONZERO, TESS_POLYGONS, kCorners, kDimensions, nullptr))
         return;

@@ -270,7 +270,7 @@ void TextFormatter::MeasureGlyph(uint16_t character, uint32_t* errorFlags)
         }
 }
 
-TextFormatter::Step TextFormatter::PlaceGlyph(uint16_t character, uint32_t* errorFlags)
+inline TextFormatter::Step TextFormatter::PlaceGlyph(uint16_t character, uint32_t* errorFlags)
 {
     const TextFormat& format = m_Formats.GetTop();
     const Glyph& glyph = GetGlyph(character, errorFlags);

@@ -4,6 +4,9 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Jobs/JobBlocks.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace
 {
 int32_t GetID(const void* userData)
@@ -23,6 +26,14 @@ const PxRigidBody* GetBody(const PxContactPairHeader& header, int side)
 Vector3f GetVelocity(const PxRigidBody* body)
 {
     return body ? FromPx(body->getLinearVelocity()) : Vector3f::kZero;
+}
+
+/// That of PhysX hangs on what has been in the scene before.
+auto GetOrder(const ContactPairHeader& header)
+{
+    const ContactPair pair = header.pairCount > 0 ? header.pairs[0] : ContactPair();
+    return std::pair(std::minmax({header.bodyID, header.otherBodyID}),
+                     std::minmax({pair.colliderID, pair.otherColliderID}));
 }
 } // namespace
 
@@ -46,6 +57,8 @@ void ContactBuffers::Store(const PxContactPairHeader* headers, uint32_t count)
                         for (size_t i = first; i < end; ++i)
                             StoreHeader(headers[i], uint32_t(i));
                     });
+    std::sort(m_Headers.begin(), m_Headers.end(),
+              [](const ContactPairHeader& a, const ContactPairHeader& b) { return GetOrder(a) < GetOrder(b); });
 }
 
 /// Nothing moves afterwards: the records hold addresses.

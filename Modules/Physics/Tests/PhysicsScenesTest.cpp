@@ -1,3 +1,4 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/PhysX.h"
@@ -6,6 +7,7 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/RuntimeScene.h"
@@ -16,7 +18,10 @@
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <random>
+#include <vector>
 
 struct PhysicsScenesTest : testing::Test, PhysicsSystem
 {
@@ -66,6 +71,45 @@ TEST_F(PhysicsScenesTest, ProjectSettingsReachTheFirstScene)
     EXPECT_EQ(scene.getFrictionType(), PxFrictionType::eONE_DIRECTIONAL);
     EXPECT_TRUE(scene.getFlags() & PxSceneFlag::eENABLE_ENHANCED_DETERMINISM);
     EXPECT_EQ(scene.getGravity().y, -1);
+}
+
+/// As games do that begin anew without loading their scene again.
+TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
+{
+    GameData::StoredObject stored = GameData::DefaultPhysicsManager();
+    stored["m_EnableEnhancedDeterminism"] = true;
+    ReadStored(GetPhysicsManager(), stored);
+    GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({50, 1, 50});
+    std::mt19937 random;
+    const auto tumble = [&]
+    {
+        std::vector<GameObject*> crates;
+        for (int i = 0; i < 60; ++i)
+        {
+            crates.push_back(&MakeGameObject("Crate", {float(i % 3) * 0.7F, 1 + float(i) * 0.4F, float(i % 4) * 0.6F}));
+            Add<BoxCollider>(*crates.back());
+            if (i % 5 == 0)
+                Add<ArticulationBody>(*crates.back());
+            else
+                Add<Rigidbody>(*crates.back());
+        }
+        Step(100);
+        std::vector<float> places;
+        for (const GameObject* crate : crates)
+        {
+            const Vector3f place = crate->GetTransform()->GetPosition();
+            places.insert(places.end(), {place.x, place.y, place.z});
+        }
+        std::shuffle(crates.begin(), crates.end(), random);
+        for (GameObject* crate : crates)
+            DestroyObjectImmediate(crate);
+        Step();
+        return places;
+    };
+    const std::vector<float> places = tumble();
+    EXPECT_EQ(tumble(), places);
+    EXPECT_EQ(tumble(), places);
 }
 
 TEST_F(PhysicsScenesTest, TimePassesAsTheProjectSays)

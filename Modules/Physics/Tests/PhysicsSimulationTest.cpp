@@ -1,17 +1,22 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
+
+#include <functional>
 
 struct PhysicsSimulationTest : testing::Test, PhysicsSystem
 {
@@ -72,5 +77,63 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
         for (const Rigidbody* ball : balls)
             DestroyObjectImmediate(&ball->GetGameObject());
         DestroyObjectImmediate(&wall);
+    }
+}
+
+TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
+{
+    constexpr float kSpeed = 2, kRadius = 0.1f;
+    constexpr int kTiles = 12;
+    Mesh& mesh = *Mesh::Create();
+    const Vector3f corners[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 1}, {1, 0, -1}, {0, -1, -1}, {0, -1, 1}, {1, -1, 1}};
+    mesh.SetVertices(corners, std::size(corners));
+    const uint16_t top[] = {0, 1, 2, 0, 2, 3, 4, 6, 5}; // and a corner of the bottom, which makes the hull thick
+    mesh.SetIndices(top, std::size(top), 0, kPrimitiveTriangles);
+    const auto addMesh = [&](GameObject& tile, bool isConvex)
+    {
+        auto& collider = Add<MeshCollider>(tile);
+        collider.SetConvex(isConvex);
+        collider.SetSharedMesh(&mesh);
+    };
+    const auto addBox = [](GameObject& tile) { Add<BoxCollider>(tile).SetCenter({0.5f, -0.5f, 0}); };
+    const auto addHull = [&](GameObject& tile) { addMesh(tile, true); };
+    const auto addBall = [](GameObject& ball) { Add<SphereCollider>(ball).SetRadius(kRadius); };
+    const auto addBarrel = [](GameObject& barrel)
+    {
+        auto& capsule = Add<CapsuleCollider>(barrel);
+        capsule.SetRadius(kRadius);
+        capsule.SetHeight(5 * kRadius);
+        capsule.SetDirection(2);
+    };
+    const struct
+    {
+        std::function<void(GameObject&)> addTile, addShape;
+    } lanes[] = {
+        {addBox, addBall},    {[&](GameObject& tile) { addMesh(tile, false); }, addBall},
+        {addHull, addBall},   {addBox, addBarrel},
+        {addHull, addBarrel},
+    };
+    std::vector<Rigidbody*> balls;
+    for (const auto& lane : lanes)
+    {
+        const float z = 10 * float(balls.size());
+        for (int i = 0; i < kTiles; ++i)
+            lane.addTile(MakeGameObject("Tile", {float(i), 0, z}));
+        GameObject& ball = MakeGameObject("Ball", {0.5f, kRadius, z});
+        lane.addShape(ball);
+        balls.push_back(&Add<Rigidbody>(ball));
+        balls.back()->SetAngularDrag(0);
+    }
+    Step(10);
+    for (Rigidbody* ball : balls)
+    {
+        ball->SetVelocity({kSpeed, 0, 0});
+        ball->SetAngularVelocity({0, 0, -kSpeed / kRadius});
+    }
+    Step(250);
+    for (const Rigidbody* ball : balls)
+    {
+        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05f);
+        EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001f);
     }
 }

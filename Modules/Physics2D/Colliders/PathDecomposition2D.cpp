@@ -2,12 +2,10 @@
 
 #include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
 #include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
-#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Tesselator.h"
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
-#include <tesselator.h>
 
 /// No points when one of them lies nowhere, or very far away.
 static Path2D Place(const Path2D& path, const PathPlacement2D& placement)
@@ -48,31 +46,12 @@ static void Straighten(Path2D& piece)
     }
 }
 
-using Tesselator = std::unique_ptr<TESStesselator, decltype(&tessDeleteTess)>;
-
-static Tesselator MakeTesselator(const PathList2D& paths)
+bool DecomposePaths(const PathList2D& paths, const PathPlacement2D& placement, bool useDelaunay, PathList2D& pieces)
 {
     size_t pointCount = 0;
     for (const Path2D& path : paths)
         pointCount += path.size();
-    const int bucketSize = int(std::clamp<size_t>(2 * pointCount, 16, 512)); // it clears whole buckets
-    TESSalloc allocator = {.memalloc = [](void*, unsigned size) { return AllocateWithLabel(size, 16, kMemPhysics2D); },
-                           .memrealloc = [](void*, void* memory, unsigned size)
-                           { return ReallocateWithLabel(memory, size, 16, kMemPhysics2D); },
-                           .memfree = [](void*, void* memory) { FreeWithLabel(memory, kMemPhysics2D); },
-                           .userData = nullptr,
-                           .meshEdgeBucketSize = bucketSize,
-                           .meshVertexBucketSize = bucketSize,
-                           .meshFaceBucketSize = bucketSize,
-                           .dictNodeBucketSize = bucketSize,
-                           .regionBucketSize = bucketSize,
-                           .extraVertices = 0};
-    return Tesselator(tessNewTess(&allocator), &tessDeleteTess);
-}
-
-bool DecomposePaths(const PathList2D& paths, const PathPlacement2D& placement, bool useDelaunay, PathList2D& pieces)
-{
-    const Tesselator tesselator = MakeTesselator(paths);
+    const Tesselator tesselator = MakeTesselator<kMemPhysics2D>(pointCount);
     bool hasContours = false;
     for (const Path2D& path : paths)
     {

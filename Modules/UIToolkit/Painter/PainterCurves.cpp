@@ -12,7 +12,9 @@ void UIPainter2D::PrepareBezier(const PathCommand& curve, size_t ordinal)
     ComputeBezierPieces(BezierCurve(curve), m_StrokePieces[ordinal]);
 }
 
-static constexpr float kSharpestTurn = -0.5F; // as a cosine
+// Cosines of the angle between a piece's ends.
+static constexpr float kSharpestTurn = -0.5F; // of an arc
+static constexpr float kStraight = 0.9F;      // a line that turns more is what remains of a cusp
 
 static Vector2f GetMiddle(const BezierPiece& piece)
 {
@@ -72,7 +74,7 @@ void UIPainter2D::ComputePieceOffsets(PieceOffsets& pieces, const Vector2x4& sta
     pieces.innerStart = pieces.p0 - toStart;
 
     const Int4 isArc = pieces.radius > 0.0F;
-    pieces.collapsed = isArc & (Dot(start, end) < kSharpestTurn);
+    pieces.collapsed = Dot(start, end) < (isArc ? Splat(kSharpestTurn) : Splat(kStraight));
     // Do a strip's two ends cross?
     const Vector2x4 way = pieces.p1 - pieces.p0;
     const Float4 determinant = Cross(toStart, toEnd), onStart = Cross(way, toEnd), onEnd = Cross(way, toStart);
@@ -89,7 +91,8 @@ void UIPainter2D::ComputePieceOffsets(PieceOffsets& pieces, const Vector2x4& sta
             *corner = Select(pieces.collapsed, pieces.mid, *corner);
 }
 
-void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress)
+void UIPainter2D::StrokeBezier(const PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress,
+                               StrokeSegmentEnds& ends)
 {
     const BezierCurve curve(command);
     dynamic_array<BezierPiece>& pieces = m_StrokePieces[ordinal];
@@ -101,11 +104,11 @@ void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t inde
     const bool hasEndCap = index + 1 < m_Commands.size() && m_Commands[index + 1].type == PathCommand::kEndCap;
     const Vector2f startTangent = PieceEndTangent(first, curve, true), endTangent = PieceEndTangent(last, curve, false);
     ColorRGBA32 color = EvaluateStrokeColor(progress.GetPosition());
-    command.startEnd = {.from = first.p0 + command.origin,
-                        .to = first.p1 + command.origin,
-                        .isStroked = true,
-                        .tangent = first.IsArc() ? startTangent : curve.GetTangent(0.0F),
-                        .color = color};
+    ends.startEnd = {.from = first.p0 + command.origin,
+                     .to = first.p1 + command.origin,
+                     .isStroked = true,
+                     .tangent = first.IsArc() ? startTangent : curve.GetTangent(0.0F),
+                     .color = color};
 
     Vector2x4 end(hasStartCap ? startTangent : curve.GetTangent(0.0F));
     for (size_t i = 0; i < pieces.size(); i += 4)
@@ -135,11 +138,11 @@ void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t inde
             for (size_t k = 0; k < count; ++k)
                 WriteRoundEdge(offsets, int(k), command.origin, firstVertex + 4 * k);
     }
-    command.endEnd = {.from = last.p0 + command.origin,
-                      .to = last.p1 + command.origin,
-                      .isStroked = true,
-                      .tangent = last.IsArc() && pieces.size() > 1 ? endTangent : curve.GetTangent(1.0F),
-                      .color = color};
+    ends.endEnd = {.from = last.p0 + command.origin,
+                   .to = last.p1 + command.origin,
+                   .isStroked = true,
+                   .tangent = last.IsArc() && pieces.size() > 1 ? endTangent : curve.GetTangent(1.0F),
+                   .color = color};
 }
 
 /// A quad for each of the first `count`.
@@ -162,6 +165,7 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
         innerRadius = isTip ? Splat(0.0F) : innerRadius;
     }
     const Int4 hasHole = innerRadius > 0.0F;
+    const Float4 outerScale = 1.0F / outerRadius, innerScale = 1.0F / innerRadius;
 
     const size_t first = m_Mesh.vertices.size();
     UIRVertex* const vertices = AddVertices(16); // the last ones may be too many
@@ -169,8 +173,8 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
     const auto writeCorners = [&](int corner, const Vector2x4& corners, const Vector2x4& centre)
     {
         const Vector2x4 ray = corners - centre, positions = corners + Vector2x4(origin);
-        const Vector2x4 outerArcs = ray / outerRadius;
-        const Vector2x4 innerArcs = Select(hasHole, ray / innerRadius, Vector2x4(UIRVertex::kNoArc));
+        const Vector2x4 outerArcs = ray * outerScale;
+        const Vector2x4 innerArcs = Select(hasHole, ray * innerScale, Vector2x4(UIRVertex::kNoArc));
         const auto places = Transpose(positions.x, positions.y, Float4{}, tint);
         const auto arcs = Transpose(outerArcs.x, outerArcs.y, innerArcs.x, innerArcs.y);
 #pragma GCC unroll 4
@@ -189,8 +193,7 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
     const Int4 isTurned1 = Cross(diagonal, pieces.innerStart - pieces.outerStart) < 0.0F;
     constexpr size_t kLimit = MeshBuildBuffer::kMaxVertexCount;
     const size_t reached = std::min(count, (kLimit - std::min(first, kLimit)) / 4);
-    m_Mesh.indices.resize_uninitialized(m_Mesh.indices.size() + 6 * reached);
-    uint16_t* index = m_Mesh.indices.end() - 6 * reached;
+    uint16_t* index = m_Mesh.AddIndices(6 * reached);
     for (size_t i = 0; i < reached; ++i, index += 6)
     {
         const auto corner = int32_t(first + 4 * i);

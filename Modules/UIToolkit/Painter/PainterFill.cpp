@@ -4,9 +4,7 @@
 #include "Modules/UIToolkit/Painter/ArcGeometry.h"
 #include "Modules/UIToolkit/Painter/UIPainter2D.h"
 #include "Modules/UIToolkit/Shapes/ShapePieces.h"
-
-#include <memory>
-#include <tesselator.h>
+#include "Runtime/Math/Tesselator.h"
 
 MeshWriteData UIPainter2D::Fill(int32_t fillRule)
 {
@@ -207,7 +205,7 @@ void UIPainter2D::Tessellate(int32_t fillRule)
         return;
 
     constexpr int kDimensions = 2, kCorners = 3;
-    const std::unique_ptr<TESStesselator, decltype(&tessDeleteTess)> tesselator(tessNewTess(nullptr), &tessDeleteTess);
+    const Tesselator tesselator = MakeTesselator<kMemDynamicArray>(outline.contourPoints.size());
     for (const FillOutline::Contour& contour : outline.contours)
         tessAddContour(tesselator.get(), kDimensions, &outline.contourPoints[contour.first], sizeof(Vector2f),
                        int(contour.count));

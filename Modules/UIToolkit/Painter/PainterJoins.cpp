@@ -121,8 +121,8 @@ void UIPainter2D::BevelJoin(const StrokeSegmentEnd& previous, const StrokeSegmen
 
 void UIPainter2D::MiterJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next)
 {
-    const float angle = GetAngleBetween(-previous.tangent, next.tangent);
-    if (angle <= 2.0F * std::asin(1.0F / m_MiterLimit))
+    const float sharpest = 1.0F - 2.0F / (m_MiterLimit * m_MiterLimit); // the cosine of the corner's angle
+    if (Dot(-previous.tangent, next.tangent) >= sharpest)
     {
         BevelJoin(previous, next);
         return;
@@ -177,7 +177,8 @@ void UIPainter2D::RoundCap(const StrokeSegmentEnd& end, bool atStart)
         b = GetPosition(end.sideB[atStart ? 0 : 1]);
     }
     const size_t first = m_Mesh.vertices.size();
+    UIRVertex* vertex = AddVertices(5);
     for (const Vector2f position : {centre, a, a + out, b + out, b})
-        WriteVertex(position, end.color, (position - centre) / halfWidth);
+        SetVertex(vertex++, position, end.color, (position - centre) / halfWidth);
     AddFan(first, 5);
 }

@@ -19,6 +19,7 @@ MeshWriteData UIPainter2D::Stroke()
     if (!(lineWidth >= 1e-30F && std::isfinite(lineWidth)) || m_StrokeColor.a < 1e-30F)
         return {};
 
+    m_StrokeTint = ColorRGBA32(m_StrokeColor);
     size_t curveCount = 0;
     for (const PathCommand& command : m_Commands)
         if (command.type == PathCommand::kBezierCurveTo)
@@ -26,33 +27,35 @@ MeshWriteData UIPainter2D::Stroke()
     StrokeProgress progress{.total = m_HasStrokeGradient ? ComputePathLength() : 0.0F};
 
     const size_t count = m_Commands.size();
+    m_SegmentEnds.resize_uninitialized(count);
     size_t curve = 0;
     for (size_t i = 0; i < count && !IsFull(); ++i)
     {
-        PathCommand& command = m_Commands[i];
+        const PathCommand& command = m_Commands[i];
+        StrokeSegmentEnds& ends = m_SegmentEnds[i];
         if (!command.IsSegment())
             continue;
         if (command.type == PathCommand::kLineTo)
-            StrokeLine(command, progress);
+            StrokeLine(command, progress, ends);
         else if (command.type == PathCommand::kArc)
-            StrokeArc(command, progress);
+            StrokeArc(command, progress, ends);
         else if (command.type == PathCommand::kArcTo)
-            StrokeArcTo(command, progress);
+            StrokeArcTo(command, progress, ends);
         else
-            StrokeBezier(command, curve++, i, progress);
+            StrokeBezier(command, curve++, i, progress, ends);
 
         if (i > 0 && m_Commands[i - 1].type == PathCommand::kBeginCap)
-            RoundCap(command.startEnd, true);
+            RoundCap(ends.startEnd, true);
         if (i > 1 && m_Commands[i - 1].type == PathCommand::kJoin && m_Commands[i - 1].nextSegment == int32_t(i) &&
             m_Commands[i - 2].IsSegment())
-            Join(m_Commands[i - 2].endEnd, command.startEnd);
+            Join(m_SegmentEnds[i - 2].endEnd, ends.startEnd);
         if (i + 1 == count)
             break;
         const PathCommand& next = m_Commands[i + 1];
         if (next.type == PathCommand::kEndCap)
-            RoundCap(command.endEnd, false);
+            RoundCap(ends.endEnd, false);
         if (next.type == PathCommand::kJoin && size_t(next.nextSegment) < i && m_Commands[next.nextSegment].IsSegment())
-            Join(command.endEnd, m_Commands[next.nextSegment].startEnd);
+            Join(ends.endEnd, m_SegmentEnds[next.nextSegment].startEnd);
     }
     return GetMesh();
 }
@@ -62,7 +65,7 @@ MeshWriteData UIPainter2D::Stroke()
 ColorRGBA32 UIPainter2D::EvaluateStrokeColor(float position) const
 {
     if (!m_HasStrokeGradient)
-        return ColorRGBA32(m_StrokeColor);
+        return m_StrokeTint;
     const ColorRGBA32 color(m_StrokeGradient.Evaluate(std::clamp(position, 0.0F, 1.0F)));
     if (m_StrokeGradient.GetColorSpace() != 1)
         return color;
@@ -111,7 +114,7 @@ float UIPainter2D::ComputePathLength() const
 
 // ---- Lines
 
-void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
+void UIPainter2D::StrokeLine(const PathCommand& line, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
     const auto first = int32_t(m_Mesh.vertices.size());
     const float length = Magnitude(line.p1 - line.p0);
@@ -119,20 +122,21 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
     const float to = m_HasStrokeGradient ? progress.GetPosition(progress.distance + length) : 1.0F;
     progress.distance += length;
 
+    const Vector2f tangent = (line.p1 - line.p0) / length;
+
     // A section at each of the gradient's keys, and some between them.
     int section = 0;
     float position = from;
     do
     {
-        WriteLineSection(line, section++, EvaluateStrokeColor(position),
-                         to > from ? (position - from) / (to - from) : 0);
+        const float part = to > from ? (position - from) / (to - from) : 0.0F;
+        WriteLineSection(Lerp(line.p0, line.p1, part), tangent, section++, EvaluateStrokeColor(position));
         position = m_HasStrokeGradient ? std::min(position + (to - from) * 0.125F, GetNextGradientKey(position)) : to;
     } while (section < kMaxGradientSteps && position < to - kSameTime);
-    WriteLineSection(line, section, EvaluateStrokeColor(to), 1.0F);
+    WriteLineSection(line.p1, tangent, section, EvaluateStrokeColor(to));
 
     const auto end = int32_t(m_Mesh.vertices.size());
-    const Vector2f tangent = (line.p1 - line.p0) / length;
-    line.startEnd = {.from = line.p0,
+    ends.startEnd = {.from = line.p0,
                      .to = line.p1,
                      .sideA = {first + 2, first + 5, first},
                      .sideB = {first + 1, first + 4, first},
@@ -140,7 +144,7 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
                      .isStroked = true,
                      .tangent = tangent,
                      .color = EvaluateStrokeColor(from)};
-    line.endEnd = {.from = line.p0,
+    ends.endEnd = {.from = line.p0,
                    .to = line.p1,
                    .sideA = {end - 4, end - 1, end - 6},
                    .sideB = {end - 5, end - 2, end - 3},
@@ -150,29 +154,29 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
                    .color = EvaluateStrokeColor(to)};
 }
 
-/// The centre, and a vertex on either side. `position` goes from 0 to 1 on the line.
-void UIPainter2D::WriteLineSection(const PathCommand& line, int section, ColorRGBA32 color, float position)
+/// The centre, and a vertex on either side.
+void UIPainter2D::WriteLineSection(Vector2f centre, Vector2f tangent, int section, ColorRGBA32 color)
 {
-    const Vector2f centre = Lerp(line.p0, line.p1, position);
-    const Vector2f side = GetNormal(Normalize(line.p1 - line.p0)) * (lineWidth * 0.5F + kEdgeMargin);
+    const Vector2f side = GetNormal(tangent) * (lineWidth * 0.5F + kEdgeMargin);
     // Both arcs count from one side: the outer one ends 2 before the other, the inner one 2 after the first.
     const float outer = (lineWidth + 2.0F * kEdgeMargin) / (lineWidth + kEdgeMargin);
     const float inner = (lineWidth + 2.0F * kEdgeMargin) / kEdgeMargin;
-    WriteVertex(centre, color, Vector2f(0.0F, outer * 0.5F), Vector2f(0.0F, inner * 0.5F));
-    WriteVertex(centre + side, color, Vector2f::kZero, Vector2f::kZero);
-    WriteVertex(centre - side, color, Vector2f(0.0F, outer), Vector2f(0.0F, inner));
-    if (section == 0)
-        return;
+    UIRVertex* const vertices = AddVertices(3);
+    SetVertex(vertices, centre, color, Vector2f(0.0F, outer * 0.5F), Vector2f(0.0F, inner * 0.5F));
+    SetVertex(vertices + 1, centre + side, color, Vector2f::kZero, Vector2f::kZero);
+    SetVertex(vertices + 2, centre - side, color, Vector2f(0.0F, outer), Vector2f(0.0F, inner));
+
     const size_t end = m_Mesh.vertices.size();
-    WriteTriangle(end - 3, end - 6, end - 1);
-    WriteTriangle(end - 1, end - 6, end - 4);
-    WriteTriangle(end - 3, end - 5, end - 6);
-    WriteTriangle(end - 3, end - 2, end - 5);
+    if (section == 0 || end > MeshBuildBuffer::kMaxVertexCount)
+        return;
+    uint16_t* index = m_Mesh.AddIndices(12);
+    for (const int corner : {3, 6, 1, 1, 6, 4, 3, 5, 6, 3, 2, 5})
+        *index++ = uint16_t(end - corner);
 }
 
 // ---- Arcs
 
-void UIPainter2D::StrokeArc(PathCommand& arc, StrokeProgress& progress)
+void UIPainter2D::StrokeArc(const PathCommand& arc, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
     constexpr float kLongestStep = 0.5235988F;
     const size_t first = m_Mesh.vertices.size();
@@ -215,21 +219,20 @@ void UIPainter2D::StrokeArc(PathCommand& arc, StrokeProgress& progress)
             AddTriangle(i + 2, i + 1, i + 3);
         }
     }
-    arc.startEnd = {.from = points.start,
-                    .to = points.end,
-                    .isStroked = true,
-                    .tangent = GetNormal(start) * turn,
-                    .color = startColor};
-    arc.endEnd = {
+    ends.startEnd = {.from = points.start,
+                     .to = points.end,
+                     .isStroked = true,
+                     .tangent = GetNormal(start) * turn,
+                     .color = startColor};
+    ends.endEnd = {
         .from = points.start, .to = points.end, .isStroked = true, .tangent = GetNormal(end) * turn, .color = color};
 }
 
-void UIPainter2D::StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress)
+void UIPainter2D::StrokeArcTo(const PathCommand& arcTo, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
     PathCommand arc;
-    if (!ConvertArcToToArc(arcTo, arc))
-        return;
-    StrokeArc(arc, progress);
-    arcTo.startEnd = arc.startEnd;
-    arcTo.endEnd = arc.endEnd;
+    if (ConvertArcToToArc(arcTo, arc))
+        StrokeArc(arc, progress, ends);
+    else
+        ends = {};
 }

@@ -23,6 +23,11 @@ struct StrokeSegmentEnd
     ColorRGBA32 color{0, 0, 0, 0};
 };
 
+struct StrokeSegmentEnds
+{
+    StrokeSegmentEnd startEnd, endEnd;
+};
+
 /// A piece of a painter's path, or a mark between two of them.
 struct PathCommand
 {
@@ -47,7 +52,5 @@ struct PathCommand
     Vector2f p3{0.0F, 0.0F};
     Vector2f start{0.0F, 0.0F};
     Vector2f origin{0.0F, 0.0F}; ///< of a curve's points: small numbers are more exact
-    StrokeSegmentEnd startEnd;
-    StrokeSegmentEnd endEnd;
-    int32_t nextSegment = 0; ///< of a join
+    int32_t nextSegment = 0;     ///< of a join
 };

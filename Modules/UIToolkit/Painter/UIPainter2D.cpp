@@ -56,7 +56,10 @@ void UIPainter2D::BeginSegment(bool addBeginCap)
         m_SubPathEnded = false;
     }
     else if (!m_Commands.empty() && m_Commands.back().IsSegment())
-        m_Commands.push_back({.type = PathCommand::kJoin, .nextSegment = int32_t(m_Commands.size()) + 1});
+    {
+        const auto next = int32_t(m_Commands.size()) + 1;
+        m_Commands.emplace_back(PathCommand::kJoin).nextSegment = next;
+    }
 }
 
 /// Marks that wait for a segment which does not come.
@@ -117,8 +120,11 @@ void UIPainter2D::LineTo(Vector2f point)
     {
         BeginSegment(true);
         if (!AreSamePoint(point, m_CurrentPoint))
-            m_Commands.push_back(
-                {.type = PathCommand::kLineTo, .p0 = m_CurrentPoint, .p1 = point, .start = m_CurrentPoint});
+        {
+            PathCommand& line = m_Commands.emplace_back(PathCommand::kLineTo); // in its place: a copy would cost more
+            line.p0 = line.start = m_CurrentPoint;
+            line.p1 = point;
+        }
     }
     m_CurrentPoint = point;
     m_HasCurrentPoint = true;
@@ -234,7 +240,7 @@ void UIPainter2D::ClosePath()
             if (m_Commands[i].type == PathCommand::kJoin)
                 --m_Commands[i].nextSegment;
     }
-    m_Commands.push_back({.type = PathCommand::kJoin, .nextSegment = int32_t(first)});
+    m_Commands.emplace_back(PathCommand::kJoin).nextSegment = int32_t(first);
 }
 
 // ---- Meshes

@@ -97,7 +97,8 @@ private:
         return m_Mesh.vertices.end() - count;
     }
     /// In its place: a copy would cost more than the rest.
-    static void SetVertex(UIRVertex* vertex, Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc)
+    static void SetVertex(UIRVertex* vertex, Vector2f position, ColorRGBA32 tint, Vector2f outerArc,
+                          Vector2f innerArc = UIRVertex::kNoArc)
     {
         static_assert(UIRVertex::kHasArcs == 2);
         new (vertex) UIRVertex{.position = Vector3f(position.x, position.y, 0.0F),
@@ -130,13 +131,14 @@ private:
     ColorRGBA32 EvaluateStrokeColor(float position) const;
     float GetNextGradientKey(float position) const;
     float ComputePathLength() const;
-    void StrokeLine(PathCommand& line, StrokeProgress& progress);
-    void WriteLineSection(const PathCommand& line, int section, ColorRGBA32 color, float position);
-    void StrokeArc(PathCommand& arc, StrokeProgress& progress);
-    void StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress);
+    void StrokeLine(const PathCommand& line, StrokeProgress& progress, StrokeSegmentEnds& ends);
+    void WriteLineSection(Vector2f centre, Vector2f tangent, int section, ColorRGBA32 color);
+    void StrokeArc(const PathCommand& arc, StrokeProgress& progress, StrokeSegmentEnds& ends);
+    void StrokeArcTo(const PathCommand& arcTo, StrokeProgress& progress, StrokeSegmentEnds& ends);
     void PrepareBezier(const PathCommand& curve, size_t ordinal);
     void SplitPiecesAtGradientKeys(dynamic_array<BezierPiece>& pieces, StrokeProgress progress) const;
-    void StrokeBezier(PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress);
+    void StrokeBezier(const PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress,
+                      StrokeSegmentEnds& ends);
     struct PieceOffsets;
     void ComputePieceOffsets(PieceOffsets& pieces, const Vector2x4& start, const Vector2x4& end) const;
     void WriteBezierPieces(const PieceOffsets& pieces, size_t count, Vector2f origin, ColorRGBA32 color);
@@ -172,12 +174,14 @@ private:
     size_t m_SubPathFirstIndex = 0;
     dynamic_array<PathCommand> m_Commands;
     ColorRGBAf m_StrokeColor{0.0F, 0.0F, 0.0F, 1.0F};
+    ColorRGBA32 m_StrokeTint; ///< the same, for vertices
     Gradient m_StrokeGradient;
     bool m_HasStrokeGradient = false;
     float m_MiterLimit = 10.0F;
     MeshBuildBuffer m_Mesh;
 
     // Kept for their memory.
+    dynamic_array<StrokeSegmentEnds> m_SegmentEnds;           ///< for each command of the path
     dynamic_array<dynamic_array<BezierPiece>> m_StrokePieces; ///< for each curve of the path
     dynamic_array<BezierPiece> m_FillBezierPieces;
     dynamic_array<FillSegment> m_FillSegments;

@@ -34,10 +34,11 @@ static void NudgeVertices(const NudgeJobData& job, const UIRVertex* source, UIRV
 {
     for (int32_t i = 0; i < count; ++i)
     {
-        UIRVertex& vertex = destination[i] = source[i];
-        vertex.position = job.transform.MultiplyPoint3(vertex.position);
+        const Vector3f position = job.transform.MultiplyPoint3(source[i].position);
+        destination[i] = source[i];
+        destination[i].position = position;
         if (i >= job.uvBegin && i < job.uvEnd) // they are places, too
-            vertex.uv = TransformUV(job.transform, vertex.position.x, vertex.position.y);
+            destination[i].uv = TransformUV(job.transform, position.x, position.y);
     }
 }
 
@@ -53,18 +54,18 @@ static void ConvertMeshJob(void* jobs, uint32_t index)
     const ConvertMeshJobData& job = static_cast<const ConvertMeshJobData*>(jobs)[index];
     for (int32_t i = 0; i < job.vertexCount; ++i)
     {
-        UIRVertex vertex = job.source[i];
-        vertex.position = job.transform.MultiplyPoint3(vertex.position);
+        const UIRVertex& source = job.source[i];
+        UIRVertex& vertex = job.destination[i] = source;
+        vertex.position = job.transform.MultiplyPoint3(source.position);
         if (job.transformsUV)
-            vertex.uv = TransformUV(job.transform, vertex.uv.x, vertex.uv.y);
+            vertex.uv = TransformUV(job.transform, source.uv.x, source.uv.y);
         vertex.pageData = job.pageData;
         std::copy_n(job.ids.begin(), job.overridesShapeIds ? 4 : 3, vertex.ids.begin());
-        vertex.flags[0] = uint8_t(vertex.flags[0] + job.addedFlag);
+        vertex.flags[0] = uint8_t(source.flags[0] + job.addedFlag);
         std::copy_n(job.pageIds.begin(), 2, vertex.pageIds.begin());
         if (job.overridesShapeIds)
             std::copy_n(job.shapePageIds.begin(), 2, vertex.pageIds.begin() + UIRVertex::kFirstShapePageId);
         vertex.textureSlot = job.textureSlot;
-        job.destination[i] = vertex;
     }
     (job.flipsWinding ? CopyIndicesFlipped : CopyIndices)(job.sourceIndices, job.destinationIndices, job.indexCount,
                                                           job.indexOffset);

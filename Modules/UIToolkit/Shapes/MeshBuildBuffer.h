@@ -30,12 +30,17 @@ struct MeshBuildBuffer
         vertices.clear();
         indices.clear();
     }
-    void WriteVertex(const UIRVertex& vertex) { vertices.push_back(vertex); }
+    UIRVertex& WriteVertex(const UIRVertex& vertex) { return vertices.emplace_back(vertex); }
     void WriteIndex(uint16_t index) { indices.push_back(index); }
+    /// All have to be set.
+    uint16_t* AddIndices(size_t count)
+    {
+        indices.resize_uninitialized(indices.size() + count);
+        return indices.end() - count;
+    }
     void WriteTriangle(size_t a, size_t b, size_t c)
     {
-        indices.resize_uninitialized(indices.size() + 3);
-        uint16_t* const triangle = indices.end() - 3;
+        uint16_t* const triangle = AddIndices(3);
         triangle[0] = uint16_t(a);
         triangle[1] = uint16_t(b);
         triangle[2] = uint16_t(c);

@@ -26,19 +26,21 @@ UIRVertex MakeShapeVertex(const ColorRGBAf& color, const ShapeIds& ids, float de
     return vertex;
 }
 
-void WriteShapeVertex(MeshBuildBuffer& buffer, UIRVertex style, Vector2f position)
+UIRVertex& WriteShapeVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f position)
 {
-    style.position.x = position.x;
-    style.position.y = position.y;
-    buffer.WriteVertex(style);
+    UIRVertex& vertex = buffer.WriteVertex(style);
+    vertex.position.x = position.x;
+    vertex.position.y = position.y;
+    return vertex;
 }
 
-void WriteArcVertex(MeshBuildBuffer& buffer, UIRVertex style, Vector2f position, Vector2f outerArc, Vector2f innerArc)
+void WriteArcVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f position, Vector2f outerArc,
+                    Vector2f innerArc)
 {
-    style.flags[UIRVertex::kHasArcs] = 1;
-    style.outerArc = outerArc;
-    style.innerArc = innerArc;
-    WriteShapeVertex(buffer, style, position);
+    UIRVertex& vertex = WriteShapeVertex(buffer, style, position);
+    vertex.flags[UIRVertex::kHasArcs] = 1;
+    vertex.outerArc = outerArc;
+    vertex.innerArc = innerArc;
 }
 
 void AddAntiAliasedQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect, uint32_t edges)

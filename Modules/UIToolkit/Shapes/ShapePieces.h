@@ -29,8 +29,8 @@ QuadCorners GetQuadCorners(const Rectf& rect);
 /// The vertex that all those of a piece are copies of.
 UIRVertex MakeShapeVertex(const ColorRGBAf& color, const ShapeIds& ids, float depth);
 
-void WriteShapeVertex(MeshBuildBuffer& buffer, UIRVertex style, Vector2f position);
-void WriteArcVertex(MeshBuildBuffer& buffer, UIRVertex style, Vector2f position, Vector2f outerArc,
+UIRVertex& WriteShapeVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f position);
+void WriteArcVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f position, Vector2f outerArc,
                     Vector2f innerArc = UIRVertex::kNoArc);
 
 /// The given edges are smoothed.

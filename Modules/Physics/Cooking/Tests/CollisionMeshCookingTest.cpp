@@ -88,6 +88,50 @@ TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)
     }
 }
 
+/// PhysX scales no mesh by more than a million.
+TEST_F(CollisionMeshCookingTest, PlanetsCanBeClicked)
+{
+    Mesh& cube = Load(GameData::Mesh(GameData::CubeMesh()));
+    constexpr float kSize = 1e7F;
+    for (const bool isConvex : {false, true})
+    {
+        const MeshCollider& planet = Collide(cube, isConvex, Vector3f::kOne * kSize);
+        ASSERT_TRUE(planet.GetShape()) << isConvex;
+        PxGeometryHolder geometry(planet.GetShape()->getGeometry());
+        PxRaycastHit hit;
+        EXPECT_EQ(PxGeometryQuery::raycast(PxVec3(0, 0, 2 * kSize), PxVec3(0, 0, -1), geometry.any(),
+                                           PxTransform(PxIdentity), 4 * kSize, PxHitFlag::eDEFAULT, 1, &hit),
+                  1U);
+        EXPECT_NEAR(hit.distance, 1.5F * kSize, 10) << isConvex;
+    }
+}
+
+TEST_F(CollisionMeshCookingTest, GlobesOfTheirOwnSizeHaveNoHoles)
+{
+    constexpr int kRings = 24;
+    constexpr float kRadius = 6.4e6F;
+    std::vector<Vector3f> vertices;
+    std::vector<uint16_t> indices;
+    for (int i = 0; i < (kRings + 1) * (kRings + 1); ++i)
+    {
+        const float a = kPi * float(i / (kRings + 1)) / kRings, b = 2 * kPi * float(i % (kRings + 1)) / kRings;
+        vertices.push_back(Vector3f(std::sin(a) * std::cos(b), std::cos(a), std::sin(a) * std::sin(b)) * kRadius);
+        if (i / (kRings + 1) < kRings && i % (kRings + 1) < kRings)
+            for (const int corner : {0, 1, kRings + 1, 1, kRings + 2, kRings + 1})
+                indices.push_back(uint16_t(i + corner));
+    }
+    const MeshCollider& globe = Collide(MakeTriangles(vertices, indices), false);
+    PxGeometryHolder geometry(globe.GetShape()->getGeometry());
+    for (int i = 0; i < 100; ++i)
+    {
+        const PxVec3 start(float(i) * 1e6F, 2e7F, -3e7F);
+        PxRaycastHit hit;
+        PxGeometryQuery::raycast(start, -start.getNormalized(), geometry.any(), PxTransform(PxIdentity), 1e9F,
+                                 PxHitFlag::eDEFAULT, 1, &hit);
+        EXPECT_NEAR(hit.distance, start.magnitude() - kRadius, kRadius / 50) << i;
+    }
+}
+
 /// The mesh has forgotten its vertices by then, and what was stored is no longer looked at.
 TEST_F(CollisionMeshCookingTest, StoredMeshesAreReadyForTheirColliders)
 {
