@@ -365,7 +365,8 @@ uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
     const bool isPlain = step == kOneFrame && m_Place == 0;
     const uint32_t behind = isPlain ? 0 : 2; // frames that a curve needs behind the one it begins at
     const auto last = uint32_t((m_Place + step * (frames - 1)) >> 32);
-    const uint32_t needed = last + 2 + behind;
+    const auto next = uint32_t((m_Place + step * frames) >> 32); // fast sounds leave frames out
+    const uint32_t needed = std::max(last + 2 + behind, next + 1);
 
     mixer.m_Window.Reserve((size_t(needed) + 4) * stride);
     float* window = mixer.m_Window.Data();
