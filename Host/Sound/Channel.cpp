@@ -337,7 +337,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
 
     if (float* reverb = mixer.GetReverbInput())
     {
-        const float level = GetLevel(m_ReverbRoom);
+        const float level = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
         GainMatrix from, to;
         for (int32_t channel = 0; channel < channels; ++channel)
             for (int32_t speaker = 0; speaker < speakers; ++speaker)

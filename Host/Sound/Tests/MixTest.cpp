@@ -579,6 +579,13 @@ TEST_F(MixTest, ZonesReverberate)
         EXPECT_LT(tail, std::max(energy * 1e-4, 1e-12)); // 60 decibels less, and more
         Render(3 * kRate / kBlock);
     }
+
+    ChannelGroup* group = nullptr;
+    system.CreateChannelGroup("half as loud", &group);
+    group->SetVolume(0.5F);
+    Play(*played)->SetChannelGroup(group);
+    EXPECT_NEAR(getEnergy(Render(kRate / kBlock)), last / 4, last / 1000);
+    group->Release();
     played->Release();
     zone->Release();
 }
