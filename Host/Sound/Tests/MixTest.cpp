@@ -333,6 +333,10 @@ TEST_F(MixTest, ChangesDoNotClick)
     expectNoClick("switch the filter off", [&] { filter->SetActive(false); });
     filter->SetParameter(0, 22000);
     filter->SetActive(true);
+    expectNoClick("put it elsewhere", [&] { channel->SetPosition(60); });
+    expectNoClick("stand still", [&] { channel->SetFrequency(0); });
+    expectNoClick("go on from there", [&] { channel->SetFrequency(kRate); });
+    expectNoClick("turn round", [&] { channel->SetFrequency(-kRate); });
     const struct
     {
         const char* name;
