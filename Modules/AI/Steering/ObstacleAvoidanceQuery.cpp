@@ -197,7 +197,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
             const Vector2f candidate = isDesired ? desired : center + pattern[i] * radius;
             if (!isDesired && SqrMagnitude(candidate) > limitSqr)
                 continue;
-            const float penalty = ProcessSample(candidate, current, desired);
+            const float penalty = ProcessSample(candidate, current, desired, least);
             ++samples;
             if (penalty < least)
             {
@@ -240,9 +240,16 @@ Float4 ObstacleAvoidanceQuery::FourCircles::GetContactTimes(const Vector2f& cand
 }
 
 float ObstacleAvoidanceQuery::ProcessSample(const Vector2f& candidate, const Vector2f& velocity,
-                                            const Vector2f& desiredVelocity) const
+                                            const Vector2f& desiredVelocity, float least) const
 {
+    const float change = m_Params.m_DesiredVelocityWeight * Magnitude(candidate - desiredVelocity) * m_InvMaxSpeed +
+                         m_Params.m_CurrentVelocityWeight * Magnitude(candidate - velocity) * m_InvMaxSpeed;
+    const auto getPenalty = [&](float time)
+    { return change + m_Params.m_ImpactTimeWeight / (time * m_InvHorizon + 0.1F); };
     float time = m_Horizon;
+    if (const float lowest = getPenalty(time); !(lowest < least))
+        return lowest; // it isn't the best one, even if nothing is in the way
+
     Float4 times = Splat(time);
     for (int32_t i = 0; i < m_Circles.count; i += 4)
     {
@@ -290,7 +297,5 @@ float ObstacleAvoidanceQuery::ProcessSample(const Vector2f& candidate, const Vec
             time = std::min(time, hit / wall.weight);
     }
 
-    return m_Params.m_DesiredVelocityWeight * Magnitude(candidate - desiredVelocity) * m_InvMaxSpeed +
-           m_Params.m_CurrentVelocityWeight * Magnitude(candidate - velocity) * m_InvMaxSpeed +
-           m_Params.m_ImpactTimeWeight / (time * m_InvHorizon + 0.1F);
+    return getPenalty(time);
 }
