@@ -102,8 +102,12 @@ void OnCall(ScriptingObjectPtr receiver, ScriptingStringPtr text)
         s_Lives.erase(found);
     }
     else if (method == "Arrives" || method == "Returns")
-        Check(life.isEnabled || static_cast<const Component*>(object)->GetGameObject().IsActive(), life.name, method,
+    {
+        // Who is switched off in this moment may not know it yet.
+        const auto& script = static_cast<const MonoBehaviour&>(*object);
+        Check(life.isEnabled || !script.GetEnabled() || script.GetGameObject().IsActive(), life.name, method,
               "is switched off");
+    }
     else if (method == "HasNoNote")
         Check((s_HasBundleTakenItsAssets && life.name.starts_with("Harbour")) ||
                   life.name.find("host") != life.name.npos,
