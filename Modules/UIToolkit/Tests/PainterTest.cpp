@@ -199,8 +199,8 @@ TEST_F(PainterTest, FillsCoverWhatTheirPathGoesAround)
                 for (Line& line : lines)
                     line.pop_back();
                 const int winding = GetWinding(point);
-                // Where arcs cross something, they are straight.
-                if (distance > (round % 3 ? 3.0F : 0.01F))
+                constexpr float kNear[] = {0.01F, 3, 0.5F}; // with curves, the tesselator loses a splinter now and then
+                if (distance > kNear[round % 3])
                 {
                     ASSERT_EQ(Look(mesh, point.x, point.y).count > 0, rule ? winding % 2 != 0 : winding != 0)
                         << round << ", " << rule << ": " << point.x << ", " << point.y << ", " << distance;
