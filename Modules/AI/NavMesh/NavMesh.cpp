@@ -21,6 +21,7 @@ NavMesh::~NavMesh()
     for (uint32_t i = 0; i < m_Tiles.GetCapacity(); ++i)
     {
         FreeWithLabel(m_Tiles[i].m_PolyFirstLink, kMemAI);
+        FreeWithLabel(m_Tiles[i].m_PolyOutlines, kMemAI);
         if (m_Tiles[i].m_Flags & kTileFreeData)
             FreeWithLabel(m_Tiles[i].m_Data, kMemAI);
     }

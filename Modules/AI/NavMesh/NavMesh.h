@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/AI/Data/NavMeshBuildSettings.h"
+#include "Modules/AI/NavMesh/NavMeshOutline.h"
 #include "Modules/AI/NavMesh/NavMeshPool.h"
 #include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 #include "Runtime/Jobs/JobFence.h"
@@ -89,12 +90,14 @@ struct NavMeshPolyLink
     /// The part of the edge that leads over, in 1/255 of its length. Links inside a tile and those of points say 0, 0.
     uint8_t m_BMin = 0;
     uint8_t m_BMax = 0;
+    Vector3f m_Left, m_Right; ///< the ends of that part, in the world
 };
 
 /// A tile in use, or a free slot. Its data lie in the space of its surface.
 struct NavMeshTile : NavMeshTileLayout
 {
     bool IsLive() const { return m_Header != nullptr; }
+    const NavMeshOutline& GetOutline(const NavMeshPoly& poly) const { return m_PolyOutlines[&poly - m_Polys]; }
 
     Vector3f ToLocal(const Vector3f& point) const
     {
@@ -111,7 +114,8 @@ struct NavMeshTile : NavMeshTileLayout
 
     int32_t m_SurfaceId = 0;
     uint32_t m_Salt = 1;
-    uint32_t* m_PolyFirstLink = nullptr; ///< for each polygon
+    uint32_t* m_PolyFirstLink = nullptr;      ///< for each polygon
+    NavMeshOutline* m_PolyOutlines = nullptr; ///< likewise
     uint8_t* m_Data = nullptr;
     uint32_t m_DataSize = 0;
     uint32_t m_Flags = 0;
@@ -193,6 +197,22 @@ struct OffMeshConnection
     bool IsWide() const { return m_Width > 0 && SqrMagnitude(m_Axis) > __FLT_EPSILON__; }
 };
 
+/// What a reference names: a polygon of a tile, or a connection. False when that has gone.
+struct NavMeshFoundPoly
+{
+    explicit operator bool() const { return poly || connection; }
+    uint32_t GetFlags() const { return poly ? poly->m_Flags : connection ? connection->m_Flags : 0; }
+    uint8_t GetArea() const { return poly ? poly->m_Area : connection ? connection->m_Area : 0; }
+    uint32_t GetFirstLink() const
+    {
+        return poly ? tile->m_PolyFirstLink[poly - tile->m_Polys] : connection ? connection->m_FirstLink : kNavMeshNone;
+    }
+
+    const NavMeshTile* tile = nullptr;
+    const NavMeshPoly* poly = nullptr;
+    const OffMeshConnection* connection = nullptr;
+};
+
 /// Gets polygons in batches of up to 32.
 class PolyQueryCallback
 {
@@ -252,19 +272,25 @@ public:
     /// Null for off-mesh connections.
     const NavMeshTile* GetTileByRef(NavMeshPolyRef ref) const;
     NavMeshStatus GetTileAndPolyByRef(NavMeshPolyRef ref, const NavMeshTile*& tile, const NavMeshPoly*& poly) const;
-    bool IsValidPolyRef(NavMeshPolyRef ref) const;
+    NavMeshFoundPoly FindPoly(NavMeshPolyRef ref) const;
+    bool IsValidPolyRef(NavMeshPolyRef ref) const { return bool(FindPoly(ref)); }
     /// -1 for none.
     int32_t GetPolyAgentTypeId(NavMeshPolyRef ref) const;
     /// 0 for none, and for off-mesh connections.
     int32_t GetPolySurfaceId(NavMeshPolyRef ref) const;
-    uint32_t GetPolyFlags(NavMeshPolyRef ref) const;
-    void GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t* flags, uint8_t* area) const;
+    uint32_t GetPolyFlags(NavMeshPolyRef ref) const { return FindPoly(ref).GetFlags(); }
+    void GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t& flags, uint8_t& area) const
+    {
+        const NavMeshFoundPoly found = FindPoly(ref);
+        flags = found.GetFlags();
+        area = found.GetArea();
+    }
     /// The corners, in the tile's space, and for each edge up to `neighborsPerEdge` polygons beyond it, with 0 behind
     /// the last. Both outputs may be null. Answers the number of corners, 0 for off-mesh connections.
     int GetPolyGeometry(NavMeshPolyRef ref, Vector3f* vertices, NavMeshPolyRef* neighbors, int neighborsPerEdge) const;
 
     /// Of a polygon or connection, kNavMeshNone for neither. The next one is its `m_Next`.
-    uint32_t GetFirstLink(NavMeshPolyRef ref) const;
+    uint32_t GetFirstLink(NavMeshPolyRef ref) const { return FindPoly(ref).GetFirstLink(); }
     const NavMeshPolyLink& GetLink(uint32_t index) const { return m_Links[index]; }
     /// The first one of a list that leads there, or kNavMeshNone.
     uint32_t FindLink(uint32_t firstLink, NavMeshPolyRef ref) const
@@ -330,7 +356,9 @@ private:
     NavMeshSurfaceData& FindOrCreateSurface(int32_t surfaceId);
     const NavMeshTile* FindTileAt(const NavMeshSurfaceData& surface, int32_t x, int32_t y) const;
 
-    bool PushLink(uint32_t& firstLink, const NavMeshPolyLink& link);
+    /// `tile`: where the edge lies; null for one that is in the world.
+    void PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,
+                  const Vector3f& edgeEnd);
     void RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to);
     void ConnectIntLinks(uint32_t tileIndex);
     void ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target, uint8_t side, float tolerance);
@@ -393,49 +421,12 @@ inline const OffMeshConnection* NavMesh::GetOffMeshConnectionByRef(NavMeshPolyRe
     return connection.m_IsLive && connection.m_Salt == DecodeSalt(ref) ? &connection : nullptr;
 }
 
-inline bool NavMesh::IsValidPolyRef(NavMeshPolyRef ref) const
+inline NavMeshFoundPoly NavMesh::FindPoly(NavMeshPolyRef ref) const
 {
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    return IsOffMeshRef(ref) ? GetOffMeshConnectionByRef(ref) != nullptr
-                             : NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly));
-}
-
-inline void NavMesh::GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t* flags, uint8_t* area) const
-{
-    uint32_t foundFlags = 0;
-    uint8_t foundArea = 0;
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
-    {
-        foundFlags = connection->m_Flags;
-        foundArea = connection->m_Area;
-    }
-    else if (NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly)))
-    {
-        foundFlags = poly->m_Flags;
-        foundArea = poly->m_Area;
-    }
-    if (flags)
-        *flags = foundFlags;
-    if (area)
-        *area = foundArea;
-}
-
-inline uint32_t NavMesh::GetPolyFlags(NavMeshPolyRef ref) const
-{
-    uint32_t flags;
-    GetPolyFlagsAndArea(ref, &flags, nullptr);
-    return flags;
-}
-
-inline uint32_t NavMesh::GetFirstLink(NavMeshPolyRef ref) const
-{
-    if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
-        return connection->m_FirstLink;
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    return NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly)) ? tile->m_PolyFirstLink[poly - tile->m_Polys]
-                                                                  : kNavMeshNone;
+    NavMeshFoundPoly found;
+    if (IsOffMeshRef(ref))
+        found.connection = GetOffMeshConnectionByRef(ref);
+    else
+        GetTileAndPolyByRef(ref, found.tile, found.poly);
+    return found;
 }

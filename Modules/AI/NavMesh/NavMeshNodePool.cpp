@@ -1,9 +1,10 @@
 #include "Modules/AI/NavMesh/NavMeshNodePool.h"
 
 #include <algorithm>
+#include <bit>
 
 NavMeshNodePool::NavMeshNodePool(int32_t maxNodes, int32_t hashSize, MemLabelId label)
-    : m_MaxNodes(maxNodes), m_HashSize(hashSize), m_Label(label)
+    : m_MaxNodes(maxNodes), m_HashSize(hashSize), m_HashShift(std::countl_zero(uint64_t(hashSize)) + 1), m_Label(label)
 {
     // One block: the nodes, then both lists.
     const uint64_t size = maxNodes * (sizeof(NavMeshNode) + sizeof(uint16_t)) + hashSize * sizeof(uint16_t);
@@ -29,37 +30,12 @@ void NavMeshNodePool::Clear()
     m_NodeCount = 0;
 }
 
-/// Thomas Wang's hash of 64 bits.
-uint32_t NavMeshNodePool::GetBucket(NavMeshPolyRef ref) const
+NavMeshNode* NavMeshNodePool::AddNode(NavMeshPolyRef ref)
 {
-    uint64_t hash = (ref << 18) + ~ref;
-    hash ^= hash >> 31;
-    hash *= 21;
-    hash ^= hash >> 11;
-    hash *= 65;
-    hash ^= hash >> 22;
-    return hash & uint32_t(m_HashSize - 1);
-}
-
-NavMeshNode* NavMeshNodePool::FindNode(NavMeshPolyRef ref)
-{
-    for (uint16_t i = m_First[GetBucket(ref)]; i != kNone; i = m_NextInBucket[i])
-        if (m_Nodes[i].m_Ref == ref)
-            return &m_Nodes[i];
-    return nullptr;
-}
-
-NavMeshNode* NavMeshNodePool::GetNode(NavMeshPolyRef ref)
-{
-    uint16_t& first = m_First[GetBucket(ref)];
-    for (uint16_t i = first; i != kNone; i = m_NextInBucket[i])
-        if (m_Nodes[i].m_Ref == ref)
-            return &m_Nodes[i];
     if (m_NodeCount >= m_MaxNodes)
         return nullptr;
     const uint16_t index = m_NodeCount++;
-    m_NextInBucket[index] = first;
-    first = index;
+    m_NextInBucket[index] = std::exchange(m_First[GetBucket(ref)], index);
     NavMeshNode& node = m_Nodes[index];
     node.m_Cost = node.m_Total = 0;
     node.m_ParentAndState = 0;

@@ -26,15 +26,28 @@ constexpr int32_t kMaxPoolSize = 65535; ///< nodes are linked by 16 bits
 class NavMeshNodePool
 {
 public:
+    /// The hash size is a power of two, and at least 2.
     NavMeshNodePool(int32_t maxNodes, int32_t hashSize, MemLabelId label = kMemAI);
     NavMeshNodePool(const NavMeshNodePool&) = delete;
     ~NavMeshNodePool();
 
     bool IsValid() const { return m_Nodes != nullptr; } ///< false when there was no memory
     void Clear();
-    /// Makes one that no way has reached, if need be. Null when the pool is full.
-    NavMeshNode* GetNode(NavMeshPolyRef ref);
-    NavMeshNode* FindNode(NavMeshPolyRef ref);
+    NavMeshNode* FindNode(NavMeshPolyRef ref)
+    {
+        uint16_t i = m_First[GetBucket(ref)];
+        while (i != kNone && m_Nodes[i].m_Ref != ref)
+            i = m_NextInBucket[i];
+        return i != kNone ? &m_Nodes[i] : nullptr;
+    }
+    /// One that no way has reached, for a polygon that has none yet. Null when the pool is full.
+    NavMeshNode* AddNode(NavMeshPolyRef ref);
+    /// Adds it if need be.
+    NavMeshNode* GetNode(NavMeshPolyRef ref)
+    {
+        NavMeshNode* const node = FindNode(ref);
+        return node ? node : AddNode(ref);
+    }
 
     NavMeshNode* GetParent(const NavMeshNode& node)
     {
@@ -53,13 +66,15 @@ public:
 
 private:
     static constexpr uint16_t kNone = 0xFFFF;
-    uint32_t GetBucket(NavMeshPolyRef ref) const;
+    /// Polygons that follow each other in their tile lie far apart.
+    uint32_t GetBucket(NavMeshPolyRef ref) const { return ref * 0x9E3779B97F4A7C15 >> m_HashShift; }
 
     NavMeshNode* m_Nodes;
     uint16_t* m_First;        // for each bucket
     uint16_t* m_NextInBucket; // for each node
     int32_t m_MaxNodes;
     int32_t m_HashSize;
+    int32_t m_HashShift;
     int32_t m_NodeCount = 0;
     MemLabelId m_Label;
 };

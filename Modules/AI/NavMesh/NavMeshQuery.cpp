@@ -10,27 +10,6 @@ namespace
 constexpr float kPerByte = 0.003921569F; // 1 / 255
 constexpr float kOnEdgeDistanceSqr = __FLT_EPSILON__;
 
-/// Of an edge of a detail triangle. The edge before corner i.
-struct TriangleEdge
-{
-    const Vector3f &start, &end;
-    bool isOutline;
-};
-/// The last edge comes first.
-template <class Function>
-void ForEachDetailEdge(const NavMeshTile& tile, const NavMeshPoly& poly, const Function& function)
-{
-    const NavMeshPolyDetail& detail = tile.GetDetail(poly);
-    for (int n = 0; n < detail.m_TriCount; ++n)
-    {
-        Vector3f corners[3];
-        tile.GetDetailTriangle(poly, n, corners);
-        const uint16_t flags = tile.m_DetailTris[detail.m_TriBase + n].m_EdgeFlags;
-        for (int i = 0, j = 2; i < 3; j = i++)
-            function(TriangleEdge{corners[j], corners[i], (flags >> (2 * j) & 3) != 0});
-    }
-}
-
 /// FLT_MAX without triangles.
 float GetHeight(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position)
 {
@@ -44,17 +23,17 @@ float GetHeight(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f
     }
     // Just beside all of them.
     float nearest = __FLT_MAX__;
-    ForEachDetailEdge(tile, poly,
-                      [&](const TriangleEdge& edge)
-                      {
-                          float t;
-                          const float distance = DistancePointSegmentSqr2D(position, edge.start, edge.end, t);
-                          if (distance < nearest)
-                          {
-                              nearest = distance;
-                              height = edge.start.y + (edge.end.y - edge.start.y) * t;
-                          }
-                      });
+    tile.ForEachDetailEdge(poly,
+                           [&](const NavMeshTileLayout::DetailEdge& edge)
+                           {
+                               float t;
+                               const float distance = DistancePointSegmentSqr2D(position, edge.start, edge.end, t);
+                               if (distance < nearest)
+                               {
+                                   nearest = distance;
+                                   height = edge.start.y + (edge.end.y - edge.start.y) * t;
+                               }
+                           });
     return height;
 }
 
@@ -162,7 +141,7 @@ NavMeshStatus NavMeshQuery::Init(NavMesh* navMesh, int32_t maxNodes)
     if (maxNodes <= 0)
         return kNavMeshSuccess;
     maxNodes = std::min(maxNodes, kMaxPoolSize);
-    int32_t hashSize = 1;
+    int32_t hashSize = 2;
     while (hashSize < maxNodes)
         hashSize *= 2;
     m_NodePool = NewWithLabel<NavMeshNodePool>(kMemAI, maxNodes, hashSize);
@@ -170,20 +149,16 @@ NavMeshStatus NavMeshQuery::Init(NavMesh* navMesh, int32_t maxNodes)
     return m_NodePool->IsValid() && m_OpenList->IsValid() ? kNavMeshSuccess : kNavMeshFailure | kNavMeshOutOfMemory;
 }
 
-NavMeshStatus NavMeshQuery::ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& closest) const
+NavMeshStatus NavMeshQuery::ClosestPointOnPoly(const NavMeshFoundPoly& poly, const Vector3f& position,
+                                               Vector3f& closest) const
 {
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    if (!IsOffMeshRef(ref))
+    if (poly.poly)
     {
-        if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(ref, tile, poly)))
-            return kNavMeshFailure | kNavMeshInvalidParam;
-        ClosestPointOnPolyInTile(*tile, *poly, tile->ToLocal(position), closest);
-        closest = tile->ToWorld(closest);
+        ClosestPointOnPolyInTile(*poly.tile, *poly.poly, poly.tile->ToLocal(position), closest);
+        closest = poly.tile->ToWorld(closest);
         return kNavMeshSuccess;
     }
-
-    const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref);
+    const OffMeshConnection* const connection = poly.connection;
     if (!connection)
         return kNavMeshFailure | kNavMeshInvalidParam;
     const OffMeshConnectionEnd(&ends)[2] = connection->m_Ends;
@@ -208,8 +183,8 @@ NavMeshStatus NavMeshQuery::ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3
     return kNavMeshSuccess;
 }
 
-bool NavMeshQuery::ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
-                                            Vector3f& closest) const
+/// Seen from above. Moves a position that is on an edge, or just beside it, onto that.
+static bool LiesOver(const NavMeshTile& tile, const NavMeshPoly& poly, Vector3f& position)
 {
     bool isInside = false, isOnEdge = false;
     Vector3f onEdge;
@@ -230,27 +205,23 @@ bool NavMeshQuery::ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMe
             onEdge = Lerp(from, to, t);
         }
     }
-    if (isInside || isOnEdge)
+    if (!isInside && isOnEdge)
+        position = onEdge;
+    return isInside || isOnEdge;
+}
+
+bool NavMeshQuery::ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
+                                            Vector3f& closest) const
+{
+    const NavMeshOutline& outline = tile.GetOutline(poly);
+    closest = position;
+    if (outline.MayLieOver(position) && LiesOver(tile, poly, closest))
     {
-        closest = isInside ? position : onEdge;
         closest.y = GetHeight(tile, poly, closest);
         return true;
     }
-
-    float nearest = __FLT_MAX__;
-    closest = poly.m_VertCount > 0 ? tile.m_Verts[poly.m_Verts[0]] : position;
-    ForEachDetailEdge(tile, poly,
-                      [&](const TriangleEdge& edge)
-                      {
-                          float t;
-                          const float distance =
-                              edge.isOutline ? DistancePointSegmentSqr(position, edge.start, edge.end, t) : __FLT_MAX__;
-                          if (distance < nearest)
-                          {
-                              nearest = distance;
-                              closest = Lerp(edge.start, edge.end, t);
-                          }
-                      });
+    if (!outline.FindNearestPoint(position, closest) && poly.m_VertCount > 0)
+        closest = tile.m_Verts[poly.m_Verts[0]];
     return false;
 }
 

@@ -48,7 +48,10 @@ public:
 
     // --- Places ---
 
-    NavMeshStatus ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& closest) const;
+    NavMeshStatus ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& closest) const
+    {
+        return ClosestPointOnPoly(m_NavMesh->FindPoly(ref), position, closest);
+    }
     /// All in the tile's space. Answers whether the position lies over the polygon.
     bool ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
                                   Vector3f& closest) const;
@@ -116,15 +119,17 @@ private:
     friend NavMesh; // it clears m_NavMesh
 
     struct CornerList;
+    struct SearchStep;
 
     void Release();
     void ClearSearch();
-    float GetPolyCost(NavMeshPolyRef ref) const;
-    bool PlaceNode(NavMeshNode& node, const NavMeshPolyLink& link, const NavMeshNode& best);
-    void ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best, float bestPolyCost);
+    NavMeshStatus ClosestPointOnPoly(const NavMeshFoundPoly& poly, const Vector3f& position, Vector3f& closest) const;
+    float GetPolyCost(const NavMeshFoundPoly& poly) const;
+    bool PlaceNode(NavMeshNode& node, const NavMeshFoundPoly& poly, const NavMeshPolyLink& link,
+                   const SearchStep& step);
+    void ExpandNeighbour(const NavMeshPolyLink& link, const SearchStep& step);
     bool ReachNode(NavMeshPolyRef ref, const Vector3f& entry, const NavMeshNode& from);
     NavMeshStatus FinishPath(NavMeshNode* last, int32_t& pathSize);
-    bool GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyLink& link, Vector3f& left, Vector3f& right) const;
     bool AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
                              bool includeLastPair, CornerList& corners) const;
 

@@ -69,6 +69,9 @@ static_assert(sizeof(NavMeshPolyDetail) == 12);
 
 struct NavMeshDetailTriangle
 {
+    /// Edge i runs from corner i to the next.
+    bool IsOutline(int edge) const { return (m_EdgeFlags >> (2 * edge) & 3) != 0; }
+
     uint16_t m_Verts[3] = {}; ///< first the polygon's vertices, then the detail's own
     uint16_t m_EdgeFlags = 0; ///< two bits an edge, set on the polygon's outline
 };
@@ -96,6 +99,25 @@ struct NavMeshTileLayout
             const uint16_t index = m_DetailTris[detail.m_TriBase + n].m_Verts[i];
             corners[i] = index < poly.m_VertCount ? m_Verts[poly.m_Verts[index]]
                                                   : m_DetailVerts[detail.m_VertBase + index - poly.m_VertCount];
+        }
+    }
+
+    struct DetailEdge
+    {
+        const Vector3f &start, &end;
+        bool isOutline;
+    };
+    /// Of a polygon's triangles, the last edge of each first.
+    template <class Function>
+    void ForEachDetailEdge(const NavMeshPoly& poly, const Function& function) const
+    {
+        const NavMeshPolyDetail& detail = GetDetail(poly);
+        for (int n = 0; n < detail.m_TriCount; ++n)
+        {
+            Vector3f corners[3];
+            GetDetailTriangle(poly, n, corners);
+            for (int i = 0, j = 2; i < 3; j = i++)
+                function(DetailEdge{corners[j], corners[i], m_DetailTris[detail.m_TriBase + n].IsOutline(j)});
         }
     }
 

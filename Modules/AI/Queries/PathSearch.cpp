@@ -6,18 +6,16 @@
 // From polygon to polygon, the most promising first: the way so far, and the straight distance that is left, a little
 // shortened so that it never counts too much.
 
-namespace
-{
-constexpr float kHeuristicScale = 0.999F;
-constexpr float kPerByte = 0.003921569F; // 1 / 255
+static constexpr float kHeuristicScale = 0.999F;
 
-void Narrow(const NavMeshPolyLink& link, Vector3f& left, Vector3f& right)
+/// What the search goes on from.
+struct NavMeshQuery::SearchStep
 {
-    const Vector3f from = left, to = right;
-    left = Lerp(from, to, link.m_BMin * kPerByte);
-    right = Lerp(from, to, std::min(link.m_BMax * kPerByte, 1.0F));
-}
-} // namespace
+    NavMeshNode& node;
+    NavMeshPolyRef parentRef; // 0: none
+    NavMeshFoundPoly poly;
+    float cost; // of a metre there
+};
 
 void NavMeshQuery::ClearSearch()
 {
@@ -74,6 +72,72 @@ NavMeshStatus NavMeshQuery::BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef e
     return m_FindPathStatus = kNavMeshInProgress;
 }
 
+float NavMeshQuery::GetPolyCost(const NavMeshFoundPoly& poly) const
+{
+    if (poly.connection && poly.connection->m_CostModifier != -1)
+        return QueryFilter::LimitCost(poly.connection->m_CostModifier);
+    return m_FindPathFilter->GetAreaCost(poly.GetArea());
+}
+
+/// The way there crosses the edge between the two where it meets it, but not at its ends. That stays so, whatever other
+/// way turns out to be shorter.
+bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshFoundPoly& poly, const NavMeshPolyLink& link,
+                             const SearchStep& step)
+{
+    Vector3f closest = m_EndPos;
+    if (link.m_Ref != m_EndRef && !NavMeshSucceeded(ClosestPointOnPoly(poly, m_EndPos, closest)))
+        return false;
+    const Vector3f edge = link.m_Right - link.m_Left;
+    const float length = SqrMagnitude(edge);
+    node.m_Pos = link.m_Left;
+    if (length > 0.0001F)
+        node.m_Pos += edge * std::clamp(Dot(step.node.m_Pos - link.m_Left, edge) / length, 0.05F, 0.95F);
+    node.m_Heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
+    // Nobody can stay on a connection that leads nowhere: a path that falls short ends before it.
+    if (m_BestHeuristic > node.m_Heuristic && poly.poly)
+    {
+        m_BestHeuristic = node.m_Heuristic;
+        m_BestNode = &node;
+    }
+    return true;
+}
+
+[[gnu::always_inline]] inline void NavMeshQuery::ExpandNeighbour(const NavMeshPolyLink& link, const SearchStep& step)
+{
+    const NavMeshPolyRef ref = link.m_Ref;
+    if (ref == 0 || ref == step.parentRef)
+        return;
+    NavMeshNode* node = m_NodePool->FindNode(ref);
+    const uint32_t state = node ? node->m_ParentAndState & (kNodeOpen | kNodeClosed) : 0;
+    if (!state)
+    {
+        const NavMeshFoundPoly poly = m_NavMesh->FindPoly(ref);
+        if (!m_FindPathFilter->Passes(poly.GetFlags()))
+            return;
+        if (!node)
+            node = m_NodePool->AddNode(ref);
+        if (!node)
+            m_FindPathStatus |= kNavMeshOutOfNodes;
+        if (!node || !PlaceNode(*node, poly, link, step))
+            return;
+    }
+
+    float cost = step.node.m_Cost + Magnitude(node->m_Pos - step.node.m_Pos) * step.cost;
+    if (ref == m_EndRef)
+        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(m_NavMesh->FindPoly(ref));
+    const float total = cost + node->m_Heuristic;
+    if (state && !(total < node->m_Total)) // also where it is no number
+        return;
+    node->m_Cost = cost;
+    node->m_Total = total;
+    node->m_ParentAndState = kNodeOpen;
+    m_NodePool->SetParent(*node, &step.node);
+    if (state & kNodeOpen)
+        m_OpenList->Modify(node);
+    else
+        m_OpenList->Push(node);
+}
+
 NavMeshStatus NavMeshQuery::UpdateFindPath(int32_t maxIterations, int32_t* doneIterations)
 {
     int32_t ignored;
@@ -96,86 +160,16 @@ NavMeshStatus NavMeshQuery::UpdateFindPath(int32_t maxIterations, int32_t* doneI
             return m_FindPathStatus = kNavMeshSuccess | (m_FindPathStatus & kNavMeshDetails);
         }
         const NavMeshNode* parent = m_NodePool->GetParent(best);
-        if (!m_NavMesh->IsValidPolyRef(best.m_Ref) || (parent && !m_NavMesh->IsValidPolyRef(parent->m_Ref)))
+        SearchStep step{best, parent ? parent->m_Ref : 0, m_NavMesh->FindPoly(best.m_Ref)};
+        if (!step.poly || (parent && !m_NavMesh->IsValidPolyRef(parent->m_Ref)))
             return m_FindPathStatus = kNavMeshFailure;
-        const float polyCost = GetPolyCost(best.m_Ref);
-        for (uint32_t i = m_NavMesh->GetFirstLink(best.m_Ref); i != kNavMeshNone; i = m_NavMesh->GetLink(i).m_Next)
-            ExpandNeighbour(m_NavMesh->GetLink(i), parent ? parent->m_Ref : 0, best, polyCost);
+        step.cost = GetPolyCost(step.poly);
+        for (uint32_t i = step.poly.GetFirstLink(); i != kNavMeshNone; i = m_NavMesh->GetLink(i).m_Next)
+            ExpandNeighbour(m_NavMesh->GetLink(i), step);
     }
     if (m_OpenList->IsEmpty())
         m_FindPathStatus = kNavMeshSuccess | (m_FindPathStatus & kNavMeshDetails);
     return m_FindPathStatus;
-}
-
-float NavMeshQuery::GetPolyCost(NavMeshPolyRef ref) const
-{
-    const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref);
-    if (connection && connection->m_CostModifier != -1)
-        return QueryFilter::LimitCost(connection->m_CostModifier);
-    uint8_t area;
-    m_NavMesh->GetPolyFlagsAndArea(ref, nullptr, &area);
-    return m_FindPathFilter->GetAreaCost(area);
-}
-
-/// The way there crosses the edge between the two where it meets it, but not at its ends. That stays so, whatever other
-/// way turns out to be shorter.
-bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshPolyLink& link, const NavMeshNode& best)
-{
-    Vector3f left, right, closest = m_EndPos;
-    if (!GetPortalPointsOfLink(best.m_Ref, link, left, right) ||
-        (link.m_Ref != m_EndRef && !NavMeshSucceeded(ClosestPointOnPoly(link.m_Ref, m_EndPos, closest))))
-        return false;
-    const Vector3f edge = right - left;
-    const float length = SqrMagnitude(edge);
-    node.m_Pos = left;
-    if (length > 0.0001F)
-        node.m_Pos += edge * std::clamp(Dot(best.m_Pos - left, edge) / length, 0.05F, 0.95F);
-    node.m_Heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
-    // Nobody can stay on a connection that leads nowhere: a path that falls short ends before it.
-    if (m_BestHeuristic > node.m_Heuristic && !IsOffMeshRef(link.m_Ref))
-    {
-        m_BestHeuristic = node.m_Heuristic;
-        m_BestNode = &node;
-    }
-    return true;
-}
-
-void NavMeshQuery::ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best,
-                                   float bestPolyCost)
-{
-    const NavMeshPolyRef ref = link.m_Ref;
-    if (ref == 0 || ref == parentRef)
-        return;
-    NavMeshNode* node = m_NodePool->FindNode(ref);
-    if (!node)
-    {
-        if (!m_FindPathFilter->Passes(m_NavMesh->GetPolyFlags(ref)))
-            return;
-        node = m_NodePool->GetNode(ref);
-        if (!node)
-        {
-            m_FindPathStatus |= kNavMeshOutOfNodes;
-            return;
-        }
-    }
-    const uint32_t state = node->m_ParentAndState & (kNodeOpen | kNodeClosed);
-    if (!state && !PlaceNode(*node, link, best))
-        return;
-
-    float cost = best.m_Cost + Magnitude(node->m_Pos - best.m_Pos) * bestPolyCost;
-    if (ref == m_EndRef)
-        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(ref);
-    const float total = cost + node->m_Heuristic;
-    if (state && !(total < node->m_Total)) // also where it is no number
-        return;
-    node->m_Cost = cost;
-    node->m_Total = total;
-    node->m_ParentAndState = kNodeOpen;
-    m_NodePool->SetParent(*node, &best);
-    if (state & kNodeOpen)
-        m_OpenList->Modify(node);
-    else
-        m_OpenList->Push(node);
 }
 
 NavMeshStatus NavMeshQuery::EndFindPath(int32_t& pathSize)
@@ -256,36 +250,10 @@ NavMeshStatus NavMeshQuery::GetPathResult(NavMeshPolyRef* path, int32_t& pathSiz
 NavMeshStatus NavMeshQuery::GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left,
                                             Vector3f& right) const
 {
-    const uint32_t link = m_NavMesh->FindLink(m_NavMesh->GetFirstLink(from), to);
-    if (link != kNavMeshNone && GetPortalPointsOfLink(from, m_NavMesh->GetLink(link), left, right))
-        return kNavMeshSuccess;
-    return IsOffMeshRef(from) || IsOffMeshRef(to) ? kNavMeshFailure : kNavMeshFailure | kNavMeshInvalidParam;
-}
-
-bool NavMeshQuery::GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyLink& link, Vector3f& left,
-                                         Vector3f& right) const
-{
-    if (IsOffMeshRef(from) || IsOffMeshRef(link.m_Ref))
-    {
-        const OffMeshConnection* connection =
-            m_NavMesh->GetOffMeshConnectionByRef(IsOffMeshRef(from) ? from : link.m_Ref);
-        if (!connection)
-            return false;
-        left = connection->m_Ends[link.m_Edge].m_SegmentStart;
-        right = connection->m_Ends[link.m_Edge].m_SegmentEnd;
-        if (link.m_BMin != 0 || link.m_BMax != 255)
-            Narrow(link, left, right);
-        return true;
-    }
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(from, tile, poly)))
-        return false;
-    left = tile->m_Verts[poly->m_Verts[link.m_Edge]];
-    right = tile->m_Verts[poly->m_Verts[link.m_Edge + 1 < poly->m_VertCount ? link.m_Edge + 1 : 0]];
-    if (link.m_Side != kSideInternal && (link.m_BMin != 0 || link.m_BMax != 255))
-        Narrow(link, left, right);
-    left = tile->ToWorld(left);
-    right = tile->ToWorld(right);
-    return true;
+    const uint32_t index = m_NavMesh->FindLink(m_NavMesh->GetFirstLink(from), to);
+    if (index == kNavMeshNone)
+        return IsOffMeshRef(from) || IsOffMeshRef(to) ? kNavMeshFailure : kNavMeshFailure | kNavMeshInvalidParam;
+    left = m_NavMesh->GetLink(index).m_Left;
+    right = m_NavMesh->GetLink(index).m_Right;
+    return kNavMeshSuccess;
 }

@@ -5,22 +5,6 @@
 
 namespace
 {
-/// Whether its corners span anything.
-bool IsUsable(const NavMeshTile& tile, const NavMeshPoly& poly)
-{
-    if (poly.m_VertCount < 3)
-        return false;
-    const auto edge = [&](int i) { return tile.m_Verts[poly.m_Verts[i + 1]] - tile.m_Verts[poly.m_Verts[i]]; };
-    const Vector3f first = edge(0);
-    for (int i = 1; i < poly.m_VertCount - 1; ++i)
-    {
-        const Vector3f other = edge(i);
-        if (std::abs(other.x * first.z - other.z * first.x) > 1e-6F)
-            return true;
-    }
-    return false;
-}
-
 /// Whether a link that covers only a part of an edge does so where the ray crosses it.
 bool LeadsThrough(const NavMeshPolyLink& link, const Vector3f& a, const Vector3f& b, const Vector3f& crossing)
 {
@@ -50,7 +34,7 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
     const NavMeshPoly* poly = nullptr; // none for off-mesh connections
     if (!IsOffMeshRef(startRef))
         m_NavMesh->GetTileAndPolyByRef(startRef, tile, poly);
-    const bool isStartUsable = poly && IsUsable(*tile, *poly);
+    const bool isStartUsable = poly && tile->GetOutline(*poly).hasArea;
 
     NavMeshStatus status = kNavMeshSuccess;
     NavMeshPolyRef current = startRef, previous = startRef, checkpoint = 0;
@@ -99,7 +83,7 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
             const NavMeshPolyLink& link = m_NavMesh->GetLink(i);
             if (link.m_Edge == exit && !IsOffMeshRef(link.m_Ref) && LeadsThrough(link, a, b, crossing) &&
                 NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(link.m_Ref, nextTile, nextPoly)) &&
-                IsUsable(*nextTile, *nextPoly))
+                nextTile->GetOutline(*nextPoly).hasArea)
                 next = link.m_Ref;
         }
         if (visits % 5 == 0)

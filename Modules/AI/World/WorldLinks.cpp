@@ -128,7 +128,7 @@ void NavMeshManager::SetOffMeshLinkActivated(NavMeshPolyRef ref, bool activated)
         return;
     uint32_t flags;
     uint8_t area;
-    m_World->navMesh.GetPolyFlagsAndArea(ref, &flags, &area);
+    m_World->navMesh.GetPolyFlagsAndArea(ref, flags, area);
     if ((flags != 0) != activated)
         m_World->navMesh.SetOffMeshConnectionFlags(ref, activated ? 1u << area : 0);
 }

@@ -140,16 +140,18 @@ bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
     return !m_Convex || (scale.x >= 0 && scale.y >= 0 && scale.z >= 0);
 }
 
-/// How far PhysX scales. Rays miss hulls that are larger.
-static float GetHighestScale(bool isConvex)
-{
-    return isConvex ? 0.1F * PX_MESH_SCALE_MAX : PX_MESH_SCALE_MAX;
-}
-
 static bool HasScaleUpTo(float highest, const Vector3f& scale)
 {
     const auto isUsable = [&](float s) { return std::abs(s) >= PX_MESH_SCALE_MIN && std::abs(s) <= highest; };
     return isUsable(scale.x) && isUsable(scale.y) && isUsable(scale.z);
+}
+
+/// Single numbers are too coarse for rays to find its triangles, unless it is cooked smaller and scaled.
+static bool IsTooLargeForRays(const AABB& bounds, const Vector3f& scale)
+{
+    constexpr float kLargest = 300000;
+    const Vector3f size = Scale(bounds.GetExtent(), scale);
+    return std::max({std::abs(size.x), std::abs(size.y), std::abs(size.z)}) > kLargest;
 }
 
 bool MeshCollider::ScalesQuickly() const
@@ -157,7 +159,7 @@ bool MeshCollider::ScalesQuickly() const
     Vector3f scale;
     Quaternionf axes;
     Mesh* mesh = m_Mesh;
-    return mesh && FindScale(scale, axes) && HasScaleUpTo(GetHighestScale(m_Convex), scale) &&
+    return mesh && FindScale(scale, axes) && HasScaleUpTo(PX_MESH_SCALE_MAX, scale) &&
            mesh->GetCollisionMeshData().CanShare(m_CookingOptions, m_Convex);
 }
 
@@ -181,7 +183,8 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
     constexpr float kLargestStar = 1e13F;
     if (!HasScaleUpTo(kLargestStar, scaled.scale))
         return {};
-    const bool isHuge = !HasScaleUpTo(GetHighestScale(m_Convex), scaled.scale);
+    const bool isHuge = !HasScaleUpTo(PX_MESH_SCALE_MAX, scaled.scale) ||
+                        (mesh->CanAccess() && IsTooLargeForRays(mesh->GetLocalBounds(), scaled.scale));
 
     CollisionMeshData& shared = mesh->GetCollisionMeshData();
     if (isPlainScale && !isHuge && shared.CanShare(m_CookingOptions, m_Convex))
@@ -191,7 +194,8 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
         return scaled;
     }
     const Transform& transform = *GetGameObject().GetTransform();
-    scaled = {.scale = isHuge ? Vector3f::kOne * GetHighestScale(m_Convex) : Vector3f::kOne};
+    constexpr float kHugeScale = 0.1F * PX_MESH_SCALE_MAX; // rays miss hulls that are scaled more
+    scaled = {.scale = Vector3f::kOne * (isHuge ? kHugeScale : 1)};
     if (mesh->GetVertexCount() == 0)
         LogUnusableMesh(*mesh, ", but the mesh doesn't have any vertices.");
     else if (!mesh->CanAccess())
@@ -203,8 +207,9 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
     {
         Matrix4x4f cooked; // what PhysX doesn't scale
         cooked.SetScale(Vector3f::kOne / scaled.scale.x);
-        scaled.mesh = CookCollisionMesh(*mesh, m_Convex, m_CookingOptions,
-                                        cooked * Matrix4x4f(transform.GetWorldScale()), transform.GetTransformType());
+        const uint32_t type = transform.GetTransformType() | (isHuge ? kUniformScaleTransform : 0);
+        scaled.mesh =
+            CookCollisionMesh(*mesh, m_Convex, m_CookingOptions, cooked * Matrix4x4f(transform.GetWorldScale()), type);
     }
     return scaled;
 }

@@ -1,3 +1,4 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/PhysX.h"
@@ -88,7 +89,10 @@ TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
         {
             crates.push_back(&MakeGameObject("Crate", {float(i % 3) * 0.7F, 1 + float(i) * 0.4F, float(i % 4) * 0.6F}));
             Add<BoxCollider>(*crates.back());
-            Add<Rigidbody>(*crates.back());
+            if (i % 5 == 0)
+                Add<ArticulationBody>(*crates.back());
+            else
+                Add<Rigidbody>(*crates.back());
         }
         Step(100);
         std::vector<float> places;

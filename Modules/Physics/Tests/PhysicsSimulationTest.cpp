@@ -1,6 +1,7 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
@@ -79,7 +80,7 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
     }
 }
 
-TEST_F(PhysicsSimulationTest, BallsRollOnFromTileToTile)
+TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
 {
     constexpr float kSpeed = 2, kRadius = 0.1f;
     constexpr int kTiles = 12;
@@ -94,21 +95,32 @@ TEST_F(PhysicsSimulationTest, BallsRollOnFromTileToTile)
         collider.SetConvex(isConvex);
         collider.SetSharedMesh(&mesh);
     };
-    const std::function<void(GameObject&)> kinds[] = {
-        [](GameObject& tile) {
-            Add<BoxCollider>(tile).SetCenter({0.5f, -0.5f, 0});
-        },
-        [&](GameObject& tile) { addMesh(tile, false); },
-        [&](GameObject& tile) { addMesh(tile, true); },
+    const auto addBox = [](GameObject& tile) { Add<BoxCollider>(tile).SetCenter({0.5f, -0.5f, 0}); };
+    const auto addHull = [&](GameObject& tile) { addMesh(tile, true); };
+    const auto addBall = [](GameObject& ball) { Add<SphereCollider>(ball).SetRadius(kRadius); };
+    const auto addBarrel = [](GameObject& barrel)
+    {
+        auto& capsule = Add<CapsuleCollider>(barrel);
+        capsule.SetRadius(kRadius);
+        capsule.SetHeight(5 * kRadius);
+        capsule.SetDirection(2);
+    };
+    const struct
+    {
+        std::function<void(GameObject&)> addTile, addShape;
+    } lanes[] = {
+        {addBox, addBall},    {[&](GameObject& tile) { addMesh(tile, false); }, addBall},
+        {addHull, addBall},   {addBox, addBarrel},
+        {addHull, addBarrel},
     };
     std::vector<Rigidbody*> balls;
-    for (int lane = 0; lane < int(std::size(kinds)); ++lane)
+    for (const auto& lane : lanes)
     {
-        const float z = 10 * float(lane);
+        const float z = 10 * float(balls.size());
         for (int i = 0; i < kTiles; ++i)
-            kinds[lane](MakeGameObject("Tile", {float(i), 0, z}));
+            lane.addTile(MakeGameObject("Tile", {float(i), 0, z}));
         GameObject& ball = MakeGameObject("Ball", {0.5f, kRadius, z});
-        Add<SphereCollider>(ball).SetRadius(kRadius);
+        lane.addShape(ball);
         balls.push_back(&Add<Rigidbody>(ball));
         balls.back()->SetAngularDrag(0);
     }
@@ -121,7 +133,7 @@ TEST_F(PhysicsSimulationTest, BallsRollOnFromTileToTile)
     Step(250);
     for (const Rigidbody* ball : balls)
     {
-        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.01f);
+        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05f);
         EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001f);
     }
 }

@@ -75,6 +75,32 @@ TEST(NavMeshQueryTest, SurfacesMayBeTurned)
     EXPECT_TRUE(CompareApproximately(up, RotateVectorByQuat(rotation, Vector3f::kYAxis)));
 }
 
+TEST(NavMeshQueryTest, WhatLiesBesideAPolygonIsNearestToOneOfItsEdges)
+{
+    const std::vector<std::array<float, 3>> corners = {{0, 0, 1}, {0, 0, 3}, {2, 1, 4},
+                                                       {4, 2, 3}, {4, 2, 1}, {2, 1, 0}};
+    NavMeshFloor floor(4);
+    floor.Add(GroundTile{.max = {4, 2, 4}, .vertices = corners, .polygons = {{{0, 1, 2, 3, 4, 5}}}});
+    const NavMeshPolyRef poly = floor.FindPoly({2, 1, 2});
+    std::mt19937 random(3);
+    std::uniform_real_distribution<float> away(0.01F, 5), along(-3, 7);
+    for (int i = 0; i < 200; ++i)
+    {
+        const Vector3f point(i % 2 ? -away(random) : 4 + away(random), along(random), along(random));
+        float expected = __FLT_MAX__;
+        for (size_t corner = 0; corner < 6; ++corner)
+        {
+            const auto &from = corners[corner], &to = corners[(corner + 1) % 6];
+            float t;
+            expected = std::min(expected,
+                                DistancePointSegmentSqr(point, {from[0], from[1], from[2]}, {to[0], to[1], to[2]}, t));
+        }
+        Vector3f closest;
+        EXPECT_EQ(floor.query.ClosestPointOnPoly(poly, point, closest), kNavMeshSuccess);
+        EXPECT_NEAR(SqrMagnitude(closest - point), expected, 0.0001F * expected);
+    }
+}
+
 TEST(NavMeshQueryTest, NodePoolsHoldNoMoreThanTheyHaveRoomFor)
 {
     NavMeshNodePool pool(64, 32);

@@ -71,7 +71,8 @@ TEST_F(CollisionMeshCookingTest, CollidersShareWhatTheyCan)
 
 TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)
 {
-    constexpr int kSides = 16;
+    constexpr int kSides = 15;
+    const Vector3f center(2, 1, 3); // many tools leave all pivots at the origin
     for (const float radius : {1.0F, 0.01F, 0.001F})
     {
         std::vector<Vector3f> vertices;
@@ -79,7 +80,8 @@ TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)
         for (int i = 0; i < 2 * kSides; ++i)
         {
             const float angle = 2 * kPi * float(i / 2) / kSides;
-            vertices.push_back(Vector3f(std::cos(angle), i % 2 ? 0.1F : -0.1F, std::sin(angle)) * radius);
+            const Vector3f corner(std::cos(angle), i % 2 ? 0.1F : -0.1F, std::sin(angle));
+            vertices.push_back(center + corner * radius);
             indices.push_back(uint16_t(i));
         }
         PxConvexMeshGeometry hull;
@@ -103,6 +105,32 @@ TEST_F(CollisionMeshCookingTest, PlanetsCanBeClicked)
                                            PxTransform(PxIdentity), 4 * kSize, PxHitFlag::eDEFAULT, 1, &hit),
                   1U);
         EXPECT_NEAR(hit.distance, 1.5F * kSize, 10) << isConvex;
+    }
+}
+
+TEST_F(CollisionMeshCookingTest, GlobesOfTheirOwnSizeHaveNoHoles)
+{
+    constexpr int kRings = 24;
+    constexpr float kRadius = 6.4e6F;
+    std::vector<Vector3f> vertices;
+    std::vector<uint16_t> indices;
+    for (int i = 0; i < (kRings + 1) * (kRings + 1); ++i)
+    {
+        const float a = kPi * float(i / (kRings + 1)) / kRings, b = 2 * kPi * float(i % (kRings + 1)) / kRings;
+        vertices.push_back(Vector3f(std::sin(a) * std::cos(b), std::cos(a), std::sin(a) * std::sin(b)) * kRadius);
+        if (i / (kRings + 1) < kRings && i % (kRings + 1) < kRings)
+            for (const int corner : {0, 1, kRings + 1, 1, kRings + 2, kRings + 1})
+                indices.push_back(uint16_t(i + corner));
+    }
+    const MeshCollider& globe = Collide(MakeTriangles(vertices, indices), false);
+    PxGeometryHolder geometry(globe.GetShape()->getGeometry());
+    for (int i = 0; i < 100; ++i)
+    {
+        const PxVec3 start(float(i) * 1e6F, 2e7F, -3e7F);
+        PxRaycastHit hit;
+        PxGeometryQuery::raycast(start, -start.getNormalized(), geometry.any(), PxTransform(PxIdentity), 1e9F,
+                                 PxHitFlag::eDEFAULT, 1, &hit);
+        EXPECT_NEAR(hit.distance, start.magnitude() - kRadius, kRadius / 50) << i;
     }
 }
 

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Modules/AI/NavMesh/NavMeshTileFormat.h"
+#include "Runtime/Math/Float4.h"
+#include "Runtime/Math/Vector2f.h"
+
+/// The outline of a polygon as its triangles have it, four edges side by side: searches ask every polygon that they
+/// come across which of its points is nearest. All is in the tile's space.
+struct NavMeshOutline
+{
+    /// For each polygon of a tile, in one block of the AI's memory. Null when there is none.
+    static NavMeshOutline* MakeAll(const NavMeshTileLayout& tile);
+
+    /// False only where the polygon is neither above nor below the position.
+    bool MayLieOver(const Vector3f& position) const
+    {
+        return position.x >= min.x && position.x <= max.x && position.z >= min.y && position.z <= max.y;
+    }
+    /// False without an edge.
+    bool FindNearestPoint(const Vector3f& position, Vector3f& nearest) const;
+
+    struct FourEdges
+    {
+        Float4 x, y, z;    // where they begin. Those that are missing do so nowhere
+        Float4 dx, dy, dz; // from there to where they end
+    };
+    Vector2f min, max; // a little more than what it covers, seen from above
+    const FourEdges* edges;
+    uint32_t fourCount;
+    bool hasArea; // or its corners lie on one line, and no ray enters it
+};
