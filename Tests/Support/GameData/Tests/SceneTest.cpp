@@ -1,5 +1,6 @@
 #include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Navigation.h"
@@ -152,6 +153,12 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
          }},
         {"level0, GameObject of \"Lamp\": Joint needs Rigidbody beside it",
          [](Scene& scene, const GameObjectRef& lamp) { AddComponent(scene.objects, lamp, HingeJoint()); }},
+        {"level0, GameObject of \"Lamp\": AreaEffector2D moves nothing without a collider that has m_UsedByEffector",
+         [](Scene& scene, const GameObjectRef& lamp)
+         {
+             AddBehaviour(scene.objects, lamp, BoxCollider2D());
+             AddBehaviour(scene.objects, lamp, AreaEffector2D());
+         }},
         {"level0, PlayableDirector of \"Lamp\": m_PlayableAsset refers to GameObject, not MonoBehaviour",
          [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, PlayableDirector(lamp)); }},
         {"level0, VisualEffect of \"Lamp\": effects need AddVFXManager()",
@@ -181,6 +188,25 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
         }
         EXPECT_EQ(message, test.message);
     }
+}
+
+TEST(GameDataTest, BundlesThatLackSomethingAreRefused)
+{
+    AssetBundle lamps("lamps");
+    const GameObjectRef lamp = AddGameObject(lamps.assets, "Lamp");
+    lamps.AddAsset("assets/lamp.prefab", lamp);
+    EXPECT_NO_THROW(lamps.ToArchive());
+    AddComponent(lamps.assets, lamp, MeshFilter({2, 5})); // as a scene calls it
+    EXPECT_THROW(lamps.ToArchive(), std::invalid_argument);
+
+    SceneBundle streets("streets");
+    Scene& street = streets.AddScene("Assets/Street.quarn");
+    const ObjectRef flame = street.sharedAssets.Add(Sprite({.name = "flame"}));
+    const GameObjectRef window = AddGameObject(street.objects, "Window");
+    AddComponent(street.objects, window, SpriteRenderer(FromScene(flame)));
+    EXPECT_NO_THROW(streets.ToArchive());
+    AddComponent(street.objects, window, SpriteRenderer(flame));
+    EXPECT_THROW(streets.ToArchive(), std::invalid_argument);
 }
 
 TEST(GameDataTest, AnimatorsKnowWhatTheySpeakOf)
