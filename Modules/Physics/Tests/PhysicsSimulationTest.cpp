@@ -80,7 +80,7 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
     }
 }
 
-TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
+TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
 {
     constexpr float kSpeed = 2, kRadius = 0.1f;
     constexpr int kTiles = 12;
@@ -96,6 +96,7 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
         collider.SetSharedMesh(&mesh);
     };
     const auto addBox = [](GameObject& tile) { Add<BoxCollider>(tile).SetCenter({0.5f, -0.5f, 0}); };
+    const auto addQuad = [&](GameObject& tile) { addMesh(tile, false); };
     const auto addHull = [&](GameObject& tile) { addMesh(tile, true); };
     const auto addBall = [](GameObject& ball) { Add<SphereCollider>(ball).SetRadius(kRadius); };
     const auto addBarrel = [](GameObject& barrel)
@@ -105,13 +106,23 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
         capsule.SetHeight(5 * kRadius);
         capsule.SetDirection(2);
     };
+    auto& ice = *MakeObject<PhysicMaterial>();
+    ice.Reset();
+    ice.AwakeFromLoad(kAwakeDefault);
+    ice.SetDynamicFriction(0);
+    ice.SetFrictionCombine(PhysicMaterial::kMinimum);
+    const auto addCrate = [&](GameObject& crate)
+    {
+        auto& box = Add<BoxCollider>(crate);
+        box.SetSize({2 * kRadius, 2 * kRadius, 2 * kRadius});
+        box.SetMaterial(&ice);
+    };
     const struct
     {
         std::function<void(GameObject&)> addTile, addShape;
     } lanes[] = {
-        {addBox, addBall},    {[&](GameObject& tile) { addMesh(tile, false); }, addBall},
-        {addHull, addBall},   {addBox, addBarrel},
-        {addHull, addBarrel},
+        {addBox, addBall},    {addQuad, addBall}, {addHull, addBall},  {addBox, addBarrel}, {addQuad, addBarrel},
+        {addHull, addBarrel}, {addBox, addCrate}, {addQuad, addCrate}, {addHull, addCrate},
     };
     std::vector<Rigidbody*> balls;
     for (const auto& lane : lanes)
@@ -128,7 +139,8 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
     for (Rigidbody* ball : balls)
     {
         ball->SetVelocity({kSpeed, 0, 0});
-        ball->SetAngularVelocity({0, 0, -kSpeed / kRadius});
+        if (!ball->GetGameObject().GetComponent<BoxCollider>())
+            ball->SetAngularVelocity({0, 0, -kSpeed / kRadius});
     }
     Step(250);
     for (const Rigidbody* ball : balls)
