@@ -54,7 +54,7 @@ void Channel::Begin(std::unique_ptr<VoiceSource> source, Sound* sound, DSP* unit
     m_Position = m_Velocity = {};
     m_Place = 0;
     m_WindowFrames = 0;
-    m_HasGains = m_IsFadingIn = false;
+    m_HasGains = m_IsFadingIn = m_HasJumped = false;
     std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
     m_State = kPlaying;
     SetChannelGroup(m_System.GetMasterChannelGroup());
@@ -159,8 +159,7 @@ Result Channel::SetPosition(uint32_t frame)
         return kInvalidHandle;
     if (const Result result = m_Source->SetPosition(frame))
         return result;
-    if (!m_IsPaused)
-        BreakOff();
+    m_HasJumped = true;
     m_WindowFrames = 0;
     m_Place = 0;
     return kOk;
@@ -324,20 +323,24 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     else if (!m_HasGains)
         std::memcpy(m_Gains, gains, sizeof gains);
     const int32_t speakers = mixer.GetChannels();
-    MixWithGains(samples, channels, m_Group->m_Mixer->GetSum(mixer) + size_t(begin) * size_t(speakers), speakers,
-                 frames, m_Gains, gains);
+    float* sum = m_Group->m_Mixer->GetSum(mixer) + size_t(begin) * size_t(speakers);
+    MixWithGains(samples, channels, sum, speakers, frames, m_Gains, gains);
 
-    const float* last = samples + size_t(frames - 1) * size_t(channels);
-    for (int32_t speaker = 0; speaker < speakers; ++speaker)
+    const bool isHalted = made == 0 && m_State == kPlaying; // at no speed, or its stream is late
+    if (m_HasGains && (m_HasJumped || isHalted))
     {
-        m_LastFrame[speaker] = 0;
-        for (int32_t channel = 0; channel < channels; ++channel)
-            m_LastFrame[speaker] += last[channel] * gains[channel][speaker];
+        float first[kMaxChannels];
+        ComputeFrame(samples, m_Gains, first);
+        for (int32_t speaker = 0; speaker < speakers; ++speaker)
+            m_LastFrame[speaker] -= first[speaker];
+        AddFading(sum, m_LastFrame, frames, speakers);
     }
+    m_HasJumped = isHalted;
+    ComputeFrame(samples + size_t(frames - 1) * size_t(channels), gains, m_LastFrame);
 
     if (float* reverb = mixer.GetReverbInput())
     {
-        const float level = GetLevel(m_ReverbRoom);
+        const float level = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
         GainMatrix from, to;
         for (int32_t channel = 0; channel < channels; ++channel)
             for (int32_t speaker = 0; speaker < speakers; ++speaker)
@@ -354,6 +357,17 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     m_IsFadingIn = m_IsVirtual;
 }
 
+/// As it is heard in each loudspeaker.
+void Channel::ComputeFrame(const float* samples, const GainMatrix& gains, float* frame) const
+{
+    for (int32_t speaker = 0; speaker < m_System.m_Mixer->GetChannels(); ++speaker)
+    {
+        frame[speaker] = 0;
+        for (int32_t channel = 0; channel < m_Source->m_Channels; ++channel)
+            frame[speaker] += samples[channel] * gains[channel][speaker];
+    }
+}
+
 /// Fewer: the sound has ended, or its stream is late. `m_Window` has the frame before the next one, and what has been
 /// read behind it.
 uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
@@ -365,7 +379,8 @@ uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
     const bool isPlain = step == kOneFrame && m_Place == 0;
     const uint32_t behind = isPlain ? 0 : 2; // frames that a curve needs behind the one it begins at
     const auto last = uint32_t((m_Place + step * (frames - 1)) >> 32);
-    const uint32_t needed = last + 2 + behind;
+    const auto next = uint32_t((m_Place + step * frames) >> 32); // fast sounds leave frames out
+    const uint32_t needed = std::max(last + 2 + behind, next + 1);
 
     mixer.m_Window.Reserve((size_t(needed) + 4) * stride);
     float* window = mixer.m_Window.Data();
@@ -376,6 +391,8 @@ uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
         std::memcpy(window, m_Window, have * stride * sizeof(float));
     if (have < needed)
         have += m_Source->Read(window + have * stride, needed - have);
+    if (m_HasJumped && m_WindowFrames == 0 && have > 1)
+        std::memcpy(window, window + stride, stride * sizeof(float)); // it isn't the sound's beginning
 
     uint32_t playable = have - 1;
     if (have < needed && m_Source->HasEnded())

@@ -94,6 +94,7 @@ private:
     uint32_t ReadSamples(Mixer& mixer, float* samples, uint32_t frames);
     uint64_t GetStep(const Mixer& mixer) const;
     void ComputeGains(const Mixer& mixer, GainMatrix& gains) const;
+    void ComputeFrame(const float* samples, const GainMatrix& gains, float* frame) const;
     float ComputeAudibility(uint64_t search) const;
     float GetDistanceGain() const;
     float GetDopplerFactor() const;
@@ -135,6 +136,7 @@ private:
     float m_ReverbGain = 0;
     bool m_HasGains = false; // it was heard
     bool m_IsFadingIn = false;
+    bool m_HasJumped = false;        // the next frame doesn't follow the last one
     float m_LastFrame[kMaxChannels]; // as each loudspeaker had it
 };
 } // namespace SoundKit

@@ -315,17 +315,17 @@ const float* DSP::SumInputs(uint64_t block, uint32_t frames, int32_t channels)
     return single;
 }
 
-float DSP::GetAudibility(uint64_t search)
+float DSP::GetShare(uint64_t search, float (DSPConnection::*getShare)() const)
 {
     if (m_Search == search)
-        return m_Audibility;
+        return m_Share;
     m_Search = search;
-    m_Audibility = 0;
+    m_Share = 0;
     if (!m_IsActive)
         return 0;
     float outputs = this == &m_System.m_Mixer->GetOutput() ? 1 : 0;
     for (const DSPConnection* output : m_Outputs)
-        outputs += output->GetRelativeAudibility() * output->m_To.GetAudibility(search);
-    return m_Audibility = outputs * GetAudibleGain() * m_RelativeAudibility.load(std::memory_order_relaxed);
+        outputs += (output->*getShare)() * output->m_To.GetShare(search, getShare);
+    return m_Share = outputs * GetAudibleGain() * m_RelativeAudibility.load(std::memory_order_relaxed);
 }
 } // namespace SoundKit

@@ -141,7 +141,9 @@ protected:
     /// What comes out of it in this block. Null is silence.
     const float* Mix(uint64_t block, uint32_t frames, int32_t channels);
     /// The share of what goes in that can be heard at the end.
-    float GetAudibility(uint64_t search);
+    float GetAudibility(uint64_t search) { return GetShare(search, &DSPConnection::GetRelativeAudibility); }
+    /// How loud it arrives there, but for what effects do.
+    float GetLoudness(uint64_t search) { return GetShare(search, &DSPConnection::GetMix); }
 
     /// The last block that came out of it; null where nothing did, or where units that made it are gone. The lock is
     /// held.
@@ -170,6 +172,7 @@ protected:
 private:
     const float* SumInputs(uint64_t block, uint32_t frames, int32_t channels);
     bool LeadsTo(const DSP& target, uint64_t search) const;
+    float GetShare(uint64_t search, float (DSPConnection::*getShare)() const);
     void Disconnect(DSPConnection* connection);
     void ForgetLastBlock();
 
@@ -187,7 +190,7 @@ private:
     float m_LastFrame[kMaxChannels]; // once the block is forgotten
     bool m_IsForgotten = false;
     mutable uint64_t m_Search = 0; // the last one that came by
-    float m_Audibility = 0;        // that it has found
+    float m_Share = 0;             // that it has found
     Buffer<float> m_Sum{kMixMemory};
     Buffer<float> m_Output{kMixMemory};
 };

@@ -150,6 +150,7 @@ void Mixer::MixBlock(float* out)
         std::lock_guard lock(m_Lock);
         ++m_Block;
         ChooseRealChannels();
+        m_LoudnessSearch = NewSearch();
         for (Channel* channel : m_Playing)
             channel->Mix(*this);
         if (const float* mix = m_Output->Mix(m_Block, m_BlockFrames, m_Channels))

@@ -91,6 +91,8 @@ public:
     void SetUnitPosition(DSP& unit, uint32_t frame);
     /// Null while nobody has made a reverb.
     float* GetReverbInput();
+    /// How loud a group's channels are in the mix, which reverbs go by, too.
+    float GetLoudness(const ChannelGroup& group) const { return group.m_Mixer->GetLoudness(m_LoudnessSearch); }
 
     void CreateReverbUnit();
     DSP* GetReverbUnit() { return m_Reverb; }
@@ -108,6 +110,7 @@ private:
     const uint32_t m_BlockFrames;
     uint64_t m_Block = 0;
     uint64_t m_Search = 0;
+    uint64_t m_LoudnessSearch = 0;  // of the present block
     GroupMixer* m_Output = nullptr; // the root
     ChannelGroup* m_Master = nullptr;
     GroupMixer* m_ReverbInput = nullptr;

@@ -18,7 +18,11 @@
 
 // --- The stage ---
 
-PhysicsStage::PhysicsStage() : m_Root(&PhysicsSystem::MakeGameObject("Stage", Vector3f::kZero)) {}
+PhysicsStage::PhysicsStage() : m_Root(&PhysicsSystem::MakeGameObject("Stage", Vector3f::kZero))
+{
+    GetPhysicsManager().IgnoreLayerCollision(0, 0, false);
+    GetPhysicsManager().SetGravity({0, -9.81f, 0});
+}
 
 PhysicsStage::~PhysicsStage()
 {
@@ -354,6 +358,16 @@ void SwitchOffForAMoment(PhysicsStage&, GameObject& gameObject, const Vector3f&)
     gameObject.SetActive(false);
     PhysicsSystem::Step(3);
     gameObject.SetActive(true);
+}
+
+void LetAllTouchOrNot(PhysicsStage&, GameObject&, const Vector3f&)
+{
+    GetPhysicsManager().IgnoreLayerCollision(0, 0, !GetPhysicsManager().GetIgnoreLayerCollision(0, 0));
+}
+
+void ChangeGravity(PhysicsStage&, GameObject&, const Vector3f& amount)
+{
+    GetPhysicsManager().SetGravity({0, -9.81f + 3 * amount.x, 0}); // enough to fall into the abyss in time
 }
 
 void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)

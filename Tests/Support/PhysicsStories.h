@@ -69,6 +69,9 @@ auto Change(void (*change)(T&, const Vector3f& amount))
 
 /// A change of any thing, for as long as it takes others to notice.
 void SwitchOffForAMoment(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount);
+// Changes of the world.
+void LetAllTouchOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount); ///< what is on layer 0
+void ChangeGravity(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount);
 
 struct PhysicsPlot
 {

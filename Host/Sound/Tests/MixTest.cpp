@@ -333,6 +333,10 @@ TEST_F(MixTest, ChangesDoNotClick)
     expectNoClick("switch the filter off", [&] { filter->SetActive(false); });
     filter->SetParameter(0, 22000);
     filter->SetActive(true);
+    expectNoClick("put it elsewhere", [&] { channel->SetPosition(60); });
+    expectNoClick("stand still", [&] { channel->SetFrequency(0); });
+    expectNoClick("go on from there", [&] { channel->SetFrequency(kRate); });
+    expectNoClick("turn round", [&] { channel->SetFrequency(-kRate); });
     const struct
     {
         const char* name;
@@ -579,6 +583,13 @@ TEST_F(MixTest, ZonesReverberate)
         EXPECT_LT(tail, std::max(energy * 1e-4, 1e-12)); // 60 decibels less, and more
         Render(3 * kRate / kBlock);
     }
+
+    ChannelGroup* group = nullptr;
+    system.CreateChannelGroup("half as loud", &group);
+    group->SetVolume(0.5F);
+    Play(*played)->SetChannelGroup(group);
+    EXPECT_NEAR(getEnergy(Render(kRate / kBlock)), last / 4, last / 1000);
+    group->Release();
     played->Release();
     zone->Release();
 }

@@ -194,7 +194,7 @@ TEST_F(SoundKitTest, PlaysAtAnySpeed)
         int32_t fileRate;
         float speed;
         int32_t channels;
-    } const cases[] = {{44100, 1, 1}, {44100, 1, 2}, {48000, 0.5f, 1}, {22050, 1.7f, 2}, {44100, 1, 3}};
+    } const cases[] = {{44100, 1, 1}, {44100, 1, 2}, {48000, 0.5f, 1}, {22050, 1.7f, 2}, {44100, 1, 3}, {96000, 2, 1}};
     for (const auto& c : cases)
         for (const Mode mode : {kCreateSample, kCreateStream})
         {

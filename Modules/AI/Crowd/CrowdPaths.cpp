@@ -180,12 +180,9 @@ struct StraightWay
                       kMaxCrossed);
     }
 
-    /// If nothing is in the way.
-    void Take(PathCorridor& corridor) const
-    {
-        if (count >= 2 && hit.m_T > 0.99F)
-            MergePathStart(corridor.m_Path, crossed, count);
-    }
+    /// It leads to other polygons, and nothing is in the way.
+    bool IsFree() const { return count >= 2 && hit.m_T > 0.99F; }
+    void Take(PathCorridor& corridor) const { MergePathStart(corridor.m_Path, crossed, count); }
 
     static constexpr int32_t kMaxCrossed = 32;
     NavMeshPolyRef crossed[kMaxCrossed];
@@ -212,7 +209,8 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     constexpr float kNearSqr = 0.0001F;
     const auto isAway = [&](const Vector3f& corner) { return SqrMagnitude(corner - agent.m_Position) >= kNearSqr; };
     if (corners.count == 1 && isAway(corners.points[0]))
-        StraightWay(agent, corners.points[0], filter, query).Take(corridor);
+        if (const StraightWay straight(agent, corners.points[0], filter, query); straight.IsFree())
+            straight.Take(corridor);
     if (corners.count < 2 || !isAway(corners.points[1]))
         return;
     // Straight to the second corner, if that costs less than around the first.
@@ -224,7 +222,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     };
     const Vector3f &first = corners.points[0], &second = corners.points[1];
     const StraightWay straight(agent, second, filter, query);
-    if (straight.hit.m_PathCost >= 1 &&
+    if (straight.IsFree() && straight.hit.m_PathCost >= 1 &&
         straight.hit.m_PathCost <
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         straight.Take(corridor);

@@ -90,6 +90,7 @@ struct NavMeshPolyLink
     /// The part of the edge that leads over, in 1/255 of its length. Links inside a tile and those of points say 0, 0.
     uint8_t m_BMin = 0;
     uint8_t m_BMax = 0;
+    Vector3f m_Left, m_Right; ///< the ends of that part, in the world
 };
 
 /// A tile in use, or a free slot. Its data lie in the space of its surface.
@@ -355,7 +356,9 @@ private:
     NavMeshSurfaceData& FindOrCreateSurface(int32_t surfaceId);
     const NavMeshTile* FindTileAt(const NavMeshSurfaceData& surface, int32_t x, int32_t y) const;
 
-    bool PushLink(uint32_t& firstLink, const NavMeshPolyLink& link);
+    /// `tile`: where the edge lies; null for one that is in the world.
+    void PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,
+                  const Vector3f& edgeEnd);
     void RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to);
     void ConnectIntLinks(uint32_t tileIndex);
     void ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target, uint8_t side, float tolerance);

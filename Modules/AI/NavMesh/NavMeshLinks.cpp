@@ -186,17 +186,32 @@ NavMeshStatus NavMesh::RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uin
 }
 
 /// Without memory the link is missing, and nothing else.
-bool NavMesh::PushLink(uint32_t& firstLink, const NavMeshPolyLink& link)
+void NavMesh::PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,
+                       const Vector3f& edgeEnd)
 {
     const uint32_t index = m_Links.Allocate();
     if (index == kNavMeshNone)
-        return false;
+        return;
+    link.m_Left = edgeStart;
+    link.m_Right = edgeEnd;
+    const bool coversAll =
+        link.m_BMin == 0 && (link.m_BMax == 255 || (link.m_BMax == 0 && link.m_Side == kSideInternal));
+    if (!coversAll)
+    {
+        constexpr float kPerByte = 0.003921569F; // 1 / 255
+        link.m_Left = Lerp(edgeStart, edgeEnd, link.m_BMin * kPerByte);
+        link.m_Right = Lerp(edgeStart, edgeEnd, std::min(link.m_BMax * kPerByte, 1.0F));
+    }
+    if (tile)
+    {
+        link.m_Left = tile->ToWorld(link.m_Left);
+        link.m_Right = tile->ToWorld(link.m_Right);
+    }
+    link.m_Next = firstLink;
     m_Links[index] = link;
-    m_Links[index].m_Next = firstLink;
     firstLink = index;
     ++m_WayVersion;
     ++m_GroundVersion;
-    return true;
 }
 
 void NavMesh::RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to)
@@ -238,7 +253,8 @@ void NavMesh::ConnectIntLinks(uint32_t tileIndex)
         tile.m_PolyFirstLink[i] = kNavMeshNone;
         for (int edge = poly.m_VertCount - 1; edge >= 0; --edge)
             if (const uint16_t neighbor = poly.m_Neis[edge]; neighbor != 0 && !(neighbor & kNavMeshBorder))
-                PushLink(tile.m_PolyFirstLink[i], {.m_Ref = tileRef | (neighbor - 1u), .m_Edge = uint8_t(edge)});
+                PushLink(tile.m_PolyFirstLink[i], {.m_Ref = tileRef | (neighbor - 1u), .m_Edge = uint8_t(edge)}, &tile,
+                         tile.m_Verts[poly.m_Verts[edge]], tile.m_Verts[poly.m_Verts[(edge + 1) % poly.m_VertCount]]);
     }
 }
 
@@ -257,16 +273,19 @@ void NavMesh::ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target
             ConnectingPoly found[kMaxNeighbors];
             const int count = FindConnectingPolys(profile, target, OppositeSide(side), found, kMaxNeighbors, tolerance);
 
-            const float start = AlongBorder(tile.m_Verts[poly.m_Verts[edge]], side);
-            const float end = AlongBorder(tile.m_Verts[poly.m_Verts[(edge + 1) % poly.m_VertCount]], side);
+            const Vector3f& edgeStart = tile.m_Verts[poly.m_Verts[edge]];
+            const Vector3f& edgeEnd = tile.m_Verts[poly.m_Verts[(edge + 1) % poly.m_VertCount]];
+            const float start = AlongBorder(edgeStart, side), end = AlongBorder(edgeEnd, side);
             for (int k = 0; k < count; ++k)
             {
                 const float t0 = (found[k].min - start) / (end - start), t1 = (found[k].max - start) / (end - start);
-                PushLink(tile.m_PolyFirstLink[i], {.m_Ref = found[k].ref,
-                                                   .m_Edge = uint8_t(edge),
-                                                   .m_Side = side,
-                                                   .m_BMin = ToPortalRange(std::min(t0, t1)),
-                                                   .m_BMax = ToPortalRange(std::max(t0, t1))});
+                PushLink(tile.m_PolyFirstLink[i],
+                         {.m_Ref = found[k].ref,
+                          .m_Edge = uint8_t(edge),
+                          .m_Side = side,
+                          .m_BMin = ToPortalRange(std::min(t0, t1)),
+                          .m_BMax = ToPortalRange(std::max(t0, t1))},
+                         &tile, edgeStart, edgeEnd);
             }
         }
     }

@@ -27,8 +27,11 @@ bool HasArea(const NavMeshTileLayout& tile, const NavMeshPoly& poly)
 
 int CountOutlineEdges(const NavMeshTileLayout& tile, const NavMeshPoly& poly)
 {
+    const NavMeshPolyDetail& detail = tile.GetDetail(poly);
     int count = 0;
-    tile.ForEachDetailEdge(poly, [&](const NavMeshTileLayout::DetailEdge& edge) { count += edge.isOutline; });
+    for (const NavMeshDetailTriangle& triangle : std::span(tile.m_DetailTris + detail.m_TriBase, detail.m_TriCount))
+        for (int edge = 0; edge < 3; ++edge)
+            count += triangle.IsOutline(edge);
     return count;
 }
 } // namespace
@@ -95,6 +98,7 @@ bool NavMeshOutline::FindNearestPoint(const Vector3f& position, Vector3f& neares
         const Float4 x = position.x - four.x, y = position.y - four.y, z = position.z - four.z;
         const Float4 along = (dx * x + dy * y + dz * z) / (dx * dx + dy * dy + dz * dz);
         const Float4 t = Min(Max(along, Float4{}), Splat(1)); // 0 on an edge without length
+        const Float4 pointX = four.x + dx * t, pointY = four.y + dy * t, pointZ = four.z + dz * t;
         const Float4 besideX = dx * t - x, besideY = dy * t - y, besideZ = dz * t - z;
         const Float4 distance = Min(besideX * besideX + besideY * besideY + besideZ * besideZ, Splat(nearestDistance));
 
@@ -104,8 +108,7 @@ bool NavMeshOutline::FindNearestPoint(const Vector3f& position, Vector3f& neares
             continue;
         nearestDistance = least[0];
         const int first = std::countr_zero(GetSetLanes(distance == least));
-        nearest = Vector3f(four.x[first] + dx[first] * t[first], four.y[first] + dy[first] * t[first],
-                           four.z[first] + dz[first] * t[first]);
+        nearest = Vector3f(pointX[first], pointY[first], pointZ[first]);
     }
     return nearestDistance < __FLT_MAX__;
 }

@@ -130,8 +130,6 @@ private:
     void ExpandNeighbour(const NavMeshPolyLink& link, const SearchStep& step);
     bool ReachNode(NavMeshPolyRef ref, const Vector3f& entry, const NavMeshNode& from);
     NavMeshStatus FinishPath(NavMeshNode* last, int32_t& pathSize);
-    bool GetPortalPointsOfLink(const NavMeshFoundPoly& from, const NavMeshPolyLink& link, Vector3f& left,
-                               Vector3f& right) const;
     bool AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
                              bool includeLastPair, CornerList& corners) const;
 

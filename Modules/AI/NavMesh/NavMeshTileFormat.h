@@ -69,6 +69,9 @@ static_assert(sizeof(NavMeshPolyDetail) == 12);
 
 struct NavMeshDetailTriangle
 {
+    /// Edge i runs from corner i to the next.
+    bool IsOutline(int edge) const { return (m_EdgeFlags >> (2 * edge) & 3) != 0; }
+
     uint16_t m_Verts[3] = {}; ///< first the polygon's vertices, then the detail's own
     uint16_t m_EdgeFlags = 0; ///< two bits an edge, set on the polygon's outline
 };
@@ -113,9 +116,8 @@ struct NavMeshTileLayout
         {
             Vector3f corners[3];
             GetDetailTriangle(poly, n, corners);
-            const uint16_t flags = m_DetailTris[detail.m_TriBase + n].m_EdgeFlags;
             for (int i = 0, j = 2; i < 3; j = i++)
-                function(DetailEdge{corners[j], corners[i], (flags >> (2 * j) & 3) != 0});
+                function(DetailEdge{corners[j], corners[i], m_DetailTris[detail.m_TriBase + n].IsOutline(j)});
         }
     }
 

@@ -255,13 +255,15 @@ void NavMesh::ConnectOffMeshSegment(uint32_t index, float climb)
 void NavMesh::LinkOffMeshConnection(uint32_t index, uint8_t end, NavMeshPolyRef poly, uint8_t bmin, uint8_t bmax)
 {
     OffMeshConnection& connection = m_OffMeshConnections[index];
-    connection.m_Ends[end].m_ConnectedPoly = poly;
+    OffMeshConnectionEnd& from = connection.m_Ends[end];
+    from.m_ConnectedPoly = poly;
     NavMeshPolyLink link{.m_Ref = poly, .m_Edge = end, .m_BMin = bmin, .m_BMax = bmax};
-    PushLink(connection.m_FirstLink, link);
+    PushLink(connection.m_FirstLink, link, nullptr, from.m_SegmentStart, from.m_SegmentEnd);
     if (end == 0 || connection.m_Bidirectional)
     {
         link.m_Ref = EncodeOffMeshRef(connection.m_Salt, index);
-        PushLink(m_Tiles[DecodeTileIndex(poly)].m_PolyFirstLink[DecodePolyIndex(poly)], link);
+        PushLink(m_Tiles[DecodeTileIndex(poly)].m_PolyFirstLink[DecodePolyIndex(poly)], link, nullptr,
+                 from.m_SegmentStart, from.m_SegmentEnd);
     }
 }
 

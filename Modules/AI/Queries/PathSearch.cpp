@@ -6,18 +6,7 @@
 // From polygon to polygon, the most promising first: the way so far, and the straight distance that is left, a little
 // shortened so that it never counts too much.
 
-namespace
-{
-constexpr float kHeuristicScale = 0.999F;
-constexpr float kPerByte = 0.003921569F; // 1 / 255
-
-void Narrow(const NavMeshPolyLink& link, Vector3f& left, Vector3f& right)
-{
-    const Vector3f from = left, to = right;
-    left = Lerp(from, to, link.m_BMin * kPerByte);
-    right = Lerp(from, to, std::min(link.m_BMax * kPerByte, 1.0F));
-}
-} // namespace
+static constexpr float kHeuristicScale = 0.999F;
 
 /// What the search goes on from.
 struct NavMeshQuery::SearchStep
@@ -95,15 +84,14 @@ float NavMeshQuery::GetPolyCost(const NavMeshFoundPoly& poly) const
 bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshFoundPoly& poly, const NavMeshPolyLink& link,
                              const SearchStep& step)
 {
-    Vector3f left, right, closest = m_EndPos;
-    if (!GetPortalPointsOfLink(step.poly, link, left, right) ||
-        (link.m_Ref != m_EndRef && !NavMeshSucceeded(ClosestPointOnPoly(poly, m_EndPos, closest))))
+    Vector3f closest = m_EndPos;
+    if (link.m_Ref != m_EndRef && !NavMeshSucceeded(ClosestPointOnPoly(poly, m_EndPos, closest)))
         return false;
-    const Vector3f edge = right - left;
+    const Vector3f edge = link.m_Right - link.m_Left;
     const float length = SqrMagnitude(edge);
-    node.m_Pos = left;
+    node.m_Pos = link.m_Left;
     if (length > 0.0001F)
-        node.m_Pos += edge * std::clamp(Dot(step.node.m_Pos - left, edge) / length, 0.05F, 0.95F);
+        node.m_Pos += edge * std::clamp(Dot(step.node.m_Pos - link.m_Left, edge) / length, 0.05F, 0.95F);
     node.m_Heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
     // Nobody can stay on a connection that leads nowhere: a path that falls short ends before it.
     if (m_BestHeuristic > node.m_Heuristic && poly.poly)
@@ -262,35 +250,10 @@ NavMeshStatus NavMeshQuery::GetPathResult(NavMeshPolyRef* path, int32_t& pathSiz
 NavMeshStatus NavMeshQuery::GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left,
                                             Vector3f& right) const
 {
-    const NavMeshFoundPoly poly = m_NavMesh->FindPoly(from);
-    const uint32_t link = m_NavMesh->FindLink(poly.GetFirstLink(), to);
-    if (link != kNavMeshNone && GetPortalPointsOfLink(poly, m_NavMesh->GetLink(link), left, right))
-        return kNavMeshSuccess;
-    return IsOffMeshRef(from) || IsOffMeshRef(to) ? kNavMeshFailure : kNavMeshFailure | kNavMeshInvalidParam;
-}
-
-bool NavMeshQuery::GetPortalPointsOfLink(const NavMeshFoundPoly& from, const NavMeshPolyLink& link, Vector3f& left,
-                                         Vector3f& right) const
-{
-    if (from.connection || IsOffMeshRef(link.m_Ref))
-    {
-        const OffMeshConnection* connection =
-            from.connection ? from.connection : m_NavMesh->GetOffMeshConnectionByRef(link.m_Ref);
-        if (!connection)
-            return false;
-        left = connection->m_Ends[link.m_Edge].m_SegmentStart;
-        right = connection->m_Ends[link.m_Edge].m_SegmentEnd;
-        if (link.m_BMin != 0 || link.m_BMax != 255)
-            Narrow(link, left, right);
-        return true;
-    }
-    const NavMeshTile& tile = *from.tile;
-    const NavMeshPoly& poly = *from.poly;
-    left = tile.m_Verts[poly.m_Verts[link.m_Edge]];
-    right = tile.m_Verts[poly.m_Verts[link.m_Edge + 1 < poly.m_VertCount ? link.m_Edge + 1 : 0]];
-    if (link.m_Side != kSideInternal && (link.m_BMin != 0 || link.m_BMax != 255))
-        Narrow(link, left, right);
-    left = tile.ToWorld(left);
-    right = tile.ToWorld(right);
-    return true;
+    const uint32_t index = m_NavMesh->FindLink(m_NavMesh->GetFirstLink(from), to);
+    if (index == kNavMeshNone)
+        return IsOffMeshRef(from) || IsOffMeshRef(to) ? kNavMeshFailure : kNavMeshFailure | kNavMeshInvalidParam;
+    left = m_NavMesh->GetLink(index).m_Left;
+    right = m_NavMesh->GetLink(index).m_Right;
+    return kNavMeshSuccess;
 }

@@ -166,6 +166,19 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
     m_InvMaxSpeed = 1 / maxSpeed;
     const Vector2f current = ToLocalDirection(velocity), desired = ToLocalDirection(desiredVelocity);
     PrepareCircles(current);
+    const Matrix4x4f& m = m_WorldToLocal; // only turned: its rows are the way back
+    const auto toWorld = [&](const Vector2f& direction)
+    {
+        return Vector3f(m.Get(0, 0), m.Get(0, 1), m.Get(0, 2)) * direction.x +
+               Vector3f(m.Get(2, 0), m.Get(2, 1), m.Get(2, 2)) * direction.y;
+    };
+    const float limitSqr = (maxSpeed + 0.001F) * (maxSpeed + 0.001F);
+    if (params.m_DesiredVelocityWeight > params.m_CurrentVelocityWeight && SqrMagnitude(desired) <= limitSqr &&
+        GetFreeTime(desired) == horizon)
+    {
+        samples = 1;
+        return toWorld(desired); // nothing is in the way, so that nothing is better
+    }
 
     // Rings around the middle, turned to where it wants to go.
     constexpr int kMaxDivisions = 7, kMaxRings = 3;
@@ -186,7 +199,6 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
     // All lean to the same side: two who meet don't dance.
     Vector2f center = desired * params.m_SampleCenterScale + Vector2f(desired.y, -desired.x) * 0.04F;
     float radius = (1 - params.m_SampleCenterScale) * maxSpeed;
-    const float limitSqr = (maxSpeed + 0.001F) * (maxSpeed + 0.001F);
     for (int depth = 0; depth < params.m_SampleDepth; ++depth, radius *= 0.5F)
     {
         Vector2f best = Vector2f::kZero;
@@ -197,7 +209,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
             const Vector2f candidate = isDesired ? desired : center + pattern[i] * radius;
             if (!isDesired && SqrMagnitude(candidate) > limitSqr)
                 continue;
-            const float penalty = ProcessSample(candidate, current, desired);
+            const float penalty = ProcessSample(candidate, current, desired, least);
             ++samples;
             if (penalty < least)
             {
@@ -207,9 +219,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
         }
         center = best;
     }
-    const Matrix4x4f& m = m_WorldToLocal; // only turned: its rows are the way back
-    return Vector3f(m.Get(0, 0), m.Get(0, 1), m.Get(0, 2)) * center.x +
-           Vector3f(m.Get(2, 0), m.Get(2, 1), m.Get(2, 2)) * center.y;
+    return toWorld(center);
 }
 
 void ObstacleAvoidanceQuery::PrepareCircles(const Vector2f& velocity)
@@ -240,7 +250,17 @@ Float4 ObstacleAvoidanceQuery::FourCircles::GetContactTimes(const Vector2f& cand
 }
 
 float ObstacleAvoidanceQuery::ProcessSample(const Vector2f& candidate, const Vector2f& velocity,
-                                            const Vector2f& desiredVelocity) const
+                                            const Vector2f& desiredVelocity, float least) const
+{
+    const float change = m_Params.m_DesiredVelocityWeight * Magnitude(candidate - desiredVelocity) * m_InvMaxSpeed +
+                         m_Params.m_CurrentVelocityWeight * Magnitude(candidate - velocity) * m_InvMaxSpeed;
+    const auto getPenalty = [&](float time)
+    { return change + m_Params.m_ImpactTimeWeight / (time * m_InvHorizon + 0.1F); };
+    const float lowest = getPenalty(m_Horizon);
+    return lowest < least ? getPenalty(GetFreeTime(candidate)) : lowest;
+}
+
+float ObstacleAvoidanceQuery::GetFreeTime(const Vector2f& candidate) const
 {
     float time = m_Horizon;
     Float4 times = Splat(time);
@@ -289,8 +309,5 @@ float ObstacleAvoidanceQuery::ProcessSample(const Vector2f& candidate, const Vec
         if (hit >= 0 && s >= 0 && s <= 1)
             time = std::min(time, hit / wall.weight);
     }
-
-    return m_Params.m_DesiredVelocityWeight * Magnitude(candidate - desiredVelocity) * m_InvMaxSpeed +
-           m_Params.m_CurrentVelocityWeight * Magnitude(candidate - velocity) * m_InvMaxSpeed +
-           m_Params.m_ImpactTimeWeight / (time * m_InvHorizon + 0.1F);
+    return time;
 }

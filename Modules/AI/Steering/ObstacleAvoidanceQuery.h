@@ -85,8 +85,11 @@ private:
     Vector2f ToLocalDirection(const Vector3f& direction) const;
     void AddMovingSegment(const Vector2f& start, const Vector2f& end, const Vector2f& velocity, float radius);
     void PrepareCircles(const Vector2f& velocity);
-    /// The lower, the better.
-    float ProcessSample(const Vector2f& candidate, const Vector2f& velocity, const Vector2f& desiredVelocity) const;
+    /// The lower, the better. Only exact when it is below `least`.
+    float ProcessSample(const Vector2f& candidate, const Vector2f& velocity, const Vector2f& desiredVelocity,
+                        float least) const;
+    /// Until it runs into something, and no longer than the horizon.
+    float GetFreeTime(const Vector2f& candidate) const;
 
     List<Circle> m_Circles;
     FourCircles m_FourCircles[List<Circle>::kCapacity / 4];

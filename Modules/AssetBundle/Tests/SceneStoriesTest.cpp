@@ -103,12 +103,15 @@ void OnCall(ScriptingObjectPtr receiver, ScriptingStringPtr text)
     }
     else if (method == "Arrives" || method == "Returns")
     {
-        // What begins in the midst of Awake may go on before OnEnable.
-        const bool isInAwake = !life.wasEnabled && static_cast<const Component*>(object)->GetGameObject().IsActive();
-        Check(life.isEnabled || isInAwake, life.name, method, "is switched off");
+        // Who is switched off in this moment may not know it yet.
+        const auto& script = static_cast<const MonoBehaviour&>(*object);
+        Check(life.isEnabled || !script.GetEnabled() || script.GetGameObject().IsActive(), life.name, method,
+              "is switched off");
     }
     else if (method == "HasNoNote")
-        Check(s_HasBundleTakenItsAssets && life.name.starts_with("Harbour"), life.name, method, "it should");
+        Check((s_HasBundleTakenItsAssets && life.name.starts_with("Harbour")) ||
+                  life.name.find("host") != life.name.npos,
+              life.name, method, "it should");
 
     if (s_ActsLeft > 0 && s_Depth < 3 && s_Random() % 5 == 0)
     {
@@ -137,6 +140,12 @@ GameObject* PickGameObject()
     dynamic_array<Object*> all;
     Object::FindObjectsOfType(GameObject::GetClassType(), all, true);
     return static_cast<GameObject*>(Pick(all));
+}
+MonoBehaviour* PickScript()
+{
+    dynamic_array<Object*> all;
+    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), all, true);
+    return static_cast<MonoBehaviour*>(Pick(all));
 }
 AssetBundle* PickBundle()
 {
@@ -253,6 +262,40 @@ constexpr void (*kDeeds[])() = {
             Tell("switch ", object->GetName());
             object->SetActive(!object->IsSelfActive());
         }
+    },
+    []
+    {
+        GameObject *child = PickGameObject(), *parent = PickGameObject();
+        if (!child || !child->GetTransform() || !parent->GetTransform())
+            return;
+        Tell("put ", child->GetName(), " into ", parent->GetName());
+        child->GetTransform()->SetParent(s_Random() % 3 ? parent->GetTransform() : nullptr);
+    },
+    []
+    {
+        MonoBehaviour* script = PickScript();
+        if (!script)
+            return;
+        Tell("enable or disable ", script->GetName());
+        script->SetEnabled(!script->GetEnabled());
+    },
+    []
+    {
+        MonoBehaviour* script = PickScript();
+        if (!script)
+            return;
+        const bool now = s_Random() % 2;
+        Tell("destroy the script of ", script->GetName(), ", now ", now);
+        now ? DestroyObjectImmediate(script) : DestroyObjectDelayed(script, 0);
+    },
+    []
+    {
+        GameObject* object = PickGameObject();
+        if (!object || object->GetComponentCount() > 5)
+            return;
+        Tell("add a script to ", object->GetName());
+        object->SetName((std::string(object->GetName()) + ", a host").c_str()); // scripts of such have no note
+        object->AddComponentInternal(&MonoBehaviour::GetClassType(), ScriptingSystem::FindGameClass("Game.Keeper"));
     },
     []
     {

@@ -144,13 +144,17 @@ CookingResult CookTriangles(const Mesh& mesh, const CollisionGeometry& geometry,
     return result;
 }
 
-/// The greatest coordinate.
-float GetExtent(const CollisionGeometry& geometry)
+/// Its longest side, wherever it lies.
+float GetSize(const CollisionGeometry& geometry)
 {
-    float extent = 0;
-    for (const Vector3f& v : geometry.vertices)
-        extent = std::max({extent, std::abs(v.x), std::abs(v.y), std::abs(v.z)});
-    return extent;
+    Vector3f min = Vector3f::kInfinity, max = -min;
+    for (const Vector3f& vertex : geometry.vertices)
+    {
+        min = Min(min, vertex);
+        max = Max(max, vertex);
+    }
+    const Vector3f size = max - min;
+    return std::max({size.x, size.y, size.z});
 }
 
 CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform, uint32_t transformType,
@@ -169,13 +173,13 @@ CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix
 
     // For a faster simulation, PhysX adds up the surfaces of all triangles. It never ends when no float holds them.
     constexpr float kImmense = 1e14F;
-    const float extent = GetExtent(geometry);
-    if (extent > kImmense)
+    const float size = GetSize(geometry);
+    if (size > kImmense)
         options &= ~uint32_t(kCookForFasterSimulation);
     PxCookingParams parameters = ChooseParameters(options);
     // Hulls leave out what stands out less, by a length that would take coins their shape.
-    constexpr float kSmall = 0.1F;
-    parameters.planeTolerance *= std::min(extent / kSmall, 1.0F);
+    constexpr float kSmall = 0.2F;
+    parameters.planeTolerance *= std::min(size / kSmall, 1.0F);
     PxCooking* cooking = PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), parameters);
     const CookingResult result =
         convex ? CookConvex(mesh, geometry, *cooking, stream)

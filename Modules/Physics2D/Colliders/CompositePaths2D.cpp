@@ -226,19 +226,20 @@ private:
     /// A hole means nothing without what it is in.
     void AddWhatLiesAround()
     {
-        dynamic_array<IntBox> boxes(kMemTempJobAlloc);
+        dynamic_array<IntBox> boxes(kMemTempJobAlloc), crowded(kMemTempJobAlloc);
         for (const ClipperLib::Path& path : m_Paths)
         {
             IntBox box = {ClipperLib::hiRange, ClipperLib::hiRange, -ClipperLib::hiRange, -ClipperLib::hiRange};
             for (const ClipperLib::IntPoint& point : path)
                 box = {std::min(box.left, point.X), std::min(box.bottom, point.Y), std::max(box.right, point.X),
                        std::max(box.top, point.Y)};
+            if (m_IsCrowded[boxes.size()])
+                crowded.push_back(box);
             boxes.push_back(box);
         }
-        const dynamic_array<bool> found = m_IsCrowded;
         for (size_t i = 0; i < boxes.size(); ++i)
-            for (size_t j = 0; found[i] && j < boxes.size(); ++j)
-                m_IsCrowded[j] |= boxes[j].Contains(boxes[i]);
+            m_IsCrowded[i] = m_IsCrowded[i] || std::ranges::any_of(crowded, [&](const IntBox& inner)
+                                                                   { return boxes[i].Contains(inner); });
     }
 
     const ClipperLib::Paths& m_Paths;

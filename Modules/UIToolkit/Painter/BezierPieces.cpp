@@ -157,7 +157,7 @@ static bool AddLine(const BezierCurve& curve, const BezierPiece& span, int depth
         if (isLoop || (!isClosed && !IsLine(curve, span)))
             return false;
     }
-    pieces.push_back({.t0 = span.t0, .t1 = span.t1, .p0 = span.p0, .p1 = span.p1});
+    pieces.push_back({.t0 = span.t0, .t1 = span.t1, .p0 = span.p0, .mid = span.mid, .p1 = span.p1});
     return true;
 }
 

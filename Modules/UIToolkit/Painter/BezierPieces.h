@@ -15,9 +15,9 @@ struct BezierPiece
     float t0 = 0.0F; ///< on the curve, from 0 to 1
     float t1 = 0.0F;
     Vector2f p0{0.0F, 0.0F};
-    Vector2f mid{0.0F, 0.0F}; ///< of arcs alone, as are the next ones
+    Vector2f mid{0.0F, 0.0F};
     Vector2f p1{0.0F, 0.0F};
-    Vector2f centre{0.0F, 0.0F};
+    Vector2f centre{0.0F, 0.0F}; ///< of arcs alone, as are the next ones
     float radius = 0.0F;
     float height = 0.0F; ///< above the chord
 };

@@ -12,7 +12,9 @@ void UIPainter2D::PrepareBezier(const PathCommand& curve, size_t ordinal)
     ComputeBezierPieces(BezierCurve(curve), m_StrokePieces[ordinal]);
 }
 
-static constexpr float kSharpestTurn = -0.5F; // as a cosine
+// Cosines of the angle between a piece's ends.
+static constexpr float kSharpestTurn = -0.5F; // of an arc
+static constexpr float kStraight = 0.9F;      // a line that turns more is what remains of a cusp
 
 static Vector2f GetMiddle(const BezierPiece& piece)
 {
@@ -72,7 +74,7 @@ void UIPainter2D::ComputePieceOffsets(PieceOffsets& pieces, const Vector2x4& sta
     pieces.innerStart = pieces.p0 - toStart;
 
     const Int4 isArc = pieces.radius > 0.0F;
-    pieces.collapsed = isArc & (Dot(start, end) < kSharpestTurn);
+    pieces.collapsed = Dot(start, end) < (isArc ? Splat(kSharpestTurn) : Splat(kStraight));
     // Do a strip's two ends cross?
     const Vector2x4 way = pieces.p1 - pieces.p0;
     const Float4 determinant = Cross(toStart, toEnd), onStart = Cross(way, toEnd), onEnd = Cross(way, toStart);
@@ -163,6 +165,7 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
         innerRadius = isTip ? Splat(0.0F) : innerRadius;
     }
     const Int4 hasHole = innerRadius > 0.0F;
+    const Float4 outerScale = 1.0F / outerRadius, innerScale = 1.0F / innerRadius;
 
     const size_t first = m_Mesh.vertices.size();
     UIRVertex* const vertices = AddVertices(16); // the last ones may be too many
@@ -170,8 +173,8 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
     const auto writeCorners = [&](int corner, const Vector2x4& corners, const Vector2x4& centre)
     {
         const Vector2x4 ray = corners - centre, positions = corners + Vector2x4(origin);
-        const Vector2x4 outerArcs = ray / outerRadius;
-        const Vector2x4 innerArcs = Select(hasHole, ray / innerRadius, Vector2x4(UIRVertex::kNoArc));
+        const Vector2x4 outerArcs = ray * outerScale;
+        const Vector2x4 innerArcs = Select(hasHole, ray * innerScale, Vector2x4(UIRVertex::kNoArc));
         const auto places = Transpose(positions.x, positions.y, Float4{}, tint);
         const auto arcs = Transpose(outerArcs.x, outerArcs.y, innerArcs.x, innerArcs.y);
 #pragma GCC unroll 4

@@ -12,6 +12,11 @@ MeshWriteData UIPainter2D::Fill(int32_t fillRule)
     BuildFillSegments();
     BuildFillContours();
     Tessellate(fillRule);
+    if (CutArcsThatMayCross())
+    {
+        BuildFillContours();
+        Tessellate(fillRule);
+    }
     GenerateFillMesh();
     return GetMesh();
 }
@@ -30,12 +35,17 @@ static std::array<FillSegment, 2> Halve(const FillSegment& arc)
     return {first, second};
 }
 
+/// How far it bulges out.
+static float GetHeight(const FillSegment& arc)
+{
+    return arc.radius - Magnitude((arc.p0 + arc.p1) * 0.5F - arc.centre);
+}
+
 /// High arcs would reach over the triangles behind them.
 void UIPainter2D::AddFillSegment(const FillSegment& segment)
 {
     constexpr float kHighest = 0.1F;
-    const float height = segment.radius - Magnitude((segment.p0 + segment.p1) * 0.5F - segment.centre);
-    if (segment.isArc && height >= kHighest * Magnitude(segment.p1 - segment.p0))
+    if (segment.isArc && GetHeight(segment) >= kHighest * Magnitude(segment.p1 - segment.p0))
         for (const FillSegment& half : Halve(segment))
             m_FillSegments.push_back(half);
     else
@@ -219,6 +229,33 @@ void UIPainter2D::Tessellate(int32_t fillRule)
     const TESSindex* corner = tessGetElements(tesselator.get());
     for (int left = tessGetElementCount(tesselator.get()); left > 0; --left, corner += kCorners)
         outline.triangles.push_back({corner[0], corner[1], corner[2]});
+}
+
+/// Until nobody sees what lies between a piece and its arc.
+static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pieces)
+{
+    constexpr float kFlat = 0.1F;
+    if (GetHeight(arc) <= kFlat)
+        return pieces.push_back(arc);
+    for (const FillSegment& half : Halve(arc))
+        AddFlatPieces(half, pieces);
+}
+
+/// Where something crosses an arc, the triangles know it no more, and it would look straight there. False when nothing
+/// crosses anything.
+bool UIPainter2D::CutArcsThatMayCross()
+{
+    if (!std::ranges::count(m_FillOutline.vertexPoints, -1)) // else the tesselator has added points
+        return false;
+    dynamic_array<FillSegment> segments(kMemTempAlloc);
+    for (const FillSegment& segment : m_FillSegments)
+        if (segment.isArc)
+            AddFlatPieces(segment, segments);
+        else
+            segments.push_back(segment);
+    const bool hasCut = segments.size() != m_FillSegments.size();
+    m_FillSegments.assign(segments.begin(), segments.end());
+    return hasCut;
 }
 
 // ---- Mesh

@@ -160,6 +160,7 @@ private:
     void AddBezierFillSegments(const PathCommand& curve);
     void BuildFillContours();
     void Tessellate(int32_t fillRule);
+    bool CutArcsThatMayCross();
     void GenerateFillMesh();
     void GenerateTriangle(const std::array<int32_t, 3>& points, const std::array<Vector2f, 3>& corners);
     void WriteArcCutTriangle(const FillSegment& segment, Vector2f apex);

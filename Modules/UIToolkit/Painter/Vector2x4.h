@@ -24,7 +24,7 @@ struct Vector2x4
     Vector2x4 operator+(const Vector2x4& v) const { return {x + v.x, y + v.y}; }
     Vector2x4 operator-(const Vector2x4& v) const { return {x - v.x, y - v.y}; }
     Vector2x4 operator*(Float4 factor) const { return {x * factor, y * factor}; }
-    Vector2x4 operator/(Float4 divisor) const { return {x / divisor, y / divisor}; }
+    Vector2x4 operator/(Float4 divisor) const { return *this * (1.0F / divisor); }
 
     Float4 x, y;
 };

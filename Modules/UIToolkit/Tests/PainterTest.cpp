@@ -199,8 +199,8 @@ TEST_F(PainterTest, FillsCoverWhatTheirPathGoesAround)
                 for (Line& line : lines)
                     line.pop_back();
                 const int winding = GetWinding(point);
-                // Where arcs cross something, they are straight.
-                if (distance > (round % 3 ? 3.0F : 0.01F))
+                constexpr float kNear[] = {0.01F, 3, 0.5F}; // with curves, the tesselator loses a splinter now and then
+                if (distance > kNear[round % 3])
                 {
                     ASSERT_EQ(Look(mesh, point.x, point.y).count > 0, rule ? winding % 2 != 0 : winding != 0)
                         << round << ", " << rule << ": " << point.x << ", " << point.y << ", " << distance;
@@ -452,4 +452,32 @@ TEST_F(PainterTest, SmallCornersAreRound)
                 ASSERT_GT(Look(mesh, point.x, point.y).count, 0) << degrees << ", " << radius << ", " << angle;
             }
         }
+}
+
+TEST_F(PainterTest, CurvesThatTurnBackAreRoundThere)
+{
+    painter.lineWidth = 4.8F;
+    painter.lineCap = UIPainter2D::kRoundCap;
+    const Vector2f curves[][4] = {{{11.4F, 14.6F}, {11.4F, 14.6F}, {0.1F, 20.5F}, {19.3F, 10.6F}},
+                                  {{13.9F, 17.2F}, {13.9F, 17.2F}, {14.2F, 19.7F}, {13.3F, 11.2F}},
+                                  {{13.1F, 3.9F}, {6.7F, 3.8F}, {7.5F, 3.1F}, {8, 3.8F}},
+                                  {{4.6F, 4.6F}, {2.4F, 7.3F}, {0.3F, 4.6F}, {6.2F, 7.3F}}};
+    for (const auto& [start, a, b, end] : curves)
+    {
+        painter.BeginPath();
+        lines.clear();
+        MoveTo(start);
+        CurveTo(a, b, end);
+        const MeshWriteData mesh = painter.Stroke();
+        for (int i = 0; i < 3000; ++i)
+        {
+            const Vector2f point(Draw(-5, 25), Draw(-5, 25));
+            const float depth = painter.lineWidth / 2 - GetDistance(point);
+            if (std::abs(depth) > 0.25F)
+            {
+                ASSERT_EQ(Look(mesh, point.x, point.y).count > 0, depth > 0)
+                    << start.x << ": " << point.x << ", " << point.y << ", " << depth;
+            }
+        }
+    }
 }

@@ -114,6 +114,16 @@ TEST_F(TransformAccessArrayTest, FollowsItsTransforms)
     }
 }
 
+TEST_F(TransformAccessArrayTest, HasNothingForJobsOnceItIsEmptied)
+{
+    TransformAccessArray array(0, 1);
+    array.Add(&Add());
+    array.UpdateSortedGroups();
+    array.SetTransforms(nullptr, 0);
+    array.UpdateSortedGroups();
+    EXPECT_EQ(array.GetGroupCount(), 0u);
+}
+
 TEST_F(TransformAccessArrayTest, NeverDividesAHierarchy)
 {
     TransformAccessArray array(100, 4);

@@ -56,7 +56,8 @@ const auto s_Dial = Class<Dial, MonoBehaviour>("Game.Dial")
                         .Field("anything", &Dial::anything)
                         .Field("applied", &Dial::applied, kPublic | kNotSerialized);
 
-/// Hears the events of clips. Their number tells what to do: in hundreds, 0 nothing, 1 turn round, 2 stop.
+/// Hears the events of clips. Their number tells what to do: in hundreds, 0 nothing, 1 turn round, 2 stop. A test that
+/// waits for the next one gets an internal call "Game.ClipListener::Answer" (receiver).
 struct ClipListener : MonoBehaviour
 {
     void OnStep(AnimationEvent* event)
@@ -68,17 +69,23 @@ struct ClipListener : MonoBehaviour
             state->SetSpeed(-state->GetSpeed());
         else if (event->intParameter / 100 == 2)
             state->SetSpeed(0);
+        if (!std::exchange(isAwaited, false))
+            return;
+        static InternalCall<void(ClipListener*)> s_Answer("Game.ClipListener::Answer");
+        s_Answer(this);
     }
     void OnNote(std::string note) { notes += note + ' '; }
     void OnFree() { ++count; }
 
     int64_t heard = 0; // all numbers, in their order
     int32_t count = 0;
+    bool isAwaited = false;
     std::string notes;
 };
 const auto s_ClipListener = Class<ClipListener, MonoBehaviour>("Game.ClipListener")
                                 .Field("heard", &ClipListener::heard)
                                 .Field("count", &ClipListener::count)
+                                .Field("isAwaited", &ClipListener::isAwaited, kPublic | kNotSerialized)
                                 .Method("OnStep", &ClipListener::OnStep)
                                 .Method("OnNote", &ClipListener::OnNote)
                                 .Method("OnFree", &ClipListener::OnFree);

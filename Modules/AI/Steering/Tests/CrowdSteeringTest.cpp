@@ -220,7 +220,7 @@ TEST(CrowdSteeringTest, NeighboursAreWhoeverCouldBeMetFirst)
             agent.m_Params.m_Priority = pick(0, 3);
         }
         ProximityGrid grid(size);
-        grid.Prepare(3, 3);
+        grid.Prepare(13, 13);
         for (uint32_t i = 0; i < size; ++i)
             grid.Insert(GetProximityItem(agents[i], i), {0, 0}, {12, 12}); // all see each other
         grid.Finish();

@@ -3,6 +3,9 @@
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
@@ -37,6 +40,7 @@ struct Change
 {
     const char* name;
     void (*apply)(const Puppet& puppet, int choice);
+    bool isNoAnswer = false; ///< to an event: it changes a clip for all, or holds up the frame
 };
 constexpr char kOtherClip[] = "other clip";
 const Change kChanges[] = {
@@ -68,7 +72,29 @@ const Change kChanges[] = {
          auto& overrides = static_cast<AnimatorOverrideController&>(*puppet.animator.GetRuntimeAnimatorController());
          const dynamic_array<PPtr<AnimationClip>> clips = overrides.GetOriginalClips();
          overrides.SetClip(clips[size_t(choice) % clips.size()], clips[size_t(choice / 7) % clips.size()], true);
-     }},
+     },
+     true},
+    {"rebind", [](const Puppet& puppet, int) { puppet.animator.Rebind(true); }, true},
+    {"begin anew",
+     [](const Puppet& puppet, int)
+     {
+         RuntimeAnimatorController* controller = puppet.animator.GetRuntimeAnimatorController();
+         puppet.animator.SetRuntimeAnimatorController(nullptr);
+         puppet.animator.SetRuntimeAnimatorController(controller);
+     },
+     true},
+    {"events of a clip",
+     [](const Puppet& puppet, int choice)
+     {
+         const auto& clips = puppet.animator.GetRuntimeAnimatorController()->GetAnimationClips();
+         AnimationClip* clip = clips[size_t(choice) % clips.size()];
+         AnimationEvent event;
+         event.functionName = "OnStep";
+         event.intParameter = choice;
+         event.time = std::min(0.093F * float(choice / 7 % 10), clip->GetLength());
+         choice % 3 ? clip->AddEvent(event) : clip->SetEvents({});
+     },
+     true},
     {"events", [](const Puppet& puppet, int choice) { puppet.animator.SetFireEvents(choice % 3); }},
     {"blended speeds", [](const Puppet& puppet, int choice) { puppet.animator.SetLinearVelocityBlending(choice % 2); }},
     {"match a target",
@@ -182,7 +208,7 @@ const Disturbance kDisturbances[] = {
      {
          puppet.animator.SetEnabled(false);
          AnimatorSystem::RunFrame();
-         puppet.animator.Update(0.1F);
+         puppet.animator.Update(GetTimeManager().GetDeltaTime());
          puppet.animator.SetEnabled(true);
      }},
     {"is copied", false,
@@ -238,16 +264,45 @@ const Disturbance kDisturbances[] = {
 
 struct AnimatorStoryTest : testing::Test, AnimatorSystem
 {
-    /// One step of a story.
+    AnimatorStoryTest()
+    {
+        scripting_add_internal_call(
+            "Game.ClipListener::Answer",
+            +[](ScriptingObjectPtr listener)
+            {
+                auto& script = *static_cast<MonoBehaviour*>(GetCachedPtrFromScriptingWrapper(listener));
+                s_Answer->apply(*s_Waiting.at(&script.GetGameObject()), s_AnswersChoice);
+            });
+    }
+
+    static void PickFrameTime(ToldStory& story)
+    {
+        const float time = story.Pick({0.1F, 0.1F, 0.1F, 0.03F, 0.27F});
+        story.Tell("frames of %g s", time);
+        GetTimeManager().SetCaptureDeltaTime(time);
+    }
+
+    /// One step of a story. Some scripts wait for the next event of a clip, and act then.
     static void Tell(ToldStory& story, std::initializer_list<const Puppet*> puppets, bool haveOverrides = false)
     {
         const Change& change = story.Pick(kChanges);
         const int choice = story.Pick(1000);
+        const bool isAnswer = story.Pick(4) == 0 && !change.isNoAnswer;
         if (change.name == kOtherClip && !haveOverrides)
             return;
-        story.Tell("%s %d", change.name, choice);
+        story.Tell("%s%s %d", isAnswer ? "at the next event, " : "", change.name, choice);
+        if (isAnswer)
+        {
+            s_Answer = &change;
+            s_AnswersChoice = choice;
+        }
         for (const Puppet* puppet : puppets)
-            change.apply(*puppet, choice);
+        {
+            s_Waiting[&puppet->root] = puppet;
+            puppet->isAwaited |= isAnswer;
+            if (!isAnswer)
+                change.apply(*puppet, choice);
+        }
     }
 
     static bool GoesOnWithoutTime(const Puppet& puppet)
@@ -278,6 +333,9 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
         return difference.empty() ? "" : "coming into view, " + difference;
     }
 
+    static inline std::map<const GameObject*, const Puppet*> s_Waiting;
+    static inline const Change* s_Answer;
+    static inline int s_AnswersChoice;
     CapturedLog log;
 };
 } // namespace
@@ -290,6 +348,7 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     const Puppet calm(play), disturbed(play);
                     const bool haveOverrides = story.Toss();
                     if (haveOverrides)
@@ -341,6 +400,7 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     const Puppet old(play);
                     RunFrame();
                     while (story.NextStep())
@@ -349,6 +409,8 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                         for (int frames = story.Pick(5); frames >= 0; --frames)
                             RunFrame();
                     }
+                    old.isAwaited = false;
+                    RunFrame(); // what was done at the last event begins
                     // States that don't write defaults show what went before; a transition can't be entered in its
                     // middle. Where a clip drives the speed, a new one follows it from its second frame on.
                     if (!play.writesDefaults || play.feetStand || play.drivesSpeed || old.IsInTransition() ||
@@ -361,7 +423,12 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     fresh.animator.Update(0);
                     for (int frame = 0; frame < 5; ++frame, RunFrame())
                         if (const std::string difference = Pose(fresh).Compare(Pose(old)); !difference.empty())
-                            return "after " + std::to_string(frame) + " frames " + difference;
+                        {
+                            RunFrame(); // a mesh may be exchanged right at the end of a frame
+                            return Pose(fresh).mesh != Pose(old).mesh || difference != Pose::kOtherMesh
+                                       ? "after " + std::to_string(frame) + " frames " + difference
+                                       : "";
+                        }
                     return "";
                 });
 }
@@ -374,6 +441,7 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     // What went before isn't recorded, nor the speed that a curve drove until then.
                     if (!play.writesDefaults || play.drivesSpeed)
                         return "";
@@ -386,13 +454,17 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                         Tell(story, {&puppet});
                         for (int frames = story.Pick(3); frames >= 0; --frames)
                         {
+                            const bool wasAwaited = puppet.isAwaited;
                             RunFrame();
                             std::optional<Pose>& pose = shown[puppet.animator.GetRecorder().GetStopTime()];
                             pose.reset();
-                            if (!puppet.HasFrozenPose())
+                            // What a script does at an event is recorded in that frame, and seen in the next one.
+                            if (!puppet.HasFrozenPose() && puppet.isAwaited == wasAwaited)
                                 pose.emplace(puppet);
                         }
                     }
+                    if (puppet.animator.GetRecorderMode() != kRecorderRecord)
+                        return ""; // another controller ends it
                     puppet.animator.StopRecording();
                     puppet.animator.StartPlayback();
                     for (auto frame = shown.rbegin(); frame != shown.rend(); ++frame)
@@ -416,6 +488,7 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
+                    PickFrameTime(story);
                     if (!play.writesDefaults)
                         return ""; // what no state drives stays as the clone found it
                     const Puppet original(play);

@@ -272,6 +272,7 @@ Puppet::Puppet(GameObject& root)
     , filter(*root.GetComponent<MeshFilter>())
     , angle(AnimationSystem::GetField<float>(FindScript(root, "Game.Dial"), "angle"))
     , heard(AnimationSystem::GetField<int64_t>(FindScript(root, "Game.ClipListener"), "heard"))
+    , isAwaited(AnimationSystem::GetField<bool>(FindScript(root, "Game.ClipListener"), "isAwaited"))
 {
 }
 
@@ -364,7 +365,7 @@ std::string Pose::Compare(const Pose& other) const
     if (std::fabs(tint - other.tint) > 2e-3F)
         return "its tint is " + std::to_string(other.tint) + ", not " + std::to_string(tint);
     if (mesh != other.mesh)
-        return "shows another mesh";
+        return kOtherMesh;
     if (hasLeg != other.hasLeg)
         return hasLeg ? "lacks a leg" : "has a leg";
     return StoryPose::Compare(other);

@@ -29,10 +29,10 @@ public:
     Avatar* avatar = nullptr; ///< of a human; null for figures
     bool writesDefaults;
     bool movesRoot;
-    bool appliesRootMotion; ///< else the root is where clips say, as everything else
-    bool animatesTint;      ///< in all clips: what none animates any more is lost when it is switched off
+    bool appliesRootMotion;   ///< else the root is where clips say, as everything else
+    bool animatesTint;        ///< in all clips: what none animates any more is lost when it is switched off
     bool drivesSpeed = false; ///< the parameter, in some clip
-    bool feetStand = false; ///< those of people who walk: the way hangs on where they stood before
+    bool feetStand = false;   ///< those of people who walk: the way hangs on where they stood before
 
 private:
     void MakeAvatar();
@@ -74,13 +74,16 @@ struct Puppet : StoryFigure
 
     Animator& animator;
     MeshFilter& filter;
-    float& angle;   // of a dial, which clips turn
-    int64_t& heard; // the numbers of all events, in their order
+    float& angle;    // of a dial, which clips turn
+    int64_t& heard;  // the numbers of all events, in their order
+    bool& isAwaited; // the next event, by a test: see Game.ClipListener
 };
 
 /// All that one sees of a puppet.
 struct Pose : StoryPose
 {
+    static constexpr char kOtherMesh[] = "shows another mesh";
+
     explicit Pose(const Puppet& puppet);
 
     void ApplyTo(const Puppet& puppet) const;

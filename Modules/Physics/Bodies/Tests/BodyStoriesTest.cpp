@@ -25,9 +25,7 @@ void AddBody(GameObject& gameObject)
 /// A crate with a lid and somebody on top stands on a lift.
 void BuildTower(PhysicsStage& stage)
 {
-    GetPhysicsManager().IgnoreLayerCollision(0, 0, false);
     GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
-    GetPhysicsManager().SetGravity({0, -9.81f, 0});
     const auto addBox = [&](const char* name, const Vector3f& position, const Vector3f& size) -> GameObject&
     {
         GameObject& gameObject = stage.Add(name, position);
@@ -63,16 +61,22 @@ void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& a
     gameObject.GetTransform()->SetParent((isRoot ? stage.GetRoot() : stage.Get(below)).GetTransform());
 }
 
-void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f& amount)
+void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f&)
 {
-    const int layer = amount.x < 0 ? 0 : kOtherLayer;
-    GetPhysicsManager().IgnoreLayerCollision(0, layer, !GetPhysicsManager().GetIgnoreLayerCollision(0, layer));
+    GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer,
+                                             !GetPhysicsManager().GetIgnoreLayerCollision(0, kOtherLayer));
 }
 
-void TurnGravityOffOrOn(PhysicsStage&, GameObject&, const Vector3f&)
+/// Of another collider.
+void IgnoreOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
-    const bool isOn = GetPhysicsManager().GetSettings().gravity.y != 0;
-    GetPhysicsManager().SetGravity({0, isOn ? 0 : -9.81f, 0});
+    GameObject& other = stage.Get(size_t((amount.x + 1) / 2.01f * float(stage.GetCount())));
+    auto *a = gameObject.GetComponent<Collider>(), *b = other.GetComponent<Collider>();
+    if (a == b)
+        return;
+    const bool ignore = !a->IsIgnoring(*b);
+    a->SetIgnoreCollision(*b, ignore);
+    b->SetIgnoreCollision(*a, ignore);
 }
 
 void GiveWayToClone(PhysicsStage&, GameObject& gameObject, const Vector3f&)
@@ -104,7 +108,9 @@ const PhysicsChange kChanges[] = {
     {"gives way to its clone", &GiveWayToClone, kChangedByCloning | kChangedByMotion},
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }, kChangedByMotion},
     {"sees layers part, or meet", &LetLayersPartOrMeet},
-    {"sees gravity go, or come back", &TurnGravityOffOrOn},
+    {"ignores another, or not", &IgnoreOrNot, kChangedByCloning},
+    {"touches nobody on its layer, or does", &LetAllTouchOrNot},
+    {"feels another gravity", &ChangeGravity},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 
     {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(GetPlaceNear(b, v * 0.3f)); })},
@@ -124,6 +130,11 @@ const PhysicsChange kChanges[] = {
     {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
     {"is a ghost, or not", Change<Rigidbody>([](Rigidbody& b, V) { b.SetDetectCollisions(!b.GetDetectCollisions()); }),
      kChangedByCloning},
+    {"excludes layers as a whole, or not",
+     Change<Rigidbody>([](Rigidbody& b, V) { b.SetExcludeLayers(b.GetExcludeLayers() ^ 1); })},
+    {"looks out for what it might tunnel through, or not",
+     Change<Rigidbody>([](Rigidbody& b, V v)
+                       { b.SetCollisionDetectionMode(CollisionDetectionMode(int((v.x + 1) * 1.99f))); })},
     {"is a body, or none", &AddOrRemoveBody},
 
     {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2f); })},

@@ -18,6 +18,7 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <functional>
 #include <gtest/gtest.h>
 #include <set>
 #include <span>
@@ -42,13 +43,16 @@ public:
     {
         for (const MessageIdentifier* message : {&kOnTriggerEnter, &kOnTriggerStay, &kOnTriggerExit})
             GetMessageHandler().RegisterMessageCallback(GetClassType(), *message, &Write);
+        for (const MessageIdentifier* message : {&kOnCollisionEnter, &kOnCollisionExit})
+            GetMessageHandler().RegisterMessageCallback(GetClassType(), *message,
+                                                        [](Object*, int32_t, MessageArgument&) { Answer(); });
     }
 
     using Visit = std::pair<std::string, std::string>; // in the order of the alphabet: both may be triggers
     static inline std::set<Visit> s_Visits;
     static inline std::set<Visit> s_Touches; // of those that are solid
     static inline std::string s_Fault;
-    static inline void (*s_Answer)(Collider& visitor); // to the next one
+    static inline std::function<void()> s_Answer; // to the next beginning or end
 
     static void Begin()
     {
@@ -99,6 +103,7 @@ private:
         const Collider* about;
     };
     static inline std::vector<Message> s_Awaited; // of the present event
+    static inline bool s_MayAnswer;               // else the visitor would hear of it, too, if it became a trigger
 
     static const GameObject* FindBody(const Collider& collider)
     {
@@ -116,6 +121,7 @@ private:
             auto& trigger = *host.GetComponent<Collider>();
             Write(trigger, visitor, message);
             s_Awaited = {{FindBody(visitor), &trigger}};
+            s_MayAnswer = message != kOnTriggerStay.GetID() && FindBody(visitor) == &visitor.GetGameObject();
             if (FindBody(visitor) != &visitor.GetGameObject() && visitor.GetIsTrigger())
                 s_Awaited.push_back({&visitor.GetGameObject(), &trigger});
             if (FindBody(trigger) != &host)
@@ -125,8 +131,13 @@ private:
         if (s_Awaited.front() != Message{&host, &visitor} && s_Fault.empty())
             s_Fault = std::string(host.GetName()) + " hears of " + visitor.GetName() + " out of turn";
         s_Awaited.erase(s_Awaited.begin());
-        if (s_Awaited.empty() && message == kOnTriggerEnter.GetID() && s_Answer)
-            std::exchange(s_Answer, nullptr)(visitor);
+        if (s_Awaited.empty() && s_MayAnswer)
+            Answer();
+    }
+    static void Answer()
+    {
+        if (const auto answer = std::exchange(s_Answer, nullptr))
+            answer();
     }
     static void Write(const Collider& trigger, const Collider& visitor, int32_t message)
     {
@@ -206,6 +217,7 @@ struct Change
 {
     const char* name;
     void (*make)(GameObject& guest, int value); // from 0 to 5
+    bool destroys = false;                      // which nobody may who is called by the physics
 };
 template <class T, auto kChange>
 void Make(GameObject& guest, int value)
@@ -232,7 +244,8 @@ constexpr Change kChanges[] = {
              DestroyObjectImmediate(body);
          else
              AddBody(g);
-     }},
+     },
+     true},
     {"has another collider or none",
      [](GameObject& g, int v)
      {
@@ -240,7 +253,8 @@ constexpr Change kChanges[] = {
              DestroyObjectImmediate(collider);
          if (v > 0)
              AddCollider(g, v % 3);
-     }},
+     },
+     true},
     {"has its collider on or off", &Make<Collider, [](Collider& c, int v) { c.SetEnabled(v > 1); }>},
     {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>},
     {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>}, // twice as often
@@ -258,22 +272,6 @@ constexpr Change kChanges[] = {
     {"excludes layers with its body or not", &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetExcludeLayers(v < 2); }>},
     {"detects continuously or not",
      &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode(v % 4)); }>},
-};
-
-/// What a script does to the next visitor, as soon as it hears of the visit.
-struct Answer
-{
-    const char* name;
-    void (*give)(Collider& visitor);
-};
-constexpr Answer kAnswers[] = {
-    {"loses its collider", [](Collider& c) { c.SetEnabled(false); }},
-    {"becomes a trigger, or none", [](Collider& c) { c.SetIsTrigger(!c.GetIsTrigger()); }},
-    {"is switched off", [](Collider& c) { c.GetGameObject().SetActive(false); }},
-    {"is sent away",
-     [](Collider& c) {
-         c.GetGameObject().GetTransform()->SetLocalPosition({0, 9, 0});
-     }},
 };
 
 struct TriggerStoriesTest : testing::Test, PhysicsSystem
@@ -311,8 +309,12 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
                 }
                 break;
             case 2:
-                story.Tell("the next visitor %s", kAnswers[value % 4].name);
-                VisitorBook::s_Answer = kAnswers[value % 4].give;
+                if (const Change& change = story.Pick(kChanges); !change.destroys)
+                {
+                    story.Tell("when somebody comes, goes or bumps into another, %s %s: %d", guest.GetName(),
+                               change.name, value);
+                    VisitorBook::s_Answer = [&place, &change, value] { change.make(*place, value); };
+                }
                 break;
             case 3:
                 if (guest.GetTransform()->GetChildCount() > 0)

@@ -71,7 +71,8 @@ TEST_F(CollisionMeshCookingTest, CollidersShareWhatTheyCan)
 
 TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)
 {
-    constexpr int kSides = 16;
+    constexpr int kSides = 15;
+    const Vector3f center(2, 1, 3); // many tools leave all pivots at the origin
     for (const float radius : {1.0F, 0.01F, 0.001F})
     {
         std::vector<Vector3f> vertices;
@@ -79,7 +80,8 @@ TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)
         for (int i = 0; i < 2 * kSides; ++i)
         {
             const float angle = 2 * kPi * float(i / 2) / kSides;
-            vertices.push_back(Vector3f(std::cos(angle), i % 2 ? 0.1F : -0.1F, std::sin(angle)) * radius);
+            const Vector3f corner(std::cos(angle), i % 2 ? 0.1F : -0.1F, std::sin(angle));
+            vertices.push_back(center + corner * radius);
             indices.push_back(uint16_t(i));
         }
         PxConvexMeshGeometry hull;

@@ -62,6 +62,7 @@ using V = const Vector3f&;
 /// The fixed joint holds what it finds whenever it is made, or moved.
 const PhysicsChange kChanges[] = {
     {"is off for a moment", &SwitchOffForAMoment, kChangedByMotion},
+    {"feels another gravity", &ChangeGravity},
     {"hangs on another", &HangOnAnother, kChangedByMotion},
     {"moves",
      [](PhysicsStage&, GameObject& o, V v) { o.GetTransform()->SetPosition(o.GetTransform()->GetPosition() + v); }},

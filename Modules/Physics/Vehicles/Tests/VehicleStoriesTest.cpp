@@ -53,6 +53,8 @@ auto ChangeGround(void (*change)(BoxCollider&))
 using V = const Vector3f&;
 const PhysicsChange kChanges[] = {
     {"is off for a moment", &SwitchOffForAMoment},
+    {"touches nobody on its layer, or does", &LetAllTouchOrNot},
+    {"feels another gravity", &ChangeGravity},
     {"changes its layer",
      ChangeGround([](BoxCollider& c) { c.GetGameObject().SetLayer(c.GetGameObject().GetLayer() ^ kOtherLayer); })},
     {"rises or sinks",
