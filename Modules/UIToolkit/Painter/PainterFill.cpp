@@ -232,13 +232,14 @@ void UIPainter2D::Tessellate(int32_t fillRule)
 }
 
 /// Until nobody sees what lies between a piece and its arc.
-static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pieces)
+static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pieces, int depth = 0)
 {
     constexpr float kFlat = 0.1F;
-    if (GetHeight(arc) <= kFlat)
+    constexpr int kMaxDepth = 8; // enough for any screen
+    if (!(GetHeight(arc) > kFlat) || depth == kMaxDepth)
         return pieces.push_back(arc);
     for (const FillSegment& half : Halve(arc))
-        AddFlatPieces(half, pieces);
+        AddFlatPieces(half, pieces, depth + 1);
 }
 
 /// Where something crosses an arc, the triangles know it no more, and it would look straight there. False when nothing

@@ -210,6 +210,20 @@ TEST_F(PainterTest, FillsCoverWhatTheirPathGoesAround)
     }
 }
 
+TEST_F(PainterTest, ImmenseCirclesThatCrossAreFilledInTime)
+{
+    for (const float radius : {1e9F, 1e18F, 1e30F})
+    {
+        painter.BeginPath();
+        painter.Arc({radius, 0}, radius * 1.5F, 0, 2 * kPi, 0);
+        painter.ClosePath();
+        painter.MoveTo({0, 0});
+        painter.Arc({-radius, 0}, radius * 1.5F, 0, 2 * kPi, 0);
+        painter.ClosePath();
+        painter.Fill(0);
+    }
+}
+
 // No line crosses another here.
 TEST_F(PainterTest, RoundShapesAreFilledOnce)
 {
