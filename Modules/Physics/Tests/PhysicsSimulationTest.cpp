@@ -155,24 +155,28 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
 }
 
 /// They hear of each side once, and come to rest.
-TEST_F(PhysicsSimulationTest, BallsAndHeroesStandOverGaps)
+TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
 {
-    const struct
+    enum Who
     {
-        float gap;
-        bool isHero;
-    } cases[] = {{0.2f, false}, {0.05f, true}};
+        kBall,
+        kHero,
+        kCrate
+    };
+    const std::pair<float, Who> cases[] = {{0.2f, kBall}, {0.05f, kHero}, {0.2f, kCrate}, {0.99f, kCrate}};
     std::vector<Rigidbody*> bodies;
-    for (const auto& [gap, isHero] : cases)
+    for (const auto& [gap, who] : cases)
     {
         const float z = 20 * float(bodies.size());
         for (const float side : {-1.0f, 1.0f})
             Add<BoxCollider>(MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z}));
-        GameObject& body = MakeGameObject("Body", {0, isHero ? 1.05f : 0.55f, z});
-        if (isHero)
+        GameObject& body = MakeGameObject("Body", {0, who == kHero ? 1.05f : 0.55f, z});
+        if (who == kHero)
             Add<CapsuleCollider>(body).SetHeight(2);
-        else
+        else if (who == kBall)
             Add<SphereCollider>(body);
+        else
+            Add<BoxCollider>(body);
         body.GetComponent<Collider>()->SetProvidesContacts(true);
         bodies.push_back(&Add<Rigidbody>(body));
         bodies.back()->SetConstraints(kFreezeRotation);
