@@ -189,7 +189,11 @@ TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
         Step();
         for (const ContactPairHeader& header : contacts.GetHeaders())
             for (const ContactPair& pair : std::span(header.pairs, header.pairCount))
+            {
                 touchCount += (pair.events & PxPairFlag::eNOTIFY_TOUCH_FOUND) != 0;
+                for (const ContactPoint& point : std::span(pair.points, pair.pointCount))
+                    EXPECT_NEAR(point.separation, 0, 0.1f);
+            }
     }
     EXPECT_EQ(touchCount, 2 * bodies.size());
     for (const Rigidbody* body : bodies)
