@@ -163,13 +163,30 @@ TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
         kHero,
         kCrate
     };
-    const std::pair<float, Who> cases[] = {{0.2f, kBall}, {0.05f, kHero}, {0.2f, kCrate}, {0.99f, kCrate}};
+    const struct
+    {
+        float gap;
+        Who who;
+        bool isOnMeshes = false;
+    } cases[] = {{0.2f, kBall},   {0.05f, kHero},      {0.2f, kCrate},
+                 {0.99f, kCrate}, {0.1f, kBall, true}, {0.1f, kHero, true}};
+    Mesh& top = *Mesh::Create();
+    const Vector3f corners[] = {{-0.5f, 0.5f, -0.5f}, {-0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, -0.5f}};
+    top.SetVertices(corners, std::size(corners));
+    const uint16_t triangles[] = {0, 1, 2, 0, 2, 3};
+    top.SetIndices(triangles, std::size(triangles), 0, kPrimitiveTriangles);
     std::vector<Rigidbody*> bodies;
-    for (const auto& [gap, who] : cases)
+    for (const auto& [gap, who, isOnMeshes] : cases)
     {
         const float z = 20 * float(bodies.size());
         for (const float side : {-1.0f, 1.0f})
-            Add<BoxCollider>(MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z}));
+        {
+            GameObject& bank = MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z});
+            if (isOnMeshes)
+                Add<MeshCollider>(bank).SetSharedMesh(&top);
+            else
+                Add<BoxCollider>(bank);
+        }
         GameObject& body = MakeGameObject("Body", {0, who == kHero ? 1.05f : 0.55f, z});
         if (who == kHero)
             Add<CapsuleCollider>(body).SetHeight(2);
