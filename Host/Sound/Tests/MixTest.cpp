@@ -336,6 +336,7 @@ TEST_F(MixTest, ChangesDoNotClick)
     expectNoClick("put it elsewhere", [&] { channel->SetPosition(60); });
     expectNoClick("stand still", [&] { channel->SetFrequency(0); });
     expectNoClick("go on from there", [&] { channel->SetFrequency(kRate); });
+    expectNoClick("begin later", [&] { channel->SetDelay(kDSPClockStart, system.GetDSPClock() + 1000); });
     expectNoClick("turn round", [&] { channel->SetFrequency(-kRate); });
     const struct
     {
