@@ -393,6 +393,8 @@ uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
     std::memcpy(window, m_Window, m_WindowFrames * stride * sizeof(float));
     if (have < needed)
         have += m_Source->Read(window + have * stride, needed - have);
+    if (have == 1 && !m_Source->HasEnded())
+        return 0;
     if (m_WindowFrames == 0)
         std::copy_n(window + (have > 1 ? stride : 0), stride, window);
 
