@@ -5,7 +5,10 @@
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -17,6 +20,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <span>
 
 struct PhysicsSimulationTest : testing::Test, PhysicsSystem
 {
@@ -136,4 +140,42 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
         EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05f);
         EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001f);
     }
+}
+
+/// They hear of each side once, and come to rest.
+TEST_F(PhysicsSimulationTest, BallsAndHeroesStandOverGaps)
+{
+    const struct
+    {
+        float gap;
+        bool isHero;
+    } cases[] = {{0.2f, false}, {0.05f, true}};
+    std::vector<Rigidbody*> bodies;
+    for (const auto& [gap, isHero] : cases)
+    {
+        const float z = 20 * float(bodies.size());
+        for (const float side : {-1.0f, 1.0f})
+            Add<BoxCollider>(MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z}));
+        GameObject& body = MakeGameObject("Body", {0, isHero ? 1.05f : 0.55f, z});
+        if (isHero)
+            Add<CapsuleCollider>(body).SetHeight(2);
+        else
+            Add<SphereCollider>(body);
+        body.GetComponent<Collider>()->SetProvidesContacts(true);
+        bodies.push_back(&Add<Rigidbody>(body));
+        bodies.back()->SetConstraints(kFreezeRotation);
+    }
+    ContactBuffers& contacts = GetPhysicsSceneRecord(GetDefaultPhysicsScene())->contacts;
+    size_t touchCount = 0;
+    for (int i = 0; i < 100; ++i)
+    {
+        contacts.Clear();
+        Step();
+        for (const ContactPairHeader& header : contacts.GetHeaders())
+            for (const ContactPair& pair : std::span(header.pairs, header.pairCount))
+                touchCount += (pair.events & PxPairFlag::eNOTIFY_TOUCH_FOUND) != 0;
+    }
+    EXPECT_EQ(touchCount, 2 * bodies.size());
+    for (const Rigidbody* body : bodies)
+        EXPECT_TRUE(body->IsSleeping());
 }

@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/Matrix3x3f.h"
 #include "Runtime/Math/Vector2f.h"
 
@@ -232,7 +233,10 @@ void Combination::PlaceNormals(uint32_t channel, const Matrix4x4f& transform, ui
     const auto [least, most] = std::minmax({lengths[0], lengths[1], lengths[2]});
     const bool isUneven = least == 0 || std::sqrt(most / least) >= 1 + kTolerance;
     if (isUneven && channel == kChannelNormal)
-        matrix.InvertTranspose();
+    {
+        matrix = Matrix3x3f(GetWorldToObject(transform));
+        matrix.Transpose();
+    }
     else if (!isUneven)
         matrix.Scale(Vector3f::kOne * (1 / std::sqrt(lengths[0])));
     const auto place = [&](Vector3f& direction)
