@@ -509,6 +509,30 @@ TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
     }
 }
 
+TEST_F(SoundKitTest, LateSoundsBeginWithNothingOfOthers)
+{
+    const std::string loud = WriteWAV({1, 44100, std::vector<float>(100, 0.9F)});
+    Sound* const other = Open(loud, kCreateSample | k2D | kLoopNormal);
+    Play(*other)->SetVolume(0);
+    Download download;
+    download.bytes = WriteWAV({1, 44100, std::vector<float>(400000)});
+    download.arrived = download.bytes.size() - 1000;
+    Sound* const silence = download.CreateSound(system);
+    Channel* const channel = Play(*silence);
+    while (channel->SetPosition(399800) != kOk)
+        std::this_thread::yield();
+    Render(5);
+    download.arrived = download.bytes.size();
+    for (int i = 0; i < 100000 && channel->IsPlaying(); ++i)
+    {
+        for (const float sample : Render(1))
+            ASSERT_EQ(sample, 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    silence->Release();
+    other->Release();
+}
+
 /// Whoever holds a radio's slider there asks again in each frame.
 TEST_F(SoundKitTest, StreamsAreSilentWhereTheyCannotGo)
 {
