@@ -152,6 +152,11 @@ struct AudioSource : Behaviour
     void PlayDelayed(float seconds) { CallEngine<"QuarnEngine.AudioSource::Play">(this, -double(seconds)); }
     /// See AudioSettings::GetDspTime.
     void PlayScheduled(double time) { CallEngine<"QuarnEngine.AudioSource::Play">(this, time); }
+    /// For what has been played, and not begun yet.
+    void SetScheduledStartTime(double time)
+    {
+        CallEngine<"QuarnEngine.AudioSource::SetScheduledStartTime">(this, time);
+    }
     void SetScheduledEndTime(double time) { CallEngine<"QuarnEngine.AudioSource::SetScheduledEndTime">(this, time); }
     void PlayOneShot(AudioClip* clip, float volumeScale = 1)
     {
@@ -163,6 +168,9 @@ struct AudioSource : Behaviour
     bool IsPlaying() { return CallEngine<"QuarnEngine.AudioSource::get_isPlaying", bool>(this); }
     float GetTime() { return CallEngine<"QuarnEngine.AudioSource::get_time", float>(this); }
     void SetTime(float seconds) { CallEngine<"QuarnEngine.AudioSource::set_time">(this, seconds); }
+    /// The same, exactly, in samples of the clip.
+    int32_t GetTimeSamples() { return CallEngine<"QuarnEngine.AudioSource::get_timeSamples", int32_t>(this); }
+    void SetTimeSamples(int32_t sample) { CallEngine<"QuarnEngine.AudioSource::set_timeSamples">(this, sample); }
 
     AudioClip* GetClip() { return CallEngine<"QuarnEngine.AudioSource::get_clip", AudioClip*>(this); }
     void SetClip(AudioClip* clip) { CallEngine<"QuarnEngine.AudioSource::set_clip">(this, clip); }
@@ -182,6 +190,15 @@ struct AudioSource : Behaviour
     void SetVolume(float volume) { CallEngine<"QuarnEngine.AudioSource::set_volume">(this, volume); }
     float GetPitch() { return CallEngine<"QuarnEngine.AudioSource::GetPitch", float>(this); }
     void SetPitch(float pitch) { CallEngine<"QuarnEngine.AudioSource::SetPitch">(this, pitch); }
+    /// Of more sounds than can be heard at once, those with the lowest numbers are: 0 to 256.
+    int32_t GetPriority() { return CallEngine<"QuarnEngine.AudioSource::get_priority", int32_t>(this); }
+    void SetPriority(int32_t priority) { CallEngine<"QuarnEngine.AudioSource::set_priority">(this, priority); }
+    /// Goes on while AudioListener::SetPause holds all others, as a menu's sounds have to.
+    bool GetIgnoreListenerPause() { return CallEngine<"QuarnEngine.AudioSource::get_ignoreListenerPause", bool>(this); }
+    void SetIgnoreListenerPause(bool ignore)
+    {
+        CallEngine<"QuarnEngine.AudioSource::set_ignoreListenerPause">(this, ignore);
+    }
     float GetPanStereo() { return CallEngine<"QuarnEngine.AudioSource::get_panStereo", float>(this); }
     void SetPanStereo(float pan) { CallEngine<"QuarnEngine.AudioSource::set_panStereo">(this, pan); }
     /// 0: the same everywhere, 1: from its place.
@@ -212,6 +229,16 @@ struct AudioListener : Behaviour
     static void SetVolume(float volume) { CallEngine<"QuarnEngine.AudioListener::set_volume">(volume); }
     static bool GetPause() { return CallEngine<"QuarnEngine.AudioListener::get_pause", bool>(); }
     static void SetPause(bool pause) { CallEngine<"QuarnEngine.AudioListener::set_pause">(pause); }
+
+    // Of all that is heard; see AudioSource.
+    static void GetOutputData(Array<float>* samples, int32_t channel)
+    {
+        CallEngine<"QuarnEngine.AudioListener::GetOutputDataHelper">(samples, channel);
+    }
+    static void GetSpectrumData(Array<float>* levels, int32_t channel, int32_t window = 0)
+    {
+        CallEngine<"QuarnEngine.AudioListener::GetSpectrumDataHelper">(levels, channel, window);
+    }
 };
 
 struct AudioConfiguration

@@ -175,6 +175,10 @@ void Channel::SetDelay(DelayType type, uint64_t clock)
 {
     MixerLock lock(m_System.m_Mixer.get());
     m_Delays[type] = clock;
+    if (type != kDSPClockStart || clock <= m_System.GetDSPClock() || m_IsPaused)
+        return;
+    BreakOff(); // it has begun already, and waits
+    m_HasJumped = true;
 }
 
 void Channel::SetChannelGroup(ChannelGroup* group)
@@ -368,8 +372,26 @@ void Channel::ComputeFrame(const float* samples, const GainMatrix& gains, float*
     }
 }
 
-/// Fewer: the sound has ended, or its stream is late. `m_Window` has the frame before the next one, and what has been
-/// read behind it.
+/// The frame before the next one, and what follows it. Returns how many there are; fewer: the sound has ended, or its
+/// stream is late. Before its beginning and behind its end, a sound is as it is there: or else bars of music, one after
+/// the other, had a tick between them.
+uint32_t Channel::FillWindow(float* window, uint32_t needed)
+{
+    const auto stride = size_t(m_Source->m_Channels);
+    uint32_t have = std::max(m_WindowFrames, 1u);
+    std::memcpy(window, m_Window, m_WindowFrames * stride * sizeof(float));
+    if (have < needed)
+        have += m_Source->Read(window + have * stride, needed - have);
+    if (have == 1)
+        return m_WindowFrames;
+    if (m_WindowFrames == 0)
+        std::copy_n(window + stride, stride, window);
+    for (uint32_t frame = have; m_Source->HasEnded() && frame < needed; ++frame)
+        std::copy_n(window + (have - 1) * stride, stride, window + frame * stride);
+    return have;
+}
+
+/// Fewer, as above.
 uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
 {
     const auto stride = size_t(m_Source->m_Channels);
@@ -384,25 +406,22 @@ uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
 
     mixer.m_Window.Reserve((size_t(needed) + 4) * stride);
     float* window = mixer.m_Window.Data();
-    uint32_t have = std::max(m_WindowFrames, 1u);
-    if (m_WindowFrames == 0)
-        std::memset(window, 0, stride * sizeof(float));
-    else
-        std::memcpy(window, m_Window, have * stride * sizeof(float));
-    if (have < needed)
-        have += m_Source->Read(window + have * stride, needed - have);
-    if (m_HasJumped && m_WindowFrames == 0 && have > 1)
-        std::memcpy(window, window + stride, stride * sizeof(float)); // it isn't the sound's beginning
+    const uint32_t have = FillWindow(window, needed);
+    const bool hasEnded = m_Source->HasEnded();
+    if (have < 2)
+    {
+        if (hasEnded)
+            m_State = kEnded;
+        return 0;
+    }
 
-    uint32_t playable = have - 1;
-    if (have < needed && m_Source->HasEnded())
-        std::memset(window + have * stride, 0, (needed - have) * stride * sizeof(float));
-    else if (have < needed)
-        playable = have - 1 - std::min(have - 1, behind);
+    constexpr uint64_t kRounding = kOneFrame / 64; // steps add up to a little less than whole frames
     if (have < needed)
-        frames = std::min(
-            frames,
-            uint32_t(((uint64_t(playable) << 32) - std::min(uint64_t(playable) << 32, m_Place) + step - 1) / step));
+    {
+        const uint32_t playable = have - 1 - (hasEnded ? 0 : std::min(have - 1, behind));
+        const uint64_t end = (uint64_t(playable) << 32) - (hasEnded ? kRounding : 0);
+        frames = std::min(frames, uint32_t((end - std::min(end, m_Place) + step - 1) / step));
+    }
 
     if (isPlain)
         std::memcpy(samples, window + stride, frames * stride * sizeof(float));
@@ -410,9 +429,10 @@ uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
         Resample(window, m_Source->m_Channels, m_Place, step, frames, samples);
 
     m_Place += step * frames;
+    const bool isOver = (m_Place + kRounding) >> 32 >= have - 1;
     const auto passed = uint32_t(m_Place >> 32);
     m_Place &= kOneFrame - 1;
-    if (m_Source->HasEnded() && passed + 1 >= have)
+    if (hasEnded && isOver)
     {
         m_State = kEnded;
         return frames;

@@ -91,6 +91,7 @@ private:
     void MixPart(Mixer& mixer, uint32_t begin, uint32_t frames);
     void Skip(const Mixer& mixer, uint32_t frames);
     void BreakOff();
+    uint32_t FillWindow(float* window, uint32_t needed);
     uint32_t ReadSamples(Mixer& mixer, float* samples, uint32_t frames);
     uint64_t GetStep(const Mixer& mixer) const;
     void ComputeGains(const Mixer& mixer, GainMatrix& gains) const;

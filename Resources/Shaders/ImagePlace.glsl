@@ -16,3 +16,9 @@ vec3 getPlaceInGrab(vec4 position) { return toImage(position, -1.0); }
 #else
 vec3 getPlaceInGrab(vec4 position) { return toImage(position, 1.0); }
 #endif
+// What is added to that place, for waves: upwards is upwards in all images.
+#ifdef METAL
+vec2 getWayInGrab(vec2 way) { return vec2(way.x, -way.y * _ProjectionParams.x); }
+#else
+vec2 getWayInGrab(vec2 way) { return way; }
+#endif

@@ -349,7 +349,7 @@ void MonoBehaviour::CallUpdateMethod(ScriptMessage message)
     if (!CanRun() || !m_Host.HasInstance() || !StartOnce())
         return;
     const ScriptingMethodPtr method = m_Host.GetMethod(message);
-    if (method && (IsAddedToManager() || GetGameObject().IsActive())) // one that is added is active
+    if (method && IsAddedToManager()) // Start may have disabled it
         m_Host.Invoke(method);
 }
 
@@ -360,7 +360,7 @@ void MonoBehaviour::CallOnRenderObject()
     if (!m_Host.HasInstance() || !StartOnce())
         return;
     const ScriptingMethodPtr method = m_Host.GetMethod(kScriptOnRenderObject);
-    if (method && GetGameObject().IsActive())
+    if (method && IsAddedToManager())
         m_Host.Invoke(method);
 }
 

@@ -120,8 +120,9 @@ vec3 getReflection(vec3 n)
                                quarn_SpecCube0_BoxMax.xyz);
     vec3 second = seenFromProbe(place, direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
                                 quarn_SpecCube1_BoxMax.xyz);
-    return mix(texture(quarn_SpecCube1, second).rgb * quarn_SpecCube1_HDR.x,
-               texture(quarn_SpecCube0, first).rgb * quarn_SpecCube0_HDR.x, quarn_SpecCube0_BoxMin.w);
+    // The finest level: the others are for what is rough, and far puddles would mirror nothing.
+    return mix(textureLod(quarn_SpecCube1, second, 0.0).rgb * quarn_SpecCube1_HDR.x,
+               textureLod(quarn_SpecCube0, first, 0.0).rgb * quarn_SpecCube0_HDR.x, quarn_SpecCube0_BoxMin.w);
 }
 void main()
 {

@@ -111,6 +111,16 @@ static void WriteDepth(const PixelCodec& codec, float depth, char* pixel)
         memcpy(pixel, &depth, sizeof depth);
 }
 
+/// As it would be stored: what is drawn a second time lies where it lay.
+static float RoundDepth(const PixelCodec& codec, float depth)
+{
+    if (codec.kind == PixelCodec::kFloat)
+        return depth;
+    char pixel[sizeof(uint64_t)];
+    codec.Encode({depth}, pixel);
+    return codec.Decode(pixel)[0];
+}
+
 bool PixelStage::TestSample(const Fragment& fragment, uint32_t sample, float depth,
                             const StencilDescriptor* stencil) const
 {
@@ -135,7 +145,8 @@ bool PixelStage::TestSample(const Fragment& fragment, uint32_t sample, float dep
         return false;
     }
     char* depthPixel = m_Depth.codec ? m_Depth.At(fragment.x, fragment.y, sample) : nullptr;
-    if (depthPixel && !Compare(state.depthCompareFunction, depth, ReadDepth(*m_Depth.codec, depthPixel)))
+    if (depthPixel && !Compare(state.depthCompareFunction, RoundDepth(*m_Depth.codec, depth),
+                               ReadDepth(*m_Depth.codec, depthPixel)))
     {
         if (stencilPixel)
             change(stencil->depthFailureOperation);

@@ -226,6 +226,27 @@ TEST_F(GpuRasterTest, TestsDepthAndStencilAndCullsBacks)
     EXPECT_EQ(ReadPicture().substr(0, 18), "RRRRWWWW\nRRRRWWWW\n");
 }
 
+TEST_F(GpuRasterTest, FindsWhatIsDrawnTwiceInCoarseDepths)
+{
+    const Ref<Texture> depth = pass.depthAttachment.texture = NewTarget(PixelFormat::Depth16Unorm);
+    pass.depthAttachment.loadAction = LoadAction::Clear;
+    pipeline.depthAttachmentPixelFormat = depth->GetPixelFormat();
+    DepthStencilDescriptor state = {.depthCompareFunction = CompareFunction::Less, .isDepthWriteEnabled = true};
+    const auto set = [&](RenderCommandEncoder& encoder)
+    { encoder.SetDepthStencilState(machine.device->NewDepthStencilState(state)); };
+    std::vector<Vertex> vertices = {
+        {{-1, 1, 0.1f}, {1, 0, 0, 1}}, {{3, 1, 0.7f}, {1, 0, 0, 1}}, {{-1, -3, 0.2f}, {1, 0, 0, 1}}};
+    pass.depthAttachment.storeAction = StoreAction::Store;
+    Draw(vertices, PrimitiveType::Triangle, set);
+
+    pass.colorAttachments[0].loadAction = pass.depthAttachment.loadAction = LoadAction::Load;
+    state = {.depthCompareFunction = CompareFunction::Equal};
+    for (Vertex& vertex : vertices)
+        vertex.color[1] = 1;
+    Draw(vertices, PrimitiveType::Triangle, set);
+    EXPECT_EQ(ReadPicture().find('R'), std::string::npos);
+}
+
 TEST_F(GpuRasterTest, SamplesTexturesInPerspectiveAndByLevel)
 {
     UseFunctions(kSceneShader, "SceneVertex", "SceneTexture");

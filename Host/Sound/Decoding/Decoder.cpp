@@ -323,6 +323,7 @@ public:
                                                       nullptr, nullptr, nullptr, nullptr, nullptr);
         if (!m_Module)
             return false;
+        openmpt_module_ctl_set_boolean(m_Module, "seek.sync_samples", true); // notes that began before are heard
         m_Type = type;
         m_Format = kCompressed;
         m_Channels = 2;
@@ -341,8 +342,14 @@ public:
     }
     bool Seek(uint32_t frame) override
     {
-        openmpt_module_set_position_seconds(m_Module, double(frame) / m_Frequency);
-        return true;
+        // The library goes to the beginning of a row, which may be the next one.
+        const double seconds = double(frame) / m_Frequency;
+        double row = openmpt_module_set_position_seconds(m_Module, seconds);
+        for (double back = 0.02; row > seconds; back *= 2)
+            row = openmpt_module_set_position_seconds(m_Module, std::max(seconds - back, 0.0));
+        const auto lead = uint32_t(std::max(seconds - row, 0.0) * m_Frequency + 0.5);
+        std::vector<float> skipped(size_t(lead) * 2);
+        return Read(skipped.data(), lead, kPCMFloat) == lead;
     }
 
 private:

@@ -187,6 +187,75 @@ TEST_F(SoundKitTest, SeeksInCompressedSounds)
     }
 }
 
+/// A square wave in the tracker's own format, whose notes begin with every eighth row: each lasts 0.96 seconds.
+static std::string WriteTune()
+{
+    std::string tune(20 + 31 * 30, '\0');
+    const size_t sample = 20 + 22;
+    tune[sample + 1] = tune[sample + 7] = 16; // it is 32 bytes long, and loops
+    tune[sample + 3] = 64;                    // its volume
+    tune += "\1\x7F" + std::string(128, '\0') + "M.K.";
+    std::string rows(64 * 16, '\0');
+    for (size_t row = 0; row < 64; row += 8)
+    {
+        const auto period = uint32_t(200 + 5 * row);
+        rows[row * 16] = char(period >> 8);
+        rows[row * 16 + 1] = char(period);
+        rows[row * 16 + 2] = 0x10;
+    }
+    return tune + rows + std::string(16, 'd') + std::string(16, char(-100));
+}
+
+TEST_F(SoundKitTest, TunesGoOnWhereTheyArePut)
+{
+    const std::string tune = WriteTune();
+    Sound* sound = Open(tune, kCreateCompressedSample | k2D);
+    ASSERT_TRUE(sound);
+    Channel* first = Play(*sound);
+    const std::vector<float> whole = Render(900);
+    first->Stop();
+    Render(1); // it fades
+    for (const uint32_t start : {0u, 50000u, 160000u, 199999u})
+    {
+        Channel* channel = Play(*sound, true);
+        EXPECT_EQ(channel->SetPosition(start), kOk);
+        channel->SetPaused(false);
+        const std::vector<float> mix = Render(40);
+        float difference = 0;
+        for (size_t i = 2 * kBlock; i < mix.size(); ++i) // at first the library fades in
+            difference = std::max(difference, std::abs(mix[i] - whole[2 * start + i]));
+        EXPECT_LT(difference, 0.01f) << start;
+        channel->Stop();
+        Render(1); // it fades
+    }
+    sound->Release();
+}
+
+/// Music in bars has no seams, whatever rate it has.
+TEST_F(SoundKitTest, BarsFollowEachOther)
+{
+    constexpr float kHertz = 500;
+    for (const int32_t rate : {48000, 44100, 22050})
+    {
+        TestSamples bar{1, rate, {}};
+        for (int32_t i = 0; i < rate / 10; ++i) // whole waves, from peak to peak
+            bar.samples.push_back(std::cos(2 * 3.14159265f * kHertz * float(i) / float(rate)));
+        const std::string file = WriteWAV(bar, 32);
+        Sound* sound = Open(file, kCreateSample | k2D);
+        const uint64_t now = system.GetDSPClock();
+        for (uint64_t i = 0; i < 4; ++i)
+            Play(*sound)->SetDelay(kDSPClockStart, now + i * kRate / 10);
+        const std::vector<float> mix = Render(70);
+        const float factor = 2 * std::cos(2 * 3.14159265f * kHertz / kRate);
+        float jump = 0; // each sample follows from the two before it
+        for (size_t i = 4; i < mix.size(); ++i)
+            jump = std::max(jump, std::abs(mix[i] - factor * mix[i - 2] + mix[i - 4]));
+        EXPECT_LT(jump, 0.02f) << rate;
+        sound->Release();
+        Render(1);
+    }
+}
+
 TEST_F(SoundKitTest, PlaysAtAnySpeed)
 {
     struct
@@ -438,6 +507,30 @@ TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
         EXPECT_LT(MeasureTone(mix, 2, 0, 440, kRate), 0.02F);
         sound->Release();
     }
+}
+
+TEST_F(SoundKitTest, LateSoundsBeginWithNothingOfOthers)
+{
+    const std::string loud = WriteWAV({1, 44100, std::vector<float>(100, 0.9F)});
+    Sound* const other = Open(loud, kCreateSample | k2D | kLoopNormal);
+    Play(*other)->SetVolume(0);
+    Download download;
+    download.bytes = WriteWAV({1, 44100, std::vector<float>(400000)});
+    download.arrived = download.bytes.size() - 1000;
+    Sound* const silence = download.CreateSound(system);
+    Channel* const channel = Play(*silence);
+    while (channel->SetPosition(399800) != kOk)
+        std::this_thread::yield();
+    Render(5);
+    download.arrived = download.bytes.size();
+    for (int i = 0; i < 100000 && channel->IsPlaying(); ++i)
+    {
+        for (const float sample : Render(1))
+            ASSERT_EQ(sample, 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    silence->Release();
+    other->Release();
 }
 
 /// Whoever holds a radio's slider there asks again in each frame.

@@ -492,6 +492,8 @@ TEST_F(SceneStoriesTest, ScenesComeAndGoInAnyOrder)
                         Act();
                         for (uint32_t frames = 1 + s_Random() % 3; frames > 0; --frames)
                             PlayFrame();
+                        s_ActsLeft = 0;
+                        PlayFrame(); // who was busy when his scene went is gone now
                         if (s_Fault.empty())
                             s_Fault = CheckScenes();
                         if (!s_Fault.empty())

@@ -59,9 +59,11 @@ void AudioListener::UpdatePlace()
     Quaternionf rotation; // a camera there looks the same way, also below parents that mirror
     transform.GetPositionAndRotation(m_Position, rotation);
     m_WorldToLocal = transform.GetWorldToLocalMatrix();
-    GetAudioManager().Set3DListenerAttributes(m_Position, GetVelocity(),
-                                              NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kZAxis)),
-                                              NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kYAxis)));
+    AudioManager& manager = GetAudioManager();
+    if (manager.GetListener() == this) // or another one has taken over
+        manager.Set3DListenerAttributes(m_Position, GetVelocity(),
+                                        NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kZAxis)),
+                                        NormalizeSafe(RotateVectorByQuat(rotation, Vector3f::kYAxis)));
     if (AudioLowPassFilter* filter = gameObject.GetComponent<AudioLowPassFilter>())
         filter->ApplyCutoff(*this, 0);
 }

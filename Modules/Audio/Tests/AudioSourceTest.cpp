@@ -156,6 +156,23 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
     EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.25f, 0.002f);
 }
 
+/// A scene for a film may bring ears of its own, while the player keeps his.
+TEST_F(AudioSourceTest, IsHeardByTheNewestListenerAlone)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.SetSpatialBlend(1);
+    source.GetGameObject().GetTransform()->SetPosition({5, 0, 0});
+    GameObject& newer = *CreateActiveGameObjectWithComponents("newer", {"Transform", "AudioListener"});
+    newer.GetTransform()->SetPosition({7, 0, 0});
+    source.Play();
+    PlayFrames(3);
+    const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
+    EXPECT_NEAR(left, 0.25f, 0.002f);
+    EXPECT_NEAR(right, 0, 0.002f);
+}
+
 TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
 {
     AudioSource& source = AddSource();

@@ -270,12 +270,13 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     }
 }
 
-/// Their outer sides stay outside when the mesh is mirrored.
+/// Their outer sides stay outside when the mesh is mirrored, and what is painted over the others stays on top.
 template <class Index>
 void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, bool isMirrored, Index*& out)
 {
-    for (size_t i = 0; i < mesh.triangles.size(); ++i)
-        *out++ = Index(firstVertex + mesh.triangles[isMirrored ? mesh.triangles.size() - 1 - i : i]);
+    for (size_t i = 0; i < mesh.triangles.size(); i += 3)
+        for (const size_t corner : {isMirrored ? 2 : 0, 1, isMirrored ? 0 : 2})
+            *out++ = Index(firstVertex + mesh.triangles[i + corner]);
 }
 } // namespace
 

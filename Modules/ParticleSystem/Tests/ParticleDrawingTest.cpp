@@ -405,6 +405,25 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
 }
 
+TEST_F(ParticleDrawingTest, MirroredFishKeepTheirEyes)
+{
+    Mesh& fish = *Mesh::Create();
+    const Vector3f corners[] = {{-1, -1, 0}, {0, 1, 0}, {1, -1, 0}, {-1, -1, 0}, {0, 1, 0}, {1, -1, 0}};
+    const ColorRGBA32 colors[] = {kRed, kRed, kRed, kGreen, kGreen, kGreen}; // the eye is as large as the fish
+    const uint32_t indices[] = {0, 1, 2, 3, 4, 5};
+    fish.SetVertices(corners, 6);
+    fish.SetColors32(colors, 6);
+    fish.SetIndices(indices, 6, 0, kPrimitiveTriangles);
+    ParticleSystem& swarm = AddSystem({MakeParticle({}, {255, 255, 255, 255})}, ParticleRenderMode::kMesh);
+    SetMeshes(swarm, {&fish});
+    for (const float side : {1.0F, -1.0F})
+    {
+        swarm.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255})) << side;
+    }
+}
+
 static std::vector<std::pair<Vector3f, float>> s_FoundLights; // positions and ranges
 
 TEST_F(ParticleDrawingTest, CamerasSeeTheLightsOfParticles)

@@ -1,4 +1,4 @@
-// Behind it all colours are turned around.
+// Behind it all colours are turned around, and lie an eighth of the picture lower.
 #pragma shader Glass
 #pragma grab _Behind
 #pragma tag QUEUE Transparent
@@ -14,10 +14,11 @@ void main()
     inGrab = getPlaceInGrab(gl_Position);
 }
 #pragma fragment
+#pragma include ../../../Resources/Shaders/ImagePlace.glsl
 uniform sampler2D _Behind;
 in vec3 inGrab;
 out vec4 color;
 void main()
 {
-    color = vec4(1.0 - texture(_Behind, inGrab.xy / inGrab.z).rgb, 1);
+    color = vec4(1.0 - texture(_Behind, inGrab.xy / inGrab.z + getWayInGrab(vec2(0, 0.125))).rgb, 1);
 }

@@ -38,7 +38,7 @@ TEST_F(NativeJobsTest, GrabWhatIsBehindGlass)
     scene.AddCube(Vector3f::kZero, 1, *Material::CreateMaterial(AddShaderFile("Platform/Metal/Tests/Glass.shader"), 0));
     scene.AddCube({0, 1, 2}, {0, 0, 0, 1}, -1, 2);
     scene.RenderFrame();
-    const int x = scene.window.width / 2, y = scene.window.height / 2;
+    const int x = scene.window.width / 2, y = scene.window.height * 3 / 8;
     EXPECT_EQ(scene.window.GetPixel(x, y - 4), (OffscreenDevice::Pixel{0, 255, 255, 255}));
     EXPECT_EQ(scene.window.GetPixel(x, y + 4), (OffscreenDevice::Pixel{255, 255, 255, 255})) << "above";
 }

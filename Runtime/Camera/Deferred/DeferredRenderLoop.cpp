@@ -147,7 +147,7 @@ bool DeferredRender::GetTempTargets()
                                    kBuiltinRTGBuffer4};
     for (uint32_t i = 0; i < m_TargetCount; ++i)
     {
-        const bool isCameraTarget = i == kLightTarget && m_Stack.hdr;
+        const bool isCameraTarget = i == kLightTarget && m_Camera.m_UsingHDR;
         m_Targets[i] = isCameraTarget ? m_Target : GetTempTexture(kTypes[i], formats[i], "Deferred GBuffer");
     }
     return std::all_of(m_Targets, m_Targets + m_TargetCount,
@@ -202,7 +202,7 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
     RenderSurfaceHandle surfaces[kMostTargets];
     std::transform(m_Targets, m_Targets + m_TargetCount, surfaces,
                    [](const RenderTexture* texture) { return texture->GetColorSurface(); });
-    const uint32_t ownCount = m_Stack.hdr ? kLightTarget : kLightTarget + 1;
+    const uint32_t ownCount = m_Camera.m_UsingHDR ? kLightTarget : kLightTarget + 1;
     const auto setTargets = [&](uint32_t count)
     { RenderTexture::SetRenderTargets(count, surfaces, m_Target->GetDepthSurface(), m_Targets[0], 0, -1, m_Slice, 0); };
     setTargets(ownCount);
@@ -241,7 +241,7 @@ void DeferredRender::RenderReflection(const Vector4f& boxMin, const Vector4f& bo
 void DeferredRender::RenderReflections()
 {
     RenderTexture* const reflections = GetTempTexture(
-        kBuiltinRTReflections, GetCameraTargetGraphicsFormat(m_Stack.hdr, true, true), "Deferred Reflections");
+        kBuiltinRTReflections, GetCameraTargetGraphicsFormat(m_Camera.m_UsingHDR, true, true), "Deferred Reflections");
     if (!reflections)
         return;
     {
@@ -273,7 +273,8 @@ void DeferredRender::RenderReflections()
     }
     const DeviceSample sample(m_Device, s_ReflectionsToEmissive);
     m_Properties.sheet.SetTexture(FastPropertyName("_CameraReflectionsTexture"), reflections);
-    SetBlending(*m_Reflecting, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
+    SetBlending(*m_Reflecting, m_Camera.m_UsingHDR ? kBlendOne : kBlendDstColor,
+                m_Camera.m_UsingHDR ? kBlendOne : kBlendZero);
     SetTarget(*m_Targets[kLightTarget]);
     DrawQuad(*m_Reflecting, 1, kWholeScreen, kStencilSurface, kStencilSurface);
 }
@@ -325,7 +326,8 @@ void DeferredRender::RenderLights(const ForwardShadows& shadows)
     const DeviceSample sample(m_Device, s_Lighting);
     SetTarget(*m_Targets[kLightTarget]);
     m_Camera.ExecuteCommandBuffers(kBeforeLighting);
-    SetBlending(m_Shading, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
+    SetBlending(m_Shading, m_Camera.m_UsingHDR ? kBlendOne : kBlendDstColor,
+                m_Camera.m_UsingHDR ? kBlendOne : kBlendZero);
     const LightShaderContext lights = {m_Device.GetBuiltinParams(), m_Properties, m_Context.m_WorldToCamera,
                                        m_Context.m_SpotCookie};
     const bool hasPlainShadowMasks = GetQualitySettings().GetCurrent().HasPlainShadowMasks();
@@ -429,7 +431,7 @@ DeferredRenderResult DeferredRender::Run()
     if (m_Reflecting)
         RenderReflections();
     RenderLights(shadows);
-    if (!m_Stack.hdr)
+    if (!m_Camera.m_UsingHDR)
         RenderFinalPass();
     else
         for (const CameraEvent event : {kBeforeFinalPass, kAfterFinalPass})

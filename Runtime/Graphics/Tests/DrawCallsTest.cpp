@@ -72,6 +72,7 @@ TEST_F(DrawCallsTest, ScriptsDrawCrowdsAtOnce)
 {
     AddShader(GameData::ReadShaderSource(kCrowd));
     AddEngineShader("SpritesDefault");
+    AddEngineShader("UnlitColor");
     GameData::SerializedFile scene;
     AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::Camera());
     LoadScene(scene);
@@ -79,7 +80,8 @@ TEST_F(DrawCallsTest, ScriptsDrawCrowdsAtOnce)
     RenderFrame();
     EXPECT_EQ(window.GetPixel(21, 32), (OffscreenDevice::Pixel{255, 0, 0, 255}));
     EXPECT_EQ(window.GetPixel(43, 32), (OffscreenDevice::Pixel{0, 0, 255, 255}));
-    EXPECT_EQ(window.GetPixel(32, 43), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+    for (const int y : {21, 43})
+        EXPECT_EQ(window.GetPixel(32, y), (OffscreenDevice::Pixel{0, 255, 0, 255})) << y;
 }
 
 TEST_F(DrawCallsTest, ScriptsDrawForBothEyesAtOnce)

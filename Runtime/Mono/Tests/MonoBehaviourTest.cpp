@@ -138,6 +138,19 @@ TEST_F(MonoBehaviourTest, ScriptsMayInterfereAtAnyPoint)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(MonoBehaviourTest, HearsNoUpdateOnceItsStartHasDisabledIt)
+{
+    Add("maker");
+    Add("made", false);
+    s_Actions["maker.Start"] = [] { FindGameObject("made").SetActive(true); }; // so it starts where it is updated
+    s_Actions["made.Start"] = [] { Find("made").SetEnabled(false); };
+    LoadScene();
+    TakeTrace();
+    Frame();
+    EXPECT_EQ(TakeTrace(), "maker.Start made.Awake made.OnEnable maker.Update made.Start made.OnDisable "
+                           "maker.LateUpdate ");
+}
+
 /// Or else it would answer each call twice, after it has asked for them in OnEnable.
 TEST_F(MonoBehaviourTest, IsEnabledOnceThoughAwakeSwitchesItOffAndOn)
 {

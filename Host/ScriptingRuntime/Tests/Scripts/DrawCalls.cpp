@@ -43,7 +43,7 @@ void DrawWithFrame()
     ExpectThrows<System::NullReferenceException>([&] { Graphics::RenderMesh({}, nothing, At(0, 0)); });
 }
 
-/// A red square on the left, a blue one on the right, which is mirrored, and a green one above them.
+/// A red square on the left, a blue one on the right, which is mirrored, and green ones above and below them.
 void DrawCrowd()
 {
     Material* material = MakeMaterial("Crowd", {1, 1, 1, 1});
@@ -57,9 +57,13 @@ void DrawCrowd()
     material->SetEnableInstancing(true);
     draw();
 
-    Material* leaf = MakeMaterial("Sprites/Default", {0, 1, 0, 1});
-    leaf->SetEnableInstancing(true);
-    Graphics::RenderMeshInstanced({.material = leaf}, MakeSquare(), std::array{At(0, 1)});
+    const std::pair<const char*, Matrix4x4> leaves[] = {{"Sprites/Default", At(0, 1)}, {"Unlit/Color", At(0, -1)}};
+    for (const auto& [shader, place] : leaves)
+    {
+        Material* leaf = MakeMaterial(shader, {0, 1, 0, 1});
+        leaf->SetEnableInstancing(true);
+        Graphics::RenderMeshInstanced({.material = leaf}, MakeSquare(), {&place, 1});
+    }
 }
 
 /// On top of the frame.

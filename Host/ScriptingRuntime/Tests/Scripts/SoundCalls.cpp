@@ -70,6 +70,11 @@ void CheckSources()
     Expect(source->GetPitch() == 1);
     source->SetVolume(2);
     Expect(source->GetVolume() == 1);
+    source->SetPriority(300);
+    source->SetIgnoreListenerPause(true);
+    source->SetTimeSamples(4321);
+    source->SetScheduledStartTime(1); // nothing plays
+    Expect(source->GetPriority() == 256 && source->GetIgnoreListenerPause() && source->GetTimeSamples() == 4321);
     ExpectThrows<System::NullReferenceException>([=] { source->PlayOneShot(nullptr); });
     ExpectThrows<System::ArgumentNullException>(
         [] {
@@ -81,6 +86,8 @@ void CheckSources()
     ExpectThrows<System::ArgumentException>([=] { source->GetSpectrumData(levels, 2); });
     source->GetSpectrumData(Array<float>::New(100), 0); // is logged
     source->GetOutputData(Array<float>::New(16385), 0); // so is this
+    AudioListener::GetSpectrumData(levels, 1);
+    AudioListener::GetOutputData(levels, 1);
 
     AudioSource* none = nullptr;
     ExpectThrows<System::NullReferenceException>([=] { none->Stop(); });

@@ -496,6 +496,7 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
     Material& material = *Material::CreateMaterial(*whole, 0);
     AddCube({0, 0, 0}, 1, material);
     AddLight(kLightPoint, {0, 1.5F, -2}, {1, 1, 1, 1}).SetRange(4);
+    RenderTexture* target = nullptr;
     const auto expectSameLight = [&](const char* drawn)
     {
         int light[2];
@@ -503,6 +504,11 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
         {
             m_Camera.SetRenderingPath(isDeferred ? kRenderPathDeferred : kRenderPathForward);
             RenderFrame();
+            if (target)
+            {
+                window.Activate();
+                ShowTexture(*target);
+            }
             light[isDeferred] = window.GetPixel(80, 60)[0];
         }
         EXPECT_GT(light[false], 0) << drawn;
@@ -518,6 +524,16 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
     projection.SetOrtho(-2, 2, -1.5F, 1.5F, m_Camera.m_NearClip, m_Camera.m_FarClip);
     m_Camera.SetProjectionMatrix(projection);
     expectSameLight("straight ahead, as only the script's projection tells");
+    m_Camera.ResetProjectionMatrix();
+    material.SetShader(whole);
+    target = CreateEngineObject<RenderTexture>();
+    target->SetWidth(160);
+    target->SetHeight(120);
+    target->SetColorFormat(kFormatRGBA16_SFloat);
+    target->SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
+    m_Camera.SetTargetTexture(target);
+    m_Camera.SetHDR(false);
+    expectSameLight("into a texture that could hold more than white");
 }
 
 TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)

@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
+#include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/Matrix3x3f.h"
 #include "Runtime/Math/Vector2f.h"
 
@@ -232,7 +233,10 @@ void Combination::PlaceNormals(uint32_t channel, const Matrix4x4f& transform, ui
     const auto [least, most] = std::minmax({lengths[0], lengths[1], lengths[2]});
     const bool isUneven = least == 0 || std::sqrt(most / least) >= 1 + kTolerance;
     if (isUneven && channel == kChannelNormal)
-        matrix.InvertTranspose();
+    {
+        matrix = Matrix3x3f(GetWorldToObject(transform));
+        matrix.Transpose();
+    }
     else if (!isUneven)
         matrix.Scale(Vector3f::kOne * (1 / std::sqrt(lengths[0])));
     const auto place = [&](Vector3f& direction)
@@ -303,7 +307,6 @@ void Combination::FillIndices()
     ForEach(
         [&](const CombineInstance& instance, const VertexRange& range, uint32_t first)
         {
-            // Mirrored triangles are turned around, so that they face the same way.
             const bool isMirrored = Matrix3x3f(instance.transform).GetDeterminant() < 0;
             const uint32_t begin = m_Options.takesWholeMeshes ? 0 : instance.subMesh;
             const uint32_t end =
@@ -314,7 +317,7 @@ void Combination::FillIndices()
                 triangles.clear();
                 ExtractSubMeshTriangles(triangles, subMesh, *instance.mesh, true);
                 if (isMirrored)
-                    std::reverse(triangles.begin(), triangles.end());
+                    TurnTrianglesOver(triangles);
                 const auto isOutside = [&](uint32_t index) { return index - range.first >= range.count; };
                 for (size_t i = 0; i + 2 < triangles.size(); i += 3)
                 {

@@ -62,14 +62,14 @@ TEST_F(CombineMeshesTest, InstancesComeTogetherWhereTheyAre)
     Mesh& plain = MakeTriangle(false);
     Mesh& mesh = MakeTriangle(true);
     std::vector<MeshCombineInstance> instances = {
-        Place(mesh, {5, 0, 0}, {2, 1, 1}), Place(plain, {0, 0, 0}, {1, 1, 1}), Place(mesh, {0, 0, 1}, {-1, 1, 1}), {}};
+        Place(mesh, {5, 0, 0}, {2, 1, 0}), Place(plain, {0, 0, 0}, {1, 1, 1}), Place(mesh, {0, 0, 1}, {-1, 1, 1}), {}};
     instances[1].lightmapScaleOffset = {0.5F, 0.5F, 0.25F, 0};
     Mesh& all = *Mesh::Create();
     ScriptingExceptionPtr exception = nullptr;
     CombineMeshes(all, instances, false, true, true, &exception);
     EXPECT_EQ(log.TakeText(), "Combine mesh instance 3 is null.\n");
     EXPECT_EQ(GetChannel(all, kChannelPosition)[2], Vector3f(7, 0, 0));
-    EXPECT_EQ(GetChannel(all, kChannelNormal)[0], Vector3f(0, 0, -1));
+    EXPECT_EQ(GetChannel(all, kChannelNormal)[0], Vector3f(0, 0, -1)); // also of what is flat
     EXPECT_EQ(GetChannel(all, kChannelNormal)[3], Vector3f(0, 1, 0)); // it has none
     EXPECT_EQ(GetChannel(all, kChannelTexCoord0 + 1)[5], Vector3f(0.75F, 0, 0));
     EXPECT_EQ(all.GetSubMeshCount(), 3);
@@ -81,6 +81,9 @@ TEST_F(CombineMeshesTest, InstancesComeTogetherWhereTheyAre)
     CombineMeshes(all, std::span(instances).first(2), true, false, false, &exception);
     EXPECT_EQ(GetChannel(all, kChannelPosition)[2], Vector3f(1, 0, 0));
     EXPECT_THAT(GetTriangles(all, 0), ElementsAre(0, 1, 2, 3, 4, 5));
+    Mesh& mirrored = *Mesh::Create();
+    CombineMeshes(mirrored, std::vector{Place(all, {}, {-1, 1, 1})}, true, true, false, &exception);
+    EXPECT_THAT(GetTriangles(mirrored, 0), ElementsAre(2, 1, 0, 5, 4, 3)) << "signs stay on top of their walls";
     CombineMeshes(all, std::vector{Place(all, {}, {1, 1, 1})}, true, false, false, &exception);
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("that is also in the CombineInstances input"));
     EXPECT_EQ(all.GetVertexCount(), 6);
