@@ -117,6 +117,16 @@ private:
             if (std::ranges::any_of(components, [&](auto* other) { return other->className.ends_with(className); }) &&
                 !std::ranges::count(components, needed, &StoredObject::className))
                 Refuse(std::string(className) + " needs " + std::string(needed) + " beside it");
+        const auto find = [&](std::string_view ending)
+        {
+            const auto found =
+                std::ranges::find_if(components, [&](auto* it) { return it->className.ends_with(ending); });
+            return found == components.end() ? "" : (*found)->className;
+        };
+        for (const auto& [body, collider] :
+             {std::pair("Rigidbody", "Collider2D"), std::pair("Rigidbody2D", "Collider")})
+            if (!find(body).empty() && !find(collider).empty())
+                Refuse(std::string(body) + " doesn't move a " + find(collider));
         const auto isForEffector = [](const StoredObject* component)
         {
             const Field* const used = FindField(*component, "m_UsedByEffector");

@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Mixer.h"
 #include "Tests/Support/GameData/Navigation.h"
 #include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/Physics2DComponents.h"
@@ -153,6 +154,12 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
          }},
         {"level0, GameObject of \"Lamp\": Joint needs Rigidbody beside it",
          [](Scene& scene, const GameObjectRef& lamp) { AddComponent(scene.objects, lamp, HingeJoint()); }},
+        {"level0, GameObject of \"Lamp\": Rigidbody doesn't move a BoxCollider2D",
+         [](Scene& scene, const GameObjectRef& lamp)
+         {
+             AddBehaviour(scene.objects, lamp, BoxCollider2D());
+             AddComponent(scene.objects, lamp, Rigidbody());
+         }},
         {"level0, GameObject of \"Lamp\": AreaEffector2D moves nothing without a collider that has m_UsedByEffector",
          [](Scene& scene, const GameObjectRef& lamp)
          {
@@ -207,6 +214,22 @@ TEST(GameDataTest, BundlesThatLackSomethingAreRefused)
     EXPECT_NO_THROW(streets.ToArchive());
     AddComponent(street.objects, window, SpriteRenderer(flame));
     EXPECT_THROW(streets.ToArchive(), std::invalid_argument);
+}
+
+TEST(GameDataTest, MixersKnowWhatTheySpeakOf)
+{
+    const auto refuses = [](const std::function<void(StoredMixer&)>& change)
+    {
+        StoredMixer mixer;
+        change(mixer);
+        SerializedFile file;
+        EXPECT_THROW(mixer.AddTo(file), std::invalid_argument);
+    };
+    refuses([](StoredMixer& mixer) { mixer.AddGroup("Music", 1); }); // in itself
+    refuses([](StoredMixer& mixer) { mixer.effects = {{.type = 3, .group = 1}}; });
+    refuses([](StoredMixer& mixer) { mixer.effects = {{.type = 3, .group = 0, .parameters = {2}}}; });
+    refuses([](StoredMixer& mixer) { mixer.exposed["Volume"] = 2; });
+    refuses([](StoredMixer& mixer) { mixer.values[0] = {}; });
 }
 
 TEST(GameDataTest, AnimatorsKnowWhatTheySpeakOf)
