@@ -302,10 +302,10 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     const int32_t channels = m_Source->m_Channels;
     float* samples = mixer.m_Samples.Data();
     const uint32_t made = ReadSamples(mixer, samples, frames);
-    if (made < frames)
-        std::memset(samples + size_t(made) * size_t(channels), 0,
-                    size_t(frames - made) * size_t(channels) * sizeof(float));
     RemoveNonsense(samples, size_t(made) * size_t(channels));
+    const bool isInterrupted = made < frames && m_State == kPlaying; // its stream is late, or it has no speed
+    for (size_t i = size_t(made) * size_t(channels); i < size_t(frames) * size_t(channels); ++i)
+        samples[i] = isInterrupted && made > 0 ? samples[i - size_t(channels)] : 0; // the next block lets it fade
 
     for (DSP* unit : m_Units)
     {
@@ -330,8 +330,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     float* sum = m_Group->m_Mixer->GetSum(mixer) + size_t(begin) * size_t(speakers);
     MixWithGains(samples, channels, sum, speakers, frames, m_Gains, gains);
 
-    const bool isHalted = made == 0 && m_State == kPlaying; // at no speed, or its stream is late
-    if (m_HasGains && (m_HasJumped || isHalted))
+    if (m_HasGains && (m_HasJumped || (isInterrupted && made == 0)))
     {
         float first[kMaxChannels];
         ComputeFrame(samples, m_Gains, first);
@@ -339,7 +338,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
             m_LastFrame[speaker] -= first[speaker];
         AddFading(sum, m_LastFrame, frames, speakers);
     }
-    m_HasJumped = isHalted;
+    m_HasJumped = isInterrupted;
     ComputeFrame(samples + size_t(frames - 1) * size_t(channels), gains, m_LastFrame);
 
     if (float* reverb = mixer.GetReverbInput())

@@ -315,7 +315,7 @@ const float* DSP::SumInputs(uint64_t block, uint32_t frames, int32_t channels)
     return single;
 }
 
-float DSP::GetShare(uint64_t search, float (DSPConnection::*getShare)() const)
+float DSP::GetShare(uint64_t search, float (DSPConnection::*getMix)() const, float (DSP::*getGain)() const)
 {
     if (m_Search == search)
         return m_Share;
@@ -325,7 +325,7 @@ float DSP::GetShare(uint64_t search, float (DSPConnection::*getShare)() const)
         return 0;
     float outputs = this == &m_System.m_Mixer->GetOutput() ? 1 : 0;
     for (const DSPConnection* output : m_Outputs)
-        outputs += (output->*getShare)() * output->m_To.GetShare(search, getShare);
-    return m_Share = outputs * GetAudibleGain() * m_RelativeAudibility.load(std::memory_order_relaxed);
+        outputs += (output->*getMix)() * output->m_To.GetShare(search, getMix, getGain);
+    return m_Share = outputs * (this->*getGain)();
 }
 } // namespace SoundKit

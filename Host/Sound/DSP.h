@@ -136,14 +136,19 @@ protected:
     virtual void SetPosition(uint32_t frame) {}
     /// The channels that it has on its own, without inputs; 0: any.
     virtual int32_t GetChannels() const { return 0; }
-    virtual float GetAudibleGain() const { return 1; }
+    /// How loud it makes what goes in. Of effects nobody knows more than what they are said to do.
+    virtual float GetGain() const { return m_RelativeAudibility.load(std::memory_order_relaxed); }
+    virtual float GetAudibleGain() const { return GetGain(); }
 
     /// What comes out of it in this block. Null is silence.
     const float* Mix(uint64_t block, uint32_t frames, int32_t channels);
     /// The share of what goes in that can be heard at the end.
-    float GetAudibility(uint64_t search) { return GetShare(search, &DSPConnection::GetRelativeAudibility); }
+    float GetAudibility(uint64_t search)
+    {
+        return GetShare(search, &DSPConnection::GetRelativeAudibility, &DSP::GetAudibleGain);
+    }
     /// How loud it arrives there, but for what effects do.
-    float GetLoudness(uint64_t search) { return GetShare(search, &DSPConnection::GetMix); }
+    float GetLoudness(uint64_t search) { return GetShare(search, &DSPConnection::GetMix, &DSP::GetGain); }
 
     /// The last block that came out of it; null where nothing did, or where units that made it are gone. The lock is
     /// held.
@@ -172,7 +177,7 @@ protected:
 private:
     const float* SumInputs(uint64_t block, uint32_t frames, int32_t channels);
     bool LeadsTo(const DSP& target, uint64_t search) const;
-    float GetShare(uint64_t search, float (DSPConnection::*getShare)() const);
+    float GetShare(uint64_t search, float (DSPConnection::*getMix)() const, float (DSP::*getGain)() const);
     void Disconnect(DSPConnection* connection);
     void ForgetLastBlock();
 

@@ -46,8 +46,8 @@ public:
     void SmoothNextBlock() override;
 
 private:
-    float GetGain() const { return m_IsMuted ? 0 : m_Volume; }
-    float GetAudibleGain() const override { return GetGain(); }
+    float GetGain() const override { return m_IsMuted ? 0 : m_Volume; }
+    float GetAudibleGain() const override { return GetGain() * DSP::GetGain(); }
     bool PassesThrough() override;
     void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) override;
     void KeepHistory(const float* samples, uint32_t frames, int32_t channels);

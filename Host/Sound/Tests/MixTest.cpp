@@ -588,6 +588,7 @@ TEST_F(MixTest, ZonesReverberate)
     ChannelGroup* group = nullptr;
     system.CreateChannelGroup("half as loud", &group);
     group->SetVolume(0.5F);
+    group->GetDSPHead()->SetRelativeAudibility(0.5F); // says the same, as mixers of playables do
     Play(*played)->SetChannelGroup(group);
     EXPECT_NEAR(getEnergy(Render(kRate / kBlock)), last / 4, last / 1000);
     group->Release();

@@ -451,6 +451,29 @@ TEST_F(SoundKitTest, PlaysWhatStillArrives)
     sound->Release();
 }
 
+TEST_F(SoundKitTest, BreaksWithoutClicks)
+{
+    Download download;
+    download.bytes = WriteWAV(MakeTone(440, 5 * kRate, 1, 44100), 32);
+    download.arrived = download.bytes.size() / 2;
+    Sound* const sound = download.CreateSound(system);
+    const Channel* const channel = Play(*sound);
+    float last = 0, jump = 0;
+    for (int i = 0, silences = 0; i < 100000 && silences < 20; ++i)
+    {
+        const std::vector<float> mix = Render(1);
+        for (size_t frame = 0; frame < mix.size(); frame += 2)
+            jump = std::max(jump, std::abs(mix[frame] - std::exchange(last, mix[frame])));
+        silences = last == 0 ? silences + 1 : 0;
+        if (silences == 10)
+            download.arrived = download.bytes.size() - 1000; // it never ends
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    EXPECT_TRUE(channel->IsPlaying());
+    EXPECT_LT(jump, 0.03F) << "the tone's own is 0.022";
+    sound->Release();
+}
+
 TEST_F(SoundKitTest, BreaksSeldomOnASlowLine)
 {
     Download download;
@@ -507,6 +530,30 @@ TEST_F(SoundKitTest, GoesToWhatIsStillToArrive)
         EXPECT_LT(MeasureTone(mix, 2, 0, 440, kRate), 0.02F);
         sound->Release();
     }
+}
+
+TEST_F(SoundKitTest, LateSoundsBeginWithNothingOfOthers)
+{
+    const std::string loud = WriteWAV({1, 44100, std::vector<float>(100, 0.9F)});
+    Sound* const other = Open(loud, kCreateSample | k2D | kLoopNormal);
+    Play(*other)->SetVolume(0);
+    Download download;
+    download.bytes = WriteWAV({1, 44100, std::vector<float>(400000)});
+    download.arrived = download.bytes.size() - 1000;
+    Sound* const silence = download.CreateSound(system);
+    Channel* const channel = Play(*silence);
+    while (channel->SetPosition(399800) != kOk)
+        std::this_thread::yield();
+    Render(5);
+    download.arrived = download.bytes.size();
+    for (int i = 0; i < 100000 && channel->IsPlaying(); ++i)
+    {
+        for (const float sample : Render(1))
+            ASSERT_EQ(sample, 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    silence->Release();
+    other->Release();
 }
 
 /// Whoever holds a radio's slider there asks again in each frame.

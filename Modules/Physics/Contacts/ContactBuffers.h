@@ -22,6 +22,14 @@ struct ContactPoint
 };
 static_assert(sizeof(ContactPoint) == 48);
 
+/// PhysX adds this where a contact shall stop nobody: tools/PhysX/edges.patch tells why. Scripts get the true
+/// separation.
+constexpr float kFarSeparation = 256;
+inline bool StopsNobody(float separation)
+{
+    return separation > kFarSeparation / 2;
+}
+
 /// Two colliders.
 struct ContactPair
 {

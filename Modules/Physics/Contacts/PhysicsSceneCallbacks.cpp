@@ -10,6 +10,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 
+#include <span>
 #include <utility>
 
 // --- From PhysX ---
@@ -32,6 +33,41 @@ void PhysicsSceneCallbacks::onTrigger(PxTriggerPair* pairs, uint32_t count)
         m_Scene.triggers.AddEvent(pairs[i]);
 }
 
+namespace
+{
+/// While scripts modify contacts, all have their true separation. Those that they leave alone go on to stop nobody.
+class TrueSeparationScope
+{
+public:
+    TrueSeparationScope(PxContactModifyPair* pairs, uint32_t count)
+    {
+        for (PxContactModifyPair& pair : std::span(pairs, count))
+            for (uint32_t i = 0; i < pair.contacts.size(); ++i)
+                if (const float separation = pair.contacts.getSeparation(i); StopsNobody(separation))
+                {
+                    m_Far.push_back({&pair.contacts, i, separation - kFarSeparation});
+                    pair.contacts.setSeparation(i, m_Far.back().separation);
+                }
+    }
+    TrueSeparationScope(const TrueSeparationScope&) = delete;
+    ~TrueSeparationScope()
+    {
+        for (const FarContact& contact : m_Far)
+            if (contact.set->getSeparation(contact.index) == contact.separation)
+                contact.set->setSeparation(contact.index, contact.separation + kFarSeparation);
+    }
+
+private:
+    struct FarContact
+    {
+        PxContactSet* set;
+        uint32_t index;
+        float separation;
+    };
+    dynamic_array<FarContact> m_Far{kMemTempJobAlloc};
+};
+} // namespace
+
 void PhysicsSceneCallbacks::onContactModify(PxContactModifyPair* pairs, uint32_t count)
 {
     ModifyContacts(pairs, count, false);
@@ -49,6 +85,7 @@ void PhysicsSceneCallbacks::ModifyContacts(PxContactModifyPair* pairs, uint32_t 
     if (!invocation.method)
         return;
     invocation.AddInt(int32_t(m_Scene.GetHandle()));
+    const TrueSeparationScope scope(pairs, count);
     invocation.AddIntPtr(pairs);
     invocation.AddInt(int32_t(count));
     invocation.AddBoolean(isCCD);

@@ -84,7 +84,7 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
     }
 }
 
-TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
+TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
 {
     constexpr float kSpeed = 2, kRadius = 0.1f;
     constexpr int kTiles = 12;
@@ -100,6 +100,7 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
         collider.SetSharedMesh(&mesh);
     };
     const auto addBox = [](GameObject& tile) { Add<BoxCollider>(tile).SetCenter({0.5f, -0.5f, 0}); };
+    const auto addQuad = [&](GameObject& tile) { addMesh(tile, false); };
     const auto addHull = [&](GameObject& tile) { addMesh(tile, true); };
     const auto addBall = [](GameObject& ball) { Add<SphereCollider>(ball).SetRadius(kRadius); };
     const auto addBarrel = [](GameObject& barrel)
@@ -109,13 +110,23 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
         capsule.SetHeight(5 * kRadius);
         capsule.SetDirection(2);
     };
+    auto& ice = *MakeObject<PhysicMaterial>();
+    ice.Reset();
+    ice.AwakeFromLoad(kAwakeDefault);
+    ice.SetDynamicFriction(0);
+    ice.SetFrictionCombine(PhysicMaterial::kMinimum);
+    const auto addCrate = [&](GameObject& crate)
+    {
+        auto& box = Add<BoxCollider>(crate);
+        box.SetSize({2 * kRadius, 2 * kRadius, 2 * kRadius});
+        box.SetMaterial(&ice);
+    };
     const struct
     {
         std::function<void(GameObject&)> addTile, addShape;
     } lanes[] = {
-        {addBox, addBall},    {[&](GameObject& tile) { addMesh(tile, false); }, addBall},
-        {addHull, addBall},   {addBox, addBarrel},
-        {addHull, addBarrel},
+        {addBox, addBall},    {addQuad, addBall}, {addHull, addBall},  {addBox, addBarrel}, {addQuad, addBarrel},
+        {addHull, addBarrel}, {addBox, addCrate}, {addQuad, addCrate}, {addHull, addCrate},
     };
     std::vector<Rigidbody*> balls;
     for (const auto& lane : lanes)
@@ -132,7 +143,8 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
     for (Rigidbody* ball : balls)
     {
         ball->SetVelocity({kSpeed, 0, 0});
-        ball->SetAngularVelocity({0, 0, -kSpeed / kRadius});
+        if (!ball->GetGameObject().GetComponent<BoxCollider>())
+            ball->SetAngularVelocity({0, 0, -kSpeed / kRadius});
     }
     Step(250);
     for (const Rigidbody* ball : balls)
@@ -143,24 +155,45 @@ TEST_F(PhysicsSimulationTest, BallsAndBarrelsRollOnFromTileToTile)
 }
 
 /// They hear of each side once, and come to rest.
-TEST_F(PhysicsSimulationTest, BallsAndHeroesStandOverGaps)
+TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
 {
+    enum Who
+    {
+        kBall,
+        kHero,
+        kCrate
+    };
     const struct
     {
         float gap;
-        bool isHero;
-    } cases[] = {{0.2f, false}, {0.05f, true}};
+        Who who;
+        bool isOnMeshes = false;
+    } cases[] = {{0.2f, kBall},   {0.05f, kHero},      {0.2f, kCrate},
+                 {0.99f, kCrate}, {0.1f, kBall, true}, {0.1f, kHero, true}};
+    Mesh& top = *Mesh::Create();
+    const Vector3f corners[] = {{-0.5f, 0.5f, -0.5f}, {-0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, -0.5f}};
+    top.SetVertices(corners, std::size(corners));
+    const uint16_t triangles[] = {0, 1, 2, 0, 2, 3};
+    top.SetIndices(triangles, std::size(triangles), 0, kPrimitiveTriangles);
     std::vector<Rigidbody*> bodies;
-    for (const auto& [gap, isHero] : cases)
+    for (const auto& [gap, who, isOnMeshes] : cases)
     {
         const float z = 20 * float(bodies.size());
         for (const float side : {-1.0f, 1.0f})
-            Add<BoxCollider>(MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z}));
-        GameObject& body = MakeGameObject("Body", {0, isHero ? 1.05f : 0.55f, z});
-        if (isHero)
+        {
+            GameObject& bank = MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z});
+            if (isOnMeshes)
+                Add<MeshCollider>(bank).SetSharedMesh(&top);
+            else
+                Add<BoxCollider>(bank);
+        }
+        GameObject& body = MakeGameObject("Body", {0, who == kHero ? 1.05f : 0.55f, z});
+        if (who == kHero)
             Add<CapsuleCollider>(body).SetHeight(2);
-        else
+        else if (who == kBall)
             Add<SphereCollider>(body);
+        else
+            Add<BoxCollider>(body);
         body.GetComponent<Collider>()->SetProvidesContacts(true);
         bodies.push_back(&Add<Rigidbody>(body));
         bodies.back()->SetConstraints(kFreezeRotation);
@@ -173,7 +206,11 @@ TEST_F(PhysicsSimulationTest, BallsAndHeroesStandOverGaps)
         Step();
         for (const ContactPairHeader& header : contacts.GetHeaders())
             for (const ContactPair& pair : std::span(header.pairs, header.pairCount))
+            {
                 touchCount += (pair.events & PxPairFlag::eNOTIFY_TOUCH_FOUND) != 0;
+                for (const ContactPoint& point : std::span(pair.points, pair.pointCount))
+                    EXPECT_NEAR(point.separation, 0, 0.1f);
+            }
     }
     EXPECT_EQ(touchCount, 2 * bodies.size());
     for (const Rigidbody* body : bodies)

@@ -83,6 +83,8 @@ VehicleSceneData::~VehicleSceneData()
 {
     ReleaseAndForget(m_Raycasts);
     ReleaseAndForget(m_FrictionPairs);
+    for (PxRigidDynamic* body : m_BodiesInPlaceOfLinks)
+        body->release();
 }
 
 void VehicleSceneData::CreateRaycasts(uint32_t capacity)
@@ -124,6 +126,29 @@ void VehicleSceneData::Remove(uint32_t index)
     m_IsDirty.pop_back();
 }
 
+/// PhysX has wheels carried along by bodies alone, and takes the links of robots for firm ground. In place of a link
+/// that moves, it gets a body that is in no scene and as fast.
+void VehicleSceneData::PutBodiesInPlaceOfLinks()
+{
+    constexpr float kAtRest = 0.005f; // a drive that holds something up tells of such speeds
+    size_t count = 0;
+    for (PxRaycastQueryResult& wheel : m_RaycastResults)
+    {
+        const auto* link = wheel.hasBlock ? wheel.block.actor->is<PxArticulationLink>() : nullptr;
+        const PxVec3 velocity = link ? PxRigidBodyExt::getVelocityAtPos(*link, wheel.block.position) : PxVec3(0);
+        if (velocity.magnitude() < kAtRest)
+            continue;
+        if (count == m_BodiesInPlaceOfLinks.size())
+        {
+            PxRigidDynamic* body = GetPhysicsSDK()->createRigidDynamic(PxTransform(PxIdentity));
+            body->setRigidBodyFlag(PxRigidBodyFlag::eKINEMATIC, true); // or the car would push it
+            m_BodiesInPlaceOfLinks.push_back(body);
+        }
+        m_BodiesInPlaceOfLinks[count]->setLinearVelocity(velocity);
+        wheel.block.actor = m_BodiesInPlaceOfLinks[count++];
+    }
+}
+
 void VehicleSceneData::Update(float step)
 {
     for (uint32_t i = 0; i < m_Vehicles.size(); ++i)
@@ -135,6 +160,7 @@ void VehicleSceneData::Update(float step)
     const auto count = uint32_t(m_Vehicles.size());
     PxVehicleSuspensionRaycasts(m_Raycasts, count, m_Vehicles.data(), uint32_t(m_RaycastResults.size()),
                                 m_RaycastResults.data());
+    PutBodiesInPlaceOfLinks();
     const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
     for (uint32_t i = 0; i < count; ++i)
         UpdateVehicle(*m_Vehicles[i], m_Results[i], step, gravity, *m_FrictionPairs);

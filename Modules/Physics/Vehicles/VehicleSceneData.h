@@ -29,6 +29,7 @@ public:
 
 private:
     void CreateRaycasts(uint32_t capacity);
+    void PutBodiesInPlaceOfLinks();
 
     const PhysicsSceneRecord& m_Scene;
     uint32_t m_WheelCount = 0; // PhysX takes them by fours
@@ -42,6 +43,7 @@ private:
     PxBatchQuery* m_Raycasts = nullptr;
     dynamic_array<PxRaycastQueryResult> m_RaycastResults{kMemPhysics};
     dynamic_array<PxRaycastHit> m_RaycastHits{kMemPhysics};
+    dynamic_array<PxRigidDynamic*> m_BodiesInPlaceOfLinks{kMemPhysics}; // one for each wheel there
     PxVehicleDrivableSurfaceToTireFrictionPairs* m_FrictionPairs;
 };
 

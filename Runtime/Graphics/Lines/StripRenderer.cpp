@@ -10,6 +10,7 @@
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/FlatMatrix.h"
@@ -326,7 +327,7 @@ void StripRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform)
     indices.resize_uninitialized(size.indexCount);
     BuildLineStrip(strip, vertices.data(), indices.data());
     if (useTransform && IsMirrored())
-        std::reverse(indices.begin(), indices.end());
+        TurnTrianglesOver(indices);
 
     const VertexChannelLayout layout = GetLineStripChannels(size.vertexStride);
     mesh.ResizeVertices(uint32_t(size.vertexCount), layout.GetChannelMask());

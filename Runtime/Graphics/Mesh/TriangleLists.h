@@ -2,6 +2,8 @@
 
 #include "Runtime/Graphics/SharedMeshData.h"
 
+#include <utility>
+
 // Strips and quads as triangles.
 
 /// The triangles of a strip; those that repeat an index are left out. Every second one is turned around, so that all
@@ -15,6 +17,13 @@ void ForEachStripTriangle(const Index* strip, size_t count, Function function)
         if (a != b && b != c && a != c)
             function(a, b, c);
     }
+}
+
+/// Lets them face the other way. What is painted over others stays on top.
+inline void TurnTrianglesOver(dynamic_array<uint32_t>& corners)
+{
+    for (size_t i = 0; i + 2 < corners.size(); i += 3)
+        std::swap(corners[i], corners[i + 2]);
 }
 
 uint32_t CountStripTriangles(const MeshIndices& strip);

@@ -201,6 +201,7 @@ void CheckTouches()
 }
 
 std::atomic<int32_t> s_ModifiedCollider;
+std::atomic<bool> s_IsAnyContactFar;
 
 void UnloadScene(const Scene& scene) // at once
 {
@@ -302,7 +303,7 @@ void CheckEndOfScene()
 void CheckModifiedContacts()
 {
     BoxCollider* floor = MakeFloor();
-    auto* ghost = Make<SphereCollider>("ghost", {0, 1, 0});
+    auto* ghost = Make<SphereCollider>("ghost", {10.05f, 0.508f, 0}); // just above the edge
     auto* body = ghost->GetGameObject()->AddComponent<Rigidbody>();
     ghost->SetHasModifiableContacts(true);
     Physics::SetContactModifier(
@@ -312,12 +313,16 @@ void CheckModifiedContacts()
             {
                 s_ModifiedCollider = pair.GetColliderInstanceID() ^ pair.GetOtherColliderInstanceID();
                 for (ModifiableContactPair::Contact& contact : std::span(pair.contacts, pair.contactCount))
+                {
                     contact.maxImpulse = 0;
+                    s_IsAnyContactFar = s_IsAnyContactFar || contact.separation > 1;
+                }
             }
         });
     Simulate(100);
     Physics::SetContactModifier(nullptr);
     Expect(s_ModifiedCollider == (floor->GetInstanceID() ^ ghost->GetInstanceID()));
+    Expect(!s_IsAnyContactFar);
     Expect(body->GetPosition().y < -5);
 }
 

@@ -1,4 +1,5 @@
 #include "Modules/Physics/Vehicles/WheelCollider.h"
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
@@ -123,6 +124,33 @@ TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
         ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
         EXPECT_NEAR(hit.force, forceOnLand, 20);
     }
+}
+
+/// Also those that slept when it began to move.
+TEST_F(WheelColliderTest, CarsRideOnRobots)
+{
+    constexpr ArticulationDrive kDrive = {.stiffness = 5e7f, .damping = 1e7f};
+    GameObject& root = MakeGameObject("Root", {0, -0.5f, 0});
+    Add<ArticulationBody>(root).SetImmovable(true);
+    GameObject& sledge = MakeGameObject("Sledge", {0, -0.5f, 0});
+    sledge.GetTransform()->SetParent(root.GetTransform());
+    Add<BoxCollider>(sledge).SetSize({10, 1, 10});
+    auto& link = Add<ArticulationBody>(sledge);
+    link.SetMass(5000);
+    link.SetJointType(kPrismaticArticulation);
+    link.SetAnchorRotation(Quaternionf::kIdentity); // along x
+    link.SetDrive(&ArticulationJointSettings::xDrive, kDrive);
+    const Car car = MakeCar({0, 0.65f, 0});
+    Step(300);
+    EXPECT_TRUE(car.body->IsSleeping());
+    for (int i = 1; i <= 200; ++i)
+    {
+        link.SetDriveValue(0, &ArticulationDrive::target, float(i) * 0.02f);
+        Step();
+    }
+    Step(50);
+    EXPECT_NEAR(sledge.GetTransform()->GetPosition().x, 4, 0.01f);
+    EXPECT_NEAR(car.body->GetPosition().x, 4, 0.05f);
 }
 
 TEST_F(WheelColliderTest, CarsStayParkedOnPitchingShips)

@@ -147,7 +147,15 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
         }
     }
     if (isRounded && manifold.pointCount == 0)
+    {
         CollideCorners(manifold, incident, r1, r2, from2To1, totalRadius, flip);
+        const float height = flip ? separationB.distance : separationA.distance;
+        if (manifold.pointCount == 1 && IsOnLevelOfFace(height, totalRadius))
+        {
+            const Vector2f on2 = flip ? manifold.localPoint : manifold.points[0].localPoint;
+            manifold.SetSinglePoint(flip ? Manifold2D::kFaceB : Manifold2D::kFaceA, normal, 0.5F * (r1 + r2), on2);
+        }
+    }
 }
 } // namespace
 

@@ -70,6 +70,13 @@ struct WorldManifold2D
     float separations[2]; ///< below 0 where the shapes overlap
 };
 
+/// Beyond a face's end the corner carries what has been beside the face. But who is still on the level of the face may
+/// glide on to another collider there, or come from one: the corner's normal leans, and would throw it up.
+inline bool IsOnLevelOfFace(float height, float radius)
+{
+    return height > radius - 2 * kLinearSlop;
+}
+
 // Each gives the manifold no points when the shapes are apart. They leave the impulses and radii of the manifold alone.
 
 void CollideCircles(Manifold2D& manifold, const CircleShape2D& circleA, const Transform2D& transformA,

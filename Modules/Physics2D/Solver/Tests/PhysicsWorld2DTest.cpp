@@ -36,6 +36,42 @@ TEST_F(PhysicsWorld2DTest, PileComesToRest)
     }
 }
 
+TEST_F(PhysicsWorld2DTest, BallsAndHeroesGoOnFromTileToTile)
+{
+    constexpr float kRadius = 0.4F, kSpeed = 10;
+    PhysicsBody2D* ground = world.CreateBody({});
+    for (int i = 0; i < 40; ++i)
+    {
+        const PolygonShape2D box = MakeBox(0.5F, 0.5F, Vector2f(float(i), -0.5F));
+        ground->CreateFixture({.shape = &box, .friction = 0});
+        EdgeShape2D edge;
+        edge.Set(Vector2f(float(i), 10), Vector2f(float(i + 1), 10));
+        ground->CreateFixture({.shape = &edge, .friction = 0});
+    }
+    CircleShape2D ball;
+    ball.radius = kRadius;
+    const CapsuleShape2D hero(Vector2f(0, 0), Vector2f(0, 1), kRadius);
+    for (const float floor : {0.0F, 10.0F})
+    {
+        for (const Shape2D* shape : {static_cast<const Shape2D*>(&ball), static_cast<const Shape2D*>(&hero)})
+        {
+            PhysicsBody2D* body =
+                world.CreateBody({.type = PhysicsBodyType2D::kDynamic, .position = Vector2f(1, floor + kRadius)});
+            body->CreateFixture({.shape = shape, .friction = 0, .density = 1});
+            body->SetFixedRotation(true);
+            Step(10);
+            body->linearVelocity = Vector2f(kSpeed, 0);
+            for (int i = 0; i < 150; ++i)
+            {
+                Step();
+                ASSERT_NEAR(body->transform.position.y, floor + kRadius, 0.02F) << "at " << body->transform.position.x;
+            }
+            EXPECT_NEAR(body->linearVelocity.x, kSpeed, 0.01F);
+            world.DestroyBody(body);
+        }
+    }
+}
+
 namespace
 {
 /// Notes what a world tells, and may do things meanwhile.

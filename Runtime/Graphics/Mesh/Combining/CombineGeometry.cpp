@@ -307,7 +307,6 @@ void Combination::FillIndices()
     ForEach(
         [&](const CombineInstance& instance, const VertexRange& range, uint32_t first)
         {
-            // Mirrored triangles are turned around, so that they face the same way.
             const bool isMirrored = Matrix3x3f(instance.transform).GetDeterminant() < 0;
             const uint32_t begin = m_Options.takesWholeMeshes ? 0 : instance.subMesh;
             const uint32_t end =
@@ -318,7 +317,7 @@ void Combination::FillIndices()
                 triangles.clear();
                 ExtractSubMeshTriangles(triangles, subMesh, *instance.mesh, true);
                 if (isMirrored)
-                    std::reverse(triangles.begin(), triangles.end());
+                    TurnTrianglesOver(triangles);
                 const auto isOutside = [&](uint32_t index) { return index - range.first >= range.count; };
                 for (size_t i = 0; i + 2 < triangles.size(); i += 3)
                 {

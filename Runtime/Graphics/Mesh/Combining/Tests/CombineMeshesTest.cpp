@@ -81,6 +81,9 @@ TEST_F(CombineMeshesTest, InstancesComeTogetherWhereTheyAre)
     CombineMeshes(all, std::span(instances).first(2), true, false, false, &exception);
     EXPECT_EQ(GetChannel(all, kChannelPosition)[2], Vector3f(1, 0, 0));
     EXPECT_THAT(GetTriangles(all, 0), ElementsAre(0, 1, 2, 3, 4, 5));
+    Mesh& mirrored = *Mesh::Create();
+    CombineMeshes(mirrored, std::vector{Place(all, {}, {-1, 1, 1})}, true, true, false, &exception);
+    EXPECT_THAT(GetTriangles(mirrored, 0), ElementsAre(2, 1, 0, 5, 4, 3)) << "signs stay on top of their walls";
     CombineMeshes(all, std::vector{Place(all, {}, {1, 1, 1})}, true, false, false, &exception);
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("that is also in the CombineInstances input"));
     EXPECT_EQ(all.GetVertexCount(), 6);
