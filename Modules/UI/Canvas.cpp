@@ -219,8 +219,8 @@ void Canvas::AddToManager()
 void Canvas::RemoveFromManager()
 {
     LeaveParentOrManager();
+    m_ParentCanvas = nullptr; // first: scripts that hear of it might have it listed again
     BroadcastHierarchyChanged();
-    m_ParentCanvas = nullptr;
     m_BatchData.ClearAndFree();
     SetTransformInterests(GetTransform().GetTransformAccess(), false);
 }

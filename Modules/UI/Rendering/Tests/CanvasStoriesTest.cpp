@@ -1,16 +1,42 @@
 #include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <map>
 
 namespace
 {
 constexpr Vector2f kSizes[] = {{20, 20}, {60, 10}, {90, 70}, {5, 40}};
 constexpr Rectf kClips[] = {{-50, -30, 60, 50}, {0, 0, 100, 20}, {-10, -10, 5, 5}};
+
+/// Hears what scripts do, and answers at once.
+class LayoutListener : public Component
+{
+    DECLARE_NATIVE_CLASS(LayoutListener, Component, 5435)
+
+public:
+    using Component::Component;
+    static void InitializeClass()
+    {
+        for (const MessageIdentifier* message : {&kOnRectTransformDimensionsChange, &kOnCanvasGroupChanged,
+                                                 &kOnTransformParentChanged, &kOnCanvasHierarchyChanged})
+            GetMessageHandler().RegisterMessageCallback(GetClassType(), *message,
+                                                        [](Object*, int32_t, MessageArgument&)
+                                                        {
+                                                            if (const auto answer = std::exchange(s_Answer, nullptr))
+                                                                answer();
+                                                        });
+    }
+
+    static inline std::function<void()> s_Answer; ///< to the next message
+};
+REGISTER_NATIVE_CLASS(LayoutListener, "Test", {.initialize = &LayoutListener::InitializeClass})
 
 /// Images, groups and canvases within canvases change while they are shown. In the end they look as if they had always
 /// been so: switched off and on, and put together anew.
@@ -121,6 +147,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     {
         const size_t index = things.size();
         GameObject& thing = Make(std::to_string(index).c_str(), components, parent.GetTransform());
+        AddComponentByName(thing, "LayoutListener");
         things.push_back(&thing);
         images.push_back({kSizes[index % std::size(kSizes)], {1, 0.6F, float(index % 3) / 2, 1}});
         if (auto* renderer = thing.GetComponent<CanvasRenderer>())
@@ -128,6 +155,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     }
 
     void Change(ToldStory& story);
+    void ChangeAny(ToldStory& story);
     void ChangeThing(ToldStory& story, int index, GameObject& thing);
     void ChangeGroup(ToldStory& story, int index, CanvasGroup& group);
     void ChangeCanvas(ToldStory& story, int index, Canvas& canvas);
@@ -182,6 +210,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     }
     std::string FindDifference()
     {
+        LayoutListener::s_Answer = nullptr;
         const Picture seen = Look();
         const auto isSame = [&] { return seen.CountDifferences(Look()) == 0; };
         if (!isSame())
@@ -251,7 +280,7 @@ void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thi
         if (isRoot)
             return;
         story.Tell("%d is destroyed", index);
-        return DestroyObjectHighLevel(&thing);
+        return DestroyObjectImmediate(&thing);
     case 6:
         if (isRoot)
             return;
@@ -299,7 +328,7 @@ void CanvasStoriesTest::ChangeCanvas(ToldStory& story, int index, Canvas& canvas
         if (!isRoot)
         {
             tell("end");
-            return DestroyObjectHighLevel(&canvas);
+            return DestroyObjectImmediate(&canvas);
         }
         tell("mode");
         canvas.SetWorldCamera(camera);
@@ -366,6 +395,19 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
 
 void CanvasStoriesTest::Change(ToldStory& story)
 {
+    if (story.Pick(4) == 0)
+        LayoutListener::s_Answer = [&]
+        {
+            const int index = story.Pick(int(things.size()));
+            story.Tell("a script hears of it, and at once");
+            if (GameObject* const thing = things[size_t(index)])
+                ChangeThing(story, index, *thing);
+        };
+    ChangeAny(story);
+}
+
+void CanvasStoriesTest::ChangeAny(ToldStory& story)
+{
     constexpr size_t kMostThings = 14;
     constexpr int kCrowd = 200; // so many that batching keeps those that don't change
     const int index = story.Pick(int(things.size())), kind = story.Pick(9);
@@ -412,5 +454,15 @@ void CanvasStoriesTest::Change(ToldStory& story)
 TEST_F(CanvasStoriesTest, LookAsIfBuiltAnew)
 {
     TellStoriesOf(*this, {.count = 150, .length = 40});
+}
+
+TEST_F(CanvasStoriesTest, WhoIsSortedByItselfWhileItGoesIsGone)
+{
+    Canvas& menu = MakeCanvas("menu");
+    Canvas& popup = MakeCanvas("popup", &menu);
+    AddComponentByName(popup.GetGameObject(), "LayoutListener");
+    LayoutListener::s_Answer = [&] { popup.SetOverrideSorting(true); };
+    popup.SetEnabled(false);
+    GetCanvasManager()->ForEachCanvas([&](const Canvas& canvas) { EXPECT_EQ(&canvas, &menu); });
 }
 } // namespace
