@@ -357,7 +357,8 @@ TEST_P(DamagedScenesTest, BundlesEndNothing)
     for (const StoredObject& object : bundle.assets.objects)
         needed.push_back({0, object.pathID});
     bundle.AddAsset("assets/thing.prefab", thing, needed);
-    Archive archive = bundle.ToArchive();
+    Archive archive; // not the bundle's own, which refuses components that lack something
+    archive.nodes = {{"CAB-bundle", bundle.assets.Bytes(), 4}};
     archive.blockKinds = {BlockKind::Stored};
     ReadDamaged(
         {archive.Bytes()},

@@ -1,5 +1,6 @@
 #include "Tests/Support/GameData/AssetBundle.h"
 
+#include "Tests/Support/GameData/DataFolderCheck.h"
 #include "Tests/Support/GameData/Managers.h"
 
 #include <filesystem>
@@ -51,6 +52,7 @@ void AssetBundle::AddAsset(std::string path, ObjectRef asset, const std::vector<
 
 Archive AssetBundle::ToArchive() const
 {
+    CheckFiles({{m_FileName, &assets}});
     Archive archive;
     archive.nodes = {{m_FileName, assets.Bytes(), 4}};
     return archive;
@@ -81,6 +83,13 @@ Scene& SceneBundle::AddScene(std::string path, std::string fileName)
 
 Archive SceneBundle::ToArchive() const
 {
+    std::map<std::string, const SerializedFile*> files;
+    for (size_t i = 0; i < m_Scenes.size(); ++i)
+    {
+        files[m_FileNames[i]] = &m_Scenes[i].objects;
+        files[m_Scenes[i].objects.externals[1].path] = &m_Scenes[i].sharedAssets;
+    }
+    CheckFiles(files);
     Archive archive;
     for (size_t i = 0; i < m_Scenes.size(); ++i)
     {

@@ -66,7 +66,8 @@ public:
                 CheckComponents();
             if (object.className == "InputManager")
                 CheckKeys();
-            if (object.className.starts_with("VisualEffect") && !m_Classes.contains("VFXManager"))
+            if (object.className.starts_with("VisualEffect") && m_Classes.contains("BuildSettings") &&
+                !m_Classes.contains("VFXManager")) // bundles have no managers at all
                 Refuse("effects need AddVFXManager()");
         }
         CheckLightmaps(file);
@@ -109,13 +110,31 @@ private:
     /// Of a game object.
     void CheckComponents() const
     {
-        std::vector<std::string> classes;
+        std::vector<const StoredObject*> components;
         for (const Field& entry : FindField(*m_Owner, "m_Component")->children[0].elements)
-            classes.push_back(Find(0, int64_t(entry.children[0].children[1].bits))->className);
-        for (const auto& [component, needed] : kNeeds)
-            if (std::ranges::any_of(classes, [&](const std::string& name) { return name.ends_with(component); }) &&
-                !std::ranges::count(classes, needed))
-                Refuse(std::string(component) + " needs " + std::string(needed) + " beside it");
+            components.push_back(Find(0, int64_t(entry.children[0].children[1].bits)));
+        for (const auto& [className, needed] : kNeeds)
+            if (std::ranges::any_of(components, [&](auto* other) { return other->className.ends_with(className); }) &&
+                !std::ranges::count(components, needed, &StoredObject::className))
+                Refuse(std::string(className) + " needs " + std::string(needed) + " beside it");
+        const auto find = [&](std::string_view ending)
+        {
+            const auto found =
+                std::ranges::find_if(components, [&](auto* it) { return it->className.ends_with(ending); });
+            return found == components.end() ? "" : (*found)->className;
+        };
+        for (const auto& [body, collider] :
+             {std::pair("Rigidbody", "Collider2D"), std::pair("Rigidbody2D", "Collider")})
+            if (!find(body).empty() && !find(collider).empty())
+                Refuse(std::string(body) + " doesn't move a " + find(collider));
+        const auto isForEffector = [](const StoredObject* component)
+        {
+            const Field* const used = FindField(*component, "m_UsedByEffector");
+            return used && used->bits;
+        };
+        for (const StoredObject* component : components)
+            if (component->className.ends_with("Effector2D") && std::ranges::none_of(components, isForEffector))
+                Refuse(component->className + " moves nothing without a collider that has m_UsedByEffector");
     }
 
     /// The engine takes others for keys that nobody ever presses.
@@ -194,6 +213,15 @@ private:
 };
 } // namespace
 
+void CheckFiles(const std::map<std::string, const SerializedFile*>& files)
+{
+    Checker checker;
+    for (const auto& [name, file] : files)
+        checker.Add(name, *file);
+    for (const auto& [name, file] : files)
+        checker.Check(name, *file);
+}
+
 void CheckDataFolder(const DataFolder& data)
 {
     SerializedFile managers;
@@ -206,11 +234,7 @@ void CheckDataFolder(const DataFolder& data)
         files["level" + std::to_string(i)] = &data.scenes[i].objects;
         files["sharedassets" + std::to_string(i) + ".assets"] = &data.scenes[i].sharedAssets;
     }
-    Checker checker;
-    for (const auto& [name, file] : files)
-        checker.Add(name, *file);
-    for (const auto& [name, file] : files)
-        checker.Check(name, *file);
+    CheckFiles(files);
 }
 
 } // namespace GameData

@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/AnimatorController.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace GameData
 {
@@ -140,8 +141,35 @@ StoredObject StoredMixer::DescribeMixer() const
             .pathID = object.pathID};
 }
 
+/// The engine would play everything as if there were no mixer.
+void StoredMixer::Check() const
+{
+    const auto expect = [&](bool isGood, const std::string& fault)
+    {
+        if (!isGood)
+            throw std::invalid_argument("mixer \"" + name + "\": " + fault);
+    };
+    const auto expectValue = [&](uint32_t index, const std::string& owner)
+    { expect(index < values.size(), owner + " has value " + std::to_string(index) + ", which isn't there"); };
+    for (size_t i = 1; i < groups.size(); ++i)
+        expect(groups[i].parent >= 0 && size_t(groups[i].parent) < i,
+               "the parent of group \"" + groups[i].name + "\" doesn't stand before it");
+    for (const Effect& effect : effects)
+    {
+        const std::string owner = "an effect of type " + std::to_string(effect.type);
+        expect(effect.group < groups.size(), owner + " has no group");
+        for (const uint32_t index : effect.parameters)
+            expectValue(index, owner);
+    }
+    for (const auto& [parameter, index] : exposed)
+        expectValue(index, "\"" + parameter + "\"");
+    for (size_t i = 0; i < values.size(); ++i)
+        expect(!values[i].empty(), "value " + std::to_string(i) + " is empty");
+}
+
 void StoredMixer::AddTo(SerializedFile& file)
 {
+    Check();
     object = file.Reserve();
     for (Group& group : groups)
         group.object = file.Reserve();

@@ -50,7 +50,7 @@ struct StoredMixer
     /// The name of the constant's fields is that of the type tree.
     Field DescribeConstant() const;
     StoredObject DescribeMixer() const;
-    void AddTo(SerializedFile& file);
+    void AddTo(SerializedFile& file); ///< throws where it speaks of a group or a value that it hasn't
 
     std::string name;
     std::vector<Group> groups; // the first one is the master
@@ -63,6 +63,9 @@ struct StoredMixer
     ObjectRef output;
     ObjectRef object;
     std::vector<ObjectRef> snapshotObjects;
+
+private:
+    void Check() const;
 };
 
 } // namespace GameData

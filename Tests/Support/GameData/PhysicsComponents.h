@@ -19,6 +19,7 @@ StoredObject CapsuleCollider();
 StoredObject MeshCollider(ObjectRef mesh = {});
 StoredObject TerrainCollider(ObjectRef data = {});
 StoredObject CharacterController();
+/// For a place below the Rigidbody of a car. Its springs are made for cars of some 1500 kg: light ones fly off.
 StoredObject WheelCollider();
 
 StoredObject HingeJoint();
@@ -29,6 +30,7 @@ StoredObject ConfigurableJoint();
 
 StoredObject ConstantForce(); ///< for AddBehaviour(), like the next two
 StoredObject ArticulationBody();
+/// Falls, unless "m_Coefficients" has an entry for each vertex, with a "maxDistance" of 0 where it is held.
 StoredObject Cloth();
 
 StoredObject PhysicMaterial(std::string name); ///< an asset

@@ -37,6 +37,9 @@ StoredObject Font(const FontDescription& font)
 {
     constexpr int32_t kDynamic = -2;
     const bool isDynamic = !font.data.empty() || !font.names.empty();
+    std::vector<std::string> names = font.names;
+    if (isDynamic && names.empty())
+        names = {font.name};
     const auto pair = [](const std::array<uint16_t, 2>& letters) {
         return Struct("first", "pair", {UInt16("first", letters[0]), UInt16("second", letters[1])});
     };
@@ -61,7 +64,7 @@ StoredObject Font(const FontDescription& font)
                    Float("m_Ascent", font.ascent, 1),
                    Float("m_Descent", font.descent, 1),
                    UInt("m_DefaultStyle", 0, 1),
-                   Strings("m_FontNames", font.names, 1),
+                   Strings("m_FontNames", names, 1),
                    References("m_FallbackFonts", "Font", font.fallbacks, 1).Align(),
                    Int("m_FontRenderingMode", font.renderingMode),
                    Bool("m_UseLegacyBoundsCalculation", false, 1),

@@ -19,6 +19,8 @@ struct FontCharacter
 /// A sheet of letters, or with `data` a font file whose letters are drawn when they are needed:
 ///
 ///     file.Add(Font({.name = "Serif", .texture = texture, .material = material, .data = ReadFile("Serif.ttf")}));
+///
+/// The material wants Resources/Shaders/Font.shader: the texture has letters in its alpha alone, and others draw black.
 struct FontDescription
 {
     std::string name;

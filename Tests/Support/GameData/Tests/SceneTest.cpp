@@ -1,7 +1,9 @@
 #include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Mixer.h"
 #include "Tests/Support/GameData/Navigation.h"
 #include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/Physics2DComponents.h"
@@ -152,6 +154,18 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
          }},
         {"level0, GameObject of \"Lamp\": Joint needs Rigidbody beside it",
          [](Scene& scene, const GameObjectRef& lamp) { AddComponent(scene.objects, lamp, HingeJoint()); }},
+        {"level0, GameObject of \"Lamp\": Rigidbody doesn't move a BoxCollider2D",
+         [](Scene& scene, const GameObjectRef& lamp)
+         {
+             AddBehaviour(scene.objects, lamp, BoxCollider2D());
+             AddComponent(scene.objects, lamp, Rigidbody());
+         }},
+        {"level0, GameObject of \"Lamp\": AreaEffector2D moves nothing without a collider that has m_UsedByEffector",
+         [](Scene& scene, const GameObjectRef& lamp)
+         {
+             AddBehaviour(scene.objects, lamp, BoxCollider2D());
+             AddBehaviour(scene.objects, lamp, AreaEffector2D());
+         }},
         {"level0, PlayableDirector of \"Lamp\": m_PlayableAsset refers to GameObject, not MonoBehaviour",
          [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, PlayableDirector(lamp)); }},
         {"level0, VisualEffect of \"Lamp\": effects need AddVFXManager()",
@@ -181,6 +195,41 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
         }
         EXPECT_EQ(message, test.message);
     }
+}
+
+TEST(GameDataTest, BundlesThatLackSomethingAreRefused)
+{
+    AssetBundle lamps("lamps");
+    const GameObjectRef lamp = AddGameObject(lamps.assets, "Lamp");
+    lamps.AddAsset("assets/lamp.prefab", lamp);
+    EXPECT_NO_THROW(lamps.ToArchive());
+    AddComponent(lamps.assets, lamp, MeshFilter({2, 5})); // as a scene calls it
+    EXPECT_THROW(lamps.ToArchive(), std::invalid_argument);
+
+    SceneBundle streets("streets");
+    Scene& street = streets.AddScene("Assets/Street.quarn");
+    const ObjectRef flame = street.sharedAssets.Add(Sprite({.name = "flame"}));
+    const GameObjectRef window = AddGameObject(street.objects, "Window");
+    AddComponent(street.objects, window, SpriteRenderer(FromScene(flame)));
+    EXPECT_NO_THROW(streets.ToArchive());
+    AddComponent(street.objects, window, SpriteRenderer(flame));
+    EXPECT_THROW(streets.ToArchive(), std::invalid_argument);
+}
+
+TEST(GameDataTest, MixersKnowWhatTheySpeakOf)
+{
+    const auto refuses = [](const std::function<void(StoredMixer&)>& change)
+    {
+        StoredMixer mixer;
+        change(mixer);
+        SerializedFile file;
+        EXPECT_THROW(mixer.AddTo(file), std::invalid_argument);
+    };
+    refuses([](StoredMixer& mixer) { mixer.AddGroup("Music", 1); }); // in itself
+    refuses([](StoredMixer& mixer) { mixer.effects = {{.type = 3, .group = 1}}; });
+    refuses([](StoredMixer& mixer) { mixer.effects = {{.type = 3, .group = 0, .parameters = {2}}}; });
+    refuses([](StoredMixer& mixer) { mixer.exposed["Volume"] = 2; });
+    refuses([](StoredMixer& mixer) { mixer.values[0] = {}; });
 }
 
 TEST(GameDataTest, AnimatorsKnowWhatTheySpeakOf)
