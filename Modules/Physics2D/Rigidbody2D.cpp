@@ -230,6 +230,7 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     m_ParentBody = nullptr;
     if (!m_Body)
         return;
+    const ContactCallbackTracker2D::Silence silence(m_PhysicsScene->GetContacts());
     if (operation == kWillDestroyComponentDeactivate)
         ShowCurrentPose();
     if (operation != kWillDestroyGameObjectDeactivate)

@@ -272,7 +272,7 @@ void ParticleSystemManager::UpdateWatchedSystems()
         RemoveUnordered(m_WatchedSystems, i);
     }
     for (const PPtr<ParticleSystem>& reference : ended)
-        if (ParticleSystem* const system = reference)
+        if (ParticleSystem* const system = reference; system && system->IsFinished()) // or scripts play it again
         {
             system->StopEmitting();
             system->Clear();

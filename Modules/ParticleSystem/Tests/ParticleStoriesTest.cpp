@@ -4,16 +4,20 @@
 #include "Modules/ParticleSystem/Playback/PlaybackState.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 // An effect changes in every way while it plays. It comes out the same when somebody looks at it all the time, and when
@@ -112,6 +116,29 @@ constexpr Switch kSwitches[] = {
     SWITCH(sub.enabled),
 };
 
+/// Hears of what scripts do, and answers at once.
+class ParticleListener : public Component
+{
+    DECLARE_NATIVE_CLASS(ParticleListener, Component, 5434)
+
+public:
+    using Component::Component;
+    static void InitializeClass()
+    {
+        for (const MessageIdentifier* message :
+             {&kOnParticleCollision, &kOnParticleTrigger, &kOnParticleSystemStopped, &kOnParticleUpdateJobScheduled})
+            GetMessageHandler().RegisterMessageCallback(GetClassType(), *message,
+                                                        [](Object*, int32_t, MessageArgument&)
+                                                        {
+                                                            if (const auto answer = std::exchange(s_Answer, nullptr))
+                                                                answer();
+                                                        });
+    }
+
+    static inline std::function<void()> s_Answer; ///< to the next message
+};
+REGISTER_NATIVE_CLASS(ParticleListener, "Test", {.initialize = &ParticleListener::InitializeClass})
+
 /// What makes no difference.
 enum class Twist
 {
@@ -190,6 +217,9 @@ public:
     }
 
     void Change(ToldStory& story);
+    /// From now on, scripts hear of all, and change something when they do.
+    void Listen();
+    void Answer(ToldStory& story);
     void Ask() const;
     void ReplaceByClone();
     void RestUnseen();
@@ -406,6 +436,38 @@ void Effect::Change(ToldStory& story)
         break;
     }
     story.Tell("moved, turned or scaled");
+}
+
+void Effect::Listen()
+{
+    for (int i = 0; i < 2; ++i)
+    {
+        ParticleFixture::Add<ParticleListener>(Get(i).GetGameObject());
+        Get(i).GetModules().collision.collisionMessages = true;
+        Get(i).GetMainSettings().stopAction = ParticleSystemStopAction::kCallback;
+    }
+}
+
+void Effect::Answer(ToldStory& story)
+{
+    GameObject& object = Get(story.Pick(2)).GetGameObject();
+    switch (story.Pick(8))
+    {
+    case 0:
+        return object.SetActive(!object.IsSelfActive());
+    case 1:
+        object.SetActive(false);
+        return object.SetActive(true);
+    case 2:
+        CloneObject(object)->SetName("twin");
+        return;
+    case 3:
+        return Get(story.Pick(2)).SimulateHierarchy(story.Toss(), ParticleSystem::kSimulateRestart, 0.3F);
+    case 4:
+        return Ask();
+    default:
+        Change(story);
+    }
 }
 
 void Effect::Ask() const
@@ -698,4 +760,70 @@ TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
                 effect.Change(story);
             return story.GetText() + "\n" + fault;
         });
+}
+
+TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
+{
+    TellStories({.count = 100, .length = 12},
+                [](ToldStory& story) -> std::string
+                {
+                    Surroundings surroundings;
+                    Effect effect(surroundings);
+                    effect.Listen();
+                    while (story.NextStep())
+                    {
+                        effect.Change(story);
+                        ParticleListener::s_Answer = [&]
+                        {
+                            story.Tell("a script hears of it, and at once");
+                            effect.Answer(story);
+                        };
+                        for (int frames = story.Pick(6) + 1; frames > 0; --frames)
+                        {
+                            RunFrames(1);
+                            if (std::string fault = effect.FindFault(); !fault.empty())
+                                return fault;
+                        }
+                    }
+                    ParticleListener::s_Answer = nullptr;
+                    for (int i = 0; i < 2; ++i)
+                        effect.Get(i).GetGameObject().SetActive(true);
+                    return BeginAnew(effect);
+                });
+}
+
+TEST_F(ParticleStoriesTest, WhoHearsOfAnEndBeginsAnotherThatHadEnded)
+{
+    ParticleSystem* systems[2];
+    for (ParticleSystem*& system : systems)
+    {
+        system = &MakeSystem("fire");
+        ParticleSystem& smoke = MakeSystem("smoke");
+        smoke.GetGameObject().GetTransform()->SetParent(system->GetGameObject().GetTransform());
+        system->GetMainSettings().stopAction = ParticleSystemStopAction::kCallback;
+        Add<ParticleListener>(system->GetGameObject());
+        for (ParticleSystem* each : {system, &smoke})
+        {
+            each->GetMainSettings().looping = false;
+            each->GetMainSettings().lengthInSec = 0.1F;
+            each->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, each == &smoke ? 0.5F : 0.1F);
+            SetBurst(*each, 3);
+            Restart(*each);
+        }
+    }
+    RunFrames(15); // the fires are over, but not their smoke
+    ASSERT_FALSE(systems[0]->IsAlive());
+    bool hasEnded = false;
+    ParticleListener::s_Answer = [&]
+    {
+        hasEnded = true;
+        for (ParticleSystem* system : systems)
+            system->PlayHierarchy(true);
+    };
+    for (int frame = 0; frame < 50 && !hasEnded; ++frame)
+        RunFrames(1);
+    ASSERT_TRUE(hasEnded);
+    RunFrames(2);
+    for (ParticleSystem* system : systems)
+        EXPECT_EQ(system->GetParticles().GetCount(), 3U);
 }

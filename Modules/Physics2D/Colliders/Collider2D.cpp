@@ -122,8 +122,12 @@ void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Collider2D::Deactivate(DeactivateOperation operation)
 {
+    std::optional<ContactCallbackTracker2D::Silence> silence;
     if (m_PhysicsScene)
+    {
+        silence.emplace(m_PhysicsScene->GetContacts());
         m_PhysicsScene->RemoveIgnoredPairs(*this);
+    }
     DestroyShapes(operation == kNormalDeactivate ? kDestroyDisabled : kDestroyDeactivated);
     Super::Deactivate(operation);
     m_PhysicsScene = nullptr;

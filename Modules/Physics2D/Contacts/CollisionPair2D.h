@@ -52,6 +52,7 @@ public:
     bool isEnabled = true;            ///< as of the last contact that was looked at
     bool isTrigger = false;
     bool isToBeRecreated = false; ///< the contacts end and begin again, and scripts shall not hear
+    uint32_t recreationStep = 0;  ///< of the scene, after which that was asked for
 
     int receiver = 0;  ///< of a message: the side that hears it
     int32_t index = 0; ///< in the tracker's list

@@ -158,8 +158,13 @@ void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
 {
     for (CollisionPair2D* pair : GetPairsOf(collider))
     {
+        const bool hasEnded = FindPair(*pair->colliders[0], *pair->colliders[1]) != pair;
+        if (hasEnded || pair->state == CollisionPair2D::kEnteredAndExited)
+            continue;
         pair->isToBeRecreated = true;
-        pair->state = CollisionPair2D::kStaying;
+        pair->recreationStep = m_Step;
+        if (pair->state != CollisionPair2D::kEntered) // of which scripts have still to hear
+            pair->state = CollisionPair2D::kStaying;
     }
 }
 
@@ -349,15 +354,18 @@ void ContactCallbackTracker2D::AddMessage(const CollisionPair2D& pair, Collision
 }
 
 /// Notes what the pair has to tell, and moves it on to its next state.
-void ContactCallbackTracker2D::Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages)
+void ContactCallbackTracker2D::Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages) const
 {
-    if (pair.isToBeRecreated)
+    const bool hasLostShapes = pair.colliders[0]->GetShapes().empty() || pair.colliders[1]->GetShapes().empty();
+    // Where a joint broke, scripts may have changed a shape since the step: only the next one finds what it touches.
+    const bool isUndecided = pair.isToBeRecreated && pair.recreationStep == m_Step && !hasLostShapes;
+    if (pair.isToBeRecreated && !isUndecided)
     {
         pair.isToBeRecreated = false;
         if (pair.contactCount == 0)
-            pair.state = CollisionPair2D::kExited;
+            pair.state =
+                pair.state == CollisionPair2D::kEntered ? CollisionPair2D::kEnteredAndExited : CollisionPair2D::kExited;
     }
-    const bool hasLostShapes = pair.colliders[0]->GetShapes().empty() || pair.colliders[1]->GetShapes().empty();
     switch (pair.state)
     {
     case CollisionPair2D::kEntered:
@@ -365,7 +373,7 @@ void ContactCallbackTracker2D::Compile(CollisionPair2D& pair, bool tellsOfLostSh
         pair.state = CollisionPair2D::kStaying;
         break;
     case CollisionPair2D::kStaying:
-        if (IsAnyoneAwake(pair))
+        if (!isUndecided && IsAnyoneAwake(pair))
             AddMessage(pair, CollisionPair2D::kStaying, messages);
         break;
     case CollisionPair2D::kEnteredAndExited:
@@ -461,9 +469,12 @@ void ContactCallbackTracker2D::SendAll(dynamic_array<Messages>& parts)
     for (const Messages& part : parts)
         for (CollisionPair2D* pair : part.ended)
             RemovePair(pair);
+    if (!m_IsSending)
+        SendOutbox();
+}
 
-    if (m_IsSending)
-        return;
+void ContactCallbackTracker2D::SendOutbox()
+{
     if (GetExecutionRestrictions() & kNoMessages)
         m_Outbox.clear(); // later, those that touched may be gone
     if (m_Outbox.empty())
@@ -478,6 +489,18 @@ void ContactCallbackTracker2D::SendAll(dynamic_array<Messages>& parts)
     m_Outbox.clear();
     SetExecutionRestrictions(restrictions);
     m_IsSending = false;
+}
+
+ContactCallbackTracker2D::Silence::Silence(ContactCallbackTracker2D& tracker)
+    : m_Tracker(tracker), m_WasSending(std::exchange(tracker.m_IsSending, true))
+{
+}
+
+ContactCallbackTracker2D::Silence::~Silence()
+{
+    m_Tracker.m_IsSending = m_WasSending;
+    if (!m_WasSending)
+        m_Tracker.SendOutbox();
 }
 
 void ContactCallbackTracker2D::Send(const Message& message)

@@ -50,6 +50,20 @@ public:
 
     // --- For colliders ---
 
+    /// While a collider or body is taken apart, scripts would hear of it too early, and might put it together again:
+    /// they hear when this ends.
+    class Silence
+    {
+    public:
+        explicit Silence(ContactCallbackTracker2D& tracker);
+        ~Silence();
+        Silence(const Silence&) = delete;
+
+    private:
+        ContactCallbackTracker2D& m_Tracker;
+        const bool m_WasSending;
+    };
+
     void FlagForRecreation(const Collider2D& collider);
     /// The collider has no shapes any more, or they are going to belong to another body. Scripts hear that its touches
     /// have ended after the next step, even if they begin again in it.
@@ -87,12 +101,13 @@ private:
     void Unlink(CollisionPair2D& pair, const Partner& partner);
     static void RemoveEntry(CollisionPair2D& pair, int32_t index);
     void StartStep(ContactEntry2D& entry) const;
-    static void Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages);
+    void Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages) const;
     static void AddMessage(const CollisionPair2D& pair, CollisionPair2D::State state, Messages& messages);
     void CompileAll(dynamic_array<Messages>& parts, bool tellsOfLostShapes);
     template <class Partner>
     void SendCallbacksOf(const Partner& partner);
     void SendAll(dynamic_array<Messages>& parts);
+    void SendOutbox();
     static void Send(const Message& message);
 
     uint32_t m_Step = 0;

@@ -57,6 +57,9 @@ public:
             GetMessageHandler().RegisterMessageCallback(GetClassType(), GetCollisionMessage2D(state, false), &Collided);
             GetMessageHandler().RegisterMessageCallback(GetClassType(), GetCollisionMessage2D(state, true), &Triggered);
         }
+        for (const MessageIdentifier* message : GetMessageHandler().GetMessages())
+            if (message->GetName() == std::string("OnJointBreak2D"))
+                GetMessageHandler().RegisterMessageCallback(GetClassType(), *message, &Broke);
     }
 
     /// Who hears of it, with which collider it touches which other one. Triggers don't tell the first of the two.
@@ -67,7 +70,7 @@ public:
     }
     static inline std::map<Touch, int> s_Touches;
     static inline std::string s_Fault;
-    static inline std::function<void(GameObject&)> s_Answer; ///< when somebody begins to touch something
+    static inline std::function<void(GameObject&)> s_Answer; ///< when a touch begins or ends, or a joint breaks
 
 private:
     static void Collided(Object* receiver, int32_t message, MessageArgument& argument)
@@ -78,6 +81,11 @@ private:
     static void Triggered(Object* receiver, int32_t message, MessageArgument& argument)
     {
         Write(*receiver, nullptr, *argument.Get<Collider2D*>(), message);
+    }
+    static void Broke(Object* receiver, int32_t, MessageArgument&)
+    {
+        if (s_Answer)
+            s_Answer(static_cast<Component*>(receiver)->GetGameObject());
     }
     static void Write(Object& receiver, const Collider2D* own, const Collider2D& other, int32_t message)
     {
@@ -92,7 +100,7 @@ private:
                                    begins ? "touched" : "didn't touch")
                           .c_str();
         count += begins - is(CollisionPair2D::kExited);
-        if (begins && s_Answer)
+        if (s_Answer && !is(CollisionPair2D::kStaying))
             s_Answer(component.GetGameObject());
     }
 };
@@ -423,6 +431,12 @@ constexpr Happening kHappenings[] = {
      }},
     {Happening::kJoint, "touches what it is joined to or not",
      [](Moment& m) { m.joint->SetEnableCollision(!m.joint->GetEnableCollision()); }},
+    {Happening::kJoint, "has a weak joint",
+     [](Moment& m)
+     {
+         m.joint->SetBreakAction(JointBreakAction2D(1 + m.Choose(2))); // tells of it, or is off afterwards
+         m.joint->SetBreakForce(m.Number(1, 50));
+     }},
     {Happening::kJoint, "has its joint changed",
      [](Moment& m)
      {
@@ -544,6 +558,8 @@ bool ComeToRest(Level& level)
     for (Effector2D* effector : level.FindAll<Effector2D>())
         if (!dynamic_object_cast<PlatformEffector2D>(effector))
             effector->SetEnabled(false); // others never let anybody rest
+    for (Joint2D* joint : level.FindAll<Joint2D>())
+        joint->SetBreakForce(INFINITY);
     const auto colliders = level.FindAll<Collider2D>();
     for (Collider2D* a : colliders)
         for (Collider2D* b : colliders)
@@ -831,4 +847,58 @@ TEST_F(ContactDiary2DTest, BodiesHearWhatHasEndedBeforeTheyGo)
     tray.SetActive(false);
     Step();
     EXPECT_EQ(countTouches(), 0);
+}
+
+TEST_F(ContactDiary2DTest, WhoGrowsWhenItsJointBreaksGoesOnTouching)
+{
+    Level level;
+    GameObject& ball = level.AddBall("Ball", {50, -10.5F, 0}, true); // on the bedrock
+    auto& joint = Add<FixedJoint2D>(ball);
+    joint.SetEnableCollision(true);
+    joint.SetBreakAction(kJointTellsOfBreak2D);
+    joint.SetBreakForce(0);
+    int breakCount = 0;
+    for (int step = 0; step < 4; ++step)
+    {
+        ContactDiary::s_Answer = [&](GameObject& object)
+        {
+            object.GetComponent<CircleCollider2D>()->SetRadius(0.51F + 0.01F * float(++breakCount));
+            ContactDiary::s_Answer = nullptr;
+        };
+        Step();
+        const auto isOf = [&](const auto& touch)
+        { return touch.first[0] == ball.GetInstanceID() && touch.second == 1; };
+        EXPECT_EQ(std::ranges::count_if(ContactDiary::s_Touches, isOf), 1) << "after step " << step;
+    }
+    EXPECT_EQ(breakCount, 4);
+    EXPECT_EQ(ContactDiary::s_Fault, "");
+}
+
+TEST_F(ContactDiary2DTest, WhoIsChangedWhileItsBodyGoesKeepsNoShapesOnIt)
+{
+    for (void (*end)(Rigidbody2D & body) : {+[](Rigidbody2D& body) { body.GetGameObject().SetActive(false); },
+                                            +[](Rigidbody2D& body) { DestroyObjectImmediate(&body); }})
+    {
+        Level level;
+        GameObject& tray = level.AddBody("Tray", {50, -10, 0});
+        auto& body = Add<Rigidbody2D>(tray);
+        std::vector<CircleCollider2D*> knobs;
+        for (const float x : {49.0F, 51.0F}) // on the bedrock
+        {
+            GameObject& knob = level.AddBall("Knob", {x, -10.5F, 0}, false);
+            knob.GetTransform()->SetParent(tray.GetTransform());
+            knobs.push_back(knob.GetComponent<CircleCollider2D>());
+        }
+        Step(2);
+        ContactDiary::s_Answer = [&](GameObject&)
+        {
+            for (CircleCollider2D* knob : knobs)
+                knob->SetRadius(knob->GetRadius() + 0.01F);
+        };
+        end(body);
+        Step(2);
+        for (const CircleCollider2D* knob : knobs)
+            EXPECT_EQ(knob->GetShapes().size(), tray.IsActive() ? 1U : 0U);
+        EXPECT_EQ(ContactDiary::s_Fault, "");
+    }
 }
