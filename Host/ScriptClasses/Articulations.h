@@ -60,6 +60,12 @@ struct ArticulationBody : Behaviour
     int32_t GetIndex() { return CallEngine<"QuarnEngine.ArticulationBody::get_index", int32_t>(this); }
     /// Roots only.
     void SetImmovable(bool immovable) { CallEngine<"QuarnEngine.ArticulationBody::set_immovable">(this, immovable); }
+    /// With all that hangs on it. Transforms don't move it: a crane on a ship needs this in each FixedUpdate, or a
+    /// FixedJoint instead of being immovable.
+    void TeleportRoot(const Vector3& position, const Quaternion& rotation)
+    {
+        CallEngine<"QuarnEngine.ArticulationBody::TeleportRoot_Injected">(this, position, rotation);
+    }
 
     void SetJointType(ArticulationJointType type)
     {

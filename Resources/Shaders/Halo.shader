@@ -20,12 +20,13 @@ void main()
     uv = in_TEXCOORD0;
 }
 #pragma fragment
+#pragma include Fog.glsl
 uniform sampler2D _HaloFalloff;
 in vec4 vertexColor;
 in vec2 uv;
 out vec4 color;
 void main()
 {
-    float falloff = texture(_HaloFalloff, uv).a;
+    float falloff = texture(_HaloFalloff, uv).a * getClearness();
     color = vec4(vertexColor.rgb * falloff, falloff);
 }

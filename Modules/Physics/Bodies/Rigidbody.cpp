@@ -1,6 +1,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 
 #include "Modules/Physics/ActorOperations.h"
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -373,6 +374,14 @@ void Rigidbody::AddNonConvexCollider(ListNode<MeshCollider>& node)
     m_NonConvexColliders.PushBack(node);
 }
 
+static bool IsBelowRobot(const Transform& transform)
+{
+    const Transform* above = transform.GetParent();
+    while (above && !above->GetGameObject().GetComponent<ArticulationBody>())
+        above = above->GetParent();
+    return above;
+}
+
 void Rigidbody::SetIsKinematic(bool isKinematic)
 {
     SyncBatchQueries();
@@ -399,6 +408,8 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
+    if (IsBelowRobot(*GetGameObject().GetTransform())) // whose part its colliders become, or were
+        GetGameObject().GetTransform()->BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();
     // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.
     for (const Collider* collider : GetColliders(m_Actor))

@@ -180,10 +180,17 @@ Rigidbody* Collider::FindRigidbody(const Component* ignored) const
     return FindBody<Rigidbody>(GetGameObject(), ignored, [](const Rigidbody&) { return true; });
 }
 
+/// What is kinematic below a robot's link is held by it, and a part of it. What moves by itself only travels along.
 ArticulationBody* Collider::FindArticulationBody(const Component* ignored) const
 {
-    return FindBody<ArticulationBody>(GetGameObject(), ignored,
-                                      [](const ArticulationBody& body) { return body.GetEnabled(); });
+    auto* link = FindBody<ArticulationBody>(GetGameObject(), ignored,
+                                            [](const ArticulationBody& body) { return body.GetEnabled(); });
+    const auto* traveller = link ? FindBody<Rigidbody>(GetGameObject(), ignored,
+                                                       [](const Rigidbody& body) { return !body.GetIsKinematic(); })
+                                 : nullptr;
+    const bool isAboard =
+        traveller && traveller->GetGameObject().GetTransform()->IsChildOf(*link->GetGameObject().GetTransform());
+    return isAboard ? nullptr : link;
 }
 
 PxRigidActor* Collider::GetActor() const

@@ -495,6 +495,10 @@ void CheckArticulations()
     joint->SetJointType(ArticulationJointType::kFixed);
     Simulate(20);
     Expect(std::abs(load->GetTransform()->GetPosition().y + 1) < 0.05F);
+
+    crane->TeleportRoot({0, 5, 0}, crane->GetTransform()->GetRotation());
+    Simulate(1);
+    Expect(std::abs(arm->GetTransform()->GetPosition().y - 5) < 0.5F);
 }
 
 void CheckWheels()

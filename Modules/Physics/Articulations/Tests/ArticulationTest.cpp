@@ -1,4 +1,5 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -148,6 +149,25 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     EXPECT_LT(GetTransform(end).GetPosition().y, -0.5f);
     DestroyObjectImmediate(&GetTransform(end).GetRoot().GetGameObject());
     Step();
+}
+
+/// What it holds is a part of it. What it carries is not, though both are its children.
+TEST_F(ArticulationTest, HoldsWhatIsKinematic)
+{
+    ArticulationBody& root = MakeImmovableRoot();
+    Add<BoxCollider>(root.GetGameObject());
+    GameObject& crate = MakeGameObject("Crate", {0, 1, 0});
+    crate.GetTransform()->SetParent(&GetTransform(root));
+    auto& box = Add<BoxCollider>(crate);
+    EXPECT_EQ(box.GetArticulationBody(), &root);
+    auto& body = Add<Rigidbody>(crate);
+    Step(50);
+    ExpectNear(crate.GetTransform()->GetPosition(), {0, 1, 0}, 0.01f);
+    EXPECT_EQ(box.GetRigidbody(), &body);
+    body.SetIsKinematic(true);
+    EXPECT_EQ(box.GetArticulationBody(), &root);
+    body.SetIsKinematic(false);
+    EXPECT_EQ(box.GetRigidbody(), &body);
 }
 
 /// Also those that only PhysX knows.

@@ -61,6 +61,21 @@ TEST_F(HaloTest, FadesAsTheCameraComesNear)
     EXPECT_EQ(Look(), 0);
 }
 
+TEST_F(HaloTest, FadesInFog)
+{
+    AddHalo({0, 0, 20});
+    const int clear = Look();
+    RenderSettings& settings = GetRenderSettings();
+    settings.SetUseFog(true);
+    settings.SetFogColor({1, 1, 1, 1}); // of what is solid alone
+    settings.SetFogMode(kFogLinear);
+    settings.SetLinearFogStart(10);
+    settings.SetLinearFogEnd(30);
+    EXPECT_NEAR(Look(), clear / 2, clear / 10) << "it stands a little before its lamp";
+    settings.SetLinearFogEnd(18);
+    EXPECT_EQ(Look(), 0);
+}
+
 TEST_F(HaloTest, ManyAreDrawnTogether)
 {
     for (int i = 0; i < 64; ++i)
