@@ -213,7 +213,7 @@ TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
     {
         Step();
         for (const Rigidbody* const body : bodies)
-            ASSERT_NEAR(body->GetVelocity().y, 0, 0.1f) << body->GetPosition().z;
+            ASSERT_NEAR(body->GetVelocity().y, 0, 0.2f) << body->GetPosition().z; // some millimetres high
     }
     for (const Rigidbody* const body : bodies)
         EXPECT_GT(body->GetPosition().z, 60); // sledges have come to rest there

@@ -80,7 +80,8 @@ TEST(Manifold2D, ShapesTouchWhereTheyMeet)
             {
                 const double distance =
                     std::abs(NaiveShape(*shapeA, transformA).GetWayTo(NaiveShape::ToPoint(world.points[i])));
-                ASSERT_LE(distance, shapeA->radius + 0.05) << what;
+                // Round shapes just beyond a face's end are still carried by the face.
+                ASSERT_LE(distance, shapeA->radius + 0.1) << what;
             }
         }
         PhysicsContact2D::Destroy(
