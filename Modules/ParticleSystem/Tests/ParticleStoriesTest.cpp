@@ -5,19 +5,18 @@
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/MessageAnswer.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <vector>
 
 // An effect changes in every way while it plays. It comes out the same when somebody looks at it all the time, and when
@@ -125,17 +124,9 @@ public:
     using Component::Component;
     static void InitializeClass()
     {
-        for (const MessageIdentifier* message :
-             {&kOnParticleCollision, &kOnParticleTrigger, &kOnParticleSystemStopped, &kOnParticleUpdateJobScheduled})
-            GetMessageHandler().RegisterMessageCallback(GetClassType(), *message,
-                                                        [](Object*, int32_t, MessageArgument&)
-                                                        {
-                                                            if (const auto answer = std::exchange(s_Answer, nullptr))
-                                                                answer();
-                                                        });
+        MessageAnswer::Register(GetClassType(), {&kOnParticleCollision, &kOnParticleTrigger, &kOnParticleSystemStopped,
+                                                 &kOnParticleUpdateJobScheduled});
     }
-
-    static inline std::function<void()> s_Answer; ///< to the next message
 };
 REGISTER_NATIVE_CLASS(ParticleListener, "Test", {.initialize = &ParticleListener::InitializeClass})
 
@@ -730,36 +721,37 @@ struct ParticleStoriesTest : ParticleFixture
 
 TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
 {
-    TellStories(
-        {.count = 100, .length = 12},
-        [](const Story& steps) -> std::string
-        {
-            Course expected;
-            if (std::string fault = Tell(steps, Twist::kNone, expected); !fault.empty())
-                return fault;
-            std::string fault;
-            for (const auto& [twist, name] :
-                 {std::pair(Twist::kAsked, "asked: "), {Twist::kCloned, "cloned: "}, {Twist::kUnseen, "unseen: "}, {Twist::kPaused, "paused: "}})
-            {
-                Course found;
-                fault = Tell(steps, twist, found);
-                if (fault.empty())
-                    fault = Compare(expected, found);
-                if (!fault.empty())
+    TellStories({.count = 100, .length = 12},
+                [](const Story& steps) -> std::string
                 {
-                    fault = name + fault;
-                    break;
-                }
-            }
-            if (fault.empty())
-                return "";
-            ToldStory story(steps);
-            Surroundings surroundings;
-            Effect effect(surroundings);
-            while (story.NextStep())
-                effect.Change(story);
-            return story.GetText() + "\n" + fault;
-        });
+                    Course expected;
+                    if (std::string fault = Tell(steps, Twist::kNone, expected); !fault.empty())
+                        return fault;
+                    std::string fault;
+                    for (const auto& [twist, name] : {std::pair(Twist::kAsked, "asked: "),
+                                                      {Twist::kCloned, "cloned: "},
+                                                      {Twist::kUnseen, "unseen: "},
+                                                      {Twist::kPaused, "paused: "}})
+                    {
+                        Course found;
+                        fault = Tell(steps, twist, found);
+                        if (fault.empty())
+                            fault = Compare(expected, found);
+                        if (!fault.empty())
+                        {
+                            fault = name + fault;
+                            break;
+                        }
+                    }
+                    if (fault.empty())
+                        return "";
+                    ToldStory story(steps);
+                    Surroundings surroundings;
+                    Effect effect(surroundings);
+                    while (story.NextStep())
+                        effect.Change(story);
+                    return story.GetText() + "\n" + fault;
+                });
 }
 
 TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
@@ -773,7 +765,7 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                     while (story.NextStep())
                     {
                         effect.Change(story);
-                        ParticleListener::s_Answer = [&]
+                        MessageAnswer::s_Next = [&]
                         {
                             story.Tell("a script hears of it, and at once");
                             effect.Answer(story);
@@ -785,7 +777,7 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                                 return fault;
                         }
                     }
-                    ParticleListener::s_Answer = nullptr;
+                    MessageAnswer::s_Next = nullptr;
                     for (int i = 0; i < 2; ++i)
                         effect.Get(i).GetGameObject().SetActive(true);
                     return BeginAnew(effect);
@@ -814,7 +806,7 @@ TEST_F(ParticleStoriesTest, WhoHearsOfAnEndBeginsAnotherThatHadEnded)
     RunFrames(15); // the fires are over, but not their smoke
     ASSERT_FALSE(systems[0]->IsAlive());
     bool hasEnded = false;
-    ParticleListener::s_Answer = [&]
+    MessageAnswer::s_Next = [&]
     {
         hasEnded = true;
         for (ParticleSystem* system : systems)

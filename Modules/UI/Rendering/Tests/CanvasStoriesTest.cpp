@@ -1,13 +1,12 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Tests/Support/MessageAnswer.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 #include <map>
 
 namespace
@@ -24,17 +23,9 @@ public:
     using Component::Component;
     static void InitializeClass()
     {
-        for (const MessageIdentifier* message : {&kOnRectTransformDimensionsChange, &kOnCanvasGroupChanged,
-                                                 &kOnTransformParentChanged, &kOnCanvasHierarchyChanged})
-            GetMessageHandler().RegisterMessageCallback(GetClassType(), *message,
-                                                        [](Object*, int32_t, MessageArgument&)
-                                                        {
-                                                            if (const auto answer = std::exchange(s_Answer, nullptr))
-                                                                answer();
-                                                        });
+        MessageAnswer::Register(GetClassType(), {&kOnRectTransformDimensionsChange, &kOnCanvasGroupChanged,
+                                                 &kOnTransformParentChanged, &kOnCanvasHierarchyChanged});
     }
-
-    static inline std::function<void()> s_Answer; ///< to the next message
 };
 REGISTER_NATIVE_CLASS(LayoutListener, "Test", {.initialize = &LayoutListener::InitializeClass})
 
@@ -210,7 +201,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     }
     std::string FindDifference()
     {
-        LayoutListener::s_Answer = nullptr;
+        MessageAnswer::s_Next = nullptr;
         const Picture seen = Look();
         const auto isSame = [&] { return seen.CountDifferences(Look()) == 0; };
         if (!isSame())
@@ -396,7 +387,7 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
 void CanvasStoriesTest::Change(ToldStory& story)
 {
     if (story.Pick(4) == 0)
-        LayoutListener::s_Answer = [&]
+        MessageAnswer::s_Next = [&]
         {
             const int index = story.Pick(int(things.size()));
             story.Tell("a script hears of it, and at once");
@@ -461,7 +452,7 @@ TEST_F(CanvasStoriesTest, WhoIsSortedByItselfWhileItGoesIsGone)
     Canvas& menu = MakeCanvas("menu");
     Canvas& popup = MakeCanvas("popup", &menu);
     AddComponentByName(popup.GetGameObject(), "LayoutListener");
-    LayoutListener::s_Answer = [&] { popup.SetOverrideSorting(true); };
+    MessageAnswer::s_Next = [&] { popup.SetOverrideSorting(true); };
     popup.SetEnabled(false);
     GetCanvasManager()->ForEachCanvas([&](const Canvas& canvas) { EXPECT_EQ(&canvas, &menu); });
 }

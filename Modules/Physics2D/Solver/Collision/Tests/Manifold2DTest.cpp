@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 /// Every pair of shapes, in both orders, shortly before and after they touch.
 TEST(Manifold2D, ShapesTouchWhereTheyMeet)
@@ -37,6 +38,8 @@ TEST(Manifold2D, ShapesTouchWhereTheyMeet)
         // Sharp corners and ends may slip past each other's skin. They are pushed apart along a face, not along the
         // shortest way.
         const bool areSharp = radii < 0.03;
+        // Round ones are carried by a face a little beyond its end, as long as they are on its level.
+        const double beside = areSharp ? 0.05 : std::max(0.05, std::sqrt(4 * kLinearSlop * radii));
         for (const double gap : {0.01, areSharp ? -0.05 : -0.004})
         {
             // B, moved along the shortest way between the two.
@@ -80,8 +83,7 @@ TEST(Manifold2D, ShapesTouchWhereTheyMeet)
             {
                 const double distance =
                     std::abs(NaiveShape(*shapeA, transformA).GetWayTo(NaiveShape::ToPoint(world.points[i])));
-                // Round shapes just beyond a face's end are still carried by the face.
-                ASSERT_LE(distance, shapeA->radius + 0.1) << what;
+                ASSERT_LE(distance, shapeA->radius + beside) << what;
             }
         }
         PhysicsContact2D::Destroy(
