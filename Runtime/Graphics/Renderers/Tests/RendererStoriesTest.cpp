@@ -550,7 +550,13 @@ std::string RendererStoriesTest::FindDifference()
         return "it looks different when built anew";
     dynamic_array<GameObject*> solids;
     for (size_t i = 0; i < 3; ++i)
-        solids.push_back(objects.members[i].owner);
+    {
+        GameObject& solid = *objects.members[i].owner;
+        const Mesh* const mesh = solid.GetComponent<MeshFilter>()->GetSharedMesh();
+        // Of a batch, no part is drawn with several materials.
+        if (mesh && solid.GetComponent<Renderer>()->GetMaterialCount() <= int32_t(mesh->GetSubMeshCount()))
+            solids.push_back(&solid);
+    }
     CombineStaticBatches(solids, nullptr);
     return isSame() ? "" : "it looks different as a static batch";
 }
