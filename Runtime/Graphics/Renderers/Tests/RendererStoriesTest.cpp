@@ -24,9 +24,9 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/QuarterViews.h"
-#include "Tests/Support/RenderingListener.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoryCast.h"
 
@@ -325,7 +325,6 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
         GameData::SerializedFile scene;
         AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::OrthographicCamera(4));
         LoadScene(scene);
-        Add<RenderingListener>(FindGameObject("Eye"));
         view.members[0].owner = FindGameObject("Eye").GetComponent<Camera>();
         GameData::SerializedFile assets;
         assets.Add(GameData::Mesh(GameData::CubeMesh()));
@@ -356,8 +355,6 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
         materials.SetAll(*this);
         objects.SetAll(*this);
         view.SetAll(*this);
-        for (const auto& member : objects.members)
-            Add<RenderingListener>(*member.owner);
     }
     static GameObject& MakeObject(size_t index)
     {
@@ -582,13 +579,8 @@ TEST_F(RendererStoriesTest, LookAsIfMadeLikeThat)
                             story.Tell("the stored mesh is unloaded");
                             UnloadAsset(GetStoredAsset("cube"));
                         }
-                        else if (who == 1)
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
                         else if (who < 4)
-                            LookWhileScriptsAct(
+                            SeeFrame(
                                 story, [this] { Look(); }, [&] { Change(story); });
                         else
                             Change(story);

@@ -15,9 +15,9 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/QuarterViews.h"
-#include "Tests/Support/RenderingListener.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <algorithm>
@@ -234,7 +234,6 @@ struct SkinnedStoriesTest : testing::Test, RenderingSystem
         GameData::SerializedFile scene;
         AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 2, -9}}), GameData::OrthographicCamera(5));
         LoadScene(scene);
-        Add<RenderingListener>(FindGameObject("Eye"));
         GetQualitySettings().SetSkinWeights(255);
         Shader& shader = AddShaderFile("Runtime/Graphics/Mesh/Skinning/Tests/Sum.shader");
         constexpr ColorRGBAf kColors[] = {{0.6F, 0, 0, 0}, {0, 0.6F, 0, 0}, {0, 0, 0.6F, 0}};
@@ -267,7 +266,6 @@ struct SkinnedStoriesTest : testing::Test, RenderingSystem
             [&]() -> SkinnedMeshRenderer&
             {
                 GameObject& object = MakeGameObject("Clothes", Vector3f::kZero);
-                Add<RenderingListener>(object);
                 auto& renderer = Add<SkinnedMeshRenderer>(object);
                 renderer.SetMaterialCount(1);
                 renderer.SetMaterial((*nextMaterial++)->GetInstanceID(), 0);
@@ -433,13 +431,8 @@ TEST_F(SkinnedStoriesTest, GoWhereBonesAndShapesCarryThem)
                     clothes.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int what = story.Pick(8); what == 0)
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
-                        else if (what == 1)
-                            LookWhileScriptsAct(
+                        if (story.Pick(4) == 0)
+                            SeeFrame(
                                 story, [this] { Look(); }, [&] { Change(story); });
                         else
                             Change(story);
