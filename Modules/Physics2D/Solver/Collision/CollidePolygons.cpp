@@ -56,6 +56,28 @@ struct Separation
     int32_t edge = 0;
 };
 
+/// Whether sharp corners pass by each other, though their skins meet: else who glides over a floor would run against
+/// the side of its next piece. A corner that hardly reaches beyond the face is still carried by it.
+bool ArePassingBy(const ClipVertex2D (&incident)[2], const Vector2f& r1, const Vector2f& r2, const Vector2f& tangent,
+                  float height)
+{
+    const float distance = std::max(Dot(tangent, r1 - incident[0].v), Dot(tangent, incident[1].v - r2));
+    return height > 0 && distance > 0.3F * height;
+}
+
+/// The slanted edge of a polygon that stands on another one's face may be the first to touch the corner of that face.
+/// It must not lean on it: the polygon would hop there when it glides on from somewhere else.
+void StandOnLevelFace(Manifold2D& manifold, const PolygonShape2D& polygon1, int32_t edge1,
+                      const PolygonShape2D& polygon2, int32_t face2, const Transform2D& from2To1,
+                      const Vector2f& corner, float height)
+{
+    const Vector2f& normal2 = polygon2.normals[face2];
+    const Vector2f up = from2To1.rotation.Apply(normal2);
+    if (HasFlatterEdge(polygon1.normals, polygon1.count, edge1, up))
+        manifold.SetSinglePoint(manifold.type == Manifold2D::kFaceA ? Manifold2D::kFaceB : Manifold2D::kFaceA, normal2,
+                                from2To1.ApplyInverse(corner), corner + height * up);
+}
+
 /// The corners of two rounded polygons that are nearest to each other, for when no face meets an edge.
 void CollideCorners(Manifold2D& manifold, const ClipVertex2D (&incident)[2], const Vector2f& r1, const Vector2f& r2,
                     const Transform2D& from2To1, float totalRadius, bool flip)
@@ -105,19 +127,8 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
     const Transform2D& from2To1 = flip ? fromAToB : fromBToA;
     const Vector2f* pointsOf2 = flip ? pointsOfA : pointsOfB;
 
-    // The edge that looks most against the face.
-    const Vector2f normalIn2 = from2To1.rotation.ApplyInverse(polygon1.normals[edge1]);
-    int32_t edge2 = 0;
-    float lowestDot = __FLT_MAX__;
-    for (int32_t i = 0; i < polygon2.count; ++i)
-    {
-        const float dot = Dot(normalIn2, polygon2.normals[i]);
-        if (dot < lowestDot)
-        {
-            lowestDot = dot;
-            edge2 = i;
-        }
-    }
+    const int32_t edge2 =
+        FindOppositeEdge(polygon2.normals, polygon2.count, from2To1.rotation.ApplyInverse(polygon1.normals[edge1]));
     const auto makeVertex = [&](int32_t index) -> ClipVertex2D {
         return {pointsOf2[index], {uint8_t(edge1), uint8_t(index), ContactID2D::kFace, ContactID2D::kVertex}};
     };
@@ -129,6 +140,9 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
     const Vector2f normal = RightNormal(tangent);
     const float frontOffset = Dot(normal, r1);
     const float sideMargin = isRounded ? 0 : totalRadius;
+    const float height = flip ? separationB.distance : separationA.distance;
+    if (!isRounded && ArePassingBy(incident, r1, r2, tangent, height))
+        return;
 
     ClipVertex2D clipped[2] = {incident[0], incident[1]};
     if (ClipSegmentToLine(clipped, -tangent, sideMargin - Dot(tangent, r1), uint8_t(edge1)) &&
@@ -146,15 +160,21 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
             point.id = flip ? vertex.id.GetSwapped() : vertex.id;
         }
     }
-    if (isRounded && manifold.pointCount == 0)
+    if constexpr (!isRounded)
     {
-        CollideCorners(manifold, incident, r1, r2, from2To1, totalRadius, flip);
-        const float height = flip ? separationB.distance : separationA.distance;
-        if (manifold.pointCount == 1 && IsOnLevelOfFace(height, totalRadius))
-        {
-            const Vector2f on2 = flip ? manifold.localPoint : manifold.points[0].localPoint;
-            manifold.SetSinglePoint(flip ? Manifold2D::kFaceB : Manifold2D::kFaceA, normal, 0.5F * (r1 + r2), on2);
-        }
+        const Separation& separation2 = flip ? separationA : separationB;
+        if (manifold.pointCount > 0 && IsOnLevelOfFace(separation2.distance, totalRadius))
+            StandOnLevelFace(manifold, polygon1, edge1, polygon2, separation2.edge, from2To1,
+                             GetNearest(clipped, normal), height);
+        return;
+    }
+    if (manifold.pointCount > 0)
+        return;
+    CollideCorners(manifold, incident, r1, r2, from2To1, totalRadius, flip);
+    if (manifold.pointCount == 1 && IsOnLevelOfFace(height, totalRadius))
+    {
+        const Vector2f on2 = flip ? manifold.localPoint : manifold.points[0].localPoint;
+        manifold.SetSinglePoint(flip ? Manifold2D::kFaceB : Manifold2D::kFaceA, normal, 0.5F * (r1 + r2), on2);
     }
 }
 } // namespace
