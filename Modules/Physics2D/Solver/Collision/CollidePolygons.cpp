@@ -40,6 +40,7 @@ struct Separation
             }
             const Int4 edges = first + Int4{0, 1, 2, 3};
             nearest = edges < polygon.count ? nearest : Splat(-__FLT_MAX__);
+            StoreFloat4(distances + first, nearest);
             Float4 farthest = nearest;
             const auto compareWith = [&](Float4 others) { farthest = farthest > others ? farthest : others; };
             compareWith(Swizzle<2, 3, 0, 1>(farthest));
@@ -52,18 +53,18 @@ struct Separation
         }
     }
 
+    /// Whether the points lie off a corner: outside of two edges that differ by more than 40 degrees.
+    bool IsOffCorner(const PolygonShape2D& polygon) const
+    {
+        const auto isOutsideOf = [&](int32_t other)
+        { return distances[other] > 0 && Dot(polygon.normals[edge], polygon.normals[other]) < 0.77F; };
+        return isOutsideOf(polygon.GetNextIndex(edge)) || isOutsideOf((edge ? edge : polygon.count) - 1);
+    }
+
     float distance = -__FLT_MAX__;
     int32_t edge = 0;
+    float distances[kMaxPolygonVertices]; ///< of all edges
 };
-
-/// Whether sharp corners pass by each other, though their skins meet: else who glides over a floor would run against
-/// the side of its next piece. A corner that hardly reaches beyond the face is still carried by it.
-bool ArePassingBy(const ClipVertex2D (&incident)[2], const Vector2f& r1, const Vector2f& r2, const Vector2f& tangent,
-                  float height)
-{
-    const float distance = std::max(Dot(tangent, r1 - incident[0].v), Dot(tangent, incident[1].v - r2));
-    return height > 0 && distance > 0.3F * height;
-}
 
 /// The slanted edge of a polygon that stands on another one's face may be the first to touch the corner of that face.
 /// It must not lean on it: the polygon would hop there when it glides on from somewhere else.
@@ -96,6 +97,7 @@ template <bool isRounded>
 void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
              const PolygonShape2D& polygonB, const Transform2D& transformB)
 {
+    const Manifold2D last = manifold;
     manifold.pointCount = 0;
     const float totalRadius = polygonA.radius + polygonB.radius;
 
@@ -141,8 +143,6 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
     const float frontOffset = Dot(normal, r1);
     const float sideMargin = isRounded ? 0 : totalRadius;
     const float height = flip ? separationB.distance : separationA.distance;
-    if (!isRounded && ArePassingBy(incident, r1, r2, tangent, height))
-        return;
 
     ClipVertex2D clipped[2] = {incident[0], incident[1]};
     if (ClipSegmentToLine(clipped, -tangent, sideMargin - Dot(tangent, r1), uint8_t(edge1)) &&
@@ -166,6 +166,13 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
         if (manifold.pointCount > 0 && IsOnLevelOfFace(separation2.distance, totalRadius))
             StandOnLevelFace(manifold, polygon1, edge1, polygon2, separation2.edge, from2To1,
                              GetNearest(clipped, normal), height);
+        // Sharp corners pass by each other when only their skins meet. Who glides over a floor would run against the
+        // side of its next piece.
+        const bool isSameFace =
+            last.pointCount > 0 && last.type == manifold.type && last.localNormal == manifold.localNormal;
+        if (!isSameFace && IsOnLevelOfFace(height, totalRadius) &&
+            (separationA.IsOffCorner(polygonA) || separationB.IsOffCorner(polygonB)))
+            manifold.pointCount = 0;
         return;
     }
     if (manifold.pointCount > 0)

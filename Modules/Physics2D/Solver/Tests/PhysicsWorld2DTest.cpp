@@ -88,6 +88,30 @@ TEST_F(PhysicsWorld2DTest, EverythingGlidesFromTileToTile)
     }
 }
 
+TEST_F(PhysicsWorld2DTest, HeroesClimbRampsOfTiles)
+{
+    PhysicsBody2D* ground = world.CreateBody({});
+    for (int i = 0; i < 20; ++i)
+    {
+        const float x = float(i);
+        const Vector2f corners[] = {Vector2f(x, x - 1), Vector2f(x + 1, x - 1), Vector2f(x + 1, x + 1), Vector2f(x, x)};
+        PolygonShape2D tile;
+        tile.Set(corners, 4);
+        ground->CreateFixture({.shape = &tile, .friction = 0});
+    }
+    const PolygonShape2D hero = MakeBox(0.4F, 0.4F, Vector2f(-0.4F, 0.4F)); // the corner that touches is its origin
+    PhysicsBody2D* body = AddBody(hero, Vector2f(1, 1.02F));
+    body->SetFixedRotation(true);
+    for (int i = 0; i < 300; ++i)
+    {
+        body->linearVelocity.x = 3.1F;
+        Step();
+        const Vector2f& place = body->transform.position;
+        ASSERT_NEAR(place.y, place.x, 0.04F) << "after step " << i;
+    }
+    EXPECT_GT(body->transform.position.x, 9);
+}
+
 namespace
 {
 /// Notes what a world tells, and may do things meanwhile.
