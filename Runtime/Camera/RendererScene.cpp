@@ -76,6 +76,7 @@ int32_t RendererScene::AddRenderer(Renderer& renderer)
             m_PendingAddRenderers.push_back(&renderer);
         return kNoHandle;
     }
+    CancelPendingAdd(renderer); // it comes now
     const BaseRenderer* added = &renderer;
     if (std::any_of(m_PendingRemoveHandles.begin(), m_PendingRemoveHandles.end(),
                     [&](int32_t handle) { return m_Nodes[handle].renderer == added; }))

@@ -298,7 +298,10 @@ void SkinnedMeshRenderer::SetSkinnedMotionVectors(bool enable)
         return;
     m_SkinnedMotionVectors = enable;
     if (!enable)
+    {
+        WaitForVertices(); // they may be the ones
         m_PreviousVertices = {};
+    }
     ReportChange();
 }
 

@@ -219,7 +219,7 @@ private:
     bool IsOfOthers(int32_t instanceID);
     Object* FindLoadedOrReading(int32_t instanceID);
     void FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, size_t count);
-    Object* TakeCompleted(int32_t instanceID);
+    Object* TakeCompleted(int32_t instanceID, bool isWhole);
     template <class Load>
     bool LoadInInterlude(Load load, AwakeFromLoadQueue& queue);
     template <class Load>

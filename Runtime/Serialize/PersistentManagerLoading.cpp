@@ -518,14 +518,17 @@ void PersistentManager::IntegrateAllThreadedObjects()
     LoadAndIntegrate(&LoadNothingMore, LoadingTurn::kBetweenBatches);
 }
 
-/// Takes an object that has been read out of the queue, and makes it findable.
-Object* PersistentManager::TakeCompleted(int32_t instanceID)
+/// Takes an object that has been read out of the queue, and makes it findable. The parts of a hierarchy know each other
+/// by plain links: `isWhole` tells that no loading thread still reads some of them.
+Object* PersistentManager::TakeCompleted(int32_t instanceID, bool isWhole)
 {
     Mutex::AutoLock lock(m_IntegrationMutex);
     const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
     if (waiting == m_ThreadedObjectActivationQueue.end() || !waiting->second.completed)
         return nullptr;
     Object* object = waiting->second.object;
+    if (!isWhole && (object->Is<GameObject>() || object->Is<Component>()))
+        return nullptr;
     m_ThreadedObjectActivationQueue.erase(instanceID);
     ObjectRegistryLock registryLock(ObjectRegistryLock::kWrite);
     object->RegisterLoadedObject();
@@ -535,7 +538,7 @@ Object* PersistentManager::TakeCompleted(int32_t instanceID)
 void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
 {
     Sample sample(s_TakeOne);
-    Object* object = TakeCompleted(instanceID);
+    Object* object = TakeCompleted(instanceID, true);
     m_IntegrationMutex.Unlock();
     if (object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
         DeleteObjectInternal(object); // whoever refers to it finds nothing
@@ -555,14 +558,14 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     Sample sample(s_ReadObject);
     SerializedObjectIdentifier identifier; // first: the IDs of a scene are known until its objects wait below
     const bool isKnown = InstanceIDToSerializedObjectIdentifier(instanceID, identifier);
-    // The parts of a hierarchy know each other by plain links: none awakes before a loading thread has read them all.
-    const Object* waiting = FindInThreadedActivationQueue(instanceID);
-    if (waiting && (waiting->Is<GameObject>() || waiting->Is<Component>()))
+    Object* object = TakeCompleted(instanceID, false);
+    if (!object && FindInThreadedActivationQueue(instanceID))
     {
         Sample sampleOfWait(s_Stalled);
         LoadingTurn::AutoLock turn(m_Turn);
+        object = TakeCompleted(instanceID, true);
     }
-    if (Object* object = TakeCompleted(instanceID))
+    if (object)
     {
         if (AwakeObjectFromLoad(*object, kAwakeFromFile))
             return object;

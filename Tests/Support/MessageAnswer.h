@@ -16,12 +16,15 @@ struct MessageAnswer
     {
         for (const MessageIdentifier* message : messages)
             GetMessageHandler().RegisterMessageCallback(listener, *message,
-                                                        [](Object*, int32_t, MessageArgument&)
+                                                        [](Object*, int32_t messageID, MessageArgument&)
                                                         {
+                                                            if (s_Awaited && s_Awaited->GetID() != messageID)
+                                                                return;
                                                             if (const auto answer = std::exchange(s_Next, nullptr))
                                                                 answer();
                                                         });
     }
 
     static inline std::function<void()> s_Next;
+    static inline const MessageIdentifier* s_Awaited = nullptr; ///< the only message that is answered; null: any
 };

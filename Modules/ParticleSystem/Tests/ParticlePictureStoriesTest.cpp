@@ -19,6 +19,7 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <vector>
@@ -196,13 +197,11 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
 
     void Change(ToldStory& story)
     {
-        const int index = story.Pick(kSystemCount), value = story.Pick(6), kind = story.Pick(12);
+        const int index = story.Pick(kSystemCount), value = story.Pick(6), kind = story.Pick(10);
         ParticleSystem& system = *systems[size_t(index)];
         if (kind == 0)
-        {
-            story.Tell("a frame is seen");
-            GetPicture();
-        }
+            SeeFrame(
+                story, [this] { GetPicture(); }, [&] { Change(story); });
         else if (kind == 1)
         {
             story.Tell("the camera is orthographic: %d", value % 2);

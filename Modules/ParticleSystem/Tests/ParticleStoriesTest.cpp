@@ -765,15 +765,18 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                     while (story.NextStep())
                     {
                         effect.Change(story);
+                        bool hasAnswered = false;
                         MessageAnswer::s_Next = [&]
                         {
                             story.Tell("a script hears of it, and at once");
                             effect.Answer(story);
+                            hasAnswered = true;
                         };
                         for (int frames = story.Pick(6) + 1; frames > 0; --frames)
                         {
                             RunFrames(1);
-                            if (std::string fault = effect.FindFault(); !fault.empty())
+                            const std::string fault = effect.FindFault();
+                            if (!std::exchange(hasAnswered, false) && !fault.empty()) // bounds are a frame late
                                 return fault;
                         }
                     }

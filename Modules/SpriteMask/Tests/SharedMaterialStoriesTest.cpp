@@ -19,6 +19,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/QuarterViews.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -283,8 +284,11 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
     auto* const renderer = object.GetComponent<Renderer>();
     const auto tell = [&](const char* what)
     { story.Tell("%s of %d, a %s: %d", what, int(index), GetKind(index).name, value); };
-    switch (story.Pick(8))
+    switch (story.Pick(9))
     {
+    case 8:
+        return SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
     case 0:
         tell("order");
         return SetOrder(object, value);

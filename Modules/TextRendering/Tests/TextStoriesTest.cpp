@@ -13,6 +13,7 @@
 #include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/QuarterViews.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -161,9 +162,8 @@ void TextStoriesTest::Change(ToldStory& story)
     switch (story.Pick(10))
     {
     case 0:
-        story.Tell("a frame is seen");
-        Look();
-        return;
+        return SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
     case 1:
         story.Tell("a script asks font %d for letters of size %d", value % 2, 20 * value);
         Cache(font, "The quick brown fox jumps over the lazy dog", 20 * value, story.Pick(4));

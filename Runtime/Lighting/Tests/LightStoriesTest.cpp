@@ -22,6 +22,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 // Lights change while they are seen, with the things that they shine on. In the end all looks as if it had been made
@@ -249,6 +250,7 @@ struct LightStoriesTest : testing::Test, RenderingSystem
             if (Component* const owner = member.owner)
                 DestroyObjectHighLevel(&owner->GetGameObject());
     }
+    void Change(ToldStory& story);
     Picture Look()
     {
         RenderFrame();
@@ -338,6 +340,28 @@ std::string LightStoriesTest::FindDifference()
     MakeAll();
     return isSame() ? "" : "it looks different when built anew";
 }
+
+void LightStoriesTest::Change(ToldStory& story)
+{
+    if (const int who = story.Pick(12); who < 5)
+        lights.Change(story);
+    else if (who < 7)
+        things.Change(story);
+    else if (who < 9)
+        scene.Change(story);
+    else if (who < 11)
+        projectors.Change(story);
+    else if (story.Toss() && !IsFrameSeen())
+    {
+        story.Tell("the cookie is destroyed");
+        DestroyObjectHighLevel(GetCookie());
+        for (auto& member : lights.members)
+            member.values[kCookie] = 0;
+    }
+    else
+        SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
+}
 } // namespace
 
 TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
@@ -351,26 +375,7 @@ TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
                     scene.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(12); who < 5)
-                            lights.Change(story);
-                        else if (who < 7)
-                            things.Change(story);
-                        else if (who < 9)
-                            scene.Change(story);
-                        else if (who < 11)
-                            projectors.Change(story);
-                        else if (story.Toss())
-                        {
-                            story.Tell("the cookie is destroyed");
-                            DestroyObjectHighLevel(GetCookie());
-                            for (auto& member : lights.members)
-                                member.values[kCookie] = 0;
-                        }
-                        else
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
+                        Change(story);
                     const std::string difference = FindDifference();
                     log.TakeText(); // cookies that don't fit
                     return difference;

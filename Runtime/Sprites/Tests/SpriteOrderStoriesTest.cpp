@@ -5,6 +5,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -86,7 +87,7 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         case 5:
             tell("is a group or not");
             if (group)
-                return DestroyObjectHighLevel(group);
+                return IsFrameSeen() ? void() : DestroyObjectHighLevel(group);
             AddComponentByName(puppet, "SortingGroup");
             return puppet.GetComponent<SortingGroup>()->SetSortingOrder(int16_t(value / 3));
         case 6:
@@ -105,8 +106,8 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
             story.Tell("the camera sorts in way %d", value % 4);
             return SortBy(TransparencySortMode(value % 4), value > 3 ? Vector3f(0, 1, 0) : Vector3f(0.6F, 0, -0.8F));
         default:
-            story.Tell("a frame is seen");
-            Look();
+            SeeFrame(
+                story, [this] { Look(); }, [&] { Change(story); });
         }
     }
 

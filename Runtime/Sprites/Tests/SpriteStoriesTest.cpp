@@ -9,6 +9,7 @@
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -256,7 +257,8 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
     case 15:
         tell("bounds, set for a frame,", 0);
         renderer.SetLocalBounds(AABB(Vector3f(0.2F, 0, 0), Vector3f::kOne));
-        Look();
+        if (!IsFrameSeen())
+            Look();
         return renderer.ResetLocalBounds();
     case 16:
     {
@@ -341,7 +343,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
         if (auto* group = object.GetComponent<SortingGroup>())
         {
             static constexpr const char* kChanges[] = {"goes", "is switched off or on", "joins the root or leaves it"};
-            const int change = story.Pick(3);
+            const int change = IsFrameSeen() ? 1 : story.Pick(3);
             story.Tell("the group of %d %s", index, kChanges[change]);
             if (change == 0)
                 return DestroyObjectHighLevel(group);
@@ -352,6 +354,8 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
         AddComponentByName(object, "SortingGroup");
         return SetOrders(object, story.Pick(3));
     case 7:
+        if (IsFrameSeen())
+            return;
         story.Tell("%d is destroyed", index);
         return DestroyObjectHighLevel(&object);
     case 8:
@@ -438,11 +442,9 @@ void SpriteStoriesTest::Change(ToldStory& story)
     GameObject* object = objects[size_t(story.Pick(int(objects.size())))];
     const int kind = story.Pick(8);
     if (kind == 0)
-    {
-        story.Tell("a frame is seen");
-        Look();
-    }
-    else if (kind == 1)
+        SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
+    else if (kind == 1 && !IsFrameSeen())
         ChangeAsset(story);
     else if (!object)
         return;

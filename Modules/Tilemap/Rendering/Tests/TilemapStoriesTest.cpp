@@ -8,6 +8,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/PackedSprite.h"
 #include "Tests/Support/QuarterViews.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
 
 namespace
@@ -326,10 +327,13 @@ void TilemapStoriesTest::Change(ToldStory& story)
         ChangeScene(story);
     else if (kind == 0)
     {
-        story.Tell("a frame is seen");
-        GetTimeManager().Update(time += 0.4);
-        grid->GetTransform()->GetChild(0).GetGameObject().GetComponent<Tilemap>()->Update();
-        Look();
+        const auto look = [this]
+        {
+            GetTimeManager().Update(time += 0.4);
+            grid->GetTransform()->GetChild(0).GetGameObject().GetComponent<Tilemap>()->Update();
+            Look();
+        };
+        SeeFrame(story, look, [&] { Change(story); });
     }
     else if (kind < 3)
         ChangeLooks(story, object);

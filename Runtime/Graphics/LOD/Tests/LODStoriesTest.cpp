@@ -21,6 +21,7 @@
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 // Trees with levels of detail, the last of which are billboards, change while a camera looks, and so does the camera.
@@ -233,6 +234,7 @@ struct LODStoriesTest : testing::Test, RenderingSystem
         return Add<LODGroup>(tree);
     }
 
+    void Change(ToldStory& story);
     /// A frame later than the last.
     Picture Look()
     {
@@ -321,6 +323,19 @@ std::string LODStoriesTest::FindDifference()
     MakeAll();
     return isSame() ? "" : "it looks different when made anew";
 }
+
+void LODStoriesTest::Change(ToldStory& story)
+{
+    if (const int who = story.Pick(10); who < 6)
+        trees.Change(story);
+    else if (who < 7)
+        billboards.Change(story);
+    else if (who < 8)
+        view.Change(story);
+    else
+        SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
+}
 } // namespace
 
 TEST_F(LODStoriesTest, LookAsIfMadeLikeThat)
@@ -333,17 +348,7 @@ TEST_F(LODStoriesTest, LookAsIfMadeLikeThat)
                     view.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(10); who < 6)
-                            trees.Change(story);
-                        else if (who < 7)
-                            billboards.Change(story);
-                        else if (who < 8)
-                            view.Change(story);
-                        else
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
+                        Change(story);
                     return FindDifference() + log.TakeText().c_str();
                 });
 }

@@ -17,6 +17,7 @@
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <vector>
@@ -264,8 +265,11 @@ TEST_F(TrailStoriesTest, LookAsIfTheyHadAlwaysBeenLikeThat)
                     Look();
                     Wait(0.1F * float(tenths));
                 }
-                else if (who < 8)
+                else if (who < 7)
                     changed.Change(story);
+                else if (who == 7)
+                    SeeFrame(
+                        story, [this] { Look(); }, [&] { changed.Change(story); });
                 else
                 {
                     const int question = story.Pick(int(std::size(kQuestions)));

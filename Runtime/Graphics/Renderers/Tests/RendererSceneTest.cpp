@@ -123,13 +123,15 @@ TEST_F(RendererSceneTest, KeepsItsHandlesTrue)
                 EXPECT_TRUE(!bound || bound->GetInstanceID() == staticObjects[i]);
             }
         }
-        const bool isLocked = random() % 2;
-        if (isLocked)
-            scene.Lock();
-        for (uint32_t i = random() % 6; i > 0; --i)
-            pick()->SetEnabled(random() % 2);
-        if (isLocked)
-            scene.Unlock();
+        const auto change = [&]
+        {
+            for (uint32_t i = random() % 12; i > 0; --i)
+                pick()->SetEnabled(random() % 2);
+        };
+        scene.Lock();
+        change();
+        scene.Unlock();
+        change(); // by scripts that hear of the end of a camera's turn
         scene.ApplyPendingChanges();
 
         std::string expected, found = ListNodes();

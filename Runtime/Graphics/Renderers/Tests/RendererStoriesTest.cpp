@@ -16,6 +16,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -25,14 +26,15 @@
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <array>
 #include <vector>
 
-// Renderers that share meshes and materials change, and so do these, while a camera looks. In the end they look as if
-// they had been made like that.
+// Renderers that share meshes and materials change, and so do these, while a camera looks, and also while it draws. In
+// the end they look as if they had been made like that.
 
 namespace
 {
@@ -202,6 +204,7 @@ constexpr Property<GameObject> kObjectProperties[] = {
     {"order", 2,
      &SetOf<Renderer, [](Stage&, Renderer& renderer, int value) { renderer.SetSortingOrder(int16_t(value)); }>},
     {"parent", 2, &SetParent},
+    {"layer", 2, [](Stage&, GameObject& object, int value) { object.SetLayer(uint32_t(value)); }},
     {"own bounds", 2,
      &SetOf<MeshRenderer,
             [](Stage&, MeshRenderer& renderer, int value)
@@ -259,6 +262,18 @@ constexpr Property<GameObject> kObjectProperties[] = {
             { line.SetParameter(&LineParameters::alignment, value ? kLineAlignTransformZ : kLineAlignView); }>},
 };
 
+// --- The camera ---
+
+constexpr Property<Camera> kCameraProperties[] = {
+    {"layers", 2, [](Stage&, Camera& camera, int value) { camera.SetCullingMask(value ? ~2U : ~0U); }},
+    {"most weights of all", 3,
+     [](Stage&, Camera&, int value)
+     {
+         constexpr int kWeights[] = {4, 1, 2};
+         GetQualitySettings().SetSkinWeights(kWeights[value]);
+     }},
+};
+
 // --- All together ---
 
 /// The values of an owner's properties.
@@ -310,6 +325,7 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
         GameData::SerializedFile scene;
         AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::OrthographicCamera(4));
         LoadScene(scene);
+        view.members[0].owner = FindGameObject("Eye").GetComponent<Camera>();
         GameData::SerializedFile assets;
         assets.Add(GameData::Mesh(GameData::CubeMesh()));
         folder.Write("cube", assets.Bytes());
@@ -338,8 +354,9 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
         meshes.SetAll(*this);
         materials.SetAll(*this);
         objects.SetAll(*this);
+        view.SetAll(*this);
     }
-    GameObject& MakeObject(size_t index)
+    static GameObject& MakeObject(size_t index)
     {
         if (index < 3)
             return *CreateActiveGameObjectWithComponents("Solid", {"Transform", "MeshFilter", "MeshRenderer"});
@@ -364,6 +381,9 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
         return window.GetPicture();
     }
 
+    void Change(ToldStory& story);
+    void ReplaceByClone(ToldStory& story);
+
     std::vector<GameObject*> GetRoots()
     {
         std::vector<GameObject*> roots;
@@ -379,6 +399,8 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
     Cast<Mesh, std::size(kMeshProperties)> meshes{"mesh", kMeshProperties, 2};
     Cast<Material, std::size(kMaterialProperties)> materials{"material", kMaterialProperties, 2};
     Cast<GameObject, std::size(kObjectProperties)> objects{"object", kObjectProperties, 6};
+    Cast<Camera, std::size(kCameraProperties)> view{"the camera", kCameraProperties, 1};
+    std::vector<GameObject*> replaced; ///< by clones, and about to go
 };
 
 template <class Members, class Owner>
@@ -426,6 +448,45 @@ void SetParent(Stage& stage, GameObject& object, int value)
     GameObject* const first = stage.objects.members[0].owner;
     if (&object != first)
         object.GetTransform()->SetParent(value ? first->GetTransform() : nullptr, Transform::kKeepLocalPose);
+}
+
+void RendererStoriesTest::ReplaceByClone(ToldStory& story)
+{
+    const size_t index = 1 + size_t(story.Pick(5)); // the first one has the others below it
+    story.Tell("a clone takes the place of object %zu", index);
+    auto& member = objects.members[index];
+    GameObject& original = *member.owner;
+    member.owner = static_cast<GameObject*>(CloneObject(original));
+    original.SetActive(false);
+    replaced.push_back(&original);
+    constexpr std::string_view kNotStored[] = {"forced off", "block", "block of its material", "parent"};
+    for (size_t i = 0; i < std::size(kObjectProperties); ++i)
+        if (std::ranges::find(kNotStored, std::string_view(kObjectProperties[i].name)) != std::end(kNotStored))
+            kObjectProperties[i].set(*this, *member.owner, member.values[i]);
+}
+
+void RendererStoriesTest::Change(ToldStory& story)
+{
+    const int who = story.Pick(12);
+    if (who == 0)
+        meshes.Change(*this, story);
+    else if (who == 1)
+        materials.Change(*this, story);
+    else if (who == 2)
+        view.Change(*this, story);
+    else if (who == 3)
+        ReplaceByClone(story);
+    else if (who == 4)
+    {
+        const int index = story.Pick(int(objects.members.size()));
+        story.Tell("object %d is switched for a moment", index);
+        auto& renderer = *objects.members[size_t(index)].owner->GetComponent<Renderer>();
+        const bool isEnabled = renderer.GetEnabled();
+        renderer.SetEnabled(!isEnabled);
+        renderer.SetEnabled(isEnabled);
+    }
+    else
+        objects.Change(*this, story);
 }
 
 std::string RendererStoriesTest::FindDifference()
@@ -486,7 +547,13 @@ std::string RendererStoriesTest::FindDifference()
         return "it looks different when built anew";
     dynamic_array<GameObject*> solids;
     for (size_t i = 0; i < 3; ++i)
-        solids.push_back(objects.members[i].owner);
+    {
+        GameObject& solid = *objects.members[i].owner;
+        const Mesh* const mesh = solid.GetComponent<MeshFilter>()->GetSharedMesh();
+        // Of a batch, no part is drawn with several materials.
+        if (mesh && solid.GetComponent<Renderer>()->GetMaterialCount() <= int32_t(mesh->GetSubMeshCount()))
+            solids.push_back(&solid);
+    }
     CombineStaticBatches(solids, nullptr);
     return isSame() ? "" : "it looks different as a static batch";
 }
@@ -500,28 +567,25 @@ TEST_F(RendererStoriesTest, LookAsIfMadeLikeThat)
                     meshes.ForgetValues();
                     materials.ForgetValues();
                     objects.ForgetValues();
+                    view.ForgetValues();
                     for (size_t i = 0; i < objects.members.size(); ++i) // all are seen
                         objects.members[i].values[FindProperty(kObjectProperties, "place")] = int(i);
                     MakeAll();
                     while (story.NextStep())
                     {
-                        const int who = story.Pick(8);
+                        const int who = story.Pick(16);
                         if (who == 0)
-                            meshes.Change(*this, story);
-                        else if (who == 1)
-                            materials.Change(*this, story);
-                        else if (who < 6)
-                            objects.Change(*this, story);
-                        else if (who == 6)
                         {
                             story.Tell("the stored mesh is unloaded");
                             UnloadAsset(GetStoredAsset("cube"));
                         }
+                        else if (who < 4)
+                            SeeFrame(
+                                story, [this] { Look(); }, [&] { Change(story); });
                         else
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
+                            Change(story);
+                        for (GameObject* each : std::exchange(replaced, {}))
+                            DestroyObjectHighLevel(each);
                     }
                     std::string difference = FindDifference();
                     log.TakeText();

@@ -22,6 +22,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/StoryCast.h"
 
@@ -201,6 +202,7 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
             });
         scene.SetAll();
     }
+    void Change(ToldStory& story);
     Picture Look()
     {
         GetReflectionProbes().Update();
@@ -266,6 +268,19 @@ std::string ProbeStoriesTest::FindDifference()
     MakeAll();
     return isSame() ? "" : "it looks different when made anew";
 }
+
+void ProbeStoriesTest::Change(ToldStory& story)
+{
+    if (const int who = story.Pick(10); who < 4)
+        probes.Change(story);
+    else if (who < 7)
+        mirrors.Change(story);
+    else if (who < 9)
+        scene.Change(story);
+    else
+        SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
+}
 } // namespace
 
 TEST_F(ProbeStoriesTest, LookAsIfMadeLikeThat)
@@ -278,17 +293,7 @@ TEST_F(ProbeStoriesTest, LookAsIfMadeLikeThat)
                     scene.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(10); who < 4)
-                            probes.Change(story);
-                        else if (who < 7)
-                            mirrors.Change(story);
-                        else if (who < 9)
-                            scene.Change(story);
-                        else
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
+                        Change(story);
                     return FindDifference() + log.TakeText().c_str();
                 });
 }

@@ -273,6 +273,16 @@ TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     EXPECT_TRUE(EndsAt(ribbon, 1.2F)) << "the jobs are waited for";
 
+    // Those of the last frame may still be written when they are given up.
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+    GetRendererUpdateManager().AdvanceFrameCount();
+    ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 1});
+    ribbon.GetWorldAABB();
+    ribbon.SetSkinnedMotionVectors(false);
+    Bend(ribbon, 0.6F);
+    RenderFrame();
+    EXPECT_TRUE(EndsAt(ribbon, 0.6F));
+
     // One that nobody sees moves as long as shaders read it.
     SkinnedMeshRenderer& unseen = AddRibbon(MakeRibbon(), 100, 1);
     for (const float angle : {0.3F, 0.6F})
