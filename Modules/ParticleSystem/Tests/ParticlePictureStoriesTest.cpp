@@ -238,6 +238,12 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 6;
+        ForEach(
+            [](ParticleSystem& system, ParticleSystemRenderer& renderer)
+            {
+                system.UpdateBounds(); // those at rest don't
+                renderer.SetRenderable(true);
+            });
         Picture seen = GetPicture();
         const auto isSame = [&] { return seen.CountDifferences(GetPicture()) <= kAtEdges; };
         if (!isSame())
