@@ -357,7 +357,7 @@ void MonoBehaviour::CallUpdateMethod(ScriptMessage message)
 
 void MonoBehaviour::CallOnRenderObject()
 {
-    if (!m_Host.HasInstance() || !StartOnce())
+    if (!m_Host.HasInstance() || !m_DidEnable || !StartOnce()) // in its Awake a script may have a camera render
         return;
     const ScriptingMethodPtr method = m_Host.GetMethod(kScriptOnRenderObject);
     if (method && IsAddedToManager())

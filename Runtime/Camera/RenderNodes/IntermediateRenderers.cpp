@@ -31,9 +31,11 @@ bool IntermediateRenderers::Add(IntermediateRenderer* renderer)
     return true;
 }
 
+/// While a cull reads the list, nobody goes: a script may switch the camera off just then. Whoever has drawn them
+/// empties the list.
 void IntermediateRenderers::Resize(size_t count)
 {
-    if (count >= m_Nodes.size())
+    if (m_LockCount > 0 || count >= m_Nodes.size())
         return;
     for (size_t i = count; i < m_Nodes.size(); ++i)
         delete m_Nodes[i].renderer;

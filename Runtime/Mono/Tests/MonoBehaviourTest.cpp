@@ -164,6 +164,17 @@ TEST_F(MonoBehaviourTest, IsEnabledOnceThoughAwakeSwitchesItOffAndOn)
     EXPECT_EQ(TakeTrace(), "torn.Awake torn.OnDisable torn.OnEnable ");
 }
 
+/// As scripts do that make a portrait of themselves.
+TEST_F(MonoBehaviourTest, IsNotStartedByACameraThatItsAwakeHasRender)
+{
+    script = file.Add(GameData::MonoScript("DrawingTracer", "Game"));
+    Add("painter");
+    s_Actions["painter.Awake"] = [] { GetRenderManager().InvokeOnRenderObject(); };
+    LoadScene();
+    GetRenderManager().InvokeOnRenderObject();
+    EXPECT_EQ(TakeTrace(), "painter.Awake painter.OnEnable painter.Start painter.OnRenderObject ");
+}
+
 TEST_F(MonoBehaviourTest, StartsThoughItWasDisabledForAMoment)
 {
     Add("stubborn");

@@ -40,6 +40,17 @@ struct TracerDeclaration
     }
 } s_Tracer;
 
+/// One that draws after each camera.
+struct DrawingTracer : Tracer
+{
+    void OnRenderObject()
+    {
+        static InternalCall<void(Tracer*, String*)> s_Call("Game.Tracer::Call");
+        s_Call(this, String::New("OnRenderObject"));
+    }
+};
+const auto s_DrawingTracer = Class<DrawingTracer, Tracer>("Game.DrawingTracer");
+
 /// One that holds on to an asset and to a game object of its scene.
 struct Keeper : Tracer
 {

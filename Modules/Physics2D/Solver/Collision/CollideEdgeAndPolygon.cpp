@@ -171,17 +171,7 @@ void EdgePolygonCollider2D::Collide(Manifold2D& manifold) const
     uint8_t index1, index2;
     if (isFaceOfEdge)
     {
-        int32_t incident = 0;
-        float lowestDot = __FLT_MAX__;
-        for (int32_t i = 0; i < m_Polygon.count; ++i)
-        {
-            const float dot = Dot(m_Normal, m_Normals[i]);
-            if (dot < lowestDot)
-            {
-                lowestDot = dot;
-                incident = i;
-            }
-        }
+        const int32_t incident = FindOppositeEdge(m_Normals, m_Polygon.count, m_Normal);
         const int32_t next = m_Polygon.GetNextIndex(incident);
         clipped[0] = {m_Vertices[incident], {0, uint8_t(incident), ContactID2D::kFace, ContactID2D::kVertex}};
         clipped[1] = {m_Vertices[next], {0, uint8_t(next), ContactID2D::kFace, ContactID2D::kVertex}};
@@ -218,6 +208,13 @@ void EdgePolygonCollider2D::Collide(Manifold2D& manifold) const
         ManifoldPoint2D& point = manifold.points[manifold.pointCount++];
         point.localPoint = isFaceOfEdge ? m_FromBToA.ApplyInverse(vertex.v) : vertex.v;
         point.id = isFaceOfEdge ? vertex.id : vertex.id.GetSwapped();
+    }
+    if (!isFaceOfEdge && manifold.pointCount > 0 && IsOnLevelOfFace(edgeAxis.separation, m_Radius) &&
+        HasFlatterEdge(m_Normals, m_Polygon.count, polygonAxis.index, m_Normal))
+    {
+        const Vector2f& corner = GetNearest(clipped, normal);
+        manifold.SetSinglePoint(Manifold2D::kFaceA, m_Normal, corner,
+                                m_FromBToA.ApplyInverse(corner + Dot(normal, corner - w1) * m_Normal));
     }
 }
 } // namespace

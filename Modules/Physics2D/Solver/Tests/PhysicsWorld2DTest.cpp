@@ -36,9 +36,8 @@ TEST_F(PhysicsWorld2DTest, PileComesToRest)
     }
 }
 
-TEST_F(PhysicsWorld2DTest, BallsAndHeroesGoOnFromTileToTile)
+TEST_F(PhysicsWorld2DTest, EverythingGlidesFromTileToTile)
 {
-    constexpr float kRadius = 0.4F, kSpeed = 10;
     PhysicsBody2D* ground = world.CreateBody({});
     for (int i = 0; i < 40; ++i)
     {
@@ -48,28 +47,69 @@ TEST_F(PhysicsWorld2DTest, BallsAndHeroesGoOnFromTileToTile)
         edge.Set(Vector2f(float(i), 10), Vector2f(float(i + 1), 10));
         ground->CreateFixture({.shape = &edge, .friction = 0});
     }
-    CircleShape2D ball;
-    ball.radius = kRadius;
-    const CapsuleShape2D hero(Vector2f(0, 0), Vector2f(0, 1), kRadius);
-    for (const float floor : {0.0F, 10.0F})
+    // All stand on the height of their origin.
+    CircleShape2D ball(0.4F);
+    ball.center.y = 0.4F;
+    const CapsuleShape2D capsule(Vector2f(0, 0.4F), Vector2f(0, 1.4F), 0.4F);
+    const PolygonShape2D crate = MakeBox(0.4F, 0.4F, Vector2f(0, 0.4F));
+    const auto makeHull = [](float bevel)
     {
-        for (const Shape2D* shape : {static_cast<const Shape2D*>(&ball), static_cast<const Shape2D*>(&hero)})
+        const Vector2f corners[] = {Vector2f(-0.3F, 0), Vector2f(0.3F, 0),  Vector2f(0.4F, bevel),
+                                    Vector2f(0.4F, 1),  Vector2f(-0.4F, 1), Vector2f(-0.4F, bevel)};
+        PolygonShape2D hull;
+        hull.Set(corners, 6);
+        return hull;
+    };
+    const PolygonShape2D steep = makeHull(0.1F), shallow = makeHull(0.02F);
+    const std::pair<const char*, const Shape2D*> shapes[] = {
+        {"ball", &ball}, {"capsule", &capsule}, {"crate", &crate}, {"steep hull", &steep}, {"shallow hull", &shallow}};
+    for (const auto& [name, shape] : shapes)
+    {
+        for (const float floor : {0.0F, 10.0F})
         {
-            PhysicsBody2D* body =
-                world.CreateBody({.type = PhysicsBodyType2D::kDynamic, .position = Vector2f(1, floor + kRadius)});
-            body->CreateFixture({.shape = shape, .friction = 0, .density = 1});
-            body->SetFixedRotation(true);
-            Step(10);
-            body->linearVelocity = Vector2f(kSpeed, 0);
-            for (int i = 0; i < 150; ++i)
+            for (const float speed : {1.03F, 10.0F})
             {
-                Step();
-                ASSERT_NEAR(body->transform.position.y, floor + kRadius, 0.02F) << "at " << body->transform.position.x;
+                PhysicsBody2D* body =
+                    world.CreateBody({.type = PhysicsBodyType2D::kDynamic, .position = Vector2f(1, floor)});
+                body->CreateFixture({.shape = shape, .friction = 0, .density = 1});
+                body->SetFixedRotation(true);
+                Step(10);
+                body->linearVelocity = Vector2f(speed, 0);
+                for (int i = 0; i < 150; ++i)
+                {
+                    Step();
+                    ASSERT_NEAR(body->transform.position.y, floor, 0.02F)
+                        << name << " at " << body->transform.position.x;
+                }
+                EXPECT_NEAR(body->linearVelocity.x, speed, 0.01F) << name;
+                world.DestroyBody(body);
             }
-            EXPECT_NEAR(body->linearVelocity.x, kSpeed, 0.01F);
-            world.DestroyBody(body);
         }
     }
+}
+
+TEST_F(PhysicsWorld2DTest, HeroesClimbRampsOfTiles)
+{
+    PhysicsBody2D* ground = world.CreateBody({});
+    for (int i = 0; i < 20; ++i)
+    {
+        const float x = float(i);
+        const Vector2f corners[] = {Vector2f(x, x - 1), Vector2f(x + 1, x - 1), Vector2f(x + 1, x + 1), Vector2f(x, x)};
+        PolygonShape2D tile;
+        tile.Set(corners, 4);
+        ground->CreateFixture({.shape = &tile, .friction = 0});
+    }
+    const PolygonShape2D hero = MakeBox(0.4F, 0.4F, Vector2f(-0.4F, 0.4F)); // the corner that touches is its origin
+    PhysicsBody2D* body = AddBody(hero, Vector2f(1, 1.02F));
+    body->SetFixedRotation(true);
+    for (int i = 0; i < 300; ++i)
+    {
+        body->linearVelocity.x = 3.1F;
+        Step();
+        const Vector2f& place = body->transform.position;
+        ASSERT_NEAR(place.y, place.x, 0.04F) << "after step " << i;
+    }
+    EXPECT_GT(body->transform.position.x, 9);
 }
 
 namespace

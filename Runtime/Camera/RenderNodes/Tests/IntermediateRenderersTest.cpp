@@ -72,7 +72,11 @@ TEST_F(IntermediateRenderersTest, LastForAFrame)
     EXPECT_NE(log.TakeText(), "");
     scene.Unlock();
     EXPECT_TRUE(add(0));
-    EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7)->GetCount(), 2u);
+    {
+        const RendererSceneLock lock(scene, 7);
+        CameraDataMap::ResizeIntermediateRenderers(7, 0); // a script switches the camera off that is about to draw them
+        EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7)->GetCount(), 2u);
+    }
     CameraDataMap::ResizeIntermediateRenderers(7, 1);
     EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7)->GetCount(), 1u);
     CameraDataMap::EndRepeatableDraws();
