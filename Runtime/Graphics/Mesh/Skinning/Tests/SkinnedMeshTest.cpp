@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Graphics/Mesh/Skinning/Tests/SkinningOnGPU.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -158,21 +159,7 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
 template <class Device>
 struct SkinnedMeshOnGPUTest : Device, SkinnedMeshTest
 {
-    SkinnedMeshOnGPUTest()
-    {
-        GameData::SerializedFile file;
-        for (const auto& [name, pathID] : {std::pair("Skinning", 300), std::pair("BlendShape", 301)})
-        {
-            GameData::StoredObject shader = ReadEngineComputeShader(name);
-            shader.pathID = pathID;
-            file.Add(std::move(shader));
-        }
-        folder.Write("builtin", file.Bytes());
-        GetPersistentManager()->SetPathRemap("library/quarn default resources", "builtin");
-        GetBuiltinResourceManager().RegisterResources();
-        GetPlayerSettings().gpuSkinning = true;
-    }
-    ~SkinnedMeshOnGPUTest() override { GetBuiltinResourceManager().DestroyLoadedResources(); }
+    const SkinningOnGPU skinning{SkinnedMeshTest::folder};
 
     static std::vector<float> GetVertices(SkinnedMeshRenderer& renderer, bool isByDevice)
     {

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/Mesh/Skinning/Tests/SkinningOnGPU.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -296,6 +297,7 @@ struct SkinnedStoriesTest : testing::Test, RenderingSystem
     std::string CompareCorners();
     bool LooksLikeExpected(const Picture& seen);
     std::string FindDifference();
+    std::string Tell(ToldStory& story);
 
     Material* materials[3];
     StoryCast<Mesh, std::size(kMeshProperties)> meshes{"mesh", kMeshProperties, std::size(s_Meshes)};
@@ -419,25 +421,39 @@ std::string SkinnedStoriesTest::FindDifference()
         member.owner->SetUpdateWhenOffscreen(true);
     return FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
 }
+
+std::string SkinnedStoriesTest::Tell(ToldStory& story)
+{
+    meshes.ForgetValues();
+    bones.ForgetValues();
+    clothes.ForgetValues();
+    MakeAll();
+    while (story.NextStep())
+        if (story.Pick(4) == 0)
+            SeeFrame(
+                story, [this] { Look(); }, [&] { Change(story); });
+        else
+            Change(story);
+    const std::string difference = FindDifference();
+    log.TakeText();
+    return difference;
+}
+
+template <class Device>
+struct SkinnedStoriesOnGPUTest : Device, SkinnedStoriesTest
+{
+    const SkinningOnGPU skinning{folder};
+};
+using Devices = testing::Types<OffscreenCompute, OffscreenMetal>;
+TYPED_TEST_SUITE(SkinnedStoriesOnGPUTest, Devices);
 } // namespace
 
 TEST_F(SkinnedStoriesTest, GoWhereBonesAndShapesCarryThem)
 {
-    TellStories({.count = 60, .length = 25},
-                [this](ToldStory& story)
-                {
-                    meshes.ForgetValues();
-                    bones.ForgetValues();
-                    clothes.ForgetValues();
-                    MakeAll();
-                    while (story.NextStep())
-                        if (story.Pick(4) == 0)
-                            SeeFrame(
-                                story, [this] { Look(); }, [&] { Change(story); });
-                        else
-                            Change(story);
-                    const std::string difference = FindDifference();
-                    log.TakeText();
-                    return difference;
-                });
+    TellStories({.count = 60, .length = 25}, [this](ToldStory& story) { return Tell(story); });
+}
+
+TYPED_TEST(SkinnedStoriesOnGPUTest, GoWhereBonesAndShapesCarryThem)
+{
+    TellStories({.count = 30, .length = 25}, [this](ToldStory& story) { return this->Tell(story); });
 }
