@@ -251,6 +251,13 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);
     }
     void Abort() { CallEngine<CALL "Abort">(this); }
+    /// What still comes is given up. A request that is only forgotten goes on.
+    void Dispose()
+    {
+        if (m_Ptr)
+            Abort();
+        WebObject::Dispose();
+    }
 
     // Before it is sent. Afterwards, and for what can't be sent, they throw.
     /// Spaces and the letters of all languages are fine.

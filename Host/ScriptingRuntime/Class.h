@@ -162,6 +162,7 @@ public:
     Class& Field(const char* name, F Owner::*field, uint32_t flags = kPublic)
     {
         static_assert(std::is_base_of_v<Owner, T>);
+        static_assert(!std::is_same_v<F, std::string>, "a text that is stored is a String*");
         alignas(T) static char s_Place[sizeof(T)]; // never constructed: only the distance counts
         T* object = reinterpret_cast<T*>(s_Place);
         size_t offset = reinterpret_cast<char*>(&(object->*field)) - s_Place;

@@ -1,5 +1,6 @@
 #include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
 
+#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
@@ -57,22 +58,40 @@ public:
 class FolderForDownload final : public BundleFolder
 {
 public:
-    static std::unique_ptr<BundleFolder> Create()
+    /// Held while one looks for space, and takes it.
+    static inline Mutex s_SpaceMutex;
+
+    static std::unique_ptr<BundleFolder> Create(uint64_t size)
     {
         core::string path = GetCachingTempFolder();
         if (path.empty())
             return nullptr;
-        auto folder = std::make_unique<FolderForDownload>(std::move(path));
+        auto folder = std::make_unique<FolderForDownload>(std::move(path), size);
         return folder->Lock() ? std::move(folder) : nullptr;
     }
-    explicit FolderForDownload(core::string path)
-        : BundleFolder(std::move(path)), m_Lock(AppendPathName(GetPath(), kCacheLockFile))
+    FolderForDownload(core::string path, uint64_t size)
+        : BundleFolder(std::move(path)), m_Lock(AppendPathName(GetPath(), kCacheLockFile)), m_Size(size)
     {
+        Mutex::AutoLock lock(s_SpaceMutex);
+        s_Folders.PushBack(m_Node);
     }
     ~FolderForDownload() override
     {
+        {
+            Mutex::AutoLock lock(s_SpaceMutex);
+            m_Node.Unlink();
+        }
         m_Lock.Lock(kFileUnlock);
         DeleteIfExists(GetPath(), true); // unless it was moved
+    }
+
+    /// What all of them will still write.
+    static uint64_t GetPromisedBytes()
+    {
+        uint64_t bytes = 0;
+        for (const FolderForDownload& folder : s_Folders)
+            bytes += folder.m_Size - std::min(folder.m_Size, GetFileLength(folder.GetArchivePath()));
+        return bytes;
     }
 
     bool Lock() { return m_Lock.Lock(kFileLockExclusive); }
@@ -80,7 +99,11 @@ public:
     void ShareLock() { m_Lock.Lock(kFileLockShared); }
 
 private:
+    static inline IntrusiveList<FolderForDownload> s_Folders;
+
     FileSystemEntry m_Lock;
+    const uint64_t m_Size;
+    ListNode<FolderForDownload> m_Node{this};
 };
 } // namespace
 
@@ -114,11 +137,12 @@ AssetBundleLoadFromDownloadOperation::CreateFolder(const ArchiveStorageConverter
         const uint64_t size = converter.NeedsConversion(GetConvertedCompression()) ? converter.EstimateConvertedSize()
                                                                                    : converter.GetSourceArchiveSize();
         std::unique_ptr<BundleFolder> folderForDownload;
+        Mutex::AutoLock lock(FolderForDownload::s_SpaceMutex);
         if (folder.empty() || !cache->DeleteVersion(folder))
             LogWarning("Couldn't remove existing cached file '%s'.", folder.c_str());
-        else if (!cache->FreeSpaceFor(size))
+        else if (!cache->FreeSpaceFor(size, FolderForDownload::GetPromisedBytes()))
             LogWarning("Not enough space in cache to write file '%s'.", folder.c_str());
-        else if (!(folderForDownload = FolderForDownload::Create()))
+        else if (!(folderForDownload = FolderForDownload::Create(size)))
             LogWarning("Couldn't create temporary cache directory '%s'!", GetCachesFolder("Temp").c_str());
         if (folderForDownload)
         {

@@ -421,15 +421,15 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     if (!m_Body)
         return;
     Transform& transform = *GetGameObject().GetTransform();
+    const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
     if (!m_Simulated && !isAhead)
     {
-        if (m_ParentBody) // which may carry it
+        if (hasMovingFrame)
             m_Body->SetTransform(ToVector2(transform.GetPosition()), GetAngle2D(transform.GetRotation()));
         return;
     }
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
-    const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {

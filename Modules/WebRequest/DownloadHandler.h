@@ -39,6 +39,8 @@ public:
 
     /// An error, or that there is nothing to transfer.
     virtual WebError OnStartDownload();
+    /// How the server may compress what it sends, as "Accept-Encoding" has it. Empty: in any way.
+    virtual const char* GetAcceptedEncoding() const { return ""; }
     /// The transfer has ended without an error.
     virtual void OnContentReceived() {}
     virtual void CompleteContent() = 0;

@@ -1,5 +1,7 @@
 #include "Modules/WebRequestAssetBundle/DownloadHandlerAssetBundle.h"
 
+#include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 
@@ -16,6 +18,14 @@ DownloadHandlerAssetBundle::~DownloadHandlerAssetBundle()
     if (m_Stage < kLoading)
         m_Operation->Cancel();
     m_Operation->Release();
+    if (IsAborted() && !m_IsTaken && GetBackgroundJobQueue())
+        GetBackgroundJobQueue()->ScheduleTask(
+            [](void* id)
+            {
+                if (auto* const bundle = static_cast<AssetBundle*>(Object::FindLoaded(int32_t(intptr_t(id)))))
+                    UnloadAssetBundle(*bundle, false);
+            },
+            reinterpret_cast<void*>(intptr_t(m_Bundle.GetInstanceID())));
 }
 
 bool DownloadHandlerAssetBundle::SetLoadsAutomatically(bool load)
@@ -69,9 +79,11 @@ void DownloadHandlerAssetBundle::OnContentReceived()
 
 void DownloadHandlerAssetBundle::OnAbort()
 {
-    for (Stage stage = m_Stage; stage >= kCreated && stage < kLoading;)
+    Stage stage = m_Stage;
+    while (stage >= kCreated && stage < kLoading)
         if (m_Stage.compare_exchange_weak(stage, kFailed))
             return m_Operation->Cancel();
+    DownloadHandler::OnAbort(); // what is being loaded goes on, but maybe for nobody
 }
 
 void DownloadHandlerAssetBundle::Fail(const core::string& message, const char* logged, bool logsMessage)
@@ -122,5 +134,6 @@ AssetBundle* DownloadHandlerAssetBundle::GetAssetBundle()
         m_Operation->LoadInBackground();
     if (m_Stage == kLoading)
         TakeBundle();
+    m_IsTaken = !m_Bundle.IsNull();
     return m_Bundle;
 }

@@ -22,6 +22,8 @@ public:
         m_HasStarted = true;
         return DownloadHandlerBuffer::OnStartDownload();
     }
+    /// A clip that plays while it comes is as long as the server says: that must not be the length of a compressed one.
+    const char* GetAcceptedEncoding() const override { return "identity"; }
     bool HasStarted() const { return m_HasStarted; }
 
     bool HasAudioClip() const { return m_ClipID != 0; }

@@ -11,7 +11,9 @@ float getShadow(vec3 place, float depth)
 {
     vec3 way = place - _LightPositionRange.xyz;
     vec3 size = abs(way);
-    float inMap = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
+    // Places mustn't find themselves. In coarse maps they may lie two texels away.
+    float nearness = min(_LightProjectionParams.w, 1.0 - 8.0 * _ShadowOffsets3.x);
+    float inMap = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * nearness;
     inMap = _LightProjectionParams.y / inMap - _LightProjectionParams.x;
 #ifdef METAL
     inMap = 1.0 - inMap; // near things have the greater one

@@ -10,14 +10,16 @@ vec4 getShadowPosition(vec3 place, vec3 normal)
         place -= normalize(normal) * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
     }
     vec4 position = quarn_MatrixVP * vec4(place, 1);
+    // Whoever reads the map of a lamp that shines all around moves away from it by the bias: see LampShadow.glsl.
+    float bias = quarn_LightShadowBias.w == 0.0 ? quarn_LightShadowBias.x : 0.0;
     // Close to a lamp, the bias mustn't push corners out of the map: large surfaces would lose parts of their shadow.
     float limit = mix(0.1 * max(position.w, 0.0), 1.0, quarn_LightShadowBias.y);
     // What is before the map's near plane still throws a shadow.
 #ifdef METAL
-    position.z -= clamp(abs(quarn_LightShadowBias.x) / position.w, 0.0, limit);
+    position.z -= clamp(abs(bias) / position.w, 0.0, limit);
     position.z = mix(position.z, min(position.z, position.w), quarn_LightShadowBias.y);
 #else
-    position.z += clamp(quarn_LightShadowBias.x / position.w, 0.0, limit);
+    position.z += clamp(bias / position.w, 0.0, limit);
     position.z = mix(position.z, max(position.z, -position.w), quarn_LightShadowBias.y);
 #endif
     return position;

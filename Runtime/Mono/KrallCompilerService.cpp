@@ -63,7 +63,7 @@ private:
 
     Mutex m_Mutex;                                   // guards what follows, and is never held while others are called
     dynamic_array<Library> m_Libraries{kMemManager}; // in load order
-    core::hash_map<core::string, void*> m_Functions;
+    core::hash_map<core::string_ref, void*> m_Functions; // names of internal calls last for ever
     core::hash_map<Hash128, SharedMemory> m_SharedMemory;
     dynamic_array<void*> m_Results{kMemManager}; // by request
 };
@@ -94,7 +94,7 @@ Service::~Service()
 void Service::AddFunction(const char* name, void* function)
 {
     Mutex::AutoLock lock(m_Mutex);
-    m_Functions.insert_or_assign(core::string(name), function);
+    m_Functions.insert_or_assign(name, function);
 }
 
 void* Service::FindFunction(core::string_ref name)

@@ -124,7 +124,10 @@ ScriptableCullResults::~ScriptableCullResults()
 {
     m_Cull.SyncAllJobs();
     m_Lock.reset();
-    CameraDataMap::ResizeIntermediateRenderers(m_CameraID, 0);
+    if (Object::IDToPointer(m_CameraID))
+        CameraDataMap::ResizeIntermediateRenderers(m_CameraID, 0);
+    else // the script has destroyed it
+        CameraDataMap::EraseCamera(m_CameraID);
 }
 
 void ScriptableCullResults::FillTables(int32_t probeSorting)

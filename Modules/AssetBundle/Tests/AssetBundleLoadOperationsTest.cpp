@@ -5,6 +5,7 @@
 #include "Modules/AssetBundle/AssetBundleRequest.h"
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Modules/WebRequestAssetBundle/DownloadHandlerAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/CRC32.h"
@@ -440,6 +441,25 @@ TEST_F(AssetBundleLoadOperationsTest, CachedBundlesStayInUseWhenScriptsAskForThe
     EXPECT_FALSE(GetCachingManager().ClearCache());
     UnloadAssetBundle(*street, true);
     EXPECT_TRUE(GetCachingManager().ClearCache());
+}
+
+/// Else nobody could unload it, and its files were in use for good.
+TEST_F(AssetBundleLoadOperationsTest, WhatAnAbortedRequestStillLoadsGoesWithItsHandler)
+{
+    const std::string bytes = MakeStreet().Bytes();
+    auto* handler =
+        NewWithLabel<DownloadHandlerAssetBundle>(kMemWebRequest, kMemWebRequest, "Street.bundle", "", Hash128(), 0u);
+    handler->SetLoadsAutomatically(true);
+    handler->OnStartDownload();
+    handler->OnReceiveData(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
+    handler->OnContentReceived();
+    handler->OnAbort();
+    handler->CompleteContent();
+    handler->Release();
+    GetBackgroundJobQueue()->ExecuteMainThreadTasks();
+    AssetBundle* street = LoadMemory(bytes);
+    ASSERT_TRUE(street);
+    UnloadAssetBundle(*street, true);
 }
 
 TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)

@@ -33,7 +33,10 @@ void ParticleSystemRenderer::OnMeshesChanged()
     ReportChange();
     UpdateMeshes();
     auto* const system = GetGameObjectPtr() ? GetGameObject().GetComponent<ParticleSystem>() : nullptr;
-    if (system && system->GetState().culled)
+    if (!system)
+        return;
+    system->AwaitJob();
+    if (system->GetState().culled)
     {
         system->UpdateBounds();
         MarkDirty();

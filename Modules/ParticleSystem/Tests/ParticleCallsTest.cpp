@@ -27,7 +27,7 @@ TEST_F(ParticleCallsTest, ScriptsAskWhileAJobMovesTheParticles)
     system.Emit(20);
     GetTimeManager().SetCaptureDeltaTime(0.02f);
     for (const char* method : {"AskForModules", "AskForSizes", "AskForProceduralSimulation", "AskForCollisions",
-                               "AskForTriggers", "PushByJobs"})
+                               "AskForTriggers", "ExchangeMesh", "PushByJobs"})
     {
         SCOPED_TRACE(method);
         GetTimeManager().Update(0);

@@ -154,6 +154,85 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
     }
 }
 
+TEST_F(PhysicsSimulationTest, BallsLandOnSeams)
+{
+    constexpr float kSpeed = 5, kRadius = 0.1f;
+    for (int i = 0; i < 10; ++i)
+        Add<BoxCollider>(MakeGameObject("Tile", {float(i), -0.5f, 0})).SetSize({1, 1, 50});
+    std::vector<Rigidbody*> balls;
+    for (int i = 0; i < 40; ++i)
+    {
+        GameObject& ball = MakeGameObject("Ball", {0.025f * float(i), kRadius + 0.01f, float(i - 20)});
+        Add<SphereCollider>(ball).SetRadius(kRadius);
+        balls.push_back(&Add<Rigidbody>(ball));
+        balls.back()->SetCollisionDetectionMode(i % 2 ? kDetectContinuousSpeculative : kDetectDiscrete);
+        balls.back()->SetVelocity({kSpeed, 0, 0});
+        balls.back()->SetAngularVelocity({0, 0, -kSpeed / kRadius});
+        balls.back()->SetAngularDrag(0);
+    }
+    Step(60);
+    for (const Rigidbody* ball : balls)
+    {
+        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05f);
+        EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001f);
+    }
+}
+
+TEST_F(PhysicsSimulationTest, FastCratesGoOnFromMeshToMesh)
+{
+    constexpr float kSpeed = 10;
+    Mesh& block = *Mesh::Create();
+    const Vector3f corners[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 1}, {1, 0, -1}, {0, -1, -1}, {0, -1, 1}};
+    block.SetVertices(corners, std::size(corners));
+    const uint16_t topAndFront[] = {0, 1, 2, 0, 2, 3, 0, 4, 1, 4, 5, 1};
+    block.SetIndices(topAndFront, std::size(topAndFront), 0, kPrimitiveTriangles);
+    for (int i = 0; i < 14; ++i)
+        Add<MeshCollider>(MakeGameObject("Tile", {float(i), 0, 0})).SetSharedMesh(&block);
+    GameObject& crate = MakeGameObject("Crate", {1, 0.25f, 0});
+    Add<BoxCollider>(crate).SetSize({0.5f, 0.5f, 0.5f});
+    auto& body = Add<Rigidbody>(crate);
+    body.SetCollisionDetectionMode(kDetectContinuous);
+    body.SetConstraints(kFreezeRotation); // else friction topples it
+    Step(5);
+    body.SetVelocity({kSpeed, 0, 0});
+    Step(20);
+    EXPECT_GT(crate.GetTransform()->GetPosition().x, 3); // friction holds it back, too
+    EXPECT_NEAR(GetHeight(body), 0.25f, 0.01f);
+}
+
+TEST_F(PhysicsSimulationTest, NobodyIsPressedThroughTheGround)
+{
+    for (const int solverType : {0, 1})
+    {
+        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
+        stored["m_SolverType"] = solverType;
+        ReadStored(GetPhysicsManager(), stored);
+        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
+
+        GameObject& floor = MakeGameObject("Floor", {0, -0.1f, 0});
+        Add<BoxCollider>(floor).SetSize({100, 0.2f, 100});
+        GameObject& crate = MakeGameObject("Crate", {-1, 0.5f, 0});
+        Add<BoxCollider>(crate);
+        GameObject& hero = MakeGameObject("Hero", {1, 1, 0});
+        Add<CapsuleCollider>(hero).SetHeight(2);
+        for (GameObject* const each : {&crate, &hero})
+            Add<Rigidbody>(*each).SetConstraints(kFreezeRotation);
+        GameObject& lift = MakeGameObject("Lift", {0, 2.2f, 0});
+        Add<BoxCollider>(lift).SetSize({4, 0.2f, 4});
+        auto& liftBody = Add<Rigidbody>(lift);
+        liftBody.SetIsKinematic(true);
+        for (float height = 2.2f; height > 0.3f; height -= 0.04f)
+        {
+            liftBody.MovePosition({0, height, 0});
+            Step();
+            EXPECT_GT(GetHeight(*crate.GetTransform()), 0.4f) << "solver " << solverType;
+            EXPECT_GT(GetHeight(*hero.GetTransform()), 0.9f) << "solver " << solverType;
+        }
+        for (GameObject* const each : {&floor, &crate, &hero, &lift})
+            DestroyObjectImmediate(each);
+    }
+}
+
 /// They hear of each side once, and come to rest.
 TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
 {

@@ -116,6 +116,10 @@ struct PhysicsContact2D
     PhysicsContact2D* previous = nullptr;
     PhysicsContact2D* next = nullptr;
 
+private:
+    /// Whether the two only seem to touch: one stands on something else that the other one doesn't rise above.
+    bool IsBelowGround(bool isNew) const;
+
 protected:
     PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB);
     ~PhysicsContact2D() = default;

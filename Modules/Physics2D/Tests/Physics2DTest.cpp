@@ -444,6 +444,22 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
         }
 }
 
+TEST_F(Physics2DTest, BodiesInABagAreWhereItIsCarried)
+{
+    for (const RigidbodyType2D type : {kDynamicRigidbody, kKinematicRigidbody, kStaticRigidbody})
+    {
+        auto& hero = Add<Rigidbody2D>(MakeGameObject("Hero", {}));
+        hero.SetGravityScale(0);
+        hero.SetVelocity({1, 0});
+        auto& stone = Add<Rigidbody2D>(MakeGameObject("Stone", {0, 1, 0}));
+        stone.SetBodyType(type);
+        stone.SetSimulated(false);
+        stone.GetGameObject().GetTransform()->SetParent(hero.GetGameObject().GetTransform());
+        Step(50);
+        EXPECT_NEAR(stone.GetPosition().x, 1, 1e-4F) << "of type " << int(type);
+    }
+}
+
 /// Whoever planted it has gone on.
 TEST_F(Physics2DTest, HiddenBombsComeBackWhereTheyLay)
 {

@@ -266,18 +266,21 @@ void DetailRenderer::UpdateProperties(const DetailView& view, const DetailDataba
     const Vector4f wave(float(details.GetWavingTime()), details.m_WavingGrassSpeed * 0.4F,
                         details.m_WavingGrassAmount * 6, distanceSqr);
 
+    m_InstancedProperties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));
+    m_InstancedProperties->SetFloat(s_MaxDistanceSqr, distanceSqr);
+    m_InstancedProperties->SetVector(s_CameraPosition, ToVector4(view.parameters.position, 1 / distanceSqr));
+    m_InstancedProperties->SetVector(s_WaveAndDistance, wave);
+    m_InstancedProperties->SetVector(s_WavingTint, {tint.r, tint.g, tint.b, tint.a});
+    m_InstancedProperties->SetVector(s_CameraRight, ToVector4(toWorld.GetAxis(0), 0));
+    m_InstancedProperties->SetVector(s_CameraUp, ToVector4(toWorld.GetAxis(1), 0));
     m_Properties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));
-    m_Properties->SetFloat(s_MaxDistanceSqr, distanceSqr);
-    m_Properties->SetVector(s_CameraPosition, ToVector4(view.parameters.position, 1 / distanceSqr));
-    m_Properties->SetVector(s_WaveAndDistance, wave);
-    m_Properties->SetVector(s_WavingTint, {tint.r, tint.g, tint.b, tint.a});
-    m_Properties->SetVector(s_CameraRight, ToVector4(toWorld.GetAxis(0), 0));
-    m_Properties->SetVector(s_CameraUp, ToVector4(toWorld.GetAxis(1), 0));
+    m_Properties->CopyPropertiesFrom(*m_InstancedProperties);
     if (const Texture2D* const atlas = details.GetAtlasTexture())
         m_Properties->SetTexture(s_MainTex, atlas);
     m_StillProperties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));
     m_StillProperties->CopyPropertiesFrom(*m_Properties);
     m_StillProperties->SetVector(s_WaveAndDistance, {wave.x, wave.y, 0, wave.w});
+    m_InstancedProperties->ComputeHashes();
     m_Properties->ComputeHashes();
     m_StillProperties->ComputeHashes();
 }
@@ -361,6 +364,6 @@ void DetailRenderer::DrawInstances(const DetailView& view, const Patch& patch)
                                      .shadowCastingMode = prototype.shadowCastingMode,
                                      .receivesShadows = prototype.receivesShadows};
         AddRenderer(view, new DetailInstancedMeshIntermediateRenderer(params, *mesh, instances, i, cache, m_Position),
-                    *m_Properties.Get());
+                    *m_InstancedProperties.Get());
     }
 }

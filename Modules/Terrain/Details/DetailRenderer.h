@@ -105,6 +105,7 @@ private:
     float m_Density = 1; // of these patches, as the next one
     bool m_UsesLegacyDistribution = false;
     uint32_t m_RenderCount = 0;
-    SharedObjectRef<ShaderPropertySheet> m_Properties;      // of grass
-    SharedObjectRef<ShaderPropertySheet> m_StillProperties; // of what the wind doesn't move
+    SharedObjectRef<ShaderPropertySheet> m_Properties;          // of grass
+    SharedObjectRef<ShaderPropertySheet> m_StillProperties;     // of what the wind doesn't move
+    SharedObjectRef<ShaderPropertySheet> m_InstancedProperties; // of what has textures of its own
 };

@@ -1,5 +1,6 @@
-// Instances that have nothing of their own but their place, and the light there.
+// Instances that have nothing of their own but their place, and the light there. Their texture is the material's.
 #pragma shader Cone
+#pragma property _MainTex texture black
 #pragma keywords _ INSTANCING_ON
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
@@ -37,6 +38,7 @@ void main()
 }
 #endif
 #pragma fragment
+uniform sampler2D _MainTex;
 in vec3 tint;
 out vec4 color;
-void main() { color = vec4(tint, 1); }
+void main() { color = vec4(tint + texture(_MainTex, vec2(0.5)).rgb, 1); }

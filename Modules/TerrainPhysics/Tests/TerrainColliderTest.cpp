@@ -185,6 +185,32 @@ TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
     EXPECT_GT(other.GetTransform()->GetPosition().y, 4.4f);
 }
 
+TEST_F(TerrainColliderTest, RocksLandLikeCrates)
+{
+    GameData::StoredObject even = MakeSlope();
+    SetHeights(even, std::vector<int32_t>(kResolution * kResolution, 0));
+    AddCollider(Load(even));
+    Mesh& cube = *Mesh::Create();
+    std::vector<Vector3f> corners;
+    for (int32_t i = 0; i < 8; ++i)
+        corners.push_back({i & 1 ? 0.5f : -0.5f, i & 2 ? 0.5f : -0.5f, i & 4 ? 0.5f : -0.5f});
+    cube.SetVertices(corners.data(), corners.size());
+    const uint16_t triangles[] = {0, 1, 2, 1, 2, 3, 4, 5, 6};
+    cube.SetIndices(triangles, std::size(triangles), 0, kPrimitiveTriangles);
+    GameObject& crate = MakeGameObject("Crate", {8, 0.515f, 4});
+    Add<BoxCollider>(crate);
+    GameObject& rock = MakeGameObject("Rock", {8, 0.515f, 12});
+    auto& collider = Add<MeshCollider>(rock);
+    collider.SetConvex(true);
+    collider.SetSharedMesh(&cube);
+    for (GameObject* const each : {&crate, &rock})
+    {
+        Add<Rigidbody>(*each).SetVelocity({0, -5, 0});
+        Step();
+        EXPECT_NEAR(each->GetTransform()->GetPosition().y, 0.5f, 0.01f);
+    }
+}
+
 /// Where triangles meet, and where the next terrain begins.
 TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
 {
@@ -213,7 +239,7 @@ TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
     {
         Step();
         for (const Rigidbody* const body : bodies)
-            ASSERT_NEAR(body->GetVelocity().y, 0, 0.2f) << body->GetPosition().z; // some millimetres high
+            ASSERT_NEAR(body->GetVelocity().y, 0, 0.1f) << body->GetPosition().z; // some millimetres high
     }
     for (const Rigidbody* const body : bodies)
         EXPECT_GT(body->GetPosition().z, 60); // sledges have come to rest there

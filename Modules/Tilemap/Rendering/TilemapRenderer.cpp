@@ -47,10 +47,16 @@ TilemapRenderer::TilemapRenderer(MemLabelId label, ObjectCreationMode mode) : Re
     m_Data.flags.reflectionProbeUsage = 0;
 }
 
+TilemapRenderer::~TilemapRenderer()
+{
+    Assert(!m_UnmeasuredNode.IsInList(), "another thread would change the main thread's list");
+}
+
 void TilemapRenderer::MainThreadCleanup()
 {
     m_Chunks.clear();
     Super::MainThreadCleanup();
+    m_UnmeasuredNode.Unlink();
 }
 
 void TilemapRenderer::AwakeFromLoad(AwakeFromLoadMode mode)

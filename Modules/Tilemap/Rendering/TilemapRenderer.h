@@ -46,6 +46,7 @@ public:
     using Settings = TilemapRendererSettings;
 
     TilemapRenderer(MemLabelId label, ObjectCreationMode mode);
+    ~TilemapRenderer() override;
     static void InitializeClass();
 
     void MainThreadCleanup() override;

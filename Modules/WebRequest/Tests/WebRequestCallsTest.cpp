@@ -124,6 +124,10 @@ TEST(WebRequestGameTest, DownloadsAssets)
         [&](const WebServer::Request& request)
         {
             bundleCount += request.path == "/bundle";
+            if (request.path == "/sound.wav")
+            {
+                EXPECT_EQ(request.headers.at("accept-encoding"), "identity");
+            }
             if (request.path == "/slow")
                 hasQuit.wait(false);
             return answers.at(request.path);

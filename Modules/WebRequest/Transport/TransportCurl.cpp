@@ -97,7 +97,7 @@ void TransportCurl::SetOptions(const TransportRequest& hop)
     set(CURLOPT_SEEKFUNCTION, &OnSeek);
     set(CURLOPT_SEEKDATA, this);
     set(CURLOPT_ERRORBUFFER, m_ErrorText);
-    set(CURLOPT_ACCEPT_ENCODING, ""); // all that curl knows
+    set(CURLOPT_ACCEPT_ENCODING, m_DownloadHandler ? m_DownloadHandler->GetAcceptedEncoding() : "");
     set(CURLOPT_BUFFERSIZE, 102400L); // what it reads at once
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_USERAGENT, core::Format("QuarnPlayer/%s (QuarnWebRequest/1.0, libcurl/%s)", kEngineVersion,

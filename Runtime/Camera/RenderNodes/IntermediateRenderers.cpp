@@ -134,11 +134,14 @@ void CameraDataMap::ClearRepeatableDraws()
 
 void CameraDataMap::EraseCamera(int32_t cameraID)
 {
-    if (CameraData* const data = FindCameraData(cameraID))
-    {
-        s_Cameras->map.erase(cameraID);
-        DeleteWithLabel(data, kMemRenderer);
-    }
+    CameraData* const data = FindCameraData(cameraID);
+    if (!data)
+        return;
+    data->draws.Resize(0);
+    if (data->draws.GetCount() > 0) // a cull still reads them: whoever made it comes back here
+        return;
+    s_Cameras->map.erase(cameraID);
+    DeleteWithLabel(data, kMemRenderer);
 }
 
 // --- What stays for longer ---

@@ -190,10 +190,11 @@ uint64_t Cache::GetSpaceFree() const
     return std::min<uint64_t>(GetAllowanceLeft(), GetDiskSpaceFree());
 }
 
-bool Cache::FreeSpaceFor(uint64_t bytes)
+bool Cache::FreeSpaceFor(uint64_t bytes, uint64_t promised)
 {
     Mutex::AutoLock lock(m_Mutex);
     uint64_t onDisk = GetDiskSpaceFree();
+    onDisk -= std::min(onDisk, promised);
     const uint64_t allowed = m_MaximumAvailableDiskSpace, used = GetUsedBytes();
     if (bytes > allowed || (bytes > onDisk && bytes - onDisk > used))
         return false; // not even an empty cache has so much: nothing is deleted for that

@@ -55,8 +55,9 @@ public:
     int64_t GetAllowanceLeft() const;
     /// No more than the disk has.
     uint64_t GetSpaceFree() const;
-    /// Deletes old versions until there is that much space. False when there is not in the end.
-    bool FreeSpaceFor(uint64_t bytes);
+    /// Deletes old versions until there is that much space. False when there is not in the end. `promised` is what
+    /// downloads that are under way will still write to the disk.
+    bool FreeSpaceFor(uint64_t bytes, uint64_t promised = 0);
 
     /// Versions that were not used for so many seconds are deleted when the cache is opened.
     int32_t GetExpirationDelay() const { return m_ExpirationDelay; }

@@ -28,13 +28,27 @@ VertexChannelOrder GetSkinnedOrder(uint32_t channels)
     }
     return order;
 }
+
+bool WantsSkinnedOrder(const SharedMeshData& mesh, uint32_t channels)
+{
+    return channels >> kChannelBlendIndices & 1 || !mesh.variableBoneWeights.IsEmpty() || !mesh.blendShapes.IsEmpty();
+}
+
+/// Whether these channels are all there, in these formats.
+bool HasChannels(const VertexData& vertices, uint32_t mask, const VertexAttributeFormats& formats)
+{
+    for (uint32_t i = 0; i < kShaderChannelCount; ++i)
+        if (mask >> i & 1 && (!vertices.HasChannel(i) || vertices.GetChannel(i).format != formats.channels[i].format ||
+                              vertices.GetChannel(i).dimension != formats.channels[i].dimension))
+            return false;
+    return vertices.GetData();
+}
 } // namespace
 
 VertexChannelOrder Mesh::ChooseChannelOrder(uint32_t channels) const
 {
-    const bool isSkinned = channels >> kChannelBlendIndices & 1 || !m_SharedData->variableBoneWeights.IsEmpty() ||
-                           !m_SharedData->blendShapes.IsEmpty();
-    return isSkinned ? GetSkinnedOrder(channels) : m_SharedData->vertices.GetChannelOrder();
+    return WantsSkinnedOrder(*m_SharedData, channels) ? GetSkinnedOrder(channels)
+                                                      : m_SharedData->vertices.GetChannelOrder();
 }
 
 void Mesh::WarnIfTooLarge() const
@@ -76,8 +90,10 @@ void Mesh::ResizeVertices(uint32_t vertexCount, uint32_t channels, uint32_t chan
 
 void Mesh::FormatVertices(uint32_t channels, const VertexAttributeFormats& formats)
 {
-    m_SharedData->vertices.Resize(GetVertexCount(), channels, 0, ChooseChannelOrder(GetAvailableChannels() | channels),
-                                  formats);
+    const uint32_t all = GetAvailableChannels() | channels;
+    if (HasChannels(m_SharedData->vertices, channels, formats) && !WantsSkinnedOrder(*m_SharedData, all))
+        return; // so it is for scripts that write a mesh in each frame
+    m_SharedData->vertices.Resize(GetVertexCount(), channels, 0, ChooseChannelOrder(all), formats);
     WarnIfTooLarge();
 }
 

@@ -43,23 +43,27 @@ static_assert(sizeof(JobRecord) == 64);
 
 constexpr uint32_t kJobRecordCount = 4096;
 
-/// The dependents of a job that has many, a bit for each slot.
+/// The dependents of a job that has many, a bit for each slot. Few jobs have: until then its memory is not touched.
 struct DependentsBitmap
 {
     static constexpr uint32_t kWords = kJobRecordCount / 64;
 
     uint64_t words[kWords];
-    uint64_t usedWords; ///< a bit for each word that is not 0
+    uint64_t usedWords; ///< a bit for each word that counts
+
+    void Clear() { usedWords = 0; }
 
     /// False when it was in already.
     bool Add(uint32_t slot)
     {
         uint64_t& word = words[slot / 64];
-        const uint64_t bit = uint64_t(1) << slot % 64;
-        if (word & bit)
+        const uint64_t bit = uint64_t(1) << slot % 64, use = uint64_t(1) << slot / 64;
+        if (!(usedWords & use))
+            word = 0;
+        else if (word & bit)
             return false;
         word |= bit;
-        usedWords |= uint64_t(1) << slot / 64;
+        usedWords |= use;
         return true;
     }
 

@@ -120,7 +120,7 @@ JobScheduler::JobScheduler(core::string_ref name, uint32_t workerCount, uint64_t
 {
     m_ContextCount = 1 + m_MaxWorkerCount + kForeignContextCount;
     m_DependentsBitmaps = static_cast<DependentsBitmap*>(
-        CallocateWithLabel(kJobRecordCount, sizeof(DependentsBitmap), alignof(JobRecord), kMemJobScheduler));
+        AllocateWithLabel(kJobRecordCount * sizeof(DependentsBitmap), alignof(JobRecord), kMemJobScheduler));
     m_Contexts = static_cast<JobThreadContext*>(
         AllocateWithLabel(m_ContextCount * sizeof(JobThreadContext), alignof(JobThreadContext), kMemJobScheduler));
     FreeRecords freeRecords(m_Records, m_FreeRecords, FreeRecords::GetChainLength(m_ContextCount));
@@ -421,8 +421,12 @@ bool JobScheduler::AddDependent(uint64_t dependency, uint32_t slot)
         if (added && count < JobRecord::kInlineDependents)
             dependents[count] = uint16_t(slot);
         else if (added)
-            for (bitmap.Add(slot); const uint16_t dependent : record.dependents)
+        {
+            bitmap.Clear();
+            bitmap.Add(slot);
+            for (const uint16_t dependent : record.dependents)
                 bitmap.Add(dependent);
+        }
     }
     else
     {

@@ -140,8 +140,10 @@ void ShadowMap::SetLightConstants(BuiltinShaderParams& constants) const
     }
     constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(position, 1));
     const bool isReversed = light.m_Type != kLightPoint && GetGraphicsCaps().m_UsesReversedZBuffer;
-    constants.SetVector(kShaderVecLightShadowBias, Vector4f(isReversed ? -bias : bias, 0, 0, 0));
-    if (light.m_Type == kLightPoint)
+    // The last number tells our shaders that the map's readers have a bias of their own. Keywords would double variants.
+    const bool isPoint = light.m_Type == kLightPoint;
+    constants.SetVector(kShaderVecLightShadowBias, Vector4f(isReversed ? -bias : bias, 0, 0, isPoint ? 1 : 0));
+    if (isPoint)
     {
         constants.SetVector(kShaderVecLightPositionRange, Vector4f(position, 1 / light.GetRange()));
         constants.SetVector(kShaderVecLightProjectionParams, GetPointLightProjectionParams(light));

@@ -242,9 +242,12 @@ private:
             return true;
         }
         const ScriptingObjectPtr object = FindOrCreateReferencedObject(m_References, id, type);
-        m_References.hasFailed = !object;
         if (!object)
-            return false;
+        {
+            m_References.hasFailed = !SkipFields(type);
+            m_References.AddNullId(id);
+            return !m_References.hasFailed;
+        }
         ReadFields(type, object);
         registry.Register(id, object);
         return true;
@@ -272,10 +275,27 @@ private:
             m_Transfer.BeginStoredType(layout, scripting_class_get_name(scriptClass), position);
             m_Fields.TransferFields(commands, ManagedValueOwner(object));
             m_Transfer.EndTransfer();
-            uint32_t stopNowhere = 0;
-            m_Transfer.SkipField(layout, position, stopNowhere);
-            m_Transfer.GetReader().SetPosition(position);
+            SkipData(layout, position);
         }
+    }
+
+    /// Those of a class that the game has no longer. False when nothing tells where they end.
+    bool SkipFields(const StoredManagedType& type)
+    {
+        if constexpr (std::is_same_v<TransferFunction, SafeBinaryRead>)
+            if (const TypeTreeIterator layout = FindStoredLayout(type))
+            {
+                SkipData(layout, m_Transfer.GetReader().GetPosition());
+                return true;
+            }
+        return false;
+    }
+
+    void SkipData(TypeTreeIterator layout, uint64_t position)
+    {
+        uint32_t stopNowhere = 0;
+        m_Transfer.SkipField(layout, position, stopNowhere);
+        m_Transfer.GetReader().SetPosition(position);
     }
 
     TypeTreeIterator FindStoredLayout(const StoredManagedType& type) const

@@ -2,12 +2,15 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/ProceduralIntermediateRenderers.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Lighting/Lightmaps/LightingSettings.h"
@@ -277,6 +280,24 @@ void main() { color = vec4(1); }
     };
     EXPECT_EQ(countDraws(RendererDrawingSettings::kInstancing), 1);
     EXPECT_EQ(countDraws(0), kCount);
+}
+
+TEST_F(ScriptedPipelineTest, WhatACameraSawStaysThoughAScriptDestroysIt)
+{
+    Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]);
+    const int32_t cameraID = camera.GetInstanceID();
+    AddIntermediateRenderer(new ProceduralIntermediateRenderer({}, {}), cameraID);
+    dynamic_array<Camera*> cameras;
+    {
+        ScriptableRenderContext context(cameras);
+        ScriptableCullingParameters parameters;
+        ASSERT_TRUE(GetScriptableCullingParameters(camera, parameters) && context.Cull(parameters));
+        DestroyObjectHighLevel(&camera.GetGameObject());
+        const IntermediateRenderers* const draws = CameraDataMap::FindIntermediateRenderers(cameraID);
+        ASSERT_TRUE(draws);
+        EXPECT_EQ(draws->GetCount(), 1u);
+    }
+    EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(cameraID), nullptr);
 }
 
 TEST_F(ScriptedPipelineTest, CullResultsTellOfLights)

@@ -8,6 +8,7 @@ class Shader;
 struct SerializedPlayerSubProgram;
 struct SerializedProgram;
 struct SerializedProgramParameters;
+struct SerializedSubProgram;
 
 /// One stage of a pass: its compiled variants, each with the keywords that select it.
 ///
@@ -62,6 +63,7 @@ public:
     /// False, with a warning, when the owner's blobs don't have it.
     bool ReadVariant(uint32_t blobIndex, SerializedSubProgram& out) const;
     const core::string& GetShaderName() const { return m_ShaderName; }
+    const PackedCode::Code& GetFirstCode() const { return m_FirstCode; }
     uint32_t GetProgramType() const { return m_ProgramType; }
     uint16_t GetInstancingKeyword() const { return m_InstancingKeyword; }
     UsedPropertyList& GetUsedProperties() { return m_UsedProperties; }
@@ -72,6 +74,7 @@ private:
     bool AddVariant(const SerializedSubProgram& stored, const SerializedProgramParameters& common);
     bool AddPlayerVariant(const SerializedPlayerSubProgram& stored, uint32_t parameterBlobIndex,
                           const SerializedProgramParameters& common);
+    void SetCode(ShaderSubProgram& variant, const SerializedSubProgram& source);
     void Add(ShaderSubProgram* variant, int32_t programType);
     ShaderSubProgram* FindBestVariant(const ShaderKeywordSet& keywords) const;
     ShaderSubProgram* FindExactVariant(const ShaderKeywordSet& keywords) const;
@@ -83,6 +86,7 @@ private:
     uint16_t m_InstancingKeyword;
     uint32_t m_ProgramType = 0;
     dynamic_array<ShaderSubProgram*> m_Variants{kMemShader};
+    PackedCode::Code m_FirstCode{kMemShader}; ///< which that of all variants is packed with
 
     core::hash_map<ShaderKeywordSet, ShaderSubProgram*> m_FoundVariants{kMemShader}; ///< by the keywords asked for
     ReadWriteSpinLock m_FoundVariantsLock;

@@ -88,6 +88,13 @@ ShaderProgram* ShaderProgram::Create(const SerializedProgram& source, ShaderType
     return program;
 }
 
+void ShaderProgram::SetCode(ShaderSubProgram& variant, const SerializedSubProgram& source)
+{
+    if (m_FirstCode.empty())
+        m_FirstCode.assign(source.m_Code.begin(), source.m_Code.end());
+    variant.SetCode(source);
+}
+
 void ShaderProgram::Add(ShaderSubProgram* variant, int32_t programType)
 {
     const LocalKeywordSpace& space = m_Owner->GetKeywordSpace();
@@ -134,7 +141,7 @@ bool ShaderProgram::AddVariant(const SerializedSubProgram& stored, const Seriali
     if (!parameters)
         return false;
     auto* variant = NewWithLabel<ShaderSubProgram>(kMemShader, *this, source->m_Keywords, kNoBlob, parameters);
-    variant->SetCode(*source);
+    SetCode(*variant, *source);
     Add(variant, source->m_GpuProgramType);
     return true;
 }
@@ -172,7 +179,7 @@ bool ShaderProgram::AddPlayerVariant(const SerializedPlayerSubProgram& stored, u
     const ShaderKeywordSet& keywords = store->IsResident() ? code.m_Keywords : stored.m_Keywords;
     auto* variant = NewWithLabel<ShaderSubProgram>(kMemShader, *this, keywords, stored.m_BlobIndex, parameters);
     if (store->IsResident())
-        variant->SetCode(code);
+        SetCode(*variant, code);
     Add(variant, stored.m_GpuProgramType);
     return true;
 }

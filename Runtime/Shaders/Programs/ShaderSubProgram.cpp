@@ -64,9 +64,14 @@ void SetMetalInputs(const SerializedSubProgram& source, VertexInputs& inputs)
 
 void ShaderSubProgram::SetCode(const SerializedSubProgram& source)
 {
-    constexpr int32_t kMetalVertexType = 23, kMetalTypesEnd = 26;
-    m_Code.assign(source.m_Code.begin(), source.m_Code.end());
+    m_Code.Pack(source.m_Code, m_Owner.GetFirstCode());
     m_BlobIndex = kCodeInMemory;
+    SetVertexInputs(source);
+}
+
+void ShaderSubProgram::SetVertexInputs(const SerializedSubProgram& source)
+{
+    constexpr int32_t kMetalVertexType = 23, kMetalTypesEnd = 26;
     if (source.m_GpuProgramType >= kMetalVertexType && source.m_GpuProgramType < kMetalTypesEnd)
         SetMetalInputs(source, m_VertexInputs);
     m_VertexInputs.channels = uint32_t(source.m_Channels.m_SourceMap);
@@ -75,15 +80,20 @@ void ShaderSubProgram::SetCode(const SerializedSubProgram& source)
 // --- On demand ---
 
 /// A record that cannot be read is not tried again.
-bool ShaderSubProgram::ReadCode()
+bool ShaderSubProgram::ReadCode(PackedCode::Code& out)
 {
-    const uint32_t blobIndex = std::exchange(m_BlobIndex, kCodeInMemory);
-    if (blobIndex == kCodeInMemory)
+    if (m_BlobIndex == kCodeInMemory)
+    {
+        m_Code.Unpack(m_Owner.GetFirstCode(), out);
         return !m_HasFailed;
+    }
     SerializedSubProgram source;
-    m_HasFailed = !m_Owner.ReadVariant(blobIndex, source);
-    if (!m_HasFailed)
-        SetCode(source);
+    m_HasFailed = !m_Owner.ReadVariant(m_BlobIndex, source);
+    if (m_HasFailed)
+        m_BlobIndex = kCodeInMemory;
+    else
+        SetVertexInputs(source);
+    out = std::move(source.m_Code);
     return !m_HasFailed;
 }
 
@@ -114,7 +124,7 @@ void ShaderSubProgram::KeepProgram(GfxDevice& device, GpuProgram* program, const
         program->SetParameters(std::exchange(m_Parameters, nullptr));
     if (record.vertexInputs.channels != VertexInputs::kUnknownChannels)
         m_VertexInputs = record.vertexInputs;
-    m_Code.clear_dealloc();
+    m_Code.Clear();
     m_GpuProgram.store(program, std::memory_order_release);
     DeleteWithLabel(std::exchange(m_Parameters, nullptr), kMemShader);
 }
@@ -144,25 +154,24 @@ bool ShaderSubProgram::EnsureGpuProgram()
     static VariantLocks s_Locks, s_ClientLocks;
     GfxDevice& device = *GetUncheckedGfxDevice();
     GpuProgramCreationRecord record;
+    PackedCode::Code code(kMemTempAlloc);
     if (!device.IsClientDevice())
     {
         const Mutex::AutoLock lock(s_Locks[this]);
-        if (!GetGpuProgram() && ReadCode())
+        if (!GetGpuProgram() && ReadCode(code))
         {
             DescribeProgram(record);
-            KeepProgram(device, device.CreateGpuProgram(m_Owner.GetProgramType(), m_Code, record), record);
+            KeepProgram(device, device.CreateGpuProgram(m_Owner.GetProgramType(), code, record), record);
         }
         return IsSupported();
     }
 
     // The render thread makes it. It may want the same variant first, for a draw, and must not find it locked then.
     const Mutex::AutoLock clientLock(s_ClientLocks[this]);
-    dynamic_array<uint8_t> code(kMemTempAlloc);
     {
         const Mutex::AutoLock lock(s_Locks[this]);
-        if (GetGpuProgram() || !ReadCode())
+        if (GetGpuProgram() || !ReadCode(code))
             return IsSupported();
-        code = m_Code;
         DescribeProgram(record);
     }
     GpuProgram* const program = device.CreateGpuProgram(m_Owner.GetProgramType(), code, record);

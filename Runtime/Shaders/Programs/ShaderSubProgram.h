@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
+#include "Runtime/Shaders/Programs/PackedCode.h"
 
 #include <atomic>
 
@@ -20,7 +21,7 @@ public:
     ShaderSubProgram(ShaderProgram& owner, const ShaderKeywordSet& keywords, uint32_t blobIndex,
                      GpuProgramParameters* parameters);
 
-    /// Takes the code and the vertex inputs from a stored variant.
+    /// Takes the code and the vertex inputs from a stored variant. Packed with the owner's first code.
     void SetCode(const SerializedSubProgram& source);
 
     /// What selects it, as keywords of the shader that it was made for.
@@ -39,7 +40,8 @@ public:
 
 private:
     ~ShaderSubProgram() override;
-    bool ReadCode();
+    bool ReadCode(PackedCode::Code& out);
+    void SetVertexInputs(const SerializedSubProgram& source);
     bool IsSupported() const;
     void DescribeProgram(GpuProgramCreationRecord& record) const;
     void KeepProgram(GfxDevice& device, GpuProgram* program, const GpuProgramCreationRecord& record);
@@ -50,7 +52,7 @@ private:
     std::atomic<GpuProgram*> m_GpuProgram{nullptr};
 
     // Until there is a GPU program.
-    dynamic_array<uint8_t> m_Code{kMemShader};
+    PackedCode m_Code;
     uint32_t m_BlobIndex; ///< 0xFFFFFFFF: the code is in memory, or lost
     bool m_HasFailed = false;
     GpuProgramParameters* m_Parameters;

@@ -17,6 +17,8 @@ struct StoredCurves
 {
     explicit StoredCurves(const AnimationClipDescription& clip);
 
+    size_t CountNumbers() const;
+
     std::vector<Field> bindings;
     std::vector<ObjectRef> objects;                    // sprites are numbers in here
     std::map<float, std::vector<uint32_t>> steps;      // at each time, {curve, 4 coefficients} for those that change
@@ -74,6 +76,16 @@ StoredCurves::StoredCurves(const AnimationClipDescription& clip) : m_ClipName(cl
     }
     if (!samples.empty())
         length = std::max(length, float(samples[0].size() - 1) / clip.sampleRate);
+}
+
+size_t StoredCurves::CountNumbers() const
+{
+    size_t count = 2 * ends.size();
+    for (const auto& [time, keys] : steps)
+        count += 2 + keys.size();
+    for (const std::vector<float>& curve : samples)
+        count += curve.size();
+    return count;
 }
 
 void StoredCurves::Add(const ClipSprites& curve, float sampleRate)
@@ -204,8 +216,9 @@ static Field MuscleClip(const AnimationClipDescription& clip, const StoredCurves
 
 StoredObject AnimationClip(const AnimationClipDescription& clip)
 {
-    constexpr uint32_t kMemory = 1 << 16; // is reserved for it; 0 would mean that there is no clip
+    constexpr size_t kWithoutCurves = 2560;
     const StoredCurves curves(clip);
+    const auto memory = uint32_t(kWithoutCurves + sizeof(float) * curves.CountNumbers()); // is reserved for it
     const bool movesItself = std::any_of(clip.movements.begin(), clip.movements.end(),
                                          [](const ClipMovement& movement)
                                          { return movement.path.empty() && movement.kind != ClipMovement::kScale; });
@@ -219,7 +232,7 @@ StoredObject AnimationClip(const AnimationClipDescription& clip)
     for (Field& field :
          std::vector<Field>{Float("m_SampleRate", clip.sampleRate), Int("m_WrapMode", 0),
                             Struct("m_Bounds", "AABB", {Vector3("m_Center", {}), Vector3("m_Extent", {})}),
-                            UInt("m_MuscleClipSize", kMemory), MuscleClip(clip, curves),
+                            UInt("m_MuscleClipSize", memory), MuscleClip(clip, curves),
                             Struct("m_ClipBindingConstant", "AnimationClipBindingConstant",
                                    {Sequence("genericBindings", "vector", Binding("", 0, 0, 0), curves.bindings),
                                     References("pptrCurveMapping", "Object", curves.objects)}),

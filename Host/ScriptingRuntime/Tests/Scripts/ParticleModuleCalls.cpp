@@ -167,6 +167,12 @@ void AskForCollisions()
            0);
 }
 
+void ExchangeMesh()
+{
+    CallEngine<"QuarnEngine.ParticleSystemRenderer::set_mesh">(FindSparks()->GetComponent<ParticleSystemRenderer>(),
+                                                               static_cast<Mesh*>(nullptr));
+}
+
 // --- Jobs of scripts on the particles ---
 
 /// Where a system keeps its particles.
@@ -259,6 +265,7 @@ const auto s_ParticleModuleCalls = Class<void>("Game.ParticleModuleCalls")
                                        .StaticMethod("AskForProceduralSimulation", &AskForProceduralSimulation)
                                        .StaticMethod("AskForCollisions", &AskForCollisions)
                                        .StaticMethod("AskForTriggers", &AskForTriggers)
+                                       .StaticMethod("ExchangeMesh", &ExchangeMesh)
                                        .StaticMethod("PushByJobs", &PushByJobs);
 
 } // namespace

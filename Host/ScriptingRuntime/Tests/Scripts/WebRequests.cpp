@@ -68,6 +68,14 @@ IEnumerator* ReadBytes()
     while (request->GetResult() == QuarnWebRequest::kInProgress)
         co_yield nullptr;
     Expect(request->GetResult() == QuarnWebRequest::kConnectionError && counter->count < kCount);
+
+    counter = New<ByteCounter>();
+    request = New<QuarnWebRequest>(GetServer() + "/bytes", QuarnWebRequest::kGet, counter);
+    AsyncOperation* operation = request->Send();
+    request->Dispose();
+    while (!operation->IsDone())
+        co_yield nullptr;
+    Expect(!counter->isComplete);
 }
 
 IEnumerator* WriteFile()

@@ -88,6 +88,26 @@ TEST_F(PhysicsWorld2DTest, EverythingGlidesFromTileToTile)
     }
 }
 
+TEST_F(PhysicsWorld2DTest, WhoLandsOnTilesGoesOn)
+{
+    PhysicsBody2D* ground = world.CreateBody({});
+    for (int i = 0; i < 20; ++i)
+    {
+        const PolygonShape2D box = MakeBox(0.5F, 0.5F, Vector2f(float(i), -0.5F));
+        ground->CreateFixture({.shape = &box, .friction = 0});
+    }
+    const PolygonShape2D hero = MakeBox(0.4F, 0.8F);
+    for (int i = 0; i < 16; ++i)
+    {
+        PhysicsBody2D* body = AddBody(hero, Vector2f(1 + float(i) / 16, 1.5F));
+        body->SetFixedRotation(true);
+        body->linearVelocity = Vector2f(3, 0);
+        Step(100);
+        EXPECT_EQ(body->linearVelocity.x, 3) << "from " << i << " sixteenths of a tile";
+        world.DestroyBody(body);
+    }
+}
+
 TEST_F(PhysicsWorld2DTest, HeroesClimbRampsOfTiles)
 {
     PhysicsBody2D* ground = world.CreateBody({});

@@ -243,6 +243,18 @@ TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
     }
 }
 
+/// Their destructors run on another thread, and assert that the main thread has forgotten them.
+TEST_F(TilemapRendererTest, MapsMayGoInTheFrameThatChangesThem)
+{
+    for (TilemapRenderer* renderer : renderers)
+    {
+        renderer->GetGameObject().GetComponent<Tilemap>()->ClearAllTiles();
+        DestroyObjectHighLevel(&renderer->GetGameObject());
+    }
+    RenderFrame();
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(TilemapRendererTest, UnloadedAndReplacedAssetsAreSeen)
 {
     SpriteDescription coin = {.texture = GetStoredTexture(folder), .rect = {0, 0, 2, 2}, .pixelsToUnits = 8};

@@ -110,6 +110,7 @@ TEST_F(CacheTest, FreesTheSpaceOfTheOldestVersions)
     EXPECT_EQ(List(cache, "c"), "");
 
     EXPECT_TRUE(cache.FreeSpaceFor(0));
+    EXPECT_FALSE(cache.FreeSpaceFor(401, UINT64_MAX)) << "others need the whole disk";
     cache.SetMaximumAvailableDiskSpace(350);
     EXPECT_EQ(cache.GetSpaceFree(), 0u);
     ASSERT_TRUE(cache.LockVersion(cache.GetVersionFolder(Name("b", 3))));

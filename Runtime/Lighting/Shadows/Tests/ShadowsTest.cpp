@@ -134,6 +134,20 @@ TEST_F(ShadowsTest, ThingsThrowShadows)
     }
 }
 
+TEST_F(ShadowsTest, SmallThingsThrowShadowsAsWell)
+{
+    AddGround();
+    AddCube({0, -0.4F, 0}, {1, 1, 1, 1}, -1, 0.2F);
+    Light& lamp = AddLight(kLightPoint, {-1.5F, 1, -1}, {1, 1, 1, 1});
+    lamp.SetRange(8);
+    RenderFrame();
+    const Picture without = window.GetPicture();
+    lamp.SetShadows(kShadowHard);
+    lamp.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 512; });
+    RenderFrame();
+    EXPECT_GT(window.GetPicture().CountDifferences(without), 20U);
+}
+
 TEST_F(ShadowsTest, SoftShadowsHaveWiderEdges)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");

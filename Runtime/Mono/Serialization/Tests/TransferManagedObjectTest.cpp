@@ -481,6 +481,25 @@ TEST_F(TransferManagedObjectTest, RareKindsOfFields)
     EXPECT_EQ(owner.Summary(), "9 3 4 1234 2");
 }
 
+TEST_F(TransferManagedObjectTest, ReferencesToClassesThatHaveGoneAreNull)
+{
+    GameData::SerializedFile scene;
+    scene.typeTrees = true; // tell where the next object begins
+    const GameData::ObjectRef script = scene.Add(GameData::MonoScript("GraphOwner", "Game"));
+    GameData::AddScriptComponent(
+        scene, GameData::AddGameObject(scene, "lamp"), script,
+        {GameData::Struct("graph", "Graph", GraphFields(7, 8, {9})), GameData::Reference("place", "Transform", {}),
+         GameData::References("objects", "Object", {})},
+        {NodeObject(7, 1, 8), {8, "Gone", "Game", "Game", {GameData::String("name", "since")}}, NodeObject(9, 2, 7)});
+    folder.Write("scene", scene.Bytes());
+    ASSERT_TRUE(LoadScene("scene"));
+    const ScriptingObjectPtr lamp = FindGameObject("lamp").GetComponent<MonoBehaviour>()->GetScriptHost().GetInstance();
+    ASSERT_TRUE(lamp);
+    const ScriptingObjectPtr text = ScriptingInvocation(lamp, "Summary").Invoke();
+    EXPECT_EQ(ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(text)), "1 -> null 2 nowhere");
+    EXPECT_EQ(log.TakeText(), "Unknown managed type referenced: Game Game.Gone\n");
+}
+
 TEST_F(TransferManagedObjectTest, ScriptsOfAScene)
 {
     for (const GameData::ByteOrder order : {GameData::ByteOrder::Little, GameData::ByteOrder::Big})
