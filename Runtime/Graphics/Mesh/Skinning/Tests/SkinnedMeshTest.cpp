@@ -137,9 +137,9 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
         RenderFrame();
     }
 
-    static std::vector<float> ReadVertices(SkinnedMeshRenderer& renderer)
+    static std::vector<float> ReadVertices(SkinnedMeshRenderer& renderer, bool areOfLastFrame = false)
     {
-        GraphicsBuffer* buffer = renderer.GetVertexBuffer();
+        GraphicsBuffer* buffer = areOfLastFrame ? renderer.GetPreviousVertexBuffer() : renderer.GetVertexBuffer();
         std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
         buffer->GetData(values.data(), values.size() * sizeof(float), 0);
         DeleteWithLabel(buffer, kMemUtility);
@@ -264,6 +264,12 @@ TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     GetRendererUpdateManager().AdvanceFrameCount();
     ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 1});
+    ribbon.GetWorldAABB();
+    const std::vector<float> lastVertices = ReadVertices(ribbon, true);
+    EXPECT_NEAR(lastVertices[17 * 3], 0.4F * std::cos(1.2F) - 2 * std::sin(1.2F), 1e-4F);
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+    GetRendererUpdateManager().AdvanceFrameCount();
+    ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 2});
     ribbon.GetWorldAABB();
     ribbon.SetSkinnedMotionVectors(false);
     Bend(ribbon, 0.6F);
