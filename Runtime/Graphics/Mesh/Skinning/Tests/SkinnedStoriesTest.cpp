@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Mesh/Skinning/Tests/SkinningOnGPU.h"
@@ -283,10 +284,28 @@ struct SkinnedStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
+    /// As scripts do that make something of the vertices.
+    void Ask(ToldStory& story)
+    {
+        const size_t index = size_t(story.Pick(int(clothes.members.size())));
+        story.Tell("the vertices of clothes %zu are read", index);
+        SkinnedMeshRenderer& renderer = *clothes.members[index].owner;
+        for (GraphicsBuffer* const buffer : {renderer.GetPreviousVertexBuffer(), renderer.GetVertexBuffer()})
+        {
+            if (!buffer)
+                continue;
+            std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
+            buffer->GetData(values.data(), values.size() * sizeof(float), 0);
+            DeleteWithLabel(buffer, kMemUtility);
+        }
+        renderer.SkinForReaders();
+    }
     void Change(ToldStory& story)
     {
-        if (const int who = story.Pick(8); who == 0)
+        if (const int who = story.Pick(9); who == 0)
             meshes.Change(story);
+        else if (who == 8)
+            Ask(story);
         else if (who < 4)
             bones.Change(story);
         else
