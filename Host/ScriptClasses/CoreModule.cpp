@@ -2,6 +2,10 @@
 #include "Host/ScriptingRuntime/Collector.h"
 #include "Host/ScriptingRuntime/Exports.h"
 
+#include <deque>
+#include <mutex>
+#include <optional>
+
 // The classes of the engine's core module that have a C++ type, and the methods that the player calls for an answer.
 // Everything else that it looks up there is in CoreModuleNames.cpp.
 
@@ -15,6 +19,8 @@ constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 
 bool (*s_MayQuit)() = nullptr;
 void (*s_LogListener)(const std::string& message, LogType type) = nullptr;
+std::mutex s_LateMessagesMutex;
+std::deque<std::pair<std::string, LogType>> s_LateMessages; // of other threads, for the listener
 void (*s_LowMemoryListener)() = nullptr;
 void (*s_BeforeRenderListener)() = nullptr;
 void (*s_LoadListener)(Scene scene) = nullptr;
@@ -110,6 +116,35 @@ void ExtractStringFromException(System::Exception* exception, String*& message, 
     stackTrace = exception->stackTrace ? exception->stackTrace : String::New("");
 }
 
+void CallLogCallback(std::string message, std::string, int32_t type, bool isMainThread)
+{
+    if (!s_LogListener)
+        return;
+    if (isMainThread)
+        return s_LogListener(message, LogType(type));
+    const std::lock_guard lock(s_LateMessagesMutex);
+    s_LateMessages.emplace_back(std::move(message), LogType(type));
+}
+
+std::optional<std::pair<std::string, LogType>> TakeLateMessage()
+{
+    const std::lock_guard lock(s_LateMessagesMutex);
+    if (s_LateMessages.empty())
+        return {};
+    auto message = std::move(s_LateMessages.front());
+    s_LateMessages.pop_front();
+    return message;
+}
+
+/// Once a frame, with no script below it.
+void ExecuteTasks()
+{
+    while (const auto message = TakeLateMessage())
+        if (s_LogListener)
+            s_LogListener(message->first, message->second);
+    Collector::Rest();
+}
+
 /// A check that fails must not keep the game from ending.
 bool MayQuit()
 {
@@ -132,12 +167,7 @@ struct CalledByPlayer
             .StaticMethod("Internal_ApplicationWantsToQuit", &MayQuit)
             .StaticMethod("Internal_ApplicationQuit", &EngineVisit::CloseEngine)
             .StaticMethod("Internal_ApplicationUnload", &EngineVisit::CloseEngine)
-            .StaticMethod("CallLogCallback",
-                          [](std::string message, std::string, int32_t type, bool)
-                          {
-                              if (s_LogListener)
-                                  s_LogListener(message, LogType(type));
-                          })
+            .StaticMethod("CallLogCallback", &CallLogCallback)
             .StaticMethod("CallLowMemory",
                           [](int32_t)
                           {
@@ -160,8 +190,7 @@ struct CalledByPlayer
         Class<void>("QuarnEngine.Debug", kAssembly)
             .StaticMethod("CallOverridenDebugHandler", [](System::Exception*, Object*) { return false; })
             .StaticMethod("IsLoggingEnabled", [] { return true; });
-        Class<void>("QuarnEngine.QuarnSynchronizationContext", kAssembly)
-            .StaticMethod("ExecuteTasks", &Collector::Rest); // once a frame, with no script below it
+        Class<void>("QuarnEngine.QuarnSynchronizationContext", kAssembly).StaticMethod("ExecuteTasks", &ExecuteTasks);
         Class<void>("QuarnEngine.ScriptingUtility", kAssembly)
             .StaticMethod("IsManagedCodeWorking", [] { return true; });
         Class<void>("QuarnEngine.SetupCoroutine", kAssembly)
