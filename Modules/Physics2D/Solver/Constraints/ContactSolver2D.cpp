@@ -284,8 +284,9 @@ struct PositionSolverManifold2D
 };
 } // namespace
 
-/// Returns the deepest separation of its points.
-static float SolvePosition(const ContactPositionConstraint2D& pc, const SolverData2D& data, float baumgarteScale)
+/// Leaves an overlap of `slop`, so that they go on touching. Returns the deepest separation of its points.
+static float SolvePosition(const ContactPositionConstraint2D& pc, const SolverData2D& data, float baumgarteScale,
+                           float slop)
 {
     SolverPosition2D& a = data.positions[pc.indexA];
     SolverPosition2D& b = data.positions[pc.indexB];
@@ -294,10 +295,10 @@ static float SolvePosition(const ContactPositionConstraint2D& pc, const SolverDa
     {
         const PositionSolverManifold2D manifold(pc, a, b, j);
         minSeparation = std::min(minSeparation, manifold.separation);
-        if (!(manifold.separation < -kLinearSlop))
+        if (!(manifold.separation < -slop))
             continue;
         const float correction =
-            std::min(-baumgarteScale * (manifold.separation + kLinearSlop), g_SolverSettings2D.maxLinearCorrection);
+            std::min(-baumgarteScale * (manifold.separation + slop), g_SolverSettings2D.maxLinearCorrection);
         const Vector2f rA = manifold.point - a.c;
         const Vector2f rB = manifold.point - b.c;
         const float rnA = Cross(rA, manifold.normal);
@@ -315,15 +316,18 @@ static float SolvePosition(const ContactPositionConstraint2D& pc, const SolverDa
 
 bool ContactSolver2D::SolvePositions(const SolverData2D& data)
 {
+    const float scale = g_SolverSettings2D.baumgarteScale;
     float minSeparation = 0;
     for (int32_t i = 0; i < count; ++i)
-        minSeparation =
-            std::min(minSeparation, SolvePosition(positionConstraints[i], data, g_SolverSettings2D.baumgarteScale));
+        minSeparation = std::min(minSeparation, SolvePosition(positionConstraints[i], data, scale, kLinearSlop));
     return minSeparation >= -3 * kLinearSlop;
 }
 
 bool ContactSolver2D::SolveTOIPositions(const SolverData2D& data)
 {
+    // With thin skins less than usual: what stays as near as TimeOfImpact brought it would hit again at once, until
+    // nobody looks any more.
+    const float slop = std::min(kLinearSlop, 0.5F * g_SolverSettings2D.contactOffset);
     float minSeparation = 0;
     for (int32_t i = 0; i < count; ++i)
     {
@@ -338,7 +342,8 @@ bool ContactSolver2D::SolveTOIPositions(const SolverData2D& data)
             pc.appliedMassB = Vector2f::kZero;
             pc.inverseMassB = pc.inverseInertiaB = pc.appliedInertiaB = 0;
         }
-        minSeparation = std::min(minSeparation, SolvePosition(pc, data, g_SolverSettings2D.baumgarteTimeOfImpactScale));
+        minSeparation =
+            std::min(minSeparation, SolvePosition(pc, data, g_SolverSettings2D.baumgarteTimeOfImpactScale, slop));
     }
-    return minSeparation >= -1.5F * kLinearSlop;
+    return minSeparation >= -1.5F * slop;
 }

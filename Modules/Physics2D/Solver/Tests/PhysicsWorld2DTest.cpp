@@ -464,6 +464,34 @@ TEST_F(PhysicsWorld2DTest, FastBoxesHitPostsHoweverThinTheSkins)
     g_SolverSettings2D.contactOffset = SolverSettings2D().contactOffset;
 }
 
+/// One corner after the other hits within a step.
+TEST_F(PhysicsWorld2DTest, SpinningBoxesStopAtWallsHoweverThinTheSkins)
+{
+    for (const float skin : {0.01F, 0.003F, 0.001F})
+    {
+        g_SolverSettings2D.contactOffset = skin;
+        const PolygonShape2D wall = MakeBox(0.05F, 100), box = MakeBox(0.1F, 0.1F);
+        PhysicsWorld2D range(Vector2f::kZero);
+        range.CreateBody({})->CreateFixture({.shape = &wall});
+        std::vector<const PhysicsBody2D*> bullets;
+        for (int i = 0; i < 20; ++i)
+        {
+            PhysicsBody2D* bullet = range.CreateBody({.type = PhysicsBodyType2D::kDynamic,
+                                                      .position = {-5 - 0.037F * float(i), float(4 * i)},
+                                                      .linearVelocity = {60 + 3 * float(i), 0},
+                                                      .angularVelocity = 5,
+                                                      .bullet = true});
+            bullet->CreateFixture({.shape = &box, .density = 1});
+            bullets.push_back(bullet);
+        }
+        for (int i = 0; i < 10; ++i)
+            range.Step(0.02F, 8, 3);
+        for (const PhysicsBody2D* bullet : bullets)
+            EXPECT_LT(bullet->sweep.c.x, 0) << "with a skin of " << skin;
+    }
+    g_SolverSettings2D.contactOffset = SolverSettings2D().contactOffset;
+}
+
 /// A heavy bullet from above must not press a plate through the thin ground on which it lies.
 TEST_F(PhysicsWorld2DTest, WhatABulletHitsStaysOnItsGround)
 {
