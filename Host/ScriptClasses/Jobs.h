@@ -22,9 +22,8 @@
 /// The function is `Execute()` for a job in one piece, `Execute(int32_t index)` for one that is shared among threads,
 /// or `Execute(int32_t index, TransformAccess transform)` for one that moves transforms.
 ///
-/// - The struct is copied. What its pointers lead to is the job's until it is done: read it after Complete, and
-/// complete
-///   it before that memory goes, also in OnDestroy.
+/// - The struct is copied. What its pointers lead to is the job's until Complete: call that before the memory goes,
+///   also in OnDestroy.
 /// - Jobs see no objects, and call nothing of the player but what is said here.
 /// - An exception is logged, and ends its share of the job. Those that depend on it begin all the same.
 /// - A search of many seconds has a thread to itself: leave some of GetWorkerCount. The game ends when all jobs have,
