@@ -2,6 +2,9 @@
 #include "Host/ScriptingRuntime/Collector.h"
 #include "Host/ScriptingRuntime/Exports.h"
 
+#include <mutex>
+#include <vector>
+
 // The classes of the engine's core module that have a C++ type, and the methods that the player calls for an answer.
 // Everything else that it looks up there is in CoreModuleNames.cpp.
 
@@ -15,6 +18,9 @@ constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 
 bool (*s_MayQuit)() = nullptr;
 void (*s_LogListener)(const std::string& message, LogType type) = nullptr;
+std::mutex s_LateMessagesMutex;
+std::vector<std::pair<std::string, LogType>> s_LateMessages; // of other threads, for the listener
+bool s_AreLateMessagesHeard = false;
 void (*s_LowMemoryListener)() = nullptr;
 void (*s_BeforeRenderListener)() = nullptr;
 void (*s_LoadListener)(Scene scene) = nullptr;
@@ -110,6 +116,47 @@ void ExtractStringFromException(System::Exception* exception, String*& message, 
     stackTrace = exception->stackTrace ? exception->stackTrace : String::New("");
 }
 
+void CallLogCallback(std::string message, std::string, int32_t type, bool isMainThread)
+{
+    if (!isMainThread)
+    {
+        const std::lock_guard lock(s_LateMessagesMutex);
+        s_LateMessages.emplace_back(std::move(message), LogType(type));
+    }
+    else if (s_LogListener && !s_AreLateMessagesHeard) // no listener hears what it logs itself
+    {
+        s_LogListener(message, LogType(type));
+    }
+}
+
+void HearLateMessages()
+{
+    std::vector<std::pair<std::string, LogType>> messages;
+    {
+        const std::lock_guard lock(s_LateMessagesMutex);
+        messages.swap(s_LateMessages);
+    }
+    s_AreLateMessagesHeard = true;
+    for (const auto& [message, type] : messages)
+        try
+        {
+            if (s_LogListener)
+                s_LogListener(message, type);
+        }
+        catch (...)
+        {
+            Debug::LogException(CurrentException());
+        }
+    s_AreLateMessagesHeard = false;
+}
+
+/// Once a frame, with no script below it.
+void ExecuteTasks()
+{
+    HearLateMessages();
+    Collector::Rest();
+}
+
 /// A check that fails must not keep the game from ending.
 bool MayQuit()
 {
@@ -132,12 +179,7 @@ struct CalledByPlayer
             .StaticMethod("Internal_ApplicationWantsToQuit", &MayQuit)
             .StaticMethod("Internal_ApplicationQuit", &EngineVisit::CloseEngine)
             .StaticMethod("Internal_ApplicationUnload", &EngineVisit::CloseEngine)
-            .StaticMethod("CallLogCallback",
-                          [](std::string message, std::string, int32_t type, bool)
-                          {
-                              if (s_LogListener)
-                                  s_LogListener(message, LogType(type));
-                          })
+            .StaticMethod("CallLogCallback", &CallLogCallback)
             .StaticMethod("CallLowMemory",
                           [](int32_t)
                           {
@@ -160,8 +202,7 @@ struct CalledByPlayer
         Class<void>("QuarnEngine.Debug", kAssembly)
             .StaticMethod("CallOverridenDebugHandler", [](System::Exception*, Object*) { return false; })
             .StaticMethod("IsLoggingEnabled", [] { return true; });
-        Class<void>("QuarnEngine.QuarnSynchronizationContext", kAssembly)
-            .StaticMethod("ExecuteTasks", &Collector::Rest); // once a frame, with no script below it
+        Class<void>("QuarnEngine.QuarnSynchronizationContext", kAssembly).StaticMethod("ExecuteTasks", &ExecuteTasks);
         Class<void>("QuarnEngine.ScriptingUtility", kAssembly)
             .StaticMethod("IsManagedCodeWorking", [] { return true; });
         Class<void>("QuarnEngine.SetupCoroutine", kAssembly)

@@ -29,7 +29,7 @@ struct NavMeshBuildSettings
     int32_t tileSize = 0;
     int32_t buildsHeightMesh = 0;
     uint32_t maxJobWorkers = 0;
-    int32_t preservesTilesOutsideBounds = 0;
+    int32_t preservesTilesOutsideBounds = 0; ///< and those that lie only partly within
     uint8_t debugFlags = 0;
 };
 
@@ -199,6 +199,7 @@ struct NavMesh
     {
         CallEngine<"QuarnEngine.AI.NavMesh::set_avoidancePredictionTime">(seconds);
     }
+    /// For all agents together. The 100 of the beginning are few for hundreds of them: most stand and wait for a path.
     static int32_t GetPathfindingIterationsPerFrame()
     {
         return CallEngine<"QuarnEngine.AI.NavMesh::get_pathfindingIterationsPerFrame", int32_t>();
@@ -557,7 +558,8 @@ enum class NavMeshBuildSourceShape : int32_t
     ModifierBox
 };
 
-/// Something that ground is built from.
+/// Something that ground is built from. What is hollow, or a box, has ground within if it is higher than an agent:
+/// agents on whom a house is built are caught there. A box of area 1 has none.
 struct NavMeshBuildSource
 {
     /// Whose it is.

@@ -467,7 +467,8 @@ struct Physics : PhysicsQueries
 
     static void SetSimulationMode(SimulationMode mode) { CallEngine<"QuarnEngine.Physics::set_simulationMode">(mode); }
     static void Simulate(float step) { GetDefaultScene().Simulate(step); }
-    /// Lets queries see what has moved since the last step.
+    /// Lets queries see what has moved since the last step: also what was built while the game's clock stands still, as
+    /// there are no steps then.
     static void SyncTransforms() { CallEngine<"QuarnEngine.Physics::SyncTransforms">(); }
 
     /// One Collision object for all messages, which saves the collector some work.

@@ -171,9 +171,13 @@ void Tilemap::InstantiateObject(const int3_storage& cell)
         instance = CloneObjectOfTile(*source, *GetGameObject().GetTransform());
     if (instance)
     {
-        m_InstantiatedObjects[cell] = instance;
+        const PPtr<GameObject> reference = m_InstantiatedObjects[cell] = instance;
+        instance->GetTransform()->SetParent(GetGameObject().GetTransform());
+        instance = reference; // null when one of its scripts has destroyed it
+    }
+    if (instance)
+    {
         Transform& transform = *instance->GetTransform();
-        transform.SetParent(GetGameObject().GetTransform());
         transform.SetLocalPosition(GetCells().CellToLocal(cell) + GetLocalTileAnchor());
         transform.SetLocalRotation(GetOrientationMatrix().GetRotation());
     }

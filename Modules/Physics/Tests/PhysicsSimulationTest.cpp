@@ -165,6 +165,7 @@ TEST_F(PhysicsSimulationTest, BallsLandOnSeams)
         GameObject& ball = MakeGameObject("Ball", {0.025f * float(i), kRadius + 0.01f, float(i - 20)});
         Add<SphereCollider>(ball).SetRadius(kRadius);
         balls.push_back(&Add<Rigidbody>(ball));
+        balls.back()->SetCollisionDetectionMode(i % 2 ? kDetectContinuousSpeculative : kDetectDiscrete);
         balls.back()->SetVelocity({kSpeed, 0, 0});
         balls.back()->SetAngularVelocity({0, 0, -kSpeed / kRadius});
         balls.back()->SetAngularDrag(0);

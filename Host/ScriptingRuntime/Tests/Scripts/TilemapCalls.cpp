@@ -101,6 +101,12 @@ struct Lamp : TileBase
 const auto s_Lamp =
     Class<Lamp, TileBase>("Game.Lamp").Method("GetTileData", &Lamp::GetTileData).Method("StartUp", &Lamp::StartUp);
 
+struct Loner : MonoBehaviour
+{
+    void OnTransformParentChanged() { Object::DestroyImmediate(GetGameObject()); }
+};
+const auto s_Loner = Class<Loner, MonoBehaviour>("Game.Loner");
+
 void CheckObjects()
 {
     Tilemap* map = MakeMap();
@@ -123,6 +129,10 @@ void CheckObjects()
     Expect(copy->GetTransform()->GetParent() == clone->GetTransform());
     map->SetTile({2, 3}, nullptr);
     Expect(!Object::Exists(light) && Object::Exists(other->GetInstantiatedObject({2, 3})));
+
+    Lamp::s_Light->AddComponent<Loner>();
+    map->SetTile({2, 3}, other->GetTile({2, 3}));
+    Expect(!map->GetInstantiatedObject({2, 3}) && Lamp::s_Started.ends_with(" nothing "));
 }
 
 /// Goes through its sprites.
