@@ -31,7 +31,7 @@ uint64_t CountFirings(const ParticleSystemEmissionBurst& burst, float from, floa
     const float margin = endsLoop ? 0.0001f : 0;
     const auto countRepeats = [&burst](float until)
     {
-        const float repeats = std::trunc(std::max(until - burst.time, 0.0f) / burst.repeatInterval);
+        const float repeats = std::trunc(std::max(0.0f, (until - burst.time) / burst.repeatInterval)); // 0 for NaN
         return burst.cycleCount == 0 ? repeats : std::min(repeats, float(burst.cycleCount - 1));
     };
     const bool isFirst = burst.time >= from && burst.time < to + margin;
