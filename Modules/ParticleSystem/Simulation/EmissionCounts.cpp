@@ -24,18 +24,14 @@ uint64_t ToCount(float value)
     return value > 0 ? uint64_t(std::min(value, 1e9f)) : 0;
 }
 
-/// How often a burst goes off in a part of the loop: at its time, and after each interval since then.
-/// At the loop's end the next one begins, so a repeat that falls on it doesn't count.
-uint64_t CountFirings(const ParticleSystemEmissionBurst& burst, float from, float to, bool endsLoop)
+/// Whether a repetition lies in the step. The first firing does not count.
+bool IsRepeatedWithin(const ParticleSystemEmissionBurst& burst, float from, float to)
 {
-    const float margin = endsLoop ? 0.0001f : 0;
-    const auto countRepeats = [&burst](float until)
-    {
-        const float repeats = std::trunc(std::max(0.0f, (until - burst.time) / burst.repeatInterval)); // 0 for NaN
-        return burst.cycleCount == 0 ? repeats : std::min(repeats, float(burst.cycleCount - 1));
-    };
-    const bool isFirst = burst.time >= from && burst.time < to + margin;
-    return uint64_t(countRepeats(std::max(from, to - margin)) - countRepeats(from)) + isFirst;
+    if (burst.time >= from || burst.cycleCount == 1)
+        return false;
+    const float cycle = (from - burst.time) / burst.repeatInterval;
+    return (burst.cycleCount == 0 || cycle < float(burst.cycleCount - 1)) &&
+           std::trunc(cycle) < std::trunc((to - burst.time) / burst.repeatInterval);
 }
 } // namespace
 
@@ -58,19 +54,19 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
     }
 
     uint64_t burstTotal = 0;
-    const auto fireBursts = [&](float start, float end, bool endsLoop)
+    const auto fire = [&](const ParticleSystemEmissionBurst& burst, float end, float place)
     {
-        for (const ParticleSystemEmissionBurst& burst : std::span(bursts).first(size_t(burstCount)))
-            for (uint64_t firings = CountFirings(burst, start, end, endsLoop); firings > 0; --firings)
-            {
-                burstTotal += CalculateBurstCount(state, burst, end / duration);
-                const float place = (burst.time - start) / (end - start);
-                state.burstFraction = place < 0 ? 1 : 1 - std::min(place, 1.0f);
-            }
+        burstTotal += CalculateBurstCount(state, burst, end / duration);
+        state.burstFraction = place < 0 ? 1 : 1 - std::min(place, 1.0f);
     };
-    if (isWrapped)
-        fireBursts(0, to, false);
-    fireBursts(from, isWrapped ? duration : to, isWrapped);
+    const auto active = std::span(bursts).first(size_t(burstCount));
+    for (const ParticleSystemEmissionBurst& burst : active.first(isWrapped ? active.size() : 0))
+        if (burst.time < to)
+            fire(burst, to, burst.time / to);
+    const float end = isWrapped ? duration + 0.0001f : to;
+    for (const ParticleSystemEmissionBurst& burst : active)
+        if ((burst.time >= from && burst.time < end) || (!isWrapped && IsRepeatedWithin(burst, from, end)))
+            fire(burst, end, (burst.time - from) / (end - from));
 
     rateCount = Accumulate(state, due);
     return burstTotal + rateCount;

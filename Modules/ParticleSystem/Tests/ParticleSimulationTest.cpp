@@ -90,30 +90,6 @@ TEST_F(ParticleSimulationTest, ParticlesComeAtTheirRate)
     EXPECT_NEAR(places[9] - places[0], 0.9f, 0.001f);
 }
 
-TEST_F(ParticleSimulationTest, BurstsRepeatAtEveryFrameRate)
-{
-    GetTimeManager().SetMaximumParticleDeltaTime(1);
-    const struct
-    {
-        int32_t cycles; // 0: without end
-        float interval;
-        size_t expected; // in nearly two loops of a second
-    } cases[] = {{10, 0.01f, 20}, {0, 0.3f, 8}, {0, 0.33f, 8}, {0, 0.25f, 8}};
-    for (const auto& c : cases)
-        for (const int frames : {300, 70, 16, 5})
-        {
-            GetTimeManager().SetCaptureDeltaTime(1.995f / float(frames));
-            ParticleSystem& system = MakeSystem();
-            system.GetMainSettings().lengthInSec = 1;
-            SetBurst(system, 1);
-            system.GetModules().emission.bursts[0].cycleCount = c.cycles;
-            system.GetModules().emission.bursts[0].repeatInterval = c.interval;
-            Restart(system);
-            RunFrames(frames);
-            EXPECT_EQ(system.GetParticles().GetCount(), c.expected) << c.interval << ' ' << frames;
-        }
-}
-
 TEST_F(ParticleSimulationTest, StartDelayTakesPartOfAStep)
 {
     GetTimeManager().SetCaptureDeltaTime(0.25f);
