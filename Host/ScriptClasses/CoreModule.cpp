@@ -2,9 +2,8 @@
 #include "Host/ScriptingRuntime/Collector.h"
 #include "Host/ScriptingRuntime/Exports.h"
 
-#include <deque>
 #include <mutex>
-#include <optional>
+#include <vector>
 
 // The classes of the engine's core module that have a C++ type, and the methods that the player calls for an answer.
 // Everything else that it looks up there is in CoreModuleNames.cpp.
@@ -20,7 +19,8 @@ constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 bool (*s_MayQuit)() = nullptr;
 void (*s_LogListener)(const std::string& message, LogType type) = nullptr;
 std::mutex s_LateMessagesMutex;
-std::deque<std::pair<std::string, LogType>> s_LateMessages; // of other threads, for the listener
+std::vector<std::pair<std::string, LogType>> s_LateMessages; // of other threads, for the listener
+bool s_AreLateMessagesHeard = false;
 void (*s_LowMemoryListener)() = nullptr;
 void (*s_BeforeRenderListener)() = nullptr;
 void (*s_LoadListener)(Scene scene) = nullptr;
@@ -118,30 +118,42 @@ void ExtractStringFromException(System::Exception* exception, String*& message, 
 
 void CallLogCallback(std::string message, std::string, int32_t type, bool isMainThread)
 {
-    if (!s_LogListener)
-        return;
-    if (isMainThread)
-        return s_LogListener(message, LogType(type));
-    const std::lock_guard lock(s_LateMessagesMutex);
-    s_LateMessages.emplace_back(std::move(message), LogType(type));
+    if (!isMainThread)
+    {
+        const std::lock_guard lock(s_LateMessagesMutex);
+        s_LateMessages.emplace_back(std::move(message), LogType(type));
+    }
+    else if (s_LogListener && !s_AreLateMessagesHeard) // no listener hears what it logs itself
+    {
+        s_LogListener(message, LogType(type));
+    }
 }
 
-std::optional<std::pair<std::string, LogType>> TakeLateMessage()
+void HearLateMessages()
 {
-    const std::lock_guard lock(s_LateMessagesMutex);
-    if (s_LateMessages.empty())
-        return {};
-    auto message = std::move(s_LateMessages.front());
-    s_LateMessages.pop_front();
-    return message;
+    std::vector<std::pair<std::string, LogType>> messages;
+    {
+        const std::lock_guard lock(s_LateMessagesMutex);
+        messages.swap(s_LateMessages);
+    }
+    s_AreLateMessagesHeard = true;
+    for (const auto& [message, type] : messages)
+        try
+        {
+            if (s_LogListener)
+                s_LogListener(message, type);
+        }
+        catch (...)
+        {
+            Debug::LogException(CurrentException());
+        }
+    s_AreLateMessagesHeard = false;
 }
 
 /// Once a frame, with no script below it.
 void ExecuteTasks()
 {
-    while (const auto message = TakeLateMessage())
-        if (s_LogListener)
-            s_LogListener(message->first, message->second);
+    HearLateMessages();
     Collector::Rest();
 }
 

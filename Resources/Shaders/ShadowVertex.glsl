@@ -9,18 +9,16 @@ vec4 getShadowPosition(vec3 place, vec3 normal)
         float cosine = dot(normalize(normal), toLight);
         place -= normalize(normal) * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
     }
+    // Things recede from spotlights in proportion, so that planes stay planes.
+    place += (place - _WorldSpaceLightPos0.xyz) * quarn_LightShadowBias.w;
     vec4 position = quarn_MatrixVP * vec4(place, 1);
-    // Whoever reads the map of a lamp that shines all around moves away from it by the bias: see LampShadow.glsl.
-    float bias = quarn_LightShadowBias.w == 0.0 ? quarn_LightShadowBias.x : 0.0;
-    // Close to a lamp, the bias mustn't push corners out of the map: large surfaces would lose parts of their shadow.
-    float limit = mix(0.1 * max(position.w, 0.0), 1.0, quarn_LightShadowBias.y);
-    // What is before the map's near plane still throws a shadow.
+    if (quarn_LightShadowBias.y == 0.0)
+        return position;
+    // What is before the near plane of a sun's map still throws a shadow.
 #ifdef METAL
-    position.z -= clamp(abs(bias) / position.w, 0.0, limit);
-    position.z = mix(position.z, min(position.z, position.w), quarn_LightShadowBias.y);
+    position.z = min(position.z - clamp(abs(quarn_LightShadowBias.x), 0.0, 1.0), position.w);
 #else
-    position.z += clamp(bias / position.w, 0.0, limit);
-    position.z = mix(position.z, max(position.z, -position.w), quarn_LightShadowBias.y);
+    position.z = max(position.z + clamp(quarn_LightShadowBias.x, 0.0, 1.0), -position.w);
 #endif
     return position;
 }

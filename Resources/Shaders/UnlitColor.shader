@@ -36,9 +36,10 @@ void main()
     tint = COLOR.rgb;
 }
 #pragma fragment
+#pragma include Fog.glsl
 flat in vec3 tint;
 out vec4 color;
 void main()
 {
-    color = vec4(tint, 1);
+    color = vec4(inFog(tint), 1);
 }

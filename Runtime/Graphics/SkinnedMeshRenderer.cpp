@@ -318,5 +318,6 @@ GraphicsBuffer* SkinnedMeshRenderer::GetVertexBuffer()
 
 GraphicsBuffer* SkinnedMeshRenderer::GetPreviousVertexBuffer()
 {
+    WaitForVertices(); // of one that nobody has drawn
     return m_PreviousVertices ? WrapBuffer(*m_PreviousVertices, 0) : GetVertexBuffer();
 }

@@ -76,3 +76,8 @@ bool IsFrameSeen()
 {
     return s_IsFrameSeen;
 }
+
+bool MayScriptsDestroy()
+{
+    return (GetExecutionRestrictions() & kNoDestruction) == 0;
+}

@@ -10,5 +10,7 @@ class ToldStory;
 ///     SeeFrame(story, [this] { Look(); }, [&] { Change(story); });
 void SeeFrame(ToldStory& story, const std::function<void()>& look, const std::function<void()>& change);
 
-/// While scripts act in such a frame: they destroy nothing then.
+/// While scripts act in such a frame.
 bool IsFrameSeen();
+/// At some moments of it, scripts may destroy nothing at once.
+bool MayScriptsDestroy();

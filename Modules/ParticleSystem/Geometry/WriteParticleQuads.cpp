@@ -161,8 +161,8 @@ QuadShaper::QuadShaper(const ParticleSystemGeometryJob& geometry)
     {
         const bool isUpright = m_Look.renderMode == ParticleRenderMode::kVerticalBillboard;
         const Vector3f up = isUpright ? Vector3f::kYAxis : Vector3f::kZAxis;
-        const Vector3f right =
-            isUpright ? NormalizeSafe(Cross(geometry.view.fromView.GetAxis(2), up)) : Vector3f(-1, 0, 0);
+        const Vector3f towardsViewer = geometry.view.fromView.GetAxis(2);
+        const Vector3f right = isUpright ? NormalizeSafe(Cross(up, towardsViewer)) : Vector3f(-1, 0, 0);
         const Vector3f planeAxes[] = {right, up, Cross(right, up)};
         for (int i = 0; i < 3; ++i)
             m_PlaneAxes[i] = Vector3x4(Scale(planeAxes[i], geometry.scale));

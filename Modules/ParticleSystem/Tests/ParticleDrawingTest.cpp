@@ -297,7 +297,7 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         {Mode::kBillboard, Alignment::kFacing, {0, 0, 0}, {-kHalf, 1, kHalf}},
         {Mode::kBillboard, Alignment::kVelocity, {3, 0, 0}, {0, -1, 1}},
         {Mode::kHorizontalBillboard, Alignment::kView, {0, 0, 0}, {-kHalf, 0, kHalf}},
-        {Mode::kVerticalBillboard, Alignment::kView, {0, 0, 0}, {kHalf, kHalf, 0}},
+        {Mode::kVerticalBillboard, Alignment::kView, {0, 0, 0}, {-kHalf, kHalf, 0}},
         {Mode::kStretch, Alignment::kView, {0, 5, 0}, {1, 0, 0}},
     };
     Matrix4x4f mirror;

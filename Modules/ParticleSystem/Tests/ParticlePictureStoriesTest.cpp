@@ -238,6 +238,12 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 6;
+        ForEach(
+            [](ParticleSystem& system, ParticleSystemRenderer& renderer)
+            {
+                system.UpdateBounds(); // those at rest don't
+                renderer.SetRenderable(true);
+            });
         Picture seen = GetPicture();
         const auto isSame = [&] { return seen.CountDifferences(GetPicture()) <= kAtEdges; };
         if (!isSame())
@@ -282,7 +288,43 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         const bool isSameAlone = isSame();
         for (Object* each : own)
             DestroyObjectHighLevel(each);
-        return isSameAlone ? "" : "they look different with a material each";
+        if (!isSameAlone)
+            return "they look different with a material each";
+        return CompareWithMeshes();
+    }
+    /// Seen from where the meshes have been made.
+    std::string CompareWithMeshes()
+    {
+        ForEach(
+            [&](ParticleSystem& system, ParticleSystemRenderer& renderer)
+            {
+                renderer.SetMaterial(material->GetInstanceID(), 0);
+                system.GetGameObject().GetTransform()->SetLocalPosition(Vector3f::kZero);
+            });
+        const Picture seen = GetPicture();
+        std::vector<Object*> made;
+        ForEach(
+            [&](ParticleSystem&, ParticleSystemRenderer& renderer)
+            {
+                for (const bool areTrails : {false, true})
+                {
+                    Mesh& mesh = *Mesh::Create();
+                    GameObject& object = MakeGameObject("mesh", Vector3f::kZero);
+                    made.insert(made.end(), {&mesh, &object});
+                    if (!renderer.GetEnabled())
+                        continue;
+                    renderer.BakeMesh(mesh, *camera, true, areTrails);
+                    Add<MeshFilter>(object).SetSharedMesh(&mesh);
+                    auto& twin = Add<MeshRenderer>(object);
+                    twin.SetMaterial(material->GetInstanceID(), 0);
+                    twin.SetSortingOrder(int16_t(2 * renderer.GetSortingOrder() + !areTrails)); // they lie below
+                }
+            });
+        ForEach([](ParticleSystem& system, ParticleSystemRenderer&) { system.GetGameObject().SetActive(false); });
+        const size_t count = seen.CountDifferences(GetPicture());
+        for (Object* each : made)
+            DestroyObjectHighLevel(each);
+        return count < 12 ? "" : "the meshes that are made of them look different: " + std::to_string(count);
     }
 
     Camera* camera;

@@ -199,7 +199,12 @@ public:
     {
     }
     Effect& operator=(const Effect&) = delete;
-    ~Effect() { DestroyObjectImmediate(m_Root); }
+    ~Effect()
+    {
+        DestroyObjectImmediate(m_Root);
+        for (const PPtr<GameObject>& twin : m_Twins)
+            DestroyObjectImmediate(twin);
+    }
 
     GameObject& GetRoot() const { return *m_Root; }
     ParticleSystem& Get(int index) const
@@ -223,6 +228,7 @@ private:
 
     Surroundings& m_Surroundings;
     GameObject* m_Root;
+    std::vector<PPtr<GameObject>> m_Twins; ///< that scripts have made
 };
 
 void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
@@ -450,7 +456,7 @@ void Effect::Answer(ToldStory& story)
         object.SetActive(false);
         return object.SetActive(true);
     case 2:
-        CloneObject(object)->SetName("twin");
+        m_Twins.emplace_back(static_cast<GameObject*>(CloneObject(object)));
         return;
     case 3:
         return Get(story.Pick(2)).SimulateHierarchy(story.Toss(), ParticleSystem::kSimulateRestart, 0.3F);

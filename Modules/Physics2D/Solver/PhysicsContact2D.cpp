@@ -89,13 +89,15 @@ static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsConta
         return from.fixtureA == &fixture ? -normal : normal;
     };
     const Vector2f push = getPush(contact);
-    for (const ContactEdge2D* edge = fixture.body->contacts; edge; edge = edge->next)
+    int32_t groundsLeft = 16; // whoever touches more of them stands on most
+    for (const ContactEdge2D* edge = fixture.body->contacts; edge && groundsLeft > 0; edge = edge->next)
     {
         const PhysicsContact2D& ground = *edge->contact;
         if (&ground == &contact || ground.hasSensor || !ground.HasFlags(PhysicsContact2D::kTouching) ||
             ground.HasFlags(PhysicsContact2D::kHeldDisabled) ||
             (ground.fixtureA != &fixture && ground.fixtureB != &fixture))
             continue;
+        --groundsLeft;
         const Vector2f up = getPush(ground);
         if (Dot(up, push) > 0.99F)
             continue; // carries it, too

@@ -20,6 +20,7 @@
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/ShaderTags.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -446,8 +447,8 @@ void TerrainStoriesTest::Change(ToldStory& story, Terrains& terrains)
     case 4:
         return ChangeTerrain(story, terrains, which);
     default:
-        story.Tell("somebody looks");
-        Look();
+        SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story, terrains); });
     }
 }
 

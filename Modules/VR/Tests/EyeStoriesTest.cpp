@@ -32,6 +32,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/StoryCast.h"
 
@@ -468,6 +469,36 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return "";
     }
 
+    void Change(ToldStory& story)
+    {
+        const int what = story.Pick(15);
+        if (what == 0)
+            SeeFrame(
+                story, [this] { PlayNextFrame(); }, [&] { Change(story); });
+        else if (what <= 2)
+        {
+            const size_t index = size_t(story.Pick(int(kHeadsetPropertyCount)));
+            const HeadsetProperty& property = kHeadsetProperties[index];
+            headset[index] = story.Pick(property.count);
+            story.Tell("the headset's %s becomes %d", property.name, headset[index]);
+            property.set(GetDevice(), headset[index]);
+        }
+        else if (what == 3)
+            lines.Change(story);
+        else if (what == 4)
+            trees.Change(story);
+        else if (what == 5)
+            lamps.Change(story);
+        else if (what == 6)
+            trails.Change(story);
+        else if (what == 7)
+            flares.Change(story);
+        else if (what == 8)
+            suns.Change(story);
+        else
+            cameras.Change(story);
+    }
+
     void ShowLitThings(bool areShown)
     {
         for (MeshRenderer* const thing : litThings)
@@ -518,33 +549,7 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
         std::fill(std::begin(headset), std::end(headset), 0);
         Restart(kStereoMultiPass);
         while (story.NextStep())
-            if (const int what = story.Pick(15); what == 0)
-            {
-                story.Tell("a frame is seen");
-                PlayNextFrame();
-            }
-            else if (what <= 2)
-            {
-                const size_t index = size_t(story.Pick(int(kHeadsetPropertyCount)));
-                const HeadsetProperty& property = kHeadsetProperties[index];
-                headset[index] = story.Pick(property.count);
-                story.Tell("the headset's %s becomes %d", property.name, headset[index]);
-                property.set(GetDevice(), headset[index]);
-            }
-            else if (what == 3)
-                lines.Change(story);
-            else if (what == 4)
-                trees.Change(story);
-            else if (what == 5)
-                lamps.Change(story);
-            else if (what == 6)
-                trails.Change(story);
-            else if (what == 7)
-                flares.Change(story);
-            else if (what == 8)
-                suns.Change(story);
-            else
-                cameras.Change(story);
+            Change(story);
         const std::string difference = FindDifference();
         log.TakeText();
         return difference;

@@ -128,6 +128,15 @@ Vector4f GetPointLightProjectionParams(const LightState& light)
     return Vector4f(zFar / (zNear - zFar), zNear * zFar / (zNear - zFar), light.m_Shadows.m_Bias, 0.97F);
 }
 
+/// How much farther away things stand in a spotlight's map, for our shaders: lit places mustn't find themselves, which
+/// may be some texels wide. Those who read the maps of lamps that shine all around have a bias of their own.
+static float GetRecession(const LightState& light, int32_t mapSize)
+{
+    constexpr float kTexelsPerBias = 30;
+    const float texelSize = 2 / (GetSpotShadowProjection(light).projection.Get(0, 0) * float(mapSize));
+    return std::min(light.m_Shadows.m_Bias * kTexelsPerBias * texelSize, 1.0F);
+}
+
 void ShadowMap::SetLightConstants(BuiltinShaderParams& constants) const
 {
     const LightState& light = *m_Light;
@@ -140,9 +149,9 @@ void ShadowMap::SetLightConstants(BuiltinShaderParams& constants) const
     }
     constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(position, 1));
     const bool isReversed = light.m_Type != kLightPoint && GetGraphicsCaps().m_UsesReversedZBuffer;
-    // The last number tells our shaders that the map's readers have a bias of their own. Keywords would double variants.
     const bool isPoint = light.m_Type == kLightPoint;
-    constants.SetVector(kShaderVecLightShadowBias, Vector4f(isReversed ? -bias : bias, 0, 0, isPoint ? 1 : 0));
+    constants.SetVector(kShaderVecLightShadowBias,
+                        Vector4f(isReversed ? -bias : bias, 0, 0, isPoint ? 0 : GetRecession(light, m_Width)));
     if (isPoint)
     {
         constants.SetVector(kShaderVecLightPositionRange, Vector4f(position, 1 / light.GetRange()));

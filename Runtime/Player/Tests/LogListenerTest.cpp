@@ -18,7 +18,13 @@ TEST_F(LogListenerTest, ScriptsHearOfOtherThreadsOnTheirOwn)
     CapturedLog log;
     MakeGameObject("home", Vector3f::kZero);
     RunScript("Game.LogChecks", "Listen");
-    std::thread([] { LogWarning("there:"); }).join();
+    std::thread(
+        []
+        {
+            LogWarning("there:");
+            LogWarning("far:");
+        })
+        .join();
     LogWarning("here:");
     RunScript("Game.LogChecks", "HearTheirOwnThread");
     ScriptingInvocation(GetCoreScriptingClasses().QuarnSynchronizationContext_ExecuteTasks).Invoke(); // the next frame

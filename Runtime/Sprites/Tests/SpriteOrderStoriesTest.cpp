@@ -87,7 +87,7 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         case 5:
             tell("is a group or not");
             if (group)
-                return IsFrameSeen() ? void() : DestroyObjectHighLevel(group);
+                return MayScriptsDestroy() ? DestroyObjectHighLevel(group) : void();
             AddComponentByName(puppet, "SortingGroup");
             return puppet.GetComponent<SortingGroup>()->SetSortingOrder(int16_t(value / 3));
         case 6:

@@ -343,7 +343,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
         if (auto* group = object.GetComponent<SortingGroup>())
         {
             static constexpr const char* kChanges[] = {"goes", "is switched off or on", "joins the root or leaves it"};
-            const int change = IsFrameSeen() ? 1 : story.Pick(3);
+            const int change = MayScriptsDestroy() ? story.Pick(3) : 1;
             story.Tell("the group of %d %s", index, kChanges[change]);
             if (change == 0)
                 return DestroyObjectHighLevel(group);
@@ -354,7 +354,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
         AddComponentByName(object, "SortingGroup");
         return SetOrders(object, story.Pick(3));
     case 7:
-        if (IsFrameSeen())
+        if (!MayScriptsDestroy())
             return;
         story.Tell("%d is destroyed", index);
         return DestroyObjectHighLevel(&object);
@@ -444,7 +444,7 @@ void SpriteStoriesTest::Change(ToldStory& story)
     if (kind == 0)
         SeeFrame(
             story, [this] { Look(); }, [&] { Change(story); });
-    else if (kind == 1 && !IsFrameSeen())
+    else if (kind == 1 && MayScriptsDestroy())
         ChangeAsset(story);
     else if (!object)
         return;

@@ -167,10 +167,10 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
             StandOnLevelFace(manifold, polygon1, edge1, polygon2, separation2.edge, from2To1,
                              GetNearest(clipped, normal), height);
         // Sharp corners pass by each other when only their skins meet. Who glides over a floor would run against the
-        // side of its next piece.
+        // side of its next piece. Bullets are brought nearer, to touch (TimeOfImpact).
         const bool isSameFace =
             last.pointCount > 0 && last.type == manifold.type && last.localNormal == manifold.localNormal;
-        if (!isSameFace && IsOnLevelOfFace(height, totalRadius) &&
+        if (!isSameFace && IsOnLevelOfFace(height, totalRadius) && height > 0.5F * totalRadius &&
             (separationA.IsOffCorner(polygonA) || separationB.IsOffCorner(polygonB)))
             manifold.pointCount = 0;
         return;

@@ -102,11 +102,9 @@ float SeparationFunction::Evaluate(int32_t indexA, int32_t indexB, float t) cons
     }
 }
 
-constexpr float kTolerance = 0.25F * kLinearSlop;
-
 /// Between a time when the points are farther apart than the target and one when they are nearer.
-float FindTimeOfSeparation(const SeparationFunction& function, int32_t indexA, int32_t indexB, float target, float a1,
-                           float s1, float a2, float s2)
+float FindTimeOfSeparation(const SeparationFunction& function, int32_t indexA, int32_t indexB, float target,
+                           float tolerance, float a1, float s1, float a2, float s2)
 {
     constexpr int32_t kMaxIterations = 50;
     const float latest = a2;
@@ -115,7 +113,7 @@ float FindTimeOfSeparation(const SeparationFunction& function, int32_t indexA, i
         // The secant is quick, halving makes sure that it ends.
         const float t = i & 1 ? a1 + (target - s1) * (a2 - a1) / (s2 - s1) : 0.5F * (a1 + a2);
         const float s = function.Evaluate(indexA, indexB, t);
-        if (std::abs(s - target) < kTolerance)
+        if (std::abs(s - target) < tolerance)
             return t;
         if (s > target)
         {
@@ -138,7 +136,10 @@ TOIOutput2D TimeOfImpact(TOIInput2D input)
     constexpr int32_t kMaxIterations = 20, kMaxPushBacks = 8;
     Normalize(input.sweepA);
     Normalize(input.sweepB);
-    const float target = std::max(kLinearSlop, input.proxyA.radius + input.proxyB.radius - 3 * kLinearSlop);
+    // Near enough to touch, however thin their skins are.
+    const float radius = input.proxyA.radius + input.proxyB.radius;
+    const float target = std::max(radius - 3 * kLinearSlop, 0.25F * radius);
+    const float tolerance = 0.25F * std::min(target, kLinearSlop);
 
     float t1 = 0;
     SimplexCache2D cache;
@@ -149,7 +150,7 @@ TOIOutput2D TimeOfImpact(TOIInput2D input)
                                    .distance;
         if (distance <= 0)
             return {TOIOutput2D::kOverlapped, 0};
-        if (distance < target + kTolerance)
+        if (distance < target + tolerance)
             return {TOIOutput2D::kTouching, t1};
 
         // Pull the end of the free way back until no other pair of points is too near there.
@@ -159,19 +160,19 @@ TOIOutput2D TimeOfImpact(TOIInput2D input)
         {
             int32_t indexA, indexB;
             const float s2 = function.FindMinimumSeparation(indexA, indexB, t2);
-            if (s2 > target + kTolerance)
+            if (s2 > target + tolerance)
                 return {TOIOutput2D::kSeparated, input.tMax};
-            if (s2 > target - kTolerance)
+            if (s2 > target - tolerance)
             {
                 t1 = t2;
                 break;
             }
             const float s1 = function.Evaluate(indexA, indexB, t1);
-            if (s1 < target - kTolerance)
+            if (s1 < target - tolerance)
                 return {TOIOutput2D::kFailed, t1};
-            if (s1 <= target + kTolerance)
+            if (s1 <= target + tolerance)
                 return {TOIOutput2D::kTouching, t1};
-            t2 = FindTimeOfSeparation(function, indexA, indexB, target, t1, s1, t2, s2);
+            t2 = FindTimeOfSeparation(function, indexA, indexB, target, tolerance, t1, s1, t2, s2);
         }
     }
     return {TOIOutput2D::kFailed, t1};

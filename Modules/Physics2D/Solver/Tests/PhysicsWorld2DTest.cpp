@@ -440,6 +440,30 @@ TEST_F(PhysicsWorld2DTest, OnlyBulletsStopAtThinWalls)
     }
 }
 
+/// Projects may want hardly any gap between things that lie on each other.
+TEST_F(PhysicsWorld2DTest, FastBoxesHitPostsHoweverThinTheSkins)
+{
+    for (const float skin : {0.01F, 0.001F})
+    {
+        g_SolverSettings2D.contactOffset = skin;
+        const PolygonShape2D post = MakeBox(0.1F, 0.1F), box = MakeBox(0.2F, 0.2F);
+        for (const Vector2f& velocity : {Vector2f(60, 0), Vector2f(60, 60)}) // corner meets corner
+        {
+            PhysicsWorld2D range(Vector2f::kZero);
+            range.CreateBody({})->CreateFixture({.shape = &post});
+            PhysicsBody2D* bullet = range.CreateBody({.type = PhysicsBodyType2D::kDynamic,
+                                                      .position = -0.05F * velocity,
+                                                      .linearVelocity = velocity,
+                                                      .bullet = true});
+            bullet->CreateFixture({.shape = &box, .density = 1});
+            for (int i = 0; i < 5; ++i)
+                range.Step(0.02F, 8, 3);
+            EXPECT_NE(bullet->linearVelocity, velocity) << "with a skin of " << skin;
+        }
+    }
+    g_SolverSettings2D.contactOffset = SolverSettings2D().contactOffset;
+}
+
 /// A heavy bullet from above must not press a plate through the thin ground on which it lies.
 TEST_F(PhysicsWorld2DTest, WhatABulletHitsStaysOnItsGround)
 {

@@ -2,6 +2,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Tests/Support/MessageAnswer.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -405,12 +406,14 @@ void CanvasStoriesTest::ChangeAny(ToldStory& story)
     GameObject* const thing = things[size_t(index)];
     if (kind == 0)
     {
-        const bool isSmall = story.Pick(3) == 0;
-        story.Tell("a frame is seen%s", isSmall ? " in a smaller window" : "");
-        if (isSmall)
-            screen.SetSize(120, 80, kWindowed);
-        RenderAll();
-        screen.SetSize(200, 100, kWindowed);
+        const auto look = [this, isSmall = story.Pick(3) == 0]
+        {
+            if (isSmall)
+                screen.SetSize(120, 80, kWindowed);
+            RenderAll();
+            screen.SetSize(200, 100, kWindowed);
+        };
+        SeeFrame(story, look, [&] { ChangeAny(story); });
     }
     else if (kind == 8)
     {
@@ -420,6 +423,8 @@ void CanvasStoriesTest::ChangeAny(ToldStory& story)
             story.Tell("the stored texture is unloaded");
             return UnloadAsset(textures[3]);
         }
+        if (!MayScriptsDestroy())
+            return;
         story.Tell("texture %d is destroyed, and another takes its place", texture);
         ReplaceTexture(texture);
     }

@@ -447,6 +447,10 @@ TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
         EXPECT_NEAR(look(kFogExp), clear * std::exp(-0.05F * kDepth), 3) << isOrthographic;
         EXPECT_NEAR(look(kFogExp2), clear * std::exp(-0.0025F * kDepth * kDepth), 3) << isOrthographic;
     }
+    material.SetShader(&AddEngineShader("UnlitColor"));
+    const float clear = look(kFogDisabled);
+    EXPECT_GT(clear, 50);
+    EXPECT_NEAR(look(kFogLinear), clear * 0.5F, 3) << "whatever shines on it";
 }
 
 TEST_F(ForwardRenderLoopTest, GlassIsSortedForTheViewOfAScript)

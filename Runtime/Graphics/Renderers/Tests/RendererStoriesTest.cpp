@@ -383,6 +383,7 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
 
     void Change(ToldStory& story);
     void ReplaceByClone(ToldStory& story);
+    void ReplaceAsset(ToldStory& story);
 
     std::vector<GameObject*> GetRoots()
     {
@@ -458,11 +459,39 @@ void RendererStoriesTest::ReplaceByClone(ToldStory& story)
     GameObject& original = *member.owner;
     member.owner = static_cast<GameObject*>(CloneObject(original));
     original.SetActive(false);
-    replaced.push_back(&original);
+    if (MayScriptsDestroy())
+        DestroyObjectHighLevel(&original);
+    else
+        replaced.push_back(&original);
     constexpr std::string_view kNotStored[] = {"forced off", "block", "block of its material", "parent"};
     for (size_t i = 0; i < std::size(kObjectProperties); ++i)
         if (std::ranges::find(kNotStored, std::string_view(kObjectProperties[i].name)) != std::end(kNotStored))
             kObjectProperties[i].set(*this, *member.owner, member.values[i]);
+}
+
+/// Those who had it lose it first.
+void RendererStoriesTest::ReplaceAsset(ToldStory& story)
+{
+    const auto index = size_t(story.Pick(2));
+    const bool isMesh = story.Toss();
+    story.Tell("%s %zu is destroyed, and made anew", isMesh ? "mesh" : "material", index);
+    if (isMesh)
+    {
+        DestroyObjectHighLevel(meshes.members[index].owner);
+        meshes.members[index].owner = Mesh::Create();
+        Write(*meshes.members[index].owner, plans[index]);
+    }
+    else
+    {
+        auto& member = materials.members[index];
+        DestroyObjectHighLevel(member.owner);
+        member.owner = Material::CreateMaterial(*shader, 0);
+        for (size_t i = 0; i < std::size(kMaterialProperties); ++i)
+            kMaterialProperties[i].set(*this, *member.owner, member.values[i]);
+    }
+    const size_t property = FindProperty(kObjectProperties, "mesh") + !isMesh;
+    for (const auto& member : objects.members)
+        kObjectProperties[property].set(*this, *member.owner, member.values[property]);
 }
 
 void RendererStoriesTest::Change(ToldStory& story)
@@ -476,6 +505,8 @@ void RendererStoriesTest::Change(ToldStory& story)
         view.Change(*this, story);
     else if (who == 3)
         ReplaceByClone(story);
+    else if (who == 5 && MayScriptsDestroy())
+        ReplaceAsset(story);
     else if (who == 4)
     {
         const int index = story.Pick(int(objects.members.size()));

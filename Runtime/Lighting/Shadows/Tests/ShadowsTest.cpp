@@ -140,12 +140,18 @@ TEST_F(ShadowsTest, SmallThingsThrowShadowsAsWell)
     AddCube({0, -0.4F, 0}, {1, 1, 1, 1}, -1, 0.2F);
     Light& lamp = AddLight(kLightPoint, {-1.5F, 1, -1}, {1, 1, 1, 1});
     lamp.SetRange(8);
-    RenderFrame();
-    const Picture without = window.GetPicture();
-    lamp.SetShadows(kShadowHard);
+    lamp.SetSpotAngle(90);
     lamp.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 512; });
-    RenderFrame();
-    EXPECT_GT(window.GetPicture().CountDifferences(without), 20U);
+    for (const LightType type : {kLightPoint, kLightSpot})
+    {
+        lamp.SetType(type);
+        lamp.SetShadows(kShadowNone);
+        RenderFrame();
+        const Picture without = window.GetPicture();
+        lamp.SetShadows(kShadowHard);
+        RenderFrame();
+        EXPECT_GT(window.GetPicture().CountDifferences(without), 20U) << type;
+    }
 }
 
 TEST_F(ShadowsTest, SoftShadowsHaveWiderEdges)

@@ -61,7 +61,7 @@ TEST(TimeOfImpact2D, IsWhenShapesMeetFirst)
             return sweep;
         };
         const Sweep2D sweepA = makeSweep(0.5F), sweepB = makeSweep(0.5F);
-        const double target = std::max(0.005, shapeA->radius + shapeB->radius - 0.015);
+        const double radii = shapeA->radius + shapeB->radius, target = std::max(radii - 0.015, 0.25 * radii);
         constexpr int kSteps = 200;
         const auto getDistance = [&](float t)
         { return GetCoreDistance(*shapeA, sweepA.GetTransform(t), *shapeB, sweepB.GetTransform(t)); };

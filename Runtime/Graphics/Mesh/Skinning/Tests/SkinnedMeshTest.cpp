@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Graphics/Mesh/Skinning/Tests/SkinningOnGPU.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -136,9 +137,9 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
         RenderFrame();
     }
 
-    static std::vector<float> ReadVertices(SkinnedMeshRenderer& renderer)
+    static std::vector<float> ReadVertices(SkinnedMeshRenderer& renderer, bool areOfLastFrame = false)
     {
-        GraphicsBuffer* buffer = renderer.GetVertexBuffer();
+        GraphicsBuffer* buffer = areOfLastFrame ? renderer.GetPreviousVertexBuffer() : renderer.GetVertexBuffer();
         std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
         buffer->GetData(values.data(), values.size() * sizeof(float), 0);
         DeleteWithLabel(buffer, kMemUtility);
@@ -158,21 +159,7 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
 template <class Device>
 struct SkinnedMeshOnGPUTest : Device, SkinnedMeshTest
 {
-    SkinnedMeshOnGPUTest()
-    {
-        GameData::SerializedFile file;
-        for (const auto& [name, pathID] : {std::pair("Skinning", 300), std::pair("BlendShape", 301)})
-        {
-            GameData::StoredObject shader = ReadEngineComputeShader(name);
-            shader.pathID = pathID;
-            file.Add(std::move(shader));
-        }
-        folder.Write("builtin", file.Bytes());
-        GetPersistentManager()->SetPathRemap("library/quarn default resources", "builtin");
-        GetBuiltinResourceManager().RegisterResources();
-        GetPlayerSettings().gpuSkinning = true;
-    }
-    ~SkinnedMeshOnGPUTest() override { GetBuiltinResourceManager().DestroyLoadedResources(); }
+    const SkinningOnGPU skinning{SkinnedMeshTest::folder};
 
     static std::vector<float> GetVertices(SkinnedMeshRenderer& renderer, bool isByDevice)
     {
@@ -277,6 +264,12 @@ TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     GetRendererUpdateManager().AdvanceFrameCount();
     ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 1});
+    ribbon.GetWorldAABB();
+    const std::vector<float> lastVertices = ReadVertices(ribbon, true);
+    EXPECT_NEAR(lastVertices[17 * 3], 0.4F * std::cos(1.2F) - 2 * std::sin(1.2F), 1e-4F);
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+    GetRendererUpdateManager().AdvanceFrameCount();
+    ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 2});
     ribbon.GetWorldAABB();
     ribbon.SetSkinnedMotionVectors(false);
     Bend(ribbon, 0.6F);

@@ -1,8 +1,10 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/Mesh/Skinning/Tests/SkinningOnGPU.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -282,10 +284,28 @@ struct SkinnedStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
+    /// As scripts do that make something of the vertices.
+    void Ask(ToldStory& story)
+    {
+        const size_t index = size_t(story.Pick(int(clothes.members.size())));
+        story.Tell("the vertices of clothes %zu are read", index);
+        SkinnedMeshRenderer& renderer = *clothes.members[index].owner;
+        for (GraphicsBuffer* const buffer : {renderer.GetPreviousVertexBuffer(), renderer.GetVertexBuffer()})
+        {
+            if (!buffer)
+                continue;
+            std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
+            buffer->GetData(values.data(), values.size() * sizeof(float), 0);
+            DeleteWithLabel(buffer, kMemUtility);
+        }
+        renderer.SkinForReaders();
+    }
     void Change(ToldStory& story)
     {
-        if (const int who = story.Pick(8); who == 0)
+        if (const int who = story.Pick(9); who == 0)
             meshes.Change(story);
+        else if (who == 8)
+            Ask(story);
         else if (who < 4)
             bones.Change(story);
         else
@@ -296,6 +316,7 @@ struct SkinnedStoriesTest : testing::Test, RenderingSystem
     std::string CompareCorners();
     bool LooksLikeExpected(const Picture& seen);
     std::string FindDifference();
+    std::string Tell(ToldStory& story);
 
     Material* materials[3];
     StoryCast<Mesh, std::size(kMeshProperties)> meshes{"mesh", kMeshProperties, std::size(s_Meshes)};
@@ -419,25 +440,39 @@ std::string SkinnedStoriesTest::FindDifference()
         member.owner->SetUpdateWhenOffscreen(true);
     return FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
 }
+
+std::string SkinnedStoriesTest::Tell(ToldStory& story)
+{
+    meshes.ForgetValues();
+    bones.ForgetValues();
+    clothes.ForgetValues();
+    MakeAll();
+    while (story.NextStep())
+        if (story.Pick(4) == 0)
+            SeeFrame(
+                story, [this] { Look(); }, [&] { Change(story); });
+        else
+            Change(story);
+    const std::string difference = FindDifference();
+    log.TakeText();
+    return difference;
+}
+
+template <class Device>
+struct SkinnedStoriesOnGPUTest : Device, SkinnedStoriesTest
+{
+    const SkinningOnGPU skinning{folder};
+};
+using Devices = testing::Types<OffscreenCompute, OffscreenMetal>;
+TYPED_TEST_SUITE(SkinnedStoriesOnGPUTest, Devices);
 } // namespace
 
 TEST_F(SkinnedStoriesTest, GoWhereBonesAndShapesCarryThem)
 {
-    TellStories({.count = 60, .length = 25},
-                [this](ToldStory& story)
-                {
-                    meshes.ForgetValues();
-                    bones.ForgetValues();
-                    clothes.ForgetValues();
-                    MakeAll();
-                    while (story.NextStep())
-                        if (story.Pick(4) == 0)
-                            SeeFrame(
-                                story, [this] { Look(); }, [&] { Change(story); });
-                        else
-                            Change(story);
-                    const std::string difference = FindDifference();
-                    log.TakeText();
-                    return difference;
-                });
+    TellStories({.count = 60, .length = 25}, [this](ToldStory& story) { return Tell(story); });
+}
+
+TYPED_TEST(SkinnedStoriesOnGPUTest, GoWhereBonesAndShapesCarryThem)
+{
+    TellStories({.count = 30, .length = 25}, [this](ToldStory& story) { return this->Tell(story); });
 }
