@@ -140,7 +140,8 @@ struct Animator : Behaviour
     Vector3 GetDeltaPosition() { return CallEngine<CALL "get_deltaPosition_Injected", Vector3>(this); }
     Vector3 GetVelocity() { return CallEngine<CALL "get_velocity_Injected", Vector3>(this); }
 
-    // Parameters. Those that don't exist are 0.
+    // Parameters, by the names and types of the controller: GetParameters tells them. Nothing happens, and nothing is
+    // logged, when one is set that doesn't exist or has another type. To be read, it is 0.
     static int32_t StringToHash(std::string_view name) { return CallEngine<CALL "StringToHash", int32_t>(name); }
     float GetFloat(std::string_view name) { return CallEngine<CALL "GetFloatString", float>(this, name); }
     void SetFloat(std::string_view name, float value) { CallEngine<CALL "SetFloatString">(this, name, value); }

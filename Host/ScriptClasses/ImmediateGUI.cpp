@@ -52,6 +52,8 @@ static GUISkin* s_Skin = nullptr;
 
 GUISkin* GUI::GetSkin()
 {
+    if (CallEngine<"QuarnEngine.GUIUtility::get_guiDepth", int32_t>() == 0)
+        Throw<System::ArgumentException>("You can only call GUI functions from inside OnGUI.");
     if (!Object::Exists(s_Skin))
         s_Skin = CallEngine<"QuarnEngine.GUIUtility::Internal_GetDefaultSkin", GUISkin*>();
     return s_Skin;

@@ -141,9 +141,19 @@ private:
     template <class T>
     static constexpr int32_t kDimension = sizeof(T) / (std::is_same_v<T, Color32> ? 1 : 4);
 
+    /// Of a mesh that isn't readable, the log tells.
+    bool CheckAccess(int32_t channel)
+    {
+        const bool isReadable = IsReadable();
+        if (!isReadable)
+            CallEngine<"QuarnEngine.Mesh::PrintErrorCantAccessChannel">(this, channel);
+        return isReadable;
+    }
     template <class T>
     void SetChannel(int32_t channel, Format format, std::span<const T> values)
     {
+        if (!CheckAccess(channel))
+            return;
         const auto count = int32_t(values.size());
         CallEngine<"QuarnEngine.Mesh::SetNativeArrayForChannelImpl">(this, channel, format, kDimension<T>,
                                                                      values.data(), count, 0, count, 0);
@@ -151,6 +161,8 @@ private:
     template <class T>
     Array<T>* GetChannel(int32_t channel, Format format)
     {
+        if (!CheckAccess(channel))
+            return Array<T>::New(0);
         return CallEngine<"QuarnEngine.Mesh::GetAllocArrayFromChannelImpl", Array<T>*>(this, channel, format,
                                                                                        kDimension<T>);
     }

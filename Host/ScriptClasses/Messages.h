@@ -9,13 +9,32 @@ namespace QuarnEngine
 
 /// The public methods that the player calls by their names, as far as T has them and not only inherits them. Static
 /// functions and fields may have these names, too. A part of QuarnEngine.h.
+///
+/// A private one would never be called. It is found by a class that inherits the name twice, and so can't tell which.
 template <class T, class Parent>
 void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
 {
 #define MESSAGE(name)                                                                                                  \
     if constexpr (requires { requires std::is_member_function_pointer_v<decltype(&T::name)>; })                        \
+    {                                                                                                                  \
         if constexpr (!requires { requires std::is_same_v<decltype(&T::name), decltype(&Parent::name)>; })             \
-            declaration.MethodUnlessDeclared(#name, &T::name);
+            declaration.MethodUnlessDeclared(#name, &T::name);                                                         \
+    }                                                                                                                  \
+    else if constexpr (!std::is_final_v<T> && !requires { &T::name; })                                                 \
+    {                                                                                                                  \
+        struct Other                                                                                                   \
+        {                                                                                                              \
+            int name;                                                                                                  \
+        };                                                                                                             \
+        struct Both : T, Other                                                                                         \
+        {                                                                                                              \
+        };                                                                                                             \
+        constexpr bool isNoMember = requires                                                                           \
+        {                                                                                                              \
+            &Both::name;                                                                                               \
+        };                                                                                                             \
+        static_assert(isNoMember, #name " has to be public and not overloaded: the player calls it");                  \
+    }
 
     MESSAGE(Awake)
     MESSAGE(OnEnable)

@@ -1,18 +1,10 @@
 #pragma once
 
+#include "Host/ScriptClasses/Jobs.h"
 #include "Host/ScriptClasses/PhysicsQueries.h"
 
 namespace QuarnEngine
 {
-
-/// Work that goes on beside the scripts. An empty one is done.
-struct JobHandle
-{
-    void Complete() { CallEngine<"Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete">(this); }
-
-    uint64_t group = 0;
-    uint64_t version = 0;
-};
 
 /// What is found, and what counts as a hit.
 struct QueryParameters
@@ -140,13 +132,6 @@ struct ClosestPointCommand
     Vector3 scale = {1, 1, 1};
 };
 
-struct JobScheduleParameters
-{
-    JobHandle dependsOn;
-    int32_t mode;
-    void* reflectionData;
-    void* job;
-};
 JobScheduleParameters GetBatchQueryParameters(JobHandle dependsOn);
 
 /// Throws a System.InvalidOperationException when a command's hits would have no room.

@@ -500,6 +500,10 @@ void MonoBehaviour::StopAllCoroutines()
 
 void MonoBehaviour::Invoke(std::string_view method, float delay, float interval)
 {
+    if (!FindMethod(GetClass(), method, 0))
+        Debug::LogError(std::string(GetClass()->name) + " declares no method \"" + std::string(method) +
+                            "\" without parameters: Invoke will call nothing.",
+                        this);
     static InternalCall<void(MonoBehaviour*, String*, float, float)> s_Call("QuarnEngine.MonoBehaviour::InvokeDelayed");
     s_Call(this, String::New(method), delay, interval);
 }

@@ -41,7 +41,9 @@ struct Object : System::Object
     static void DestroyImmediate(Object* object);
     static void DontDestroyOnLoad(Object* object);
 
-    /// A copy of a game object with its children, a component with its game object, or an asset.
+    /// A copy of a game object with its children, a component with its game object, or an asset. Of scripts, the copy
+    /// takes along the fields that are stored. Use what is returned: the original of a prefab is in no scene, and what
+    /// changes it is seen only in later copies.
     template <class T>
     static T* Instantiate(T* original)
     {
@@ -79,6 +81,8 @@ private:
 
 struct Component : Object
 {
+    using MadeByPlayer = void; ///< by GameObject::AddComponent
+
     Component() {}
 
     GameObject* GetGameObject();
@@ -91,7 +95,8 @@ struct Component : Object
     template <class T>
     T* GetComponentInParent(bool includeInactive = false);
 
-    /// Calls a method of all scripts on the game object. The value may be null.
+    /// Calls a declared method of all scripts on the game object. The value may be null. Where no script has the method
+    /// or the game object is inactive, nothing happens, and nothing is logged.
     void SendMessage(std::string_view method, System::Object* value = nullptr);
 };
 
@@ -122,7 +127,8 @@ struct GameObject : Object
     /// A simple shape that is seen, and that others run into.
     static GameObject* CreatePrimitive(PrimitiveType type);
 
-    /// The first active one of that name, or path from the root.
+    /// The first active one of that name, or path from the root. Null when there is none: inactive ones are found by
+    /// Transform::Find from their parent, or kept in a field.
     static GameObject* Find(std::string_view path);
     static GameObject* FindWithTag(std::string_view tag);
     static Array<GameObject*>* FindGameObjectsWithTag(std::string_view tag);
@@ -137,7 +143,7 @@ struct GameObject : Object
     int32_t GetLayer();
     void SetLayer(int32_t layer);
 
-    // These call a method of all scripts on the game object, on its descendants too, or on its ancestors.
+    // These call a declared method of all scripts on the game object, on its descendants too, or on its ancestors.
     void SendMessage(std::string_view method, System::Object* value = nullptr);
     void BroadcastMessage(std::string_view method, System::Object* value = nullptr);
     void SendMessageUpwards(std::string_view method, System::Object* value = nullptr);
@@ -145,6 +151,7 @@ struct GameObject : Object
     Component* GetComponent(Type* type);
     Component* AddComponent(Type* type);
 
+    /// Null when there is none.
     template <class T>
     T* GetComponent()
     {
@@ -325,7 +332,7 @@ struct MonoBehaviour : Behaviour
     template <class T, class Parent>
     static void DeclareMessages(Scripting::Class<T, Parent>& declaration);
 
-    /// Runs up to the first `co_yield` at once.
+    /// Runs up to the first `co_yield` at once. A call of the routine's function alone runs nothing of it.
     Coroutine* StartCoroutine(IEnumerator* routine);
     void StopCoroutine(Coroutine* routine);
     void StopAllCoroutines();
@@ -340,6 +347,8 @@ struct MonoBehaviour : Behaviour
 /// The parent of scripts that are assets of their own. The player calls Awake, OnEnable, OnDisable and OnDestroy.
 struct ScriptableObject : Object
 {
+    using MadeByPlayer = void; ///< by CreateInstance
+
     ScriptableObject() {}
 
     template <class T, class Parent>
@@ -535,7 +544,8 @@ struct DisplayInfo
 };
 
 /// Keyboard, mouse and joysticks, as they were when the frame began. Keys are called by their names: "space", "left",
-/// "a", "mouse 0". Axes and buttons are those of the project: "Horizontal", "Jump".
+/// "a", "mouse 0". Axes and buttons are those of the project: "Horizontal", "Jump"; others are 0 and never pressed.
+/// Ask in Update what went down or up: some frames have no FixedUpdate, which misses it, and others have several.
 struct Input
 {
     static bool GetKey(std::string_view name); ///< held

@@ -3,7 +3,8 @@
 #include <cmath>
 #include <cstdint>
 
-/// The structs that scripts and the player exchange as bytes.
+/// The structs that scripts and the player exchange as bytes. Those that getters return are copies, which can't be
+/// assigned to: `transform->GetPosition() += step` doesn't compile, as it would move nothing.
 namespace QuarnEngine
 {
 
@@ -16,8 +17,9 @@ struct Vector2
     Vector2 operator-() const { return {-x, -y}; }
     Vector2 operator*(float scale) const { return {x * scale, y * scale}; }
     Vector2 operator/(float divisor) const { return {x / divisor, y / divisor}; }
-    Vector2& operator+=(const Vector2& b) { return *this = *this + b; }
-    Vector2& operator-=(const Vector2& b) { return *this = *this - b; }
+    Vector2& operator=(const Vector2&) & = default;
+    Vector2& operator+=(const Vector2& b) & { return *this = *this + b; }
+    Vector2& operator-=(const Vector2& b) & { return *this = *this - b; }
     bool operator==(const Vector2&) const = default;
 
     float Length() const { return std::sqrt(Dot(*this, *this)); }
@@ -40,8 +42,9 @@ struct Vector3
     Vector3 operator-() const { return {-x, -y, -z}; }
     Vector3 operator*(float scale) const { return {x * scale, y * scale, z * scale}; }
     Vector3 operator/(float divisor) const { return {x / divisor, y / divisor, z / divisor}; }
-    Vector3& operator+=(const Vector3& b) { return *this = *this + b; }
-    Vector3& operator-=(const Vector3& b) { return *this = *this - b; }
+    Vector3& operator=(const Vector3&) & = default;
+    Vector3& operator+=(const Vector3& b) & { return *this = *this + b; }
+    Vector3& operator-=(const Vector3& b) & { return *this = *this - b; }
     bool operator==(const Vector3&) const = default;
 
     float Length() const { return std::sqrt(Dot(*this, *this)); }
@@ -78,6 +81,7 @@ struct Quaternion
 {
     float x = 0, y = 0, z = 0, w = 1;
 
+    Quaternion& operator=(const Quaternion&) & = default;
     /// Applies b first.
     Quaternion operator*(const Quaternion& b) const
     {
@@ -118,6 +122,8 @@ struct Matrix4x4
 struct Color
 {
     float r = 0, g = 0, b = 0, a = 1;
+
+    Color& operator=(const Color&) & = default;
 };
 
 struct Color32

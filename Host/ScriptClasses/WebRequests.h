@@ -251,11 +251,15 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);
     }
     void Abort() { CallEngine<CALL "Abort">(this); }
-    /// What still comes is given up. A request that is only forgotten goes on.
+    /// What still comes is given up, and its handler, too. A request that is only forgotten goes on.
     void Dispose()
     {
-        if (m_Ptr)
+        if (m_Ptr && GetResult() == kInProgress)
+        {
             Abort();
+            if (m_DownloadHandler)
+                m_DownloadHandler->Dispose(); // or a bundle that is being loaded would stay until it is collected
+        }
         WebObject::Dispose();
     }
 

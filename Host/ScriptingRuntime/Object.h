@@ -167,9 +167,15 @@ void AddFinalizer(TrenoxObject* object);
 
 TrenoxObject* Box(const TrenoxClass* klass, const void* value);
 
+/// Not for classes with a type `MadeByPlayer`: without the player's half, each call of theirs would fail.
 template <class T, class... Arguments>
 T* New(Arguments&&... arguments)
 {
+    constexpr bool isMadeByPlayer = requires
+    {
+        typename T::MadeByPlayer;
+    };
+    static_assert(!isMadeByPlayer, "call GameObject::AddComponent or ScriptableObject::CreateInstance instead");
     void* memory = AllocateObject(ClassOf<T>());
     T* object;
     if constexpr (sizeof...(Arguments) == 0)

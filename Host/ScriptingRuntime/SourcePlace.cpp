@@ -2,6 +2,7 @@
 
 #include <backtrace.h>
 #include <link.h>
+#include <mutex>
 #include <string_view>
 
 extern "C" const char __ehdr_start[] __attribute__((visibility("hidden")));
@@ -49,6 +50,8 @@ static int KeepPlaceInGame(void* data, uintptr_t, const char* file, int line, co
 std::string FindSourcePlace()
 {
     static backtrace_state* const s_State = backtrace_create_state(nullptr, true, &IgnoreError, nullptr);
+    static std::mutex s_Mutex; // else each of a job's threads that fail together reads all of it, for the first time
+    const std::lock_guard lock(s_Mutex);
     std::string place;
     backtrace_full(s_State, 0, &KeepPlaceInGame, &IgnoreError, &place);
     return place;

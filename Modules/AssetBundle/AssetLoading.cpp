@@ -1,6 +1,7 @@
 #include "Modules/AssetBundle/AssetLoading.h"
 
 #include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -8,6 +9,16 @@
 static bool IsOfClass(ScriptingClassPtr scriptClass, ScriptingClassPtr wanted)
 {
     return scriptClass && wanted && scripting_class_is_subclass_of(scriptClass, wanted);
+}
+
+static void WarnOfOtherClass(const AssetBundle& bundle, const AssetBundle::Container::value_type& entry,
+                             ScriptingClassPtr wanted)
+{
+    const auto& [path, info] = entry;
+    const NativeTypeRecord* type = bundle.GetStoredTypeOfAsset(info.asset.GetInstanceID());
+    LogWarningObject(bundle.GetInstanceID(), "'%s' in the AssetBundle '%s' is a %s, and was asked for as a %s.",
+                     path.c_str(), bundle.GetName(), type ? type->className : "thing unknown here",
+                     scripting_class_get_name(wanted));
 }
 
 AssetSelection::AssetSelection(const AssetBundle& bundle, AssetBundle::Range range, ScriptingClassPtr scriptClass,
@@ -27,6 +38,8 @@ AssetSelection::AssetSelection(const AssetBundle& bundle, AssetBundle::Range ran
         if (isOfClass && choice == kFirstAsset)
             break;
     }
+    if (assets.empty() && choice == kFirstAsset && scriptClass && range.begin() != range.end())
+        WarnOfOtherClass(bundle, *range.begin(), scriptClass);
 }
 
 dynamic_array<Object*> FilterAssets(const dynamic_array<int32_t>& assets, ScriptingClassPtr scriptClass,

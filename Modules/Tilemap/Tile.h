@@ -108,7 +108,7 @@ struct TileAnimationData
 
     // While the game runs.
     double lastUpdateTime = 0;
-    float time = 0;
+    double time = 0;
     int32_t frame = -1;
 };
 

@@ -72,7 +72,7 @@ void Tilemap::AdvanceAnimation(const int3_storage& cell, TileAnimationData& anim
     if (hasEnded || animation.flags & kTileAnimationPaused || !(animation.speed > 0) ||
         !(m_Settings.animationFrameRate > 0) || std::abs(passed) <= kShortestTime)
         return;
-    animation.time = float(animation.time + animation.speed * passed);
+    animation.time += animation.speed * passed;
     animation.lastUpdateTime = now;
     ShowFrameAtTime(cell, animation);
 }
@@ -86,7 +86,7 @@ void Tilemap::ShowFrameAtTime(const int3_storage& cell, TileAnimationData& anima
     if (animation.flags & kTileAnimationOnce && frame >= count)
         return ShowFrame(cell, animation, int32_t(count) - 1);
     if (rounds != 0)
-        animation.time = float(animation.time - rounds * count / rate);
+        animation.time -= rounds * count / rate;
     ShowFrame(cell, animation, int32_t(frame - rounds * count));
 }
 
@@ -125,9 +125,9 @@ void Tilemap::SetAnimationFrame(const int3_storage& cell, int32_t frame)
     frame = int32_t((frame % count + count) % count);
     animation->lastUpdateTime = GetNow();
     const double rate = m_Settings.animationFrameRate;
-    animation->time = rate > 0 ? float(frame / rate) : 0;
+    animation->time = rate > 0 ? frame / rate : 0;
     while (rate > 0 && animation->time * rate < frame) // else it would soon fall back to the frame before
-        animation->time = std::nextafter(animation->time, __builtin_inff());
+        animation->time = std::nextafter(animation->time, __builtin_inf());
     ShowFrame(cell, *animation, frame);
 }
 
@@ -147,5 +147,5 @@ float Tilemap::GetAnimationTime(const int3_storage& cell) const
     if (!animation || animation->flags & kTileAnimationPaused ||
         (animation->flags & kTileAnimationOnce && animation->frame == int32_t(animation->sprites.size()) - 1))
         return 0;
-    return float(animation->time + double(animation->speed) * (GetNow() - animation->lastUpdateTime));
+    return float(animation->time + animation->speed * (GetNow() - animation->lastUpdateTime));
 }

@@ -94,6 +94,9 @@
 
 #include <gtest/gtest.h>
 
+// What a getter returns can't be assigned to.
+static_assert(!std::is_assignable_v<QuarnEngine::Vector3, QuarnEngine::Vector3>);
+
 // Scripts and the engine read and write these structs in the same place, so both have them in the same size. Structs
 // that a source of script calls has for itself are not among them.
 TEST(SharedStructsTest, BothSidesHaveTheSameSizes)

@@ -50,8 +50,8 @@ bool CrowdManager::SetNavMesh(NavMesh* navMesh, const HeightMeshQuery* heightMes
     constexpr int32_t kMaxNodes = 512, kMaxWorkerNodes = 500;
     m_HeightMeshQuery = heightMeshQuery;
     m_CurrentPathRequest = 0;
-    for (CrowdAgent& agent : m_Agents)
-        agent.m_Corners.origin = 0; // they lie on the old mesh; the new one may use the same references
+    for (CrowdAgent& agent : m_Agents) // their corners lie on the old mesh; the new one may use the same references
+        agent.m_Corners.origin = agent.m_Corners.turnOrigin = 0;
     bool isWhole = m_PathQueue.Init(navMesh, maxPathNodes) &&
                    NavMeshSucceeded(m_NavMeshQuery.Init(navMesh, std::min(maxPathNodes, kMaxNodes)));
     for (NavMeshQuery& query : m_WorkerQueries)

@@ -3,6 +3,8 @@
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 #include "Runtime/Core/CityHash.h"
 
+#include <algorithm>
+
 /// As seen from above the ground, which may be a wall.
 static float GetFlatDistanceSqr(const Vector3f& a, const Vector3f& b, const NavMeshTile* tile)
 {
@@ -42,31 +44,48 @@ void PathCorridor::MovePosition(const Vector3f& position, const NavMeshQuery& qu
     query.ProjectToPoly(GetFirstPoly(), result, m_Position);
 }
 
+bool PathCorridor::IsReached(const Vector3f& point, const NavMeshQuery& query) const
+{
+    constexpr float kReachedSqr = 0.0001F;
+    return GetFlatDistanceSqr(point, m_Position, query.GetNavMesh()->GetTileByRef(GetFirstPoly())) <= kReachedSqr;
+}
+
 NavMeshStatus PathCorridor::FindCorners(CornerBuffer& corners, const NavMeshQuery& query) const
 {
-    const Vector3f ends[] = {m_Position, m_Target};
-    const uint64_t endsHash = CityHash64WithSeed(ends, sizeof(ends), query.GetNavMesh()->GetGroundVersion());
-    const uint64_t origin = CityHash64WithSeed(m_Path.data(), m_Path.size() * sizeof(NavMeshPolyRef), endsHash);
+    const NavMeshPolyRef* const path = m_Path.data();
+    const int32_t size = m_Path.size();
+    const auto getHash = [&](const Vector3f& from, int32_t first)
+    {
+        const Vector3f ends[] = {from, m_Target};
+        const uint64_t seed = CityHash64WithSeed(ends, sizeof(ends), query.GetNavMesh()->GetGroundVersion());
+        return CityHash64WithSeed(path + first, (size - first) * sizeof(*path), seed);
+    };
+    const uint64_t origin = getHash(m_Position, 0);
     if (corners.count > 0 && corners.origin == origin)
         return kNavMeshSuccess;
 
-    CornerBuffer found;
-    const NavMeshStatus status = query.FindCorners(m_Position, m_Target, m_Path.data(), m_Path.size(), found.points,
-                                                   found.flags, found.polys, found.count, kMaxCorners);
-    corners.count = 0;
+    // On its way to the next turn, an agent finds the same corners there and behind it.
+    PathTurn turn;
+    uint64_t turnOrigin = 0;
+    if (size > 0 && NavMeshSucceeded(query.FindTurn({0, m_Position}, m_Target, path, size, turn)) &&
+        !IsReached(turn.point, query) && std::none_of(path, path + turn.index, IsOffMeshRef))
+        turnOrigin = getHash(turn.point, std::min(turn.index, size - 1));
+    const bool isKnown = corners.count > 0 && turnOrigin != 0 && corners.turnOrigin == turnOrigin;
     corners.origin = origin;
+    corners.turnOrigin = turnOrigin;
+    if (isKnown)
+        return kNavMeshSuccess;
+
+    CornerBuffer found;
+    const NavMeshStatus status = query.FindCorners(m_Position, m_Target, path, size, found.points, found.flags,
+                                                   found.polys, found.count, kMaxCorners);
+    corners.count = 0;
     if (!NavMeshSucceeded(status) || found.count == 0)
         return status;
 
-    constexpr float kReachedSqr = 0.0001F;
     int32_t first = 0;
-    const NavMeshTile* const tile = query.GetNavMesh()->GetTileByRef(GetFirstPoly());
-    const auto isReached = [&](int32_t i)
-    {
-        return !(found.flags[i] & kCornerOffMeshConnection) &&
-               GetFlatDistanceSqr(found.points[i], m_Position, tile) <= kReachedSqr;
-    };
-    while (first < found.count && isReached(first))
+    while (first < found.count && !(found.flags[first] & kCornerOffMeshConnection) &&
+           IsReached(found.points[first], query))
         ++first;
     for (int32_t i = first; i < found.count && !(corners.LastFlags() & kCornerOffMeshConnection); ++i)
     {

@@ -21,7 +21,8 @@ struct CornerBuffer
     uint8_t flags[kMaxCorners];
     NavMeshPolyRef polys[kMaxCorners];
     Vector3f points[kMaxCorners];
-    uint64_t origin = 0; ///< a hash of all that they follow from
+    uint64_t origin = 0;     ///< a hash of all that they follow from
+    uint64_t turnOrigin = 0; ///< likewise, seen from the first of them; 0: that doesn't say it all
 };
 
 /// The polygons from where an agent stands to where it wants to be. The first one may be 0: it stands nowhere.
@@ -54,4 +55,7 @@ struct PathCorridor
     dynamic_array<NavMeshPolyRef> m_Path{kMemAI};
     uint8_t m_Flags = 0;
     uint32_t m_NavMeshVersion = 0;
+
+private:
+    bool IsReached(const Vector3f& point, const NavMeshQuery& query) const;
 };

@@ -21,6 +21,13 @@ struct NavMeshRaycastHit
     NavMeshPolyRef m_HitPoly = 0;        ///< what it ran into; 0 for a wall
 };
 
+/// Where somebody who walks straight along a path has to turn.
+struct PathTurn
+{
+    int32_t index; ///< in the path, of the polygon that begins there
+    Vector3f point;
+};
+
 /// Asks a navigation mesh where things are, and how to get from one place to another. Brings its own memory for that:
 /// one thread at a time may use it, and searches share it. Positions are in the world's space.
 ///
@@ -86,7 +93,11 @@ public:
 
     /// The edge that leads from one polygon to the next.
     NavMeshStatus GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left, Vector3f& right) const;
-    /// Where somebody who walks straight has to turn. All outputs have room for `maxCorners`.
+    /// The next turn after another one, or after the start of the path, which has the index 0. When there is none: the
+    /// end, and the path's size.
+    NavMeshStatus FindTurn(const PathTurn& from, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
+                           PathTurn& turn) const;
+    /// All turns, and where the path enters and leaves off-mesh connections. All outputs have room for `maxCorners`.
     NavMeshStatus FindCorners(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
                               Vector3f* corners, uint8_t* flags, NavMeshPolyRef* polys, int32_t& cornerCount,
                               int32_t maxCorners) const;

@@ -73,6 +73,52 @@ bool NavMeshQuery::AppendPortalCorners(int32_t first, int32_t last, const NavMes
     return true;
 }
 
+NavMeshStatus NavMeshQuery::FindTurn(const PathTurn& from, const Vector3f& end, const NavMeshPolyRef* path,
+                                     int32_t pathSize, PathTurn& turn) const
+{
+    // A funnel from the apex through the portals. Where it closes, the path turns. All of it is in the space of the
+    // tile that the apex lies in.
+    const NavMeshTile* const tile = m_NavMesh->GetTileByRef(path[from.index]); // none for off-mesh connections
+    const auto toLocal = [&](const Vector3f& point) { return tile ? tile->ToLocal(point) : point; };
+    const Vector3f apex = toLocal(from.point);
+    int32_t leftIndex = -1, rightIndex = -1;
+    Vector3f funnelLeft = Vector3f::kZero, funnelRight = Vector3f::kZero;
+    for (int32_t i = from.index + 1; i <= pathSize; ++i)
+    {
+        Vector3f left = end, right = end;
+        if (i < pathSize && !NavMeshSucceeded(GetPortalPoints(path[i - 1], path[i], left, right)))
+            return kNavMeshFailure | kNavMeshInvalidParam;
+        left = toLocal(left);
+        right = toLocal(right);
+        float t;
+        if (i == 1 && DistancePointSegmentSqr2D(apex, left, right, t) < 4.0000004e-6F)
+            continue; // we stand in it
+
+        Vector3f l = FromApex(apex, left), r = FromApex(apex, right);
+        if (Cross2D(l, r) < 0)
+            std::swap(l, r);
+        const bool turnsLeft = Cross2D(funnelLeft, r) < 0;
+        if (turnsLeft || Cross2D(funnelRight, l) > 0)
+        {
+            const Vector3f corner = apex + (turnsLeft ? funnelLeft : funnelRight);
+            turn = {turnsLeft ? leftIndex : rightIndex, tile ? tile->ToWorld(corner) : corner};
+            return kNavMeshSuccess;
+        }
+        if (Cross2D(funnelLeft, l) >= 0)
+        {
+            funnelLeft = l;
+            leftIndex = i;
+        }
+        if (Cross2D(funnelRight, r) <= 0)
+        {
+            funnelRight = r;
+            rightIndex = i;
+        }
+    }
+    turn = {pathSize, end};
+    return kNavMeshSuccess;
+}
+
 NavMeshStatus NavMeshQuery::FindCorners(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path,
                                         int32_t pathSize, Vector3f* corners, uint8_t* flags, NavMeshPolyRef* polys,
                                         int32_t& cornerCount, int32_t maxCorners) const
@@ -92,55 +138,20 @@ NavMeshStatus NavMeshQuery::FindCorners(const Vector3f& start, const Vector3f& e
         return finish(kNavMeshBufferTooSmall);
     list.Add(start, kCornerStart, path[0]);
 
-    // A funnel from the apex through the portals. Where it closes, the path turns, and a new one begins. All of it is
-    // in the space of the tile that the apex lies in.
-    const NavMeshTile* tile = m_NavMesh->GetTileByRef(path[0]); // none for off-mesh connections
-    const auto toLocal = [&](const Vector3f& point) { return tile ? tile->ToLocal(point) : point; };
-    int32_t apexIndex = 0, leftIndex = -1, rightIndex = -1;
-    Vector3f apex = toLocal(start), funnelLeft = Vector3f::kZero, funnelRight = Vector3f::kZero;
-    for (int32_t i = 1; pathSize > 1 && i <= pathSize; ++i)
+    PathTurn last{0, start};
+    for (PathTurn turn;; last = turn)
     {
-        Vector3f left = end, right = end;
-        if (i < pathSize && !NavMeshSucceeded(GetPortalPoints(path[i - 1], path[i], left, right)))
-            return kNavMeshFailure | kNavMeshInvalidParam;
-        left = toLocal(left);
-        right = toLocal(right);
-        float t;
-        if (i == 1 && DistancePointSegmentSqr2D(apex, left, right, t) < 4.0000004e-6F)
-            continue; // we stand in it
-
-        Vector3f l = FromApex(apex, left), r = FromApex(apex, right);
-        if (Cross2D(l, r) < 0)
-            std::swap(l, r);
-        const bool turnsLeft = Cross2D(funnelLeft, r) < 0;
-        if (turnsLeft || Cross2D(funnelRight, l) > 0)
-        {
-            const int32_t index = turnsLeft ? leftIndex : rightIndex;
-            const Vector3f localCorner = apex + (turnsLeft ? funnelLeft : funnelRight);
-            const Vector3f corner = tile ? tile->ToWorld(localCorner) : localCorner;
-            if (!AppendPortalCorners(apexIndex, index, path, corner, false, list))
-                return finish(kNavMeshBufferTooSmall);
-            tile = m_NavMesh->GetTileByRef(path[index]);
-            apex = toLocal(corner);
-            apexIndex = i = index;
-            funnelLeft = funnelRight = Vector3f::kZero;
-            continue;
-        }
-        if (Cross2D(funnelLeft, l) >= 0)
-        {
-            funnelLeft = l;
-            leftIndex = i;
-        }
-        if (Cross2D(funnelRight, r) <= 0)
-        {
-            funnelRight = r;
-            rightIndex = i;
-        }
+        if (const NavMeshStatus status = FindTurn(last, end, path, pathSize, turn); !NavMeshSucceeded(status))
+            return status;
+        if (turn.index == pathSize)
+            break;
+        if (!AppendPortalCorners(last.index, turn.index, path, turn.point, false, list))
+            return finish(kNavMeshBufferTooSmall);
     }
 
     if (corners[list.count - 1] == end)
         --list.count;
-    if (!AppendPortalCorners(apexIndex, pathSize - 1, path, end, true, list))
+    if (!AppendPortalCorners(last.index, pathSize - 1, path, end, true, list))
         return finish(kNavMeshBufferTooSmall);
     flags[list.count - 1] = kCornerEnd;
     return finish(0);

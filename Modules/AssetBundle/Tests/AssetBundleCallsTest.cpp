@@ -35,8 +35,10 @@ struct AssetBundleCallsTest : testing::TestWithParam<GameData::BlockKind>, Asset
 TEST_P(AssetBundleCallsTest, ScriptsLoadAssets)
 {
     RunScript("Game.AssetBundles", "LoadAndUnload");
-    EXPECT_EQ(log.GetText(), "The AssetBundle 'lamps' can't be loaded because another AssetBundle with the same files "
-                             "is already loaded.\n");
+    EXPECT_EQ(log.GetText(),
+              "The AssetBundle 'lamps' can't be loaded because another AssetBundle with the same files "
+              "is already loaded.\n"
+              "'rules' in the AssetBundle 'street' is a TextAsset, and was asked for as a GameObject.\n");
 }
 
 TEST_P(AssetBundleCallsTest, ScriptsLoadAssetsInBackground)

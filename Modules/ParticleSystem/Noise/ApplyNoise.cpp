@@ -10,6 +10,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <cmath>
 
 static ProfilerMarker s_NoiseJob("ParticleSystem.NoiseJob", kProfilerParticles);
 
@@ -54,13 +55,15 @@ NoiseSlopes4 SampleOctaves(const NoiseModule& noise, float frequency, Float4 a, 
 template <NoiseModule::Quality kQuality>
 void NoiseModule::Apply(const Range& range) const
 {
-    constexpr float kAcross = 100; // to another part of the field
+    constexpr float kAcross = 100;  // to another part of the field
+    constexpr double kRound = 4096; // waves: the field has repeated by then, for whole octaves, too
     constexpr float kHalfDegree = kDegreesToRadians / 2;
     ParticleBuffer& particles = range.particles;
     const float usedFrequency = std::max(frequency, 0.000001f), wavelength = 1 / usedFrequency;
-    const float scrollA = kQuality == Quality::k1D ? float(scrollOffset) : 0;
-    const float scrollB = kQuality == Quality::k2D ? float(scrollOffset) : 0;
-    const float scrollC = kQuality == Quality::k3D ? float(scrollOffset) : 0;
+    const float scroll = float(std::fmod(scrollOffset, kRound * wavelength));
+    const float scrollA = kQuality == Quality::k1D ? scroll : 0;
+    const float scrollB = kQuality == Quality::k2D ? scroll : 0;
+    const float scrollC = kQuality == Quality::k3D ? scroll : 0;
     using Evaluator = MinMaxCurveEvaluator<>;
     Evaluator strengths[] = {Evaluator(strength), Evaluator(strengthY), Evaluator(strengthZ)};
     Evaluator remaps[] = {Evaluator(remap), Evaluator(separateAxes ? remapY : remap),

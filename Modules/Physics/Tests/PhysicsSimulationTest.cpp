@@ -121,12 +121,26 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
         box.SetSize({2 * kRadius, 2 * kRadius, 2 * kRadius});
         box.SetMaterial(&ice);
     };
+    Mesh& cube = *Mesh::Create();
+    std::vector<Vector3f> cubeCorners;
+    for (int i = 0; i < 8; ++i)
+        cubeCorners.push_back({i & 1 ? kRadius : -kRadius, i & 2 ? kRadius : -kRadius, i & 4 ? kRadius : -kRadius});
+    cube.SetVertices(cubeCorners.data(), cubeCorners.size());
+    const uint16_t all[] = {0, 1, 2, 3, 4, 5, 5, 6, 7};
+    cube.SetIndices(all, std::size(all), 0, kPrimitiveTriangles);
+    const auto addStone = [&](GameObject& stone)
+    {
+        auto& hull = Add<MeshCollider>(stone);
+        hull.SetConvex(true);
+        hull.SetSharedMesh(&cube);
+        hull.SetMaterial(&ice);
+    };
     const struct
     {
         std::function<void(GameObject&)> addTile, addShape;
     } lanes[] = {
         {addBox, addBall},    {addQuad, addBall}, {addHull, addBall},  {addBox, addBarrel}, {addQuad, addBarrel},
-        {addHull, addBarrel}, {addBox, addCrate}, {addQuad, addCrate}, {addHull, addCrate},
+        {addHull, addBarrel}, {addBox, addCrate}, {addQuad, addCrate}, {addHull, addCrate}, {addHull, addStone},
     };
     std::vector<Rigidbody*> balls;
     for (const auto& lane : lanes)
@@ -143,7 +157,7 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
     for (Rigidbody* ball : balls)
     {
         ball->SetVelocity({kSpeed, 0, 0});
-        if (!ball->GetGameObject().GetComponent<BoxCollider>())
+        if (ball->GetGameObject().GetComponent<Collider>()->GetSharedMaterial().IsNull()) // or else it glides
             ball->SetAngularVelocity({0, 0, -kSpeed / kRadius});
     }
     Step(250);

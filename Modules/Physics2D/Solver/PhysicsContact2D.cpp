@@ -83,18 +83,12 @@ static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsConta
 {
     if (!fixture.body->IsDynamic() || fixture.shape->type == Shape2D::kChain) // that isn't convex
         return false;
-    WorldManifold2D points;
     const auto getPush = [&](const PhysicsContact2D& from)
     {
-        points.Initialize(from.manifold, from.GetBodyA().transform, from.manifold.radiusA, from.GetBodyB().transform,
-                          from.manifold.radiusB);
-        return from.fixtureA == &fixture ? -points.normal : points.normal;
+        const Vector2f normal = from.manifold.GetNormal(from.GetBodyA().transform, from.GetBodyB().transform);
+        return from.fixtureA == &fixture ? -normal : normal;
     };
     const Vector2f push = getPush(contact);
-    const bool isA = contact.fixtureA == &fixture;
-    const PhysicsFixture2D& other = isA ? *contact.fixtureB : *contact.fixtureA;
-    const Transform2D& transform = other.body->transform;
-    const DistanceProxy2D shape(*other.shape, isA ? contact.childIndexB : contact.childIndexA);
     int32_t groundsLeft = 16; // whoever touches more of them stands on most
     for (const ContactEdge2D* edge = fixture.body->contacts; edge && groundsLeft > 0; edge = edge->next)
     {
@@ -107,7 +101,14 @@ static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsConta
         const Vector2f up = getPush(ground);
         if (Dot(up, push) > 0.99F)
             continue; // carries it, too
+        WorldManifold2D points;
+        points.Initialize(ground.manifold, ground.GetBodyA().transform, ground.manifold.radiusA,
+                          ground.GetBodyB().transform, ground.manifold.radiusB);
         const float surface = Dot(up, points.points[0]) - 0.5F * points.separations[0];
+        const bool isA = contact.fixtureA == &fixture;
+        const PhysicsFixture2D& other = isA ? *contact.fixtureB : *contact.fixtureA;
+        const Transform2D& transform = other.body->transform;
+        const DistanceProxy2D shape(*other.shape, isA ? contact.childIndexB : contact.childIndexA);
         const Vector2f& top = shape.vertices[shape.GetSupport(transform.rotation.ApplyInverse(up))];
         if (Dot(up, transform.Apply(top)) + shape.radius < surface + kLinearSlop)
             return true;

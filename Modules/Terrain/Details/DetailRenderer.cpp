@@ -263,7 +263,8 @@ void DetailRenderer::UpdateProperties(const DetailView& view, const DetailDataba
     auto* const camera = dynamic_object_cast<Camera>(Object::FindLoaded(view.parameters.cameraInstanceID));
     const Matrix4x4f toWorld = camera ? camera->GetCameraToWorldMatrix() : Matrix4x4f::identity;
     const ColorRGBAf tint = GammaToActiveColorSpace(details.m_WavingGrassTint);
-    const Vector4f wave(float(details.GetWavingTime()), details.m_WavingGrassSpeed * 0.4F,
+    constexpr double kRound = 710; // 113 full turns: waves go on as before, and don't jerk after days
+    const Vector4f wave(float(std::fmod(details.GetWavingTime(), kRound)), details.m_WavingGrassSpeed * 0.4F,
                         details.m_WavingGrassAmount * 6, distanceSqr);
 
     m_InstancedProperties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));

@@ -42,6 +42,9 @@ TEST(SpeedTreeWindTest, ChangesTakeTheirTime)
     EXPECT_NEAR(now[SpeedTreeWindConstants::kGlobal].x, 10, 1e-5F); // twice the time that has passed
     EXPECT_EQ(now[SpeedTreeWindConstants::kGlobal].y, 7);
     EXPECT_NEAR(wind.GetPreviousConstants().vectors[SpeedTreeWindConstants::kGlobal].x, 5, 1e-5F);
+    wind.Advance(62.5 + 100 * 3550); // after days, shaders can still tell one frame from the next one
+    wind.Advance(62.51 + 100 * 3550);
+    EXPECT_NEAR(now[SpeedTreeWindConstants::kGlobal].x, 10.02F, 1e-4F);
 }
 
 struct TreeWindTest : testing::Test, TerrainScene

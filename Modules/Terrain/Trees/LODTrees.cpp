@@ -168,7 +168,7 @@ bool LODTreeRenderer::UpdateWind()
         properties.SetFloat(s_GlobalWindTime, wind.times.times[0]);
         properties.ComputeHashes();
     }
-    m_Pose.windTime = wind.times.times[0];
+    m_Pose.windTime = SpeedTreeWindConstants::ReadClock(wind.times.times[0]);
     SetSharedProperties(sheet.properties);
     return wind.current != nullptr;
 }

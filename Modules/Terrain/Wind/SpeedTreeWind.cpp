@@ -12,7 +12,13 @@ WindCurve::Place::Place(float strength)
     fraction = position - float(low);
 }
 
-float& SpeedTreeWindConstants::GetTime(int oscillator)
+float SpeedTreeWindConstants::ReadClock(double time)
+{
+    constexpr double kRound = 7100; // also 1130 full turns, for those who take it for an angle
+    return float(std::fmod(time, kRound));
+}
+
+void SpeedTreeWindConstants::SetTime(int oscillator, double time)
 {
     static constexpr struct
     {
@@ -23,7 +29,7 @@ float& SpeedTreeWindConstants::GetTime(int oscillator)
                                                             {kLeaf1Tumble, &Vector4f::x}, {kLeaf1Twitch, &Vector4f::z},
                                                             {kLeaf2Ripple, &Vector4f::x}, {kLeaf2Tumble, &Vector4f::x},
                                                             {kLeaf2Twitch, &Vector4f::z}, {kFrondRipple, &Vector4f::x}};
-    return vectors[kPlaces[oscillator].name].*kPlaces[oscillator].component;
+    vectors[kPlaces[oscillator].name].*kPlaces[oscillator].component = ReadClock(time);
 }
 
 // --- Changes of the wind ---
@@ -161,5 +167,5 @@ void SpeedTreeWind::FillConstants()
     }
     vectors[C::kFrondRipple] = {0, p.frondRippleDistance(place), p.frondRippleTile, p.frondRippleLightingScalar};
     for (int i = 0; i < SpeedTreeWindParameters::kOscillatorCount; ++i)
-        m_Constants.GetTime(i) = m_OscillatorTimes[i];
+        m_Constants.SetTime(i, m_OscillatorTimes[i]);
 }

@@ -108,8 +108,10 @@ struct SpeedTreeWindConstants
         kCount
     };
 
-    /// Where the time of a clock stands.
-    float& GetTime(int oscillator);
+    /// What a clock shows. For shaders it begins anew now and then, when whole numbers of waves have passed: trees that
+    /// have swayed for days would move by jerks.
+    static float ReadClock(double time);
+    void SetTime(int oscillator, double time);
 
     Vector4f vectors[kCount] = {};
 };

@@ -183,7 +183,7 @@ bool Tree::ComputeSpeedTreeWind(Renderer& renderer, SpeedTreeWindAsset& asset)
         renderer.SetPropertyBlock(&sourceProperties);
 
     if (auto* const billboard = dynamic_object_cast<BillboardRenderer>(&renderer))
-        billboard->SetWindTime(source->m_WindTimes.times[0]);
+        billboard->SetWindTime(SpeedTreeWindConstants::ReadClock(source->m_WindTimes.times[0]));
     else if (layout.isBillboard)
         SetGlobalWindTimes(renderer.GetWritableCustomProperties(), layout, source->m_WindTimes);
     return IsWindEnabled(sourceRenderer->GetCustomProperties());

@@ -80,8 +80,8 @@ void SetWindProperties(ShaderPropertySheet& sheet, WindPropertyLayout layout, co
     Constants constants[] = {wind.GetConstants(), wind.GetPreviousConstants()};
     for (int i = 0; !layout.isBillboard && i < SpeedTreeWindParameters::kOscillatorCount; ++i)
     {
-        constants[0].GetTime(i) = times.times[i];
-        constants[1].GetTime(i) = times.previousTimes[i];
+        constants[0].SetTime(i, times.times[i]);
+        constants[1].SetTime(i, times.previousTimes[i]);
     }
     sheet.SetFloat(s_WindEnabled, 1);
     ForEachVector(layout, [&](FastPropertyName property, Constants::Name name, bool isHistory)
@@ -103,8 +103,9 @@ void CopyWindProperties(ShaderPropertySheet& billboard, WindPropertyLayout layou
 
 void SetGlobalWindTimes(ShaderPropertySheet& sheet, WindPropertyLayout layout, const SpeedTreeWindTimes& times)
 {
-    sheet.SetVectorComponent(s_Names[0][Constants::kGlobal], 0, times.times[0], Vector4f::kZero);
+    sheet.SetVectorComponent(s_Names[0][Constants::kGlobal], 0, Constants::ReadClock(times.times[0]), Vector4f::kZero);
     if (layout.hasHistory)
-        sheet.SetVectorComponent(s_Names[1][Constants::kGlobal], 0, times.previousTimes[0], Vector4f::kZero);
+        sheet.SetVectorComponent(s_Names[1][Constants::kGlobal], 0, Constants::ReadClock(times.previousTimes[0]),
+                                 Vector4f::kZero);
     sheet.ComputeHashes();
 }

@@ -245,6 +245,29 @@ TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
         EXPECT_GT(body->GetPosition().z, 60); // sledges have come to rest there
 }
 
+/// The rising ground ahead isn't taken for a step.
+TEST_F(TerrainColliderTest, SpeculativeCratesGlideThroughValleysLikeOthers)
+{
+    GameData::StoredObject valley = MakeSlope();
+    std::vector<int32_t> heights;
+    for (int32_t i = 0; i < kResolution * kResolution; ++i)
+        heights.push_back((i % kResolution - 8) * (i % kResolution - 8) * Heightmap::kMaxHeight / 2000);
+    SetHeights(valley, heights);
+    AddCollider(Load(valley));
+    std::vector<Rigidbody*> crates;
+    for (const CollisionDetectionMode mode : {kDetectDiscrete, kDetectContinuousSpeculative})
+    {
+        GameObject& crate = MakeGameObject("Crate", {2, 0.7f, 4 + 8 * float(crates.size())});
+        Add<BoxCollider>(crate);
+        crates.push_back(&Add<Rigidbody>(crate));
+        crates.back()->SetCollisionDetectionMode(mode);
+        crates.back()->SetVelocity({40, 0, 0});
+    }
+    for (int32_t step = 0; step < 15; ++step)
+        Step();
+    EXPECT_NEAR(crates[1]->GetVelocity().x, crates[0]->GetVelocity().x, 1);
+}
+
 TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
 {
     TerrainData& data = Load(MakeSlope());

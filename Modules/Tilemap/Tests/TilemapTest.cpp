@@ -2,6 +2,7 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -22,6 +23,33 @@ TEST_F(TilemapTest, ScriptsFillMaps)
 {
     for (const char* check : {"CheckFences", "CheckObjects", "CheckAnimations", "CheckFollowers", "CheckRooms"})
         RunScript("Game.TilemapCalls", check);
+}
+
+TEST_F(TilemapTest, AnimatedTilesKeepStepAfterDays)
+{
+    RunScript("Game.TilemapCalls", "CheckAnimations");
+    dynamic_array<Object*> maps;
+    Object::FindObjectsOfType(Tilemap::GetClassType(), maps, true);
+    auto& map = static_cast<Tilemap&>(*maps[0]);
+    const int3_storage left = {1, 0, 0}, right = {2, 0, 0};
+    for (const int3_storage& cell : {left, right})
+    {
+        map.SetTileAsset(cell, map.GetTileAssetsBlock({0, 0, 0}, {1, 1, 1})[0]);
+        map.SetAnimationFlags(cell, 0);
+    }
+
+    TimeManager& time = GetTimeManager();
+    time.SetCaptureDeltaTime(1'000'000.01F);
+    time.Update(0);
+    time.SetCaptureDeltaTime(0.01F);
+    for (int frame = 0; frame < 300; ++frame)
+    {
+        time.Update(0);
+        const bool isInSight = frame >= 5;
+        map.AnimateRegion({1, 0, isInSight ? 2 : 1, 0});
+        map.Update();
+        ASSERT_TRUE(!isInSight || map.FindAnimation(left)->frame == map.FindAnimation(right)->frame) << frame;
+    }
 }
 
 /// Tiles that use each value, counted anew.

@@ -114,6 +114,7 @@ TEST(WebRequestGameTest, DownloadsAssets)
         {"/my%20picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
         {"/sound.wav", {.body = WriteWAV(MakeTone(440, 12000))}},
         {"/bundle", {.body = street.ToArchive().Bytes()}},
+        {"/unwanted", {.body = street.ToArchive().Bytes()}},
         {"/nothing", {}},
         {"/slow", {}},
         {"/missing", {.status = 404, .body = "no such page"}},
@@ -150,7 +151,7 @@ TEST(WebRequestGameTest, DownloadsAssets)
          {"text: good news, text/plain", "stranger: SSL CA certificate error\n", "stranger: trust me\n",
           "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes", "sound: 0.25",
           "bundle by itself: No running.", "bundle when asked: No running.", "bundle from the cache: No running.",
-          "no bundle: Data Processing Error, see Download Handler error; Failed to decompress",
+          "unwanted bundles: 0", "no bundle: Data Processing Error, see Download Handler error; Failed to decompress",
           "no bundle: Received no data in response; Received no data", "no bundle: HTTP/1.1 404 Not Found; "})
         EXPECT_THAT(game.output, HasSubstr(line));
     EXPECT_EQ(bundleCount, 1) << "it is kept";

@@ -159,7 +159,8 @@ TEST_F(ObjectCallsTest, ComponentsAreAddedAndFound)
 TEST_F(ObjectCallsTest, MessagesReachScripts)
 {
     Check("CheckMessages");
-    EXPECT_EQ(log.GetText(), "");
+    EXPECT_EQ(log.GetText(),
+              "Listener declares no method \"NobodyHasThis\" without parameters: Invoke will call nothing.\n");
 }
 
 TEST_F(ObjectCallsTest, ScriptableObjectsAwake)

@@ -77,6 +77,12 @@ bool Mesh::SetIndicesWithOptions(const void* indices, size_t count, uint32_t sub
                      int(count), int(GetVertexCount()));
             return false;
         }
+        constexpr uint32_t kMax16Bit = 0xFFFF;
+        const bool mayBeTooLarge = m_SharedData->indexFormat == kMeshIndices16 && GetVertexCount() > kMax16Bit + 1;
+        if (mayBeTooLarge &&
+            given.Visit([&](auto* first, size_t)
+                        { return std::any_of(first, first + count, [](uint32_t i) { return i > kMax16Bit; }); }))
+            return fail("Failed setting triangles. Vertices above 65535 need 32-bit indices: set indexFormat first.");
     }
     SetIndexData(subMesh, count, indices, topology, options, reserveCount);
     SubMesh& changed = m_SharedData->subMeshes[subMesh];

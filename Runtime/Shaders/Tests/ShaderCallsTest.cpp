@@ -1,11 +1,15 @@
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Runtime/Shaders/TimeShaderParameters.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
+
+#include <cmath>
 
 namespace
 {
@@ -31,6 +35,16 @@ TEST_F(ShaderCallsTest, ScriptsSetValuesAndKeywordsForAllShaders)
     RunScript("Game.ShaderCalls", "CheckGlobalValues");
     EXPECT_EQ(device.GetBuiltinParams().vectors[kShaderVecTime].z, 3);
     RunScript("Game.ShaderCalls", "CheckGlobalKeywords");
+}
+
+TEST_F(ShaderCallsTest, WhatSwaysDoesSoAfterDays)
+{
+    GetTimeManager().SetCaptureDeltaTime(1'000'000);
+    GetTimeManager().Update(0);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    GetTimeManager().Update(0);
+    SetTimeShaderParameters(-1);
+    EXPECT_NEAR(device.GetBuiltinParams().vectors[kShaderVecSinTime].w, std::sin(1'000'000.01), 1e-6);
 }
 
 TEST_F(ShaderCallsTest, KeywordsOfAShaderThatIsGoneAreNone)

@@ -83,7 +83,7 @@ void LoadAndUnload()
     TextAsset* rules = lamp->rules;
     lamps->Unload(false);
     Expect(Object::Exists(lamp) && !Object::Exists(lamps));
-    Expect(street->LoadAsset<TextAsset>("rules") == rules);
+    Expect(street->LoadAsset<TextAsset>("rules") == rules && !street->LoadAsset<GameObject>("rules"));
     street->Unload(true);
     Expect(!Object::Exists(rules) && Object::Exists(lamp));
     Expect(AssetBundle::GetAllLoadedAssetBundles()->Length() == 0);

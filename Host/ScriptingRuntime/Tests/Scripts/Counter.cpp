@@ -102,7 +102,7 @@ struct Counter : MonoBehaviour
     IEnumerator* Steps(int32_t steps)
     {
         Guard guard;
-        Object* kept = New<Counter>();
+        Object* kept = New<TextAsset>();
         for (int32_t i = 0; i < steps; ++i)
             co_yield Box(count += i);
         co_yield nullptr;

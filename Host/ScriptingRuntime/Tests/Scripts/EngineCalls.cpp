@@ -302,6 +302,7 @@ void CheckMessages()
     Expect(first->IsInvoking("HearOnce") && !second->IsInvoking("Vanish"));
     second->CancelInvoke();
     Expect(!second->IsInvoking("HearOnce"));
+    first->Invoke("NobodyHasThis", 1);
 
     child->AddComponent<Listener>();
     parent->BroadcastMessage("Vanish"); // the first receiver takes all the others with it

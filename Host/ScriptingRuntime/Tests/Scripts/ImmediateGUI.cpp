@@ -1,5 +1,6 @@
 #include "Host/ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 // Scripts that show something with the immediate-mode GUI, for its tests.
 
@@ -184,6 +185,7 @@ struct ButtonWall : MonoBehaviour
 template <class T>
 void Show()
 {
+    ExpectThrows<System::ArgumentException>([] { GUI::Label({}, "not here"); });
     New<GameObject>("GUI")->AddComponent<T>();
 }
 

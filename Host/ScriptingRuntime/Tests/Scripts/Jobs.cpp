@@ -1,7 +1,8 @@
+#include "Host/ScriptClasses/Jobs.h"
 #include "Host/ScriptClasses/Script.h"
 
 #include <algorithm>
-#include <atomic>
+#include <numeric>
 #include <vector>
 
 // Scripts that schedule jobs of their own.
@@ -76,27 +77,6 @@ const auto s_NativeArray =
         .Field("m_DeferredLength", &NativeArray::m_DeferredLength)
         .Field("m_AllocatorLabel", &NativeArray::m_AllocatorLabel);
 
-struct JobRanges
-{
-    int32_t words[4];
-    void* pointers[2];
-};
-const auto s_JobRanges = Class<JobRanges>("Game.JobRanges");
-
-struct JobHandle
-{
-    uint64_t group = 0;
-    uint64_t version = 0;
-};
-
-struct ScheduleParameters
-{
-    JobHandle dependency;
-    int32_t mode;
-    void* reflectionData;
-    void* job;
-};
-
 /// Counts how often it meets each element.
 struct CountJob
 {
@@ -153,8 +133,6 @@ const auto s_JobWithPair = Class<JobWithPair>("Game.JobWithPair")
                                .With<ReadOnly>()
                                .With<DeallocateOnJobCompletion>();
 
-InternalCall<bool(JobRanges*, int32_t, int32_t*, int32_t*)>
-    s_GetWorkStealingRange("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange");
 InternalCall<uint8_t()> s_IsExecutingJob("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_IsExecutingJob");
 InternalCall<int32_t()> s_GetThreadIndex("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_ThreadIndex");
 
@@ -168,7 +146,7 @@ struct CountFunction : System::Delegate
         if (index < 0)
             std::for_each(job.counts.m_Buffer, job.counts.m_Buffer + end, [](int32_t& count) { ++count; });
         else
-            while (s_GetWorkStealingRange(&ranges, index, &begin, &end))
+            while (GetWorkStealingRange(ranges, index, &begin, &end))
                 std::for_each(job.counts.m_Buffer + begin, job.counts.m_Buffer + end, [](int32_t& count) { ++count; });
     }
 };
@@ -183,16 +161,15 @@ void Expect(bool condition, const char* what)
 
 using CreateCall = void*(System::Type*, System::Type*, System::Object*, System::Object*, System::Object*);
 InternalCall<CreateCall> s_Create("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::CreateJobReflectionData");
-InternalCall<void(ScheduleParameters*, JobHandle*)>
+InternalCall<void(JobScheduleParameters*, JobHandle*)>
     s_Schedule("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::Schedule_Injected");
 
 void CheckJobs()
 {
-    static InternalCall<void(ScheduleParameters*, int32_t, int32_t, JobHandle*)> s_ScheduleParallelFor(
+    static InternalCall<void(JobScheduleParameters*, int32_t, int32_t, JobHandle*)> s_ScheduleParallelFor(
         "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelFor_Injected");
-    static InternalCall<void(ScheduleParameters*, int32_t, void*, void*, JobHandle*)> s_ScheduleDeferred(
+    static InternalCall<void(JobScheduleParameters*, int32_t, void*, void*, JobHandle*)> s_ScheduleDeferred(
         "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForDeferArraySize_Injected");
-    static InternalCall<void(JobHandle*)> s_Complete("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete");
 
     auto* function = New<CountFunction>();
     void* reflectionData =
@@ -201,12 +178,12 @@ void CheckJobs()
 
     std::vector<int32_t> counts(1000);
     CountJob job = {{counts.data(), int32_t(counts.size()), 1, 0}, nullptr, -1, function};
-    ScheduleParameters parameters = {{}, 1, reflectionData, &job};
+    JobScheduleParameters parameters = {{}, 1, reflectionData, &job};
     JobHandle handle;
     s_Schedule(&parameters, &handle);
-    parameters.dependency = handle;
+    parameters.dependsOn = handle;
     s_ScheduleParallelFor(&parameters, int32_t(counts.size()), 7, &handle);
-    parameters.dependency = handle;
+    parameters.dependsOn = handle;
 
     // A list that says how long it is when its turn comes.
     struct List
@@ -218,90 +195,59 @@ void CheckJobs()
     } list = {counts.data(), int32_t(counts.size()), 0, 1};
     job.counts = {reinterpret_cast<int32_t*>(reinterpret_cast<char*>(&list) + 1), 0, 0, 0};
     s_ScheduleDeferred(&parameters, 16, &list, nullptr, &handle);
-    s_Complete(&handle);
+    handle.Complete();
     Expect(handle.group == 0, "not cleared");
     Expect(std::count(counts.begin(), counts.end(), 3) == 1000, "not every element was met three times");
 
     parameters.mode = 0; // at once
-    parameters.dependency = {};
+    parameters.dependsOn = {};
     job.counts = {counts.data(), 1000, 1, 0};
     s_Schedule(&parameters, &handle);
     Expect(counts[999] == 4 && handle.group == 0 && !s_IsExecutingJob(), "did not run at once");
 }
 
-/// Moves transforms, or counts those that it finds moved.
+/// Moves transforms.
 struct MoveJob
 {
-    float step;
-    int32_t* moved;
-};
-const auto s_MoveJob = Class<MoveJob>("Game.MoveJob")
-                           .Field("step", &MoveJob::step)
-                           .Field<MoveJob, void*>("moved", reinterpret_cast<void * MoveJob::*>(&MoveJob::moved));
-
-#define JOBS "QuarnEngine.Jobs."
-struct TransformAccess
-{
-    void* hierarchy;
-    int32_t index;
-};
-InternalCall<TransformAccess*(void*)> s_GetAccess(JOBS "TransformAccessArray::GetSortedTransformAccess");
-InternalCall<int32_t*(void*)> s_GetUserIndex(JOBS "TransformAccessArray::GetSortedToUserIndex");
-InternalCall<void(TransformAccess*, Vector3*)> s_GetPosition(JOBS "TransformAccess::GetPosition");
-InternalCall<void(TransformAccess*, Vector3*)> s_SetPosition(JOBS "TransformAccess::SetPosition");
-
-struct MoveFunction : System::Delegate
-{
-    struct Additional
+    void Execute(int32_t, TransformAccess transform)
     {
-        void* transforms;
-        int32_t isReadOnly;
-    };
-
-    void Invoke(MoveJob& job, int64_t additionalData, int64_t data, JobRanges& ranges, int32_t index)
-    {
-        const auto& additional = *reinterpret_cast<const Additional*>(additionalData);
-        TransformAccess* transforms = s_GetAccess(additional.transforms);
-        int32_t begin, end;
-        if (!additional.isReadOnly)
-        {
-            const auto* ends = static_cast<const int32_t*>(ranges.pointers[0]);
-            for (int32_t i = ends[2 * index]; i < ends[2 * index + 1]; ++i)
-            {
-                Vector3 position;
-                s_GetPosition(&transforms[i], &position);
-                position.x += job.step;
-                s_SetPosition(&transforms[i], &position);
-            }
-            return;
-        }
-        while (s_GetWorkStealingRange(&ranges, index, &begin, &end))
-        {
-            for (int32_t i = begin; i < end; ++i)
-            {
-                Vector3 position;
-                if (transforms[i].hierarchy)
-                    s_GetPosition(&transforms[i], &position);
-                job.moved[s_GetUserIndex(additional.transforms)[i]] = int32_t(position.x);
-            }
-        }
+        Vector3 position = transform.GetPosition();
+        position.x += step;
+        transform.SetPosition(position);
     }
+
+    float step;
 };
-const auto s_MoveFunction =
-    Class<MoveFunction, System::Delegate>("Game.MoveFunction").Method("Invoke", &MoveFunction::Invoke);
+const auto s_MoveJob = Job<MoveJob>("Game.MoveJob");
+
+struct LookJob
+{
+    void Execute(int32_t index, TransformAccess transform) { places[index] = int32_t(transform.GetPosition().x); }
+
+    int32_t* places;
+};
+const auto s_LookJob = Job<LookJob>("Game.LookJob");
+
+struct DoubleJob
+{
+    void Execute(int32_t index) { numbers[index] *= 2; }
+
+    int32_t* numbers;
+};
+const auto s_DoubleJob = Job<DoubleJob>("Game.DoubleJob");
+
+struct SumJob
+{
+    void Execute() { *sum = std::accumulate(numbers, numbers + count, 0); }
+
+    const int32_t* numbers;
+    int32_t count;
+    int32_t* sum;
+};
+const auto s_SumJob = Job<SumJob>("Game.SumJob");
 
 void CheckTransformJobs()
 {
-    static InternalCall<void*(int32_t, int32_t)> s_CreateArray(JOBS "TransformAccessArray::Create");
-    static InternalCall<void(void*)> s_DestroyArray(JOBS "TransformAccessArray::DestroyTransformAccessArray");
-    static InternalCall<void(void*, Array<Transform*>*)> s_SetTransforms(JOBS "TransformAccessArray::SetTransforms");
-    static InternalCall<Transform*(void*, int32_t)> s_GetTransform(JOBS "TransformAccessArray::GetTransform");
-    static InternalCall<void(ScheduleParameters*, void*, JobHandle*)> s_ScheduleMove(
-        "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransform_Injected");
-    static InternalCall<void(ScheduleParameters*, void*, int32_t, JobHandle*)> s_ScheduleLook(
-        "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransformReadOnly_Injected");
-    static InternalCall<void(JobHandle*)> s_Complete("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete");
-
     constexpr int32_t kCount = 100;
     auto* transforms = Array<Transform*>::New(kCount);
     for (int32_t i = 1; i < kCount; ++i) // the first one stays empty
@@ -309,26 +255,23 @@ void CheckTransformJobs()
         (*transforms)[i] = New<GameObject>("Bird")->GetTransform();
         (*transforms)[i]->SetPosition({float(i), 0, 0});
     }
-    void* array = s_CreateArray(0, -1);
-    s_SetTransforms(array, transforms);
-    Expect(!s_GetTransform(array, 0) && s_GetTransform(array, 7) == (*transforms)[7], "not in the array");
+    TransformAccessArray birds;
+    birds.SetTransforms(transforms);
+    Expect(!birds.Get(0) && birds.Get(7) == (*transforms)[7], "not in the array");
 
-    int32_t moved[kCount];
-    MoveJob job = {1000, moved};
-    System::Type* type = System::Type::Of<MoveJob>();
-    ScheduleParameters parameters = {{}, 1, s_Create(type, type, New<MoveFunction>(), nullptr, nullptr), &job};
-    JobHandle handle;
-    s_ScheduleMove(&parameters, array, &handle);
-    s_ScheduleMove(&parameters, array, &handle); // waits for the first one by itself
+    Schedule(MoveJob{1000}, birds);
+    Schedule(MoveJob{1000}, birds); // waits for the first one by itself
     Expect((*transforms)[7]->GetPosition().x == 2007, "not moved twice");
-    s_ScheduleLook(&parameters, array, 8, &handle);
-    s_Complete(&handle);
-    for (int32_t i = 1; i < kCount; ++i)
-        Expect(moved[i] == 2000 + i, "not seen where it is");
 
-    s_SetTransforms(array, nullptr);
-    s_ScheduleMove(&parameters, array, &handle);
-    s_DestroyArray(array);
+    int32_t places[kCount] = {}, sum = 0;
+    JobHandle look = ScheduleReadOnly(LookJob{places}, birds, 8);
+    JobHandle doubled = ScheduleFor(DoubleJob{places}, kCount, 8, look);
+    JobHandle all = Schedule(SumJob{places, kCount, &sum}, JobHandle::Combine(look, doubled));
+    all.Complete();
+    Expect(sum == 2 * (99 * 2000 + 4950), "not seen where they are");
+
+    birds.SetTransforms(nullptr);
+    Schedule(MoveJob{1000}, birds);
     for (int32_t i = 1; i < kCount; ++i)
         Object::DestroyImmediate((*transforms)[i]->GetGameObject());
 }
@@ -336,10 +279,7 @@ void CheckTransformJobs()
 /// For an exception.
 void GetMissingTransform()
 {
-    static InternalCall<void*(int32_t, int32_t)> s_CreateArray(JOBS "TransformAccessArray::Create");
-    static InternalCall<Transform*(void*, int32_t)> s_GetTransform(JOBS "TransformAccessArray::GetTransform");
-    static void* s_Array = s_CreateArray(4, 1);
-    s_GetTransform(s_Array, -1);
+    TransformAccessArray(4).Get(-1);
 }
 
 /// Schedules a job of the type, which breaks a rule.
@@ -347,7 +287,7 @@ template <class T>
 void ScheduleRefused()
 {
     T job = {};
-    ScheduleParameters parameters = {
+    JobScheduleParameters parameters = {
         {}, 1, s_Create(System::Type::Of<T>(), System::Type::Of<T>(), nullptr, nullptr, nullptr), &job};
     JobHandle handle;
     s_Schedule(&parameters, &handle);

@@ -184,13 +184,6 @@ struct ParticleArrays
     void* others[25];
 };
 
-struct JobRanges
-{
-    int32_t words[4];
-    void* pointers[2];
-};
-const auto s_JobRanges = Class<JobRanges>("Game.ParticleJobRanges");
-
 struct PushJob
 {
     float speed;
@@ -212,8 +205,7 @@ struct PushFunction : System::Delegate
         if (thread < 0)
             push();
         else
-            while (CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange", bool>(&ranges, thread,
-                                                                                                    &begin, &end))
+            while (GetWorkStealingRange(ranges, thread, &begin, &end))
                 push();
     }
 };

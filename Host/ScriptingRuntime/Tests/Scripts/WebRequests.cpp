@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <thread>
 
 using namespace QuarnEngine;
 
@@ -338,6 +339,19 @@ struct Courier : MonoBehaviour
             Debug::Log("bundle " + std::string(how) + ": " + bundle->LoadAsset<TextAsset>("rules")->GetText());
             bundle->Unload(true);
         }
+        auto* unwanted = New<DownloadHandlerAssetBundle>(GetServer() + "/unwanted");
+        unwanted->SetLoadsAutomatically(true);
+        request = Get("/unwanted", unwanted);
+        AsyncOperation* operation = request->Send();
+        while (!unwanted->IsDownloadComplete())
+            std::this_thread::yield(); // so that it is still being loaded
+        request->Dispose();
+        while (!operation->IsDone())
+            co_yield nullptr;
+        for (int frames = 0; frames < 100 && AssetBundle::GetAllLoadedAssetBundles()->Length() > 0; ++frames)
+            co_yield nullptr;
+        Debug::Log("unwanted bundles: " + std::to_string(AssetBundle::GetAllLoadedAssetBundles()->Length()));
+
         for (const char* path : {"/text", "/nothing", "/missing"})
         {
             auto* handler = New<DownloadHandlerAssetBundle>(GetServer() + path);

@@ -86,6 +86,46 @@ TEST_F(CrowdManagerTest, AgentsWalkAroundWallsAndStopAtTheEnd)
     EXPECT_NE(Get(agent).m_Position, position);
 }
 
+TEST_F(CrowdManagerTest, CornersAreTheSameAsThoseFoundAnew)
+{
+    std::vector<std::string> pillars(16, std::string(16, '0'));
+    for (int i = 0; i < 40; ++i)
+        pillars[10 + i % 5][i * 5 % 13 + 1] = '#';
+    pillars[7].assign(16, '#');
+    Begin(pillars);
+    floor.navMesh.AddOffMeshConnection(
+        {.start = {12, 0, 5.5F}, .end = {12, 0, 9.5F}, .width = 6, .bidirectional = true, .flags = 4}, 1, 1);
+    const Vector3f places[] = {{0.5F, 0, 0.5F}, {15.5F, 0, 15.5F}, {0.5F, 0, 15.5F}, {15.5F, 0, 0.5F}};
+    std::vector<CrowdHandle> agents;
+    for (const Vector3f& place : places)
+        agents.push_back(Add(place));
+    int compared = 0;
+    for (int frame = 0; frame < 1000; ++frame)
+    {
+        for (int i = 0; i < 4; ++i)
+            if (frame % 250 == 10 * i)
+                crowd.SetAgentDestination(agents[i], places[(i + 1 + frame / 250) % 4]);
+        crowd.Update(kFrame);
+        for (const CrowdHandle handle : agents)
+        {
+            const CrowdAgent& agent = Get(handle);
+            CornerBuffer anew;
+            const CornerBuffer& kept = agent.m_Corners;
+            if (kept.count == 0 || !NavMeshSucceeded(agent.m_Corridor.FindCorners(anew, floor.query)))
+                continue;
+            ASSERT_EQ(kept.count, anew.count);
+            for (int i = 0; i < kept.count; ++i)
+            {
+                ASSERT_EQ(kept.points[i], anew.points[i]);
+                ASSERT_EQ(kept.flags[i], anew.flags[i]);
+                ASSERT_EQ(kept.polys[i], anew.polys[i]);
+            }
+            compared += kept.count > 1;
+        }
+    }
+    EXPECT_GT(compared, 500);
+}
+
 TEST_F(CrowdManagerTest, TheLastDestinationCounts)
 {
     Begin(kWall);

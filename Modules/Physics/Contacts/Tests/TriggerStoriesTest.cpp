@@ -367,3 +367,11 @@ TEST_F(TriggerStoriesTest, KnowWhoIsInside)
     GetPhysicsManager().SetDefaultMaxDepenetrationVelocity(1e-3f); // all stay where they are put
     TellStories({.count = 300, .length = 20}, &TriggerStoriesTest::Tell);
 }
+
+TEST_F(TriggerStoriesTest, TriggersNoticeEachOther)
+{
+    VisitorBook::Begin();
+    const Party party;
+    VisitorBook::Step();
+    EXPECT_TRUE(VisitorBook::s_Visits.contains({"Bob", "Dan"}));
+}

@@ -20,15 +20,11 @@ void WorldManifold2D::Initialize(const Manifold2D& manifold, const Transform2D& 
 {
     if (manifold.pointCount == 0)
         return;
+    normal = manifold.GetNormal(transformA, transformB);
     if (manifold.type == Manifold2D::kCircles)
     {
-        const Vector2f pA = transformA.Apply(manifold.localPoint);
-        const Vector2f pB = transformB.Apply(manifold.points[0].localPoint);
-        normal = Vector2f(1, 0);
-        if (SqrMagnitude(pB - pA) > kSolverEpsilon * kSolverEpsilon)
-            normal = Normalize(pB - pA);
-        const Vector2f cA = pA + radiusA * normal;
-        const Vector2f cB = pB - radiusB * normal;
+        const Vector2f cA = transformA.Apply(manifold.localPoint) + radiusA * normal;
+        const Vector2f cB = transformB.Apply(manifold.points[0].localPoint) - radiusB * normal;
         points[0] = 0.5F * (cA + cB);
         separations[0] = Dot(cB - cA, normal);
         return;
@@ -39,7 +35,7 @@ void WorldManifold2D::Initialize(const Manifold2D& manifold, const Transform2D& 
     const Transform2D& pointTransform = isFaceA ? transformB : transformA;
     const float faceRadius = isFaceA ? radiusA : radiusB;
     const float pointRadius = isFaceA ? radiusB : radiusA;
-    const Vector2f faceNormal = faceTransform.rotation.Apply(manifold.localNormal);
+    const Vector2f faceNormal = isFaceA ? normal : -normal;
     const Vector2f planePoint = faceTransform.Apply(manifold.localPoint);
     for (int32_t i = 0; i < manifold.pointCount; ++i)
     {
@@ -49,7 +45,6 @@ void WorldManifold2D::Initialize(const Manifold2D& manifold, const Transform2D& 
         points[i] = 0.5F * (onFace + onOther);
         separations[i] = Dot(onOther - onFace, faceNormal);
     }
-    normal = isFaceA ? faceNormal : -faceNormal;
 }
 
 void CollideCircles(Manifold2D& manifold, const CircleShape2D& circleA, const Transform2D& transformA,

@@ -48,6 +48,8 @@ struct Manifold2D
 
     void SetSinglePoint(Type manifoldType, const Vector2f& normal, const Vector2f& facePoint, const Vector2f& point,
                         ContactID2D id = {});
+    /// In the world, from shape A towards B. There must be a point.
+    Vector2f GetNormal(const Transform2D& transformA, const Transform2D& transformB) const;
 
     ManifoldPoint2D points[2];
     Vector2f localNormal;
@@ -57,6 +59,16 @@ struct Manifold2D
     float radiusA;
     float radiusB;
 };
+
+inline Vector2f Manifold2D::GetNormal(const Transform2D& transformA, const Transform2D& transformB) const
+{
+    if (type == kFaceA)
+        return transformA.rotation.Apply(localNormal);
+    if (type == kFaceB)
+        return -transformB.rotation.Apply(localNormal);
+    const Vector2f fromAToB = transformB.Apply(points[0].localPoint) - transformA.Apply(localPoint);
+    return SqrMagnitude(fromAToB) > kSolverEpsilon * kSolverEpsilon ? Normalize(fromAToB) : Vector2f(1, 0);
+}
 
 /// A manifold in the world.
 struct WorldManifold2D

@@ -230,6 +230,12 @@ TEST_F(MeshTest, MovesTheIndicesOfLaterSubMeshes)
               "Failed setting triangles. Submesh index is out of bounds.\n"
               "failed setting triangles. triangles is NULL\n");
     EXPECT_EQ(GetIndices(0), Indices(std::begin(first), std::end(first)));
+
+    MakeSquares(20000);
+    const uint32_t far[] = {0, 1, 70000};
+    EXPECT_FALSE(mesh.SetIndices(far, 3, 0, kPrimitiveTriangles));
+    EXPECT_EQ(log.TakeText(),
+              "Failed setting triangles. Vertices above 65535 need 32-bit indices: set indexFormat first.\n");
 }
 
 TEST_F(MeshTest, NeverFollowsIndicesOutOfItsData)

@@ -137,7 +137,8 @@ TEST_F(ShadowsTest, ThingsThrowShadows)
 TEST_F(ShadowsTest, SmallThingsThrowShadowsAsWell)
 {
     AddGround();
-    AddCube({0, -0.4F, 0}, {1, 1, 1, 1}, -1, 0.2F);
+    AddCube({0, -0.44F, 0}, {1, 1, 1, 1}, -1, 0.12F);
+    m_Camera.SetFov(20);
     Light& lamp = AddLight(kLightPoint, {-1.5F, 1, -1}, {1, 1, 1, 1});
     lamp.SetRange(8);
     lamp.SetSpotAngle(90);

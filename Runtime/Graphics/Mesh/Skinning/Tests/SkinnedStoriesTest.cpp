@@ -70,7 +70,7 @@ PPtr<Mesh> s_Meshes[2];
 
 void Write(Mesh& mesh, const MeshPlan& plan)
 {
-    std::vector<Vector3f> corners, moves;
+    std::vector<Vector3f> corners;
     std::vector<uint16_t> triangles;
     for (uint32_t i = 0; i < kCornerCount; ++i)
     {
