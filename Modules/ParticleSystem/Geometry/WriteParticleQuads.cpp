@@ -78,6 +78,8 @@ public:
 
     Quads operator()(const Lanes& lanes) const;
     float GetRoll() const { return m_Roll; }
+    /// Their corners then run the other way round.
+    bool IsMirrored() const { return m_IsMirrored; }
 
 private:
     enum class Kind
@@ -91,6 +93,7 @@ private:
     };
 
     static Kind ChooseKind(const ParticleSystemGeometryJob& geometry);
+    Axes Scale(const Axes& axes) const;
     Axes GetFacingAxes(const Lanes& lanes) const;
     Axes GetVelocityAxes(const Lanes& lanes) const;
     Quads MakeStretched(const Lanes& lanes) const;
@@ -102,12 +105,13 @@ private:
     const Kind m_Kind;
     const Matrix3x3f m_LocalToWorld;
     const Matrix3x3f m_ToView;
-    Vector3x4 m_Scale;
-    Axes m_Axes; // fixed ones, scaled
+    const Vector3x4 m_Size;
+    Vector3f m_Signs; // of the scale along the axes: a mirrored picture lies in the same plane
+    Axes m_Axes;      // fixed ones, scaled
     Vector3x4 m_CameraUp;
     Vector3x4 m_CameraPosition;
-    Vector3x4 m_PlaneAxes[3];
     float m_Roll = 0;
+    bool m_IsMirrored = false;
 };
 
 QuadShaper::Kind QuadShaper::ChooseKind(const ParticleSystemGeometryJob& geometry)
@@ -135,38 +139,51 @@ QuadShaper::QuadShaper(const ParticleSystemGeometryJob& geometry)
     , m_Kind(ChooseKind(geometry))
     , m_LocalToWorld(geometry.localToWorld)
     , m_ToView(geometry.view.toView)
-    , m_Scale(geometry.scale)
+    , m_Size(Vector3f(std::abs(geometry.scale.x), std::abs(geometry.scale.y), std::abs(geometry.scale.z)))
+    , m_Signs(std::copysign(1.0f, geometry.scale.x), std::copysign(1.0f, geometry.scale.y),
+              std::copysign(1.0f, geometry.scale.z))
     , m_CameraUp(geometry.view.fromView.GetAxis(1))
     , m_CameraPosition(geometry.view.fromView.GetPosition())
 {
     const ParticleRenderAlignment alignment = m_Look.alignment;
-    Matrix3x3f axes(geometry.view.fromView);
-    Vector3f scale = geometry.scale;
-    if (alignment == ParticleRenderAlignment::kWorld)
-        axes.SetIdentity();
-    else if (alignment == ParticleRenderAlignment::kLocal && geometry.isInLocalSpace)
-    {
-        axes = m_LocalToWorld;
-        scale = Vector3f::kOne;
-    }
-    else if (alignment == ParticleRenderAlignment::kLocal)
-        QuaternionToMatrix(geometry.emitterRotation, axes);
-    const auto getAxis = [&](int i) { return Vector3x4(Scale(axes.GetColumn(i), scale)); };
-    m_Axes = {getAxis(0), getAxis(1), getAxis(2)};
-
     if (!m_Look.allowRoll && m_Look.renderMode == ParticleRenderMode::kBillboard &&
         (alignment == ParticleRenderAlignment::kView || alignment == ParticleRenderAlignment::kFacing))
         m_Roll = geometry.view.GetRoll();
+
     if (m_Kind == Kind::kPlane)
     {
         const bool isUpright = m_Look.renderMode == ParticleRenderMode::kVerticalBillboard;
         const Vector3f up = isUpright ? Vector3f::kYAxis : Vector3f::kZAxis;
         const Vector3f towardsViewer = geometry.view.fromView.GetAxis(2);
         const Vector3f right = isUpright ? NormalizeSafe(Cross(up, towardsViewer)) : Vector3f(-1, 0, 0);
-        const Vector3f planeAxes[] = {right, up, Cross(right, up)};
-        for (int i = 0; i < 3; ++i)
-            m_PlaneAxes[i] = Vector3x4(Scale(planeAxes[i], geometry.scale));
+        const Vector3f away = Cross(right, up);
+        m_Axes = {Vector3x4(right), Vector3x4(up), Vector3x4(away)};
+        if (!isUpright)
+            std::swap(m_Signs.y, m_Signs.z);
     }
+    else
+    {
+        Matrix3x3f axes(geometry.view.fromView);
+        if (alignment == ParticleRenderAlignment::kWorld)
+            axes.SetIdentity();
+        else if (alignment == ParticleRenderAlignment::kLocal && geometry.isInLocalSpace)
+            axes = m_LocalToWorld;
+        else if (alignment == ParticleRenderAlignment::kLocal)
+            QuaternionToMatrix(geometry.emitterRotation, axes);
+        m_Axes = {Vector3x4(axes.GetColumn(0)), Vector3x4(axes.GetColumn(1)), Vector3x4(axes.GetColumn(2))};
+    }
+    if (m_Kind == Kind::kFixedAxes && alignment == ParticleRenderAlignment::kLocal && geometry.isInLocalSpace)
+        m_IsMirrored = m_LocalToWorld.GetDeterminant() < 0; // which has their scale, too
+    else
+    {
+        m_Axes = Scale(m_Axes);
+        m_IsMirrored = m_Kind != Kind::kStretched && m_Signs.x != m_Signs.y;
+    }
+}
+
+Axes QuadShaper::Scale(const Axes& axes) const
+{
+    return {axes.x * m_Size * Splat(m_Signs.x), axes.y * m_Size * Splat(m_Signs.y), axes.z * m_Size * Splat(m_Signs.z)};
 }
 
 Quads QuadShaper::operator()(const Lanes& lanes) const
@@ -194,7 +211,7 @@ Axes QuadShaper::GetFacingAxes(const Lanes& lanes) const
 {
     const Vector3x4 forward = NormalizeSafe(lanes.center - m_CameraPosition, Vector3f::kZAxis);
     const Vector3x4 right = NormalizeSafe(Cross(m_CameraUp, forward), Vector3f::kXAxis);
-    return {right * m_Scale, Cross(forward, right) * m_Scale, forward * m_Scale};
+    return Scale({right, Cross(forward, right), forward});
 }
 
 Axes QuadShaper::GetVelocityAxes(const Lanes& lanes) const
@@ -203,7 +220,7 @@ Axes QuadShaper::GetVelocityAxes(const Lanes& lanes) const
     const Vector3x4 forward = NormalizeSafe(Multiply(m_LocalToWorld, direction), Vector3f::kZAxis);
     const Vector3x4 right =
         NormalizeSafe(Multiply(m_LocalToWorld, Vector3x4(-direction.y, direction.x, Splat(0))), Vector3f::kXAxis);
-    return {right * m_Scale, Cross(forward, right) * m_Scale, forward * m_Scale};
+    return Scale({right, Cross(forward, right), forward});
 }
 
 /// From the particle back along its way, as the camera sees it. Also in a mirror, where scales are negative.
@@ -270,7 +287,7 @@ Quads QuadShaper::MakeFreeform(const Lanes& lanes) const
 
 Quads QuadShaper::MakePlane(const Lanes& lanes) const
 {
-    const auto& [right, up, away] = m_PlaneAxes;
+    const auto& [right, up, away] = m_Axes;
     const Float4 angle = lanes.rotation.z + kPi / 4;
     const Float4 s = FastSine(angle), c = FastCosine(angle);
     const Vector3x4 first = right * (lanes.halfWidth * c) + up * (lanes.halfHeight * s);
@@ -370,7 +387,7 @@ QuadWriter::QuadWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepas
     , m_Pivot(SqrMagnitude(m_Look.pivot) > 1e-5f ? m_Look.pivot : Vector3f::kZero)
 {
     // Depths are negative.
-    const float unit = geometry.view.screenWidth / std::max(geometry.scale.x, 1e-5f);
+    const float unit = geometry.view.screenWidth / std::max(std::abs(geometry.scale.x), 1e-5f);
     const Vector2f limits = {m_Look.minParticleSize * unit, m_Look.maxParticleSize * unit};
     for (int i = 0; i < 2; ++i)
         if (std::isfinite(limits[i]))
@@ -461,7 +478,14 @@ void QuadWriter::WriteQuadVertices(size_t i)
         m_Indices[lane] = m_Prepass.GetParticle(std::min(i + lane, m_Particles.GetCount() - 1));
     Lanes lanes = Gather();
     Resize(lanes);
-    const Quads quads = m_Shape(lanes);
+    Quads quads = m_Shape(lanes);
+    const bool isMirrored = m_Shape.IsMirrored();
+    if (isMirrored) // begins at the other end of each side, or else it would be seen, and lit, from behind
+    {
+        std::swap(quads.corners[0], quads.corners[1]);
+        std::swap(quads.corners[2], quads.corners[3]);
+        std::swap(quads.toFirst, quads.toSecond);
+    }
 
     // Normals lean outward, as if the particle were round.
     const Vector3x4 toFirst = NormalizeSafe(quads.toFirst, Vector3f::kXAxis);
@@ -490,7 +514,7 @@ void QuadWriter::WriteQuadVertices(size_t i)
     for (int lane = 0; lane < 4; ++lane)
     {
         const auto get = [lane](const Vector3x4& v) { return Vector3f(v.x[lane], v.y[lane], v.z[lane]); };
-        const bool isFlippedX = flipX[lane] != 0, isFlippedY = flipY[lane] != 0;
+        const bool isFlippedX = (flipX[lane] != 0) != isMirrored, isFlippedY = flipY[lane] != 0;
         const Vector3f right = get(quads.corners[1]) - get(quads.corners[0]);
         const Vector4f tangent(NormalizeSafe(isFlippedX ? -right : right), isFlippedX != isFlippedY ? 1 : -1);
         uint8_t* const record = m_Layout.HasRecords() ? m_Prepass.GetRecord(m_Indices[lane]) : nullptr;

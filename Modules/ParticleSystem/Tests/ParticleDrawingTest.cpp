@@ -323,6 +323,39 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         }
 }
 
+/// So they are seen with one-sided materials, and lit from the right side.
+TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
+{
+    using Mode = ParticleRenderMode;
+    camera->GetGameObject().GetTransform()->SetPositionAndRotation({-7, 0, -7}, EulerToQuaternion({0, kPi / 4, 0}));
+    Transform& hero = *MakeGameObject("hero", Vector3f::kZero).GetTransform();
+    for (const auto& [mode, alignment] : {std::pair(Mode::kBillboard, ParticleRenderAlignment::kView),
+                                          std::pair(Mode::kBillboard, ParticleRenderAlignment::kFacing),
+                                          std::pair(Mode::kHorizontalBillboard, ParticleRenderAlignment::kView),
+                                          std::pair(Mode::kVerticalBillboard, ParticleRenderAlignment::kView)})
+    {
+        ParticleSystem& system = AddSystem({MakeParticle({0, 0, 0}, kRed)}, mode);
+        system.GetMainSettings().scalingMode = ParticleSystemScalingMode::kHierarchy;
+        system.GetGameObject().GetTransform()->SetParent(&hero);
+        ParticleSystemRenderer& renderer = *system.FindRenderer();
+        renderer.SetSetting(&ParticleRendererSettings::alignment, alignment);
+        const auto getFace = [&](const Vector3f& scale)
+        {
+            hero.SetLocalScale(scale);
+            RenderFrame();
+            Mesh& mesh = *Mesh::Create();
+            renderer.BakeMesh(mesh, *camera, true, false);
+            Vector3f corners[4];
+            mesh.ExtractVertexArray(corners);
+            return Cross(corners[1] - corners[0], corners[2] - corners[0]);
+        };
+        const Vector3f face = getFace({1, 1, 1});
+        for (const Vector3f& scale : {Vector3f(-1, 1, 1), Vector3f(1, -1, 1), Vector3f(-1, -1, 1), Vector3f(1, 1, -1)})
+            EXPECT_LT(Magnitude(getFace(scale) - face), 0.001f)
+                << int(mode) << ' ' << int(alignment) << ": " << scale.x << ' ' << scale.y << ' ' << scale.z;
+    }
+}
+
 /// By his scale, also by one of two numbers.
 TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
 {
