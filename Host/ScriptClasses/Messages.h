@@ -8,7 +8,7 @@ namespace QuarnEngine
 {
 
 /// The public methods that the player calls by their names, as far as T has them and not only inherits them. Static
-/// functions and fields may have these names, too. A part of QuarnEngine.h.
+/// functions, fields, types and constants may have these names, too. A part of QuarnEngine.h.
 ///
 /// A private one would never be called. It is found by a class that inherits the name twice, and so can't tell which.
 template <class T, class Parent>
@@ -33,7 +33,15 @@ void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
         {                                                                                                              \
             &Both::name;                                                                                               \
         };                                                                                                             \
-        static_assert(isNoMember, #name " has to be public and not overloaded: the player calls it");                  \
+        constexpr bool isNoFunction = requires                                                                         \
+        {                                                                                                              \
+            typename T::name;                                                                                          \
+        }                                                                                                              \
+        || requires                                                                                                    \
+        {                                                                                                              \
+            +T::name;                                                                                                  \
+        };                                                                                                             \
+        static_assert(isNoMember || isNoFunction, #name " has to be public and not overloaded: the player calls it");  \
     }
 
     MESSAGE(Awake)
