@@ -50,6 +50,8 @@ struct Counter : MonoBehaviour
     struct Awake
     {
     };
+    void OnStateEnter(int32_t) {} // only scripts on states of animators hear that
+    void OnStateEnter(Mood) {}
 
     int32_t Add(int32_t step) { return count += step; }
     int32_t Share(int32_t people) { return count / people; }
