@@ -111,6 +111,24 @@ inline int32_t GetWorkerCount()
     return CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetJobQueueWorkerThreadCount", int32_t>();
 }
 
+// --- The kinds of jobs ---
+
+template <class T>
+concept SingleJob = requires(T job)
+{
+    job.Execute();
+};
+template <class T>
+concept IndexJob = requires(T job, int32_t index)
+{
+    job.Execute(index);
+};
+template <class T>
+concept TransformJob = requires(T job, int32_t index, TransformAccess transform)
+{
+    job.Execute(index, transform);
+};
+
 // --- How the player calls jobs ---
 
 struct JobRanges
@@ -131,9 +149,9 @@ struct JobFunction : System::Delegate
 {
     void Invoke(T& job, int64_t additional, int64_t, JobRanges& ranges, int32_t participant)
     {
-        if constexpr (requires { job.Execute(); })
+        if constexpr (SingleJob<T>)
             job.Execute();
-        else if constexpr (requires { job.Execute(0); })
+        else if constexpr (IndexJob<T>)
             ForEachRange(ranges, participant, [&](int32_t index) { job.Execute(index); });
         else
             ExecuteOnTransforms(job, *reinterpret_cast<const Transforms*>(additional), ranges, participant);
@@ -177,6 +195,7 @@ private:
 template <class T>
 Class<T> Job(const std::string& name)
 {
+    static_assert(std::is_trivially_copyable_v<T>, "the player copies a job's bytes: give it pointers, no containers");
     Class<JobFunction<T>, System::Delegate>(name + "/Function").Method("Invoke", &JobFunction<T>::Invoke);
     return Class<T>(name);
 }
@@ -194,7 +213,7 @@ JobScheduleParameters GetJobParameters(const T& job, JobHandle dependsOn)
 
 // --- Scheduling ---
 
-template <class T>
+template <SingleJob T>
 JobHandle Schedule(const T& job, JobHandle dependsOn = {})
 {
     return CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::Schedule_Injected", JobHandle>(
@@ -202,7 +221,7 @@ JobHandle Schedule(const T& job, JobHandle dependsOn = {})
 }
 
 /// For the indices from 0 on. A thread takes `batchSize` of them at a time: many where each is little work.
-template <class T>
+template <IndexJob T>
 JobHandle ScheduleFor(const T& job, int32_t count, int32_t batchSize = 32, JobHandle dependsOn = {})
 {
     return CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelFor_Injected", JobHandle>(
@@ -210,7 +229,7 @@ JobHandle ScheduleFor(const T& job, int32_t count, int32_t batchSize = 32, JobHa
 }
 
 /// Transforms below the same root go to one thread. Whoever asks for one of them waits for the job.
-template <class T>
+template <TransformJob T>
 JobHandle Schedule(const T& job, const TransformAccessArray& transforms, JobHandle dependsOn = {})
 {
     return CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransform_Injected", JobHandle>(
@@ -218,7 +237,7 @@ JobHandle Schedule(const T& job, const TransformAccessArray& transforms, JobHand
 }
 
 /// For jobs that change no transform: these go to all threads.
-template <class T>
+template <TransformJob T>
 JobHandle ScheduleReadOnly(const T& job, const TransformAccessArray& transforms, int32_t batchSize = 32,
                            JobHandle dependsOn = {})
 {

@@ -7,20 +7,23 @@
 namespace QuarnEngine
 {
 
+struct StateMachineBehaviour;
+
 /// The public methods that the player calls by their names, as far as T has them and not only inherits them. Static
-/// functions and fields may have these names, too. A part of QuarnEngine.h.
+/// functions, fields, types and constants may have these names, too. A part of QuarnEngine.h.
 ///
 /// A private one would never be called. It is found by a class that inherits the name twice, and so can't tell which.
 template <class T, class Parent>
 void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
 {
-#define MESSAGE(name)                                                                                                  \
+// Others than receivers may do with the name what they like.
+#define MESSAGE_TO(Receiver, name)                                                                                     \
     if constexpr (requires { requires std::is_member_function_pointer_v<decltype(&T::name)>; })                        \
     {                                                                                                                  \
         if constexpr (!requires { requires std::is_same_v<decltype(&T::name), decltype(&Parent::name)>; })             \
             declaration.MethodUnlessDeclared(#name, &T::name);                                                         \
     }                                                                                                                  \
-    else if constexpr (!std::is_final_v<T> && !requires { &T::name; })                                                 \
+    else if constexpr (std::is_base_of_v<Receiver, T> && !std::is_final_v<T> && !requires { &T::name; })               \
     {                                                                                                                  \
         struct Other                                                                                                   \
         {                                                                                                              \
@@ -33,17 +36,26 @@ void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
         {                                                                                                              \
             &Both::name;                                                                                               \
         };                                                                                                             \
-        static_assert(isNoMember, #name " has to be public and not overloaded: the player calls it");                  \
+        constexpr bool isNoFunction = requires                                                                         \
+        {                                                                                                              \
+            typename T::name;                                                                                          \
+        }                                                                                                              \
+        || requires                                                                                                    \
+        {                                                                                                              \
+            +T::name;                                                                                                  \
+        };                                                                                                             \
+        static_assert(isNoMember || isNoFunction, #name " has to be public and not overloaded: the player calls it");  \
     }
+#define MESSAGE(name) MESSAGE_TO(MonoBehaviour, name)
 
-    MESSAGE(Awake)
-    MESSAGE(OnEnable)
+    MESSAGE_TO(Object, Awake)
+    MESSAGE_TO(Object, OnEnable)
     MESSAGE(Start)
     MESSAGE(FixedUpdate)
     MESSAGE(Update)
     MESSAGE(LateUpdate)
-    MESSAGE(OnDisable)
-    MESSAGE(OnDestroy)
+    MESSAGE_TO(Object, OnDisable)
+    MESSAGE_TO(Object, OnDestroy)
 
     MESSAGE(OnApplicationFocus)
     MESSAGE(OnApplicationPause)
@@ -94,14 +106,15 @@ void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
     MESSAGE(OnAudioFilterRead)
 
     // To scripts on states of animators
-    MESSAGE(OnStateMachineEnter)
-    MESSAGE(OnStateMachineExit)
-    MESSAGE(OnStateEnter)
-    MESSAGE(OnStateUpdate)
-    MESSAGE(OnStateExit)
-    MESSAGE(OnStateMove)
-    MESSAGE(OnStateIK)
+    MESSAGE_TO(StateMachineBehaviour, OnStateMachineEnter)
+    MESSAGE_TO(StateMachineBehaviour, OnStateMachineExit)
+    MESSAGE_TO(StateMachineBehaviour, OnStateEnter)
+    MESSAGE_TO(StateMachineBehaviour, OnStateUpdate)
+    MESSAGE_TO(StateMachineBehaviour, OnStateExit)
+    MESSAGE_TO(StateMachineBehaviour, OnStateMove)
+    MESSAGE_TO(StateMachineBehaviour, OnStateIK)
 #undef MESSAGE
+#undef MESSAGE_TO
 }
 
 } // namespace QuarnEngine

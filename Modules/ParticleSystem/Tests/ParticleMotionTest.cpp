@@ -114,6 +114,25 @@ TEST_F(ParticleMotionTest, NoiseNeitherGathersNorThinsOut)
     }
 }
 
+TEST_F(ParticleMotionTest, NoiseScrollsSmoothlyAfterDays)
+{
+    constexpr double kRound = 8192; // after which the field repeats, at the frequency of 0.5
+    ParticleSystem& system = MakeParticle();
+    NoiseModule& noise = system.GetModules().noise;
+    noise.enabled = true;
+    noise.octaves = 2;
+    ParticleBuffer& particles = system.GetParticles();
+    const auto getFlow = [&](double scrolled)
+    {
+        noise.scrollOffset = scrolled;
+        particles.animatedVelocity.Set(0, Vector3f::kZero);
+        noise.Update(system.GetMainSettings(), system.GetState(), particles, 0, 1, Splat(0), false);
+        return particles.animatedVelocity.Get(0);
+    };
+    EXPECT_LT(Magnitude(getFlow(1000 * kRound + 0.3) - getFlow(0.3)), 0.001f);
+    EXPECT_GT(Magnitude(getFlow(0.5) - getFlow(0.3)), 0.01f);
+}
+
 TEST_F(ParticleMotionTest, WindCarriesThemAlong)
 {
     SetWindModuleInterface(&WindZoneRegistry::Get());

@@ -41,7 +41,18 @@ struct Counter : MonoBehaviour
     List<Object*>* others = New<List<Object*>>();
     Array<Range>* ranges = nullptr;
 
-    static void Start() {} // no message
+    // No messages
+    static void Start() {}
+    enum Step
+    {
+        Update
+    };
+    struct Awake
+    {
+    };
+    void OnStateEnter(int32_t) {} // only scripts on states of animators hear that
+    void OnStateEnter(Mood) {}
+
     int32_t Add(int32_t step) { return count += step; }
     int32_t Share(int32_t people) { return count / people; }
     std::string Describe(std::string prefix, double factor) { return prefix + std::to_string(int(count * factor)); }
