@@ -497,6 +497,7 @@ void GfxDeviceGLES::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer*
             const BufferGLES* const buffer = FindBuffer(GfxBufferID(id));
             if (!buffer || !buffer->GetData())
                 continue;
+            m_State->barriers.Require(kGLBarrierUniform, buffer->compute.writeSequence);
             m_Api.BindUniformBufferRange(binding & ~kReplaced, buffer->GetName(), offsets[i], sizes[i]);
             buffer->GetData()->RecordUse();
             continue;
@@ -570,6 +571,7 @@ void GfxDeviceGLES::DispatchComputeProgramIndirect(ComputeProgramHandle program,
     UseProgramGLES(GetName(program), false, 0, 0);
     m_State->barriers.SetMask(GLBarriers::kDispatchMask);
     m_State->barriers.Flush(m_Api);
+    m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierCommand, buffer->compute.writeSequence);
     m_Api.DispatchComputeIndirect(buffer->GetName(), offset);
     buffer->GetData()->RecordUse();
 }
