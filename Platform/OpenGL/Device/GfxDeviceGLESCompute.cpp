@@ -106,6 +106,8 @@ void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, int32_t cou
         m_Api.BindShaderStorageBuffer(binding, buffer->GetName());
     if (recordsUse)
         buffer->GetData()->RecordUse();
+    else
+        buffer->GetData()->RecordShaderRead();
 
     GLBarriers& barriers = m_State->barriers;
     const uint64_t written = buffer->compute.writeSequence;

@@ -156,6 +156,32 @@ TEST_F(GfxDeviceGLESWriteTest, ShadersWriteIntoBuffersByTheirPlace)
     m_Device.DestroyGpuProgram(program);
 }
 
+TEST_F(GfxDeviceGLESWriteTest, NobodyElseGetsABufferThatShadersStillRead)
+{
+    GpuProgram* const program = CreateProgram(R"(
+        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
+                                              R"(
+        layout(std430, binding = 0) readonly buffer _Colors { vec4 colors[]; };
+        void main() { SV_Target0 = colors[0]; })");
+    const auto createBuffer = [&]
+    {
+        return m_Device.CreateAndInitBuffer(
+            {.size = 16, .stride = 16, .target = kGfxBufferStructured, .id = AllocateGfxResourceID()}, nullptr);
+    };
+    GfxBuffer* const buffer = createBuffer();
+    m_Material.SetBuffer(FastPropertyName("_Colors"), buffer->GetDesc().id);
+    Use(program);
+    m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+    bool isCompleted = true;
+    EXPECT_TRUE(buffer->IsBusy(isCompleted));
+    const void* const name = m_Device.GetNativeBufferPointer(buffer);
+    m_Device.DeleteBuffer(buffer);
+    GfxBuffer* const next = createBuffer();
+    EXPECT_NE(m_Device.GetNativeBufferPointer(next), name);
+    m_Device.DeleteBuffer(next);
+    m_Device.DestroyGpuProgram(program);
+}
+
 TEST_F(GfxDeviceGLESWriteTest, WhateverIsReadWithoutShadersWaitsForTheirWrites)
 {
     GpuProgram* const program = CreateProgram(R"(
