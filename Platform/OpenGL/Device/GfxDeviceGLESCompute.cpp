@@ -74,8 +74,10 @@ void GfxDeviceGLES::BindTypedBuffer(BufferGLES& buffer, uint32_t binding)
     if (!GetGLCaps().hasTextureBuffer)
         return;
     if (buffer.compute.textureView == kNoTextureID)
-    {
         buffer.compute.textureView = CreateTextureID();
+    if (buffer.compute.viewedName != buffer.GetName())
+    {
+        buffer.compute.viewedName = buffer.GetName();
         const GraphicsFormat format = binding & GLBindingWord::kSignedElements     ? kFormatR32_SInt
                                       : binding & GLBindingWord::kUnsignedElements ? kFormatR32_UInt
                                                                                    : kFormatR32_SFloat;

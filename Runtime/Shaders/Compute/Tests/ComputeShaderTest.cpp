@@ -35,6 +35,12 @@ void main()
     result[i] = FACTOR * (value + _Offset.y + _Weights[2]) + _Turn[1][2];
 }
 )";
+constexpr char kCopyTyped[] = R"(#version 430
+layout(local_size_x = 8) in;
+uniform isamplerBuffer _Numbers;
+layout(std430, binding = 2) buffer _Result { float result[]; };
+void main() { result[gl_GlobalInvocationID.x] = texelFetch(_Numbers, int(gl_GlobalInvocationID.x)).x; }
+)";
 constexpr char kPaint[] = R"(#version 430
 layout(local_size_x = 4, local_size_y = 4) in;
 layout(rgba8, binding = 0) writeonly uniform image2D _Picture;
@@ -54,7 +60,8 @@ struct ComputeShaderTest : testing::Test, ObjectSystem, OffscreenCompute, Offscr
         ReadStored(shader, GameData::ComputeShader(
                                "Tools",
                                {{"Sum", {{"", WithFactor("1.0")}, {"DOUBLED", WithFactor("2.0")}}, {"DOUBLED", "HUGE"}},
-                                {"Paint", {{"", kPaint}}}}));
+                                {"Paint", {{"", kPaint}}},
+                                {"CopyTyped", {{"", kCopyTyped}}}}));
         shader.AwakeFromLoad(kAwakeFromFile);
         numbers.SetData(std::to_array<int32_t>({1, 2, 3, 4}).data(), 4 * sizeof(int32_t), 0);
         kernel = shader.FindKernel(FastPropertyName("Sum"));
@@ -106,6 +113,18 @@ TEST_F(ComputeShaderTest, KernelsComputeWithWhatTheyAreGiven)
     EXPECT_EQ(Run(), (Values{6, 0, 0, 0}));
     shader.SetConstantBuffer(FastPropertyName("Settings"), kNoGfxBufferID, 0, 0);
     EXPECT_EQ(Run()[0], 224);
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(ComputeShaderTest, KernelsSeeWhatTypedBuffersGetInBetween)
+{
+    kernel = shader.FindKernel(FastPropertyName("CopyTyped"));
+    shader.SetBuffer(kernel, FastPropertyName("_Numbers"), numbers.GetBufferID());
+    shader.SetBuffer(kernel, FastPropertyName("_Result"), result.GetBufferID());
+    EXPECT_EQ(Run(), (std::array<float, 4>{1, 2, 3, 4}));
+    const int32_t others[8] = {5, 6, 7, 8};
+    numbers.SetData(others, sizeof(others), 0);
+    EXPECT_EQ(Run(), (std::array<float, 4>{5, 6, 7, 8}));
     EXPECT_EQ(log.TakeText(), "");
 }
 
