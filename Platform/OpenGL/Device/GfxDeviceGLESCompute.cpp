@@ -43,8 +43,8 @@ GLenum GetImageFormat(GLenum internalFormat)
 void GfxDeviceGLES::BindImageTexture(TextureID id, uint32_t binding, uint32_t mip)
 {
     GLTextureRecord* const texture = id == kNoTextureID ? nullptr : FindTextureRecord(id);
-    if (!texture)
-        return;
+    if (!texture) // released: the place must not keep another one
+        return m_Api.glBindImageTexture(binding & GLBindingWord::kPlaceMask, 0, 0, GL_TRUE, 0, GL_READ_ONLY, GL_RGBA8);
     const GLenum format = GetImageFormat(texture->internalFormat);
     GLuint name = texture->name;
     if (format != texture->internalFormat)
@@ -530,13 +530,15 @@ void GfxDeviceGLES::UpdateComputeResources(const ComputeResourceBindings& bindin
     {
         const TextureID id = TextureID(bindings.textures.textures[i]);
         const GLTextureRecord* const texture = id == kNoTextureID ? nullptr : FindTextureRecord(id);
+        const GLenum target = m_Api.GetTables().GetGLTextureTarget(TextureDimension(bindings.textures.dimensions[i]));
         if (!texture)
+        {
+            m_State->SetTextureUnit(0, target, bindings.textures.bindings[i]);
             continue;
+        }
         m_Contexts->mipQueue.GenerateMipsOf(m_Api, id);
         m_State->barriers.Require(kGLBarrierTextureFetch, texture->writeSequence);
-        m_State->SetTextureUnit(texture->name,
-                                m_Api.GetTables().GetGLTextureTarget(TextureDimension(bindings.textures.dimensions[i])),
-                                bindings.textures.bindings[i], bindings.textures.samplers[i]);
+        m_State->SetTextureUnit(texture->name, target, bindings.textures.bindings[i], bindings.textures.samplers[i]);
     }
     const auto bindBuffer = [this](uint32_t buffer, uint32_t binding, uint64_t counter, bool isWritten)
     {

@@ -148,6 +148,30 @@ TEST_F(ComputeShaderTest, KernelsPaintTextures)
                               "texture as UAV but the texture wasn't created with the UAV usage flag set!\n");
 }
 
+TEST_F(ComputeShaderTest, KernelsOfAReleasedTexturePaintNoOther)
+{
+    const int32_t paint = shader.FindKernel(FastPropertyName("Paint"));
+    const auto use = [&](const RenderTexture& texture) {
+        shader.SetTexture(paint, FastPropertyName("_Picture"), {texture.GetTextureID(), kTexDim2D});
+    };
+    RenderTexture* textures[2] = {};
+    for (RenderTexture*& texture : textures)
+    {
+        texture = MakeObject<RenderTexture>();
+        texture->SetWidth(8);
+        texture->SetHeight(8);
+        texture->SetEnableRandomWrite(true);
+        ASSERT_TRUE(texture->Create());
+    }
+    use(*textures[0]);
+    EXPECT_TRUE(shader.Dispatch(paint, 1, 1, 1)); // a quarter
+    textures[1]->Release();
+    use(*textures[1]);
+    shader.Dispatch(paint, 2, 2, 1);
+    ShowTexture(*textures[0]);
+    EXPECT_NE(GetPixel(48, 16), (Pixel{177, 50, 0, 255}));
+}
+
 TEST_F(ComputeShaderTest, MistakesAreToldAndRunNothing)
 {
     const int32_t paint = shader.FindKernel(FastPropertyName("Paint"));
