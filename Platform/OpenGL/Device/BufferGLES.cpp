@@ -37,7 +37,7 @@ BufferGLES::~BufferGLES()
 
 bool BufferGLES::IsBusy(bool& isCompleted)
 {
-    isCompleted = !m_Data || !m_Data->IsInUse();
+    isCompleted = !m_Data || m_Data->IsIdle();
     return !isCompleted;
 }
 

@@ -37,6 +37,7 @@ public:
         int32_t counterBinding = -1;
         int32_t counterOffset = -1;
         TextureID textureView = kNoTextureID; ///< how typed reads see it
+        GLuint viewedName = 0;                ///< what the view shows: the buffer's data may have moved since
     };
     ComputeState compute;
     DataBufferGLES* counter = nullptr; ///< how many elements a growing buffer has

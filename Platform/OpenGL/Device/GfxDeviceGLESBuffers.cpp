@@ -50,8 +50,11 @@ void GfxDeviceGLES::SetStereoConstantBuffers(uint32_t left, uint32_t right, uint
 
 void GfxDeviceGLES::SetUniformBufferRangeById(uint32_t index, GfxBufferID buffer, size_t offset, size_t size)
 {
-    if (const BufferGLES* const found = FindBuffer(buffer); found && found->GetData())
-        m_Api.BindUniformBufferRange(index, found->GetName(), offset, size);
+    const BufferGLES* const found = FindBuffer(buffer);
+    if (!found || !found->GetData())
+        return;
+    m_State->barriers.Require(kGLBarrierUniform, found->compute.writeSequence);
+    m_Api.BindUniformBufferRange(index, found->GetName(), offset, size);
 }
 
 // --- Buffers ---

@@ -43,8 +43,8 @@ GLenum GetImageFormat(GLenum internalFormat)
 void GfxDeviceGLES::BindImageTexture(TextureID id, uint32_t binding, uint32_t mip)
 {
     GLTextureRecord* const texture = id == kNoTextureID ? nullptr : FindTextureRecord(id);
-    if (!texture)
-        return;
+    if (!texture) // released: the place must not keep another one
+        return m_Api.glBindImageTexture(binding & GLBindingWord::kPlaceMask, 0, 0, GL_TRUE, 0, GL_READ_ONLY, GL_RGBA8);
     const GLenum format = GetImageFormat(texture->internalFormat);
     GLuint name = texture->name;
     if (format != texture->internalFormat)
@@ -74,8 +74,10 @@ void GfxDeviceGLES::BindTypedBuffer(BufferGLES& buffer, uint32_t binding)
     if (!GetGLCaps().hasTextureBuffer)
         return;
     if (buffer.compute.textureView == kNoTextureID)
-    {
         buffer.compute.textureView = CreateTextureID();
+    if (buffer.compute.viewedName != buffer.GetName())
+    {
+        buffer.compute.viewedName = buffer.GetName();
         const GraphicsFormat format = binding & GLBindingWord::kSignedElements     ? kFormatR32_SInt
                                       : binding & GLBindingWord::kUnsignedElements ? kFormatR32_UInt
                                                                                    : kFormatR32_SFloat;
@@ -106,6 +108,8 @@ void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, int32_t cou
         m_Api.BindShaderStorageBuffer(binding, buffer->GetName());
     if (recordsUse)
         buffer->GetData()->RecordUse();
+    else
+        buffer->GetData()->RecordShaderRead();
 
     GLBarriers& barriers = m_State->barriers;
     const uint64_t written = buffer->compute.writeSequence;
@@ -497,6 +501,7 @@ void GfxDeviceGLES::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer*
             const BufferGLES* const buffer = FindBuffer(GfxBufferID(id));
             if (!buffer || !buffer->GetData())
                 continue;
+            m_State->barriers.Require(kGLBarrierUniform, buffer->compute.writeSequence);
             m_Api.BindUniformBufferRange(binding & ~kReplaced, buffer->GetName(), offsets[i], sizes[i]);
             buffer->GetData()->RecordUse();
             continue;
@@ -525,13 +530,15 @@ void GfxDeviceGLES::UpdateComputeResources(const ComputeResourceBindings& bindin
     {
         const TextureID id = TextureID(bindings.textures.textures[i]);
         const GLTextureRecord* const texture = id == kNoTextureID ? nullptr : FindTextureRecord(id);
+        const GLenum target = m_Api.GetTables().GetGLTextureTarget(TextureDimension(bindings.textures.dimensions[i]));
         if (!texture)
+        {
+            m_State->SetTextureUnit(0, target, bindings.textures.bindings[i]);
             continue;
+        }
         m_Contexts->mipQueue.GenerateMipsOf(m_Api, id);
         m_State->barriers.Require(kGLBarrierTextureFetch, texture->writeSequence);
-        m_State->SetTextureUnit(texture->name,
-                                m_Api.GetTables().GetGLTextureTarget(TextureDimension(bindings.textures.dimensions[i])),
-                                bindings.textures.bindings[i], bindings.textures.samplers[i]);
+        m_State->SetTextureUnit(texture->name, target, bindings.textures.bindings[i], bindings.textures.samplers[i]);
     }
     const auto bindBuffer = [this](uint32_t buffer, uint32_t binding, uint64_t counter, bool isWritten)
     {
@@ -570,6 +577,7 @@ void GfxDeviceGLES::DispatchComputeProgramIndirect(ComputeProgramHandle program,
     UseProgramGLES(GetName(program), false, 0, 0);
     m_State->barriers.SetMask(GLBarriers::kDispatchMask);
     m_State->barriers.Flush(m_Api);
+    m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierCommand, buffer->compute.writeSequence);
     m_Api.DispatchComputeIndirect(buffer->GetName(), offset);
     buffer->GetData()->RecordUse();
 }

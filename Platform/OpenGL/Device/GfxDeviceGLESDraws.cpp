@@ -135,11 +135,12 @@ void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVe
 }
 
 /// False for one that nobody has written into yet: OpenGL would look for the indices in the program's own memory.
-static bool BindIndexBuffer(GLApi& api, GfxBuffer* buffer)
+static bool BindIndexBuffer(RenderStateCacheGLES& state, GfxBuffer* buffer)
 {
     const GLuint name = GetGLES(buffer)->GetName();
+    state.barriers.IssueIfNeeded(state.GetApi(), kGLBarrierElementArray, GetGLES(buffer)->compute.writeSequence);
     if (name)
-        api.BindElementArrayBuffer(name);
+        state.GetApi().BindElementArrayBuffer(name);
     return name != 0;
 }
 
@@ -147,7 +148,7 @@ void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceM
 {
     const bool hasBaseVertex = GetGLCaps().hasDrawBaseVertex;
     const bool isIndexed = draw.indexBuffer != nullptr;
-    if (isIndexed && !BindIndexBuffer(m_Api, draw.indexBuffer))
+    if (isIndexed && !BindIndexBuffer(*m_State, draw.indexBuffer))
         return;
     for (uint32_t i = 0; i < draw.rangeCount; ++i)
     {
@@ -198,8 +199,9 @@ void GfxDeviceGLES::DrawBuffersIndirectByID(GfxBufferID indexBuffer, uint8_t ind
 void GfxDeviceGLES::DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize,
                                  BufferGLES& arguments, uint32_t offset)
 {
-    if (!arguments.GetName() || (indexBuffer && !BindIndexBuffer(m_Api, indexBuffer)))
+    if (!arguments.GetName() || (indexBuffer && !BindIndexBuffer(*m_State, indexBuffer)))
         return;
+    m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierCommand, arguments.compute.writeSequence);
     DrawForEyes(
         [&](uint32_t)
         {
@@ -233,7 +235,7 @@ void GfxDeviceGLES::DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID
         return;
     BeforeDrawCall();
     const uint32_t indexSize = indexBuffer->GetDesc().stride == 4 ? 4 : 2;
-    if (BindIndexBuffer(m_Api, indexBuffer))
+    if (BindIndexBuffer(*m_State, indexBuffer))
         DrawForEyes(
             [&](uint32_t instanceMultiplier)
             {

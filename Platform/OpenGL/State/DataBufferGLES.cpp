@@ -51,6 +51,16 @@ void DataBufferGLES::RecordUse()
     m_UseFrame = m_Pool.GetFrame();
 }
 
+void DataBufferGLES::RecordShaderRead()
+{
+    m_ShaderReadFrame = m_Pool.GetFrame();
+}
+
+bool DataBufferGLES::IsIdle() const
+{
+    return !IsInUse() && m_Pool.IsFrameCompleted(m_ShaderReadFrame);
+}
+
 void DataBufferGLES::Upload(size_t offset, size_t size, const void* data)
 {
     if (!m_HasStorage && offset == 0 && size == m_Size)
@@ -131,10 +141,10 @@ DataBufferGLES* DataBufferPoolGLES::AcquireDataBuffer(size_t size, DataBufferUsa
 
 void DataBufferPoolGLES::ReleaseDataBuffer(DataBufferGLES* buffer)
 {
-    if (buffer->IsInUse())
-        m_Pending.push_back(buffer);
-    else
+    if (buffer->IsIdle())
         m_Free[buffer->m_Usage].emplace(buffer->m_Size, buffer);
+    else
+        m_Pending.push_back(buffer);
 }
 
 void DataBufferPoolGLES::AdvanceFrame()
@@ -151,7 +161,7 @@ void DataBufferPoolGLES::AdvanceFrame()
     for (size_t i = m_Pending.size(); i-- > 0;)
     {
         DataBufferGLES* buffer = m_Pending[i];
-        if (buffer->IsInUse())
+        if (!buffer->IsIdle())
             continue;
         m_Free[buffer->m_Usage].emplace(buffer->m_Size, buffer);
         m_Pending[i] = m_Pending.back();

@@ -41,6 +41,11 @@ public:
     bool IsInUse() const;
     /// The GPU reads it from now on, until the frame is completed.
     void RecordUse();
+    /// The same for what shaders read by draws. Uploads still go into the same buffer, in their turn, as it stays bound
+    /// from draw to draw; but nobody else gets it.
+    void RecordShaderRead();
+    /// Whether it can be somebody else's.
+    bool IsIdle() const;
 
     /// At least so many bytes. What was in it may be lost.
     void EnsureStorage(size_t size);
@@ -68,6 +73,7 @@ private:
     GLenum m_GLUsage;
     bool m_HasStorage = false;
     uint32_t m_UseFrame = 0; // the last in which the GPU was given it
+    uint32_t m_ShaderReadFrame = 0;
 };
 
 /// All buffers of the device, in use or not:

@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Tests/Support/OffscreenDevice.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace
@@ -152,5 +153,87 @@ TEST_F(GfxDeviceGLESWriteTest, ShadersWriteIntoBuffersByTheirPlace)
     m_Device.ReadBufferData(buffer->GetDesc().id, counts, sizeof(counts), 0);
     EXPECT_EQ(counts[1], 64U);
     m_Device.DeleteBuffer(buffer);
+    m_Device.DestroyGpuProgram(program);
+}
+
+TEST_F(GfxDeviceGLESWriteTest, NobodyElseGetsABufferThatShadersStillRead)
+{
+    GpuProgram* const program = CreateProgram(R"(
+        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
+                                              R"(
+        layout(std430, binding = 0) readonly buffer _Colors { vec4 colors[]; };
+        void main() { SV_Target0 = colors[0]; })");
+    const auto createBuffer = [&]
+    {
+        return m_Device.CreateAndInitBuffer(
+            {.size = 16, .stride = 16, .target = kGfxBufferStructured, .id = AllocateGfxResourceID()}, nullptr);
+    };
+    GfxBuffer* const buffer = createBuffer();
+    m_Material.SetBuffer(FastPropertyName("_Colors"), buffer->GetDesc().id);
+    Use(program);
+    m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+    bool isCompleted = true;
+    EXPECT_TRUE(buffer->IsBusy(isCompleted));
+    const void* const name = m_Device.GetNativeBufferPointer(buffer);
+    m_Device.DeleteBuffer(buffer);
+    GfxBuffer* const next = createBuffer();
+    EXPECT_NE(m_Device.GetNativeBufferPointer(next), name);
+    m_Device.DeleteBuffer(next);
+    m_Device.DestroyGpuProgram(program);
+}
+
+TEST_F(GfxDeviceGLESWriteTest, WhateverIsReadWithoutShadersWaitsForTheirWrites)
+{
+    GpuProgram* const program = CreateProgram(R"(
+        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
+                                              R"(
+        layout(std430, binding = 3) buffer _Written { uint written[]; };
+        void main() { written[0] = 3u; SV_Target0 = vec4(1); })");
+    constexpr char kNothing[] = "#version 430\nlayout(local_size_x = 1) in;\nvoid main() {}";
+    ComputeProgramHandle kernel = m_Device.CreateComputeProgram(kNothing, sizeof(kNothing) - 1, "Nothing");
+    static GLbitfield s_Barriers;
+    m_Device.GetApi().glMemoryBarrier = [](GLbitfield bits) { s_Barriers |= bits; };
+
+    const struct
+    {
+        uint32_t target;
+        GLbitfield barrier;
+        std::function<void(GfxBufferID)> read;
+    } kReaders[] = {
+        {kGfxBufferIndirectArguments, GL_COMMAND_BARRIER_BIT,
+         [&](GfxBufferID id) { m_Device.DrawProceduralIndirect(kPrimitiveTriangles, id, 0); }},
+        {kGfxBufferIndirectArguments, GL_COMMAND_BARRIER_BIT,
+         [&](GfxBufferID id) { m_Device.DispatchComputeProgramIndirect(kernel, id, 0); }},
+        {kGfxBufferIndex, GL_ELEMENT_ARRAY_BARRIER_BIT,
+         [&](GfxBufferID id) { m_Device.DrawProceduralIndexed(kPrimitiveTriangles, id, 3, 1, 0); }},
+        {kGfxBufferConstant, GL_UNIFORM_BARRIER_BIT,
+         [&](GfxBufferID id)
+         {
+             m_Device.SetUniformBufferRangeById(0, id, 0, 16);
+             m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+         }},
+    };
+    for (const auto& reader : kReaders)
+    {
+        const uint32_t words[4] = {1, 1, 1, 0};
+        GfxBuffer* const buffer = m_Device.CreateAndInitBuffer({.size = sizeof(words),
+                                                                .stride = 4,
+                                                                .target = kGfxBufferStructured | reader.target,
+                                                                .id = AllocateGfxResourceID()},
+                                                               words);
+        const GfxBufferID id = buffer->GetDesc().id;
+        for (int frame = 0; frame < 3; ++frame)
+        {
+            m_Device.SetRandomWriteTargetBuffer(3, id);
+            Use(program);
+            m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+            m_Device.ClearRandomWriteTargets();
+            s_Barriers = 0;
+            reader.read(id);
+            EXPECT_TRUE(s_Barriers & reader.barrier) << reader.barrier << ", frame " << frame;
+        }
+        m_Device.DeleteBuffer(buffer);
+    }
+    m_Device.DestroyComputeProgram(kernel);
     m_Device.DestroyGpuProgram(program);
 }

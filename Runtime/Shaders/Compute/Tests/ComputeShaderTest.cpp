@@ -35,6 +35,12 @@ void main()
     result[i] = FACTOR * (value + _Offset.y + _Weights[2]) + _Turn[1][2];
 }
 )";
+constexpr char kCopyTyped[] = R"(#version 430
+layout(local_size_x = 8) in;
+uniform isamplerBuffer _Numbers;
+layout(std430, binding = 2) buffer _Result { float result[]; };
+void main() { result[gl_GlobalInvocationID.x] = texelFetch(_Numbers, int(gl_GlobalInvocationID.x)).x; }
+)";
 constexpr char kPaint[] = R"(#version 430
 layout(local_size_x = 4, local_size_y = 4) in;
 layout(rgba8, binding = 0) writeonly uniform image2D _Picture;
@@ -54,7 +60,8 @@ struct ComputeShaderTest : testing::Test, ObjectSystem, OffscreenCompute, Offscr
         ReadStored(shader, GameData::ComputeShader(
                                "Tools",
                                {{"Sum", {{"", WithFactor("1.0")}, {"DOUBLED", WithFactor("2.0")}}, {"DOUBLED", "HUGE"}},
-                                {"Paint", {{"", kPaint}}}}));
+                                {"Paint", {{"", kPaint}}},
+                                {"CopyTyped", {{"", kCopyTyped}}}}));
         shader.AwakeFromLoad(kAwakeFromFile);
         numbers.SetData(std::to_array<int32_t>({1, 2, 3, 4}).data(), 4 * sizeof(int32_t), 0);
         kernel = shader.FindKernel(FastPropertyName("Sum"));
@@ -109,6 +116,18 @@ TEST_F(ComputeShaderTest, KernelsComputeWithWhatTheyAreGiven)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(ComputeShaderTest, KernelsSeeWhatTypedBuffersGetInBetween)
+{
+    kernel = shader.FindKernel(FastPropertyName("CopyTyped"));
+    shader.SetBuffer(kernel, FastPropertyName("_Numbers"), numbers.GetBufferID());
+    shader.SetBuffer(kernel, FastPropertyName("_Result"), result.GetBufferID());
+    EXPECT_EQ(Run(), (std::array<float, 4>{1, 2, 3, 4}));
+    const int32_t others[8] = {5, 6, 7, 8};
+    numbers.SetData(others, sizeof(others), 0);
+    EXPECT_EQ(Run(), (std::array<float, 4>{5, 6, 7, 8}));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
 TEST_F(ComputeShaderTest, KernelsPaintTextures)
 {
     RenderTexture& texture = *MakeObject<RenderTexture>();
@@ -127,6 +146,30 @@ TEST_F(ComputeShaderTest, KernelsPaintTextures)
     EXPECT_FALSE(shader.Dispatch(paint, 2, 2, 1));
     EXPECT_EQ(log.TakeText(), "Compute shader (Tools): Property (_Picture) at kernel index (1): Attempting to bind "
                               "texture as UAV but the texture wasn't created with the UAV usage flag set!\n");
+}
+
+TEST_F(ComputeShaderTest, KernelsOfAReleasedTexturePaintNoOther)
+{
+    const int32_t paint = shader.FindKernel(FastPropertyName("Paint"));
+    const auto use = [&](const RenderTexture& texture) {
+        shader.SetTexture(paint, FastPropertyName("_Picture"), {texture.GetTextureID(), kTexDim2D});
+    };
+    RenderTexture* textures[2] = {};
+    for (RenderTexture*& texture : textures)
+    {
+        texture = MakeObject<RenderTexture>();
+        texture->SetWidth(8);
+        texture->SetHeight(8);
+        texture->SetEnableRandomWrite(true);
+        ASSERT_TRUE(texture->Create());
+    }
+    use(*textures[0]);
+    EXPECT_TRUE(shader.Dispatch(paint, 1, 1, 1)); // a quarter
+    textures[1]->Release();
+    use(*textures[1]);
+    shader.Dispatch(paint, 2, 2, 1);
+    ShowTexture(*textures[0]);
+    EXPECT_NE(GetPixel(48, 16), (Pixel{177, 50, 0, 255}));
 }
 
 TEST_F(ComputeShaderTest, MistakesAreToldAndRunNothing)
