@@ -37,7 +37,8 @@ bool IsValidClip(const ClipMuscleConstant& constant)
         clip->m_StreamedClip.curveCount > clip->m_StreamedClip.data.size()) // each has keys
         return false;
     const DenseClip& dense = clip->m_DenseClip;
-    if (dense.m_FrameCount < 0 || uint64_t(dense.m_FrameCount) * dense.m_CurveCount != dense.m_SampleArray.size())
+    if (dense.m_FrameCount < 0 || uint64_t(dense.m_FrameCount) * dense.m_CurveCount != dense.m_SampleArray.size() ||
+        dense.m_CurveCount > dense.m_SampleArray.size()) // each has samples
         return false;
 
     const uint64_t curveCount =
