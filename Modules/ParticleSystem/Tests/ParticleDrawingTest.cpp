@@ -17,6 +17,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 
+#include <array>
 #include <numbers>
 #include <vector>
 
@@ -78,6 +79,17 @@ struct ParticleDrawingTest : testing::Test, RenderingSystem
         for (size_t i = 0; i < meshes.size(); ++i)
             system.FindRenderer()->SetMesh(int(i), PPtr<Mesh>(meshes[i]));
         system.FindRenderer()->OnMeshesChanged();
+    }
+
+    /// The corners of the only particle, in the world, in the next frame.
+    std::array<Vector3f, 4> SeeQuad(ParticleSystemRenderer& renderer)
+    {
+        RenderFrame();
+        Mesh& mesh = *Mesh::Create();
+        renderer.BakeMesh(mesh, *camera, true, false);
+        std::array<Vector3f, 4> corners;
+        mesh.ExtractVertexArray(corners.data());
+        return corners;
     }
 
     Camera* camera;
@@ -342,11 +354,7 @@ TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
         const auto getFace = [&](const Vector3f& scale)
         {
             hero.SetLocalScale(scale);
-            RenderFrame();
-            Mesh& mesh = *Mesh::Create();
-            renderer.BakeMesh(mesh, *camera, true, false);
-            Vector3f corners[4];
-            mesh.ExtractVertexArray(corners);
+            const auto corners = SeeQuad(renderer);
             return Cross(corners[1] - corners[0], corners[2] - corners[0]);
         };
         const Vector3f face = getFace({1, 1, 1});
@@ -371,13 +379,8 @@ TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
     const auto getBox = [&](const Vector3f& scale)
     {
         hero.SetLocalScale(scale);
-        RenderFrame();
-        Mesh& mesh = *Mesh::Create();
-        renderer.BakeMesh(mesh, *camera, true, false);
-        Vector3f corners[4];
-        mesh.ExtractVertexArray(corners);
         MinMaxAABB box;
-        for (const Vector3f& corner : corners)
+        for (const Vector3f& corner : SeeQuad(renderer))
             box.Encapsulate(corner);
         return box;
     };
