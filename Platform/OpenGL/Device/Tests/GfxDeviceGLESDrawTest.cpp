@@ -135,12 +135,14 @@ TEST_F(GfxDeviceGLESDrawTest, DrawsFacesThatRunClockwiseBeforeTheyAreTurned)
     m_Device.DestroyGpuProgram(program);
 }
 
+/// A triangle that covers all of it.
+constexpr char kWholeScreen[] =
+    "void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); }";
+
 TEST_F(GfxDeviceGLESWriteTest, ShadersWriteIntoBuffersByTheirPlace)
 {
     // The place counts, not how many buffers there are.
-    GpuProgram* const program = CreateProgram(R"(
-        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
-                                              R"(
+    GpuProgram* const program = CreateProgram(kWholeScreen, R"(
         layout(std430, binding = 3) buffer _Counts { uint counts[]; };
         void main() { atomicAdd(counts[1], 1u); SV_Target0 = vec4(1); })");
     uint32_t counts[2] = {};
@@ -158,9 +160,7 @@ TEST_F(GfxDeviceGLESWriteTest, ShadersWriteIntoBuffersByTheirPlace)
 
 TEST_F(GfxDeviceGLESWriteTest, NobodyElseGetsABufferThatShadersStillRead)
 {
-    GpuProgram* const program = CreateProgram(R"(
-        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
-                                              R"(
+    GpuProgram* const program = CreateProgram(kWholeScreen, R"(
         layout(std430, binding = 0) readonly buffer _Colors { vec4 colors[]; };
         void main() { SV_Target0 = colors[0]; })");
     const auto createBuffer = [&]
@@ -184,9 +184,7 @@ TEST_F(GfxDeviceGLESWriteTest, NobodyElseGetsABufferThatShadersStillRead)
 
 TEST_F(GfxDeviceGLESWriteTest, WhateverIsReadWithoutShadersWaitsForTheirWrites)
 {
-    GpuProgram* const program = CreateProgram(R"(
-        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
-                                              R"(
+    GpuProgram* const program = CreateProgram(kWholeScreen, R"(
         layout(std430, binding = 3) buffer _Written { uint written[]; };
         void main() { written[0] = 3u; SV_Target0 = vec4(1); })");
     constexpr char kNothing[] = "#version 430\nlayout(local_size_x = 1) in;\nvoid main() {}";
