@@ -65,6 +65,7 @@ void Tilemap::RefreshAllTiles()
 void Tilemap::RefreshNow(const CellSet& cells)
 {
     const ComponentInUse inUse(*this);
+    const uint32_t refresh = ++m_RefreshCount;
     dynamic_array<int3_storage> positions(kMemTempAlloc);
     dynamic_array<PPtr<Object>> assets(kMemTempAlloc);
     for (const auto& [cell, nothing] : cells)
@@ -79,15 +80,18 @@ void Tilemap::RefreshNow(const CellSet& cells)
         positions.size() >= kFewestCellsAtOnce && TilemapScripting::GetAllTileData(*this, positions, assets, data);
     for (size_t i = 0; i < positions.size(); ++i)
     {
-        // Each call may have changed the map.
-        const PPtr<Object> asset = m_Tiles.GetAsset(m_Tiles.Find(positions[i]));
+        // Each call may have changed the map, and so what the other tiles want to show.
+        const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(positions[i])); };
+        const PPtr<Object> asset = getAsset();
         TileDataNative own;
-        if (hasAll && asset == assets[i] && static_cast<Object*>(asset))
+        if (hasAll && refresh == m_RefreshCount && static_cast<Object*>(asset))
             ApplyTileData(positions[i], data[i]);
         else if (TilemapScripting::GetTileData(*this, positions[i], asset, own))
             ApplyTileData(positions[i], own);
         else
             ReleaseTileData(positions[i]);
+        if (getAsset() != asset)
+            continue; // another tile has taken its place, and shows already what it wants
         TileAnimationData animation;
         if (TilemapScripting::GetTileAnimationData(*this, positions[i], asset, animation))
             SetAnimation(positions[i], animation);

@@ -170,6 +170,45 @@ void CheckAnimations()
     Expect(getFrame() == 3);
 }
 
+/// Stands in a map as its builder leaves it, and becomes another tile once the game begins.
+struct Placeholder : Tile
+{
+    bool StartUp(const Vector3Int& cell, ITilemap*, GameObject*) override
+    {
+        map->SetTile(cell, tile);
+        return true;
+    }
+
+    Tilemap* map = nullptr;
+    TileBase* tile = nullptr;
+};
+const auto s_Placeholder = Class<Placeholder, Tile>("Game.Placeholder").Method("StartUp", &Placeholder::StartUp);
+
+void CheckPlaceholders()
+{
+    auto* fence = ScriptableObject::CreateInstance<Fence>();
+    auto* waterfall = ScriptableObject::CreateInstance<Waterfall>();
+    for (const int32_t length : {3, 6}) // so many are asked one by one, or all at once
+    {
+        auto* placeholder = ScriptableObject::CreateInstance<Placeholder>();
+        placeholder->map = MakeMap();
+        placeholder->tile = fence;
+        auto* row = Array<TileBase*>::New(length);
+        for (TileBase*& tile : *row)
+            tile = fence;
+        (*row)[1] = placeholder;
+        placeholder->map->SetTilesBlock({{}, {length, 1, 1}}, row);
+        Expect(placeholder->map->GetTile({1, 0}) == fence && CountNeighbors(placeholder->map, {0, 0}) == 1);
+        Expect(CountNeighbors(placeholder->map, {1, 0}) == 2);
+        Expect(CountNeighbors(placeholder->map, {2, 0}) == (length > 3 ? 2 : 1));
+
+        placeholder->tile = waterfall;
+        placeholder->map->SetTile({0, 1}, placeholder);
+        Expect(CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetAnimationFrameCount_Injected", int32_t>(
+                   placeholder->map, Vector3Int{0, 1}) == 4);
+    }
+}
+
 void CheckFollowers()
 {
     Tilemap* map = MakeMap();
@@ -331,6 +370,7 @@ const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckFences", &CheckFences)
                                 .StaticMethod("CheckObjects", &CheckObjects)
                                 .StaticMethod("CheckAnimations", &CheckAnimations)
+                                .StaticMethod("CheckPlaceholders", &CheckPlaceholders)
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
                                 .StaticMethod("CheckRooms", &CheckRooms)
                                 .StaticMethod("MakeTrouble", &MakeTrouble)
