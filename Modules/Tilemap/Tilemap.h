@@ -159,6 +159,7 @@ private:
     void SyncCell(const int3_storage& cell);
     void InstantiateObject(const int3_storage& cell);
     void RemoveInstantiatedObject(const int3_storage& cell);
+    static void DestroyObjectOfTile(GameObject* object);
 
     void SetAnimation(const int3_storage& cell, const TileAnimationData& animation);
     void AdvanceAnimation(const int3_storage& cell, TileAnimationData& animation, double now);

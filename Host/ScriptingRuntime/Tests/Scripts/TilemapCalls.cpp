@@ -170,17 +170,18 @@ void CheckAnimations()
     Expect(getFrame() == 3);
 }
 
-/// Stands in a map as its builder leaves it, and becomes another tile once the game begins.
+/// Stands in a map as its builder leaves it. Once the game begins, another tile comes here, or beside it.
 struct Placeholder : Tile
 {
     bool StartUp(const Vector3Int& cell, ITilemap*, GameObject*) override
     {
-        map->SetTile(cell, tile);
+        map->SetTile({cell.x + distance, cell.y}, tile);
         return true;
     }
 
     Tilemap* map = nullptr;
     TileBase* tile = nullptr;
+    int32_t distance = 0;
 };
 const auto s_Placeholder = Class<Placeholder, Tile>("Game.Placeholder").Method("StartUp", &Placeholder::StartUp);
 
@@ -326,6 +327,72 @@ void MakeBricks()
     }
 }
 
+/// Has a sprite for each number of neighbors.
+struct Hedge : Fence
+{
+    void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
+    {
+        Fence::GetTileData(cell, map, data);
+        data.sprite = (*sprites)[int32_t(data.color.r)]->GetInstanceID();
+    }
+
+    Array<Sprite*>* sprites = Array<Sprite*>::New(5);
+};
+const auto s_Hedge = Class<Hedge, Fence>("Game.Hedge").Method("GetTileData", &Hedge::GetTileData);
+
+/// Plants something whenever he hears of a change.
+struct Gardener : MonoBehaviour
+{
+    void OnTransformParentChanged() { Plant(); }
+    void OnDestroy() { Plant(); }
+
+    static void Plant()
+    {
+        if (std::exchange(s_IsBusy, true))
+            return;
+        ++s_Count;
+        s_Map->SetTile({s_Count * 3 % 7, s_Count % 4}, s_Plants[s_Count % 3]);
+        s_IsBusy = false;
+    }
+
+    static inline bool s_IsBusy;
+    static inline int32_t s_Count;
+    static inline Tilemap* s_Map;
+    static inline TileBase* s_Plants[3]; // the last is none
+};
+const auto s_Gardener = Class<Gardener, MonoBehaviour>("Game.Gardener");
+
+/// For random stories: a map, and tiles whose scripts change it.
+void MakeGarden()
+{
+    Tilemap* map = MakeMap();
+    const auto name = [](auto* object, const std::string& itsName)
+    {
+        object->SetName(itsName);
+        return object;
+    };
+    auto* hedge = name(ScriptableObject::CreateInstance<Hedge>(), "hedge");
+    for (size_t i = 0; i < hedge->sprites->Length(); ++i)
+        (*hedge->sprites)[i] = name(Sprite::Create({0, 0, 8, 8}, {}, 8), std::to_string(i));
+    auto* fountain = name(ScriptableObject::CreateInstance<Waterfall>(), "fountain");
+    for (size_t i = 0; i < fountain->sprites->Length(); ++i)
+        (*fountain->sprites)[i] = (*hedge->sprites)[i];
+    TileBase* const plants[] = {hedge, fountain, nullptr};
+    for (int32_t i = 0; i < 6; ++i)
+    {
+        auto* placeholder = name(ScriptableObject::CreateInstance<Placeholder>(), "placeholder");
+        placeholder->map = map;
+        placeholder->tile = plants[i % 3];
+        placeholder->distance = i / 3;
+    }
+    auto* shed = name(ScriptableObject::CreateInstance<Tile>(), "shed");
+    shed->gameObject = New<GameObject>("gardener");
+    shed->gameObject->AddComponent<Gardener>();
+    Gardener::s_Count = 0;
+    Gardener::s_Map = map;
+    std::copy(std::begin(plants), std::end(plants), Gardener::s_Plants);
+}
+
 Sprite* FindSprite(const char* name)
 {
     return GameObject::Find(name)->GetComponent<SpriteRenderer>()->GetSprite();
@@ -375,6 +442,7 @@ const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckRooms", &CheckRooms)
                                 .StaticMethod("MakeTrouble", &MakeTrouble)
                                 .StaticMethod("MakeBricks", &MakeBricks)
+                                .StaticMethod("MakeGarden", &MakeGarden)
                                 .StaticMethod(
                                     "MakeScenery", +[] { MakeScenery(); })
                                 .StaticMethod("PaintMaps", &PaintMaps);
