@@ -80,8 +80,9 @@ Size GetSavedSize(int32_t fullscreenMode, Size nativeSize)
     constexpr char kHeight[] = "Screenmanager Resolution Height";
     if (!HasKey(kWidth) || !HasKey(kHeight))
         return {0, 0};
-    const Size size = {std::max(GetInt(kWidth, 0), 1), std::max(GetInt(kHeight, 0), 1)};
-    return std::max(size.width, size.height) <= kLargestSize ? size : Size{0, 0};
+    const Size size = {GetInt(kWidth, 0), GetInt(kHeight, 0)};
+    const bool canBeHad = std::min(size.width, size.height) >= 1 && std::max(size.width, size.height) <= kLargestSize;
+    return canBeHad ? size : Size{0, 0};
 }
 
 Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& overrides, int32_t fullscreenMode,
