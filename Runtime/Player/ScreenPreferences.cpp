@@ -97,7 +97,8 @@ Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& ov
         size = nativeSize;
     const auto choose = [](int32_t wanted, int32_t otherwise)
     { return wanted >= 1 && wanted <= kLargestSize ? wanted : otherwise; };
-    return {choose(overrides.width, size.width), choose(overrides.height, size.height)};
+    return {choose(overrides.width, choose(size.width, nativeSize.width)),
+            choose(overrides.height, choose(size.height, nativeSize.height))};
 }
 } // namespace
 

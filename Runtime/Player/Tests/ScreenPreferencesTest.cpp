@@ -85,8 +85,11 @@ TEST_F(ScreenPreferencesTest, TakeWhatTheLastRunLeftAsLongAsTheGameIsTheSame)
     PlayerPrefs::SetInt("Screenmanager Fullscreen mode", kFullscreenWindow);
     EXPECT_EQ(Read(), "display 1 at 30,40: 1024x768 mode 1");
 
-    settings.defaultScreenWidth = 900;
-    EXPECT_EQ(Read(), "display 1 at 30,40: 900x600 mode 1");
+    for (const auto& [width, expected] : {std::pair(900, "900x600"), {0, "1024x600"}})
+    {
+        settings.defaultScreenWidth = width;
+        EXPECT_EQ(Read(), std::string("display 1 at 30,40: ") + expected + " mode 1");
+    }
     PlayerPrefs::SetInt("QuarnSelectMonitor", 2);
     settings.fullscreenMode = kExclusiveFullscreen;
     settings.defaultIsNativeResolution = true;
