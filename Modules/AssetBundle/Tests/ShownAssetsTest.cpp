@@ -245,6 +245,7 @@ struct SharedPicturesTest : ShownAssetsTest
     std::array<Look, kPlaces> looks = {};
     std::array<bool, kPlaces> isFromOpenBundle = {};
 };
+
 TEST_F(SharedPicturesTest, StayWhileBundlesComeAndGo)
 {
     TellStories(
