@@ -7,7 +7,7 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
+#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
 #pragma vertex
 #pragma include TerrainLitVertex.glsl
 #pragma fragment
@@ -17,6 +17,9 @@
 #pragma include FurtherLamps.glsl
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 #pragma include BakedLight.glsl
+#ifdef DYNAMICLIGHTMAP_ON
+#pragma include RealtimeLight.glsl
+#endif
 #pragma include ShadowFade.glsl
 #pragma include ImageShadow.glsl
 in vec3 place, normal;
@@ -33,6 +36,8 @@ void main()
 #endif
 #ifdef LIGHTMAP_ON
     vec3 light = getBakedLightAndSun(lightmapCoord, n, sun, shadow, fade);
+#elif defined(DYNAMICLIGHTMAP_ON)
+    vec3 light = getRealtimeLight(lightmapCoord) + sun * shadow + getFurtherLamps(place, n);
 #else
     vec3 light = getLightAround(n) + sun * shadow + getFurtherLamps(place, n);
 #endif

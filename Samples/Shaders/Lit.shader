@@ -87,14 +87,11 @@ float getFade() { return 1.0; }
 in vec2 lightmapCoord;
 vec3 getLight(vec4 n, vec3 sun) { return getBakedLightAndSun(lightmapCoord, n.xyz, sun, getImageShadow(), getFade()); }
 #elif defined(DYNAMICLIGHTMAP_ON)
-uniform sampler2D quarn_DynamicLightmap;
-uniform vec4 quarn_DynamicLightmap_HDR;
+#pragma include ../../Resources/Shaders/RealtimeLight.glsl
 in vec2 lightmapCoord;
 vec3 getLight(vec4 n, vec3 sun)
 {
-    vec4 light = texture(quarn_DynamicLightmap, lightmapCoord);
-    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow() +
-           getFurtherLamps(place, n.xyz);
+    return getRealtimeLight(lightmapCoord) + sun * getImageShadow() + getFurtherLamps(place, n.xyz);
 }
 #else
 #pragma include ../../Resources/Shaders/ProbeVolume.glsl
@@ -165,7 +162,7 @@ void main()
 // The surface alone, for cameras that light everything together
 #pragma pass
 #pragma tag LIGHTMODE Deferred
-#pragma keywords _ LIGHTMAP_ON
+#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON
 #pragma keywords _ SHADOWS_SHADOWMASK
 #pragma keywords _ QUARN_HDR_ON
 #pragma keywords _ INSTANCING_ON
@@ -181,6 +178,9 @@ out vec4 tint;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
+#elif defined(DYNAMICLIGHTMAP_ON)
+in vec2 in_TEXCOORD2;
+out vec2 lightmapCoord;
 #else
 flat out vec4 redAround, greenAround, blueAround;
 #endif
@@ -193,6 +193,8 @@ void main()
     tint = COLOR;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
+#elif defined(DYNAMICLIGHTMAP_ON)
+    lightmapCoord = in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw;
 #else
     redAround = RED_AROUND;
     greenAround = GREEN_AROUND;
@@ -221,6 +223,10 @@ uniform vec4 quarn_ProbesOcclusion;
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
 vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz); }
+#elif defined(DYNAMICLIGHTMAP_ON)
+#pragma include ../../Resources/Shaders/RealtimeLight.glsl
+in vec2 lightmapCoord;
+vec3 getSurroundings(vec4 n) { return getRealtimeLight(lightmapCoord); }
 #else
 #pragma include ../../Resources/Shaders/ProbeVolume.glsl
 flat in vec4 redAround, greenAround, blueAround;
@@ -243,6 +249,8 @@ void main()
 #ifdef SHADOWS_SHADOWMASK
 #ifdef LIGHTMAP_ON
     bakedShadows = texture(quarn_ShadowMask, lightmapCoord);
+#elif defined(DYNAMICLIGHTMAP_ON)
+    bakedShadows = quarn_ProbesOcclusion;
 #else
     bakedShadows = hasProbeVolume() ? readProbeVolume(place, 3) : quarn_ProbesOcclusion;
 #endif
