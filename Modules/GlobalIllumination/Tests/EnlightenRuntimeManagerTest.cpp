@@ -7,6 +7,7 @@
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -149,12 +150,15 @@ TEST_F(EnlightenRuntimeManagerTest, LightGoesFromTheWallToTheFloor)
     Load();
     EXPECT_LT(Settle(), 20);
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
-    {
-        camera.SetRenderingPath(path);
-        RenderFrame();
-        EXPECT_TRUE(window.Shows("RedWall")) << path;
-    }
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture()}});
+    for (const int32_t bakedLight : {0, -1}) // adds nothing
+        for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
+        {
+            floorRenderer->SetLightmapIndex(bakedLight, kStaticLightmap);
+            camera.SetRenderingPath(path);
+            RenderFrame();
+            EXPECT_TRUE(window.Shows("RedWall")) << path << bakedLight;
+        }
     EXPECT_TRUE(manager.SetEmissive(wallRenderer, glow));
     EXPECT_FALSE(manager.SetEmissive(wallRenderer, glow)) << "it does so already";
     EXPECT_LT(Settle(), 20);

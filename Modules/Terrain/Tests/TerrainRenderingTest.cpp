@@ -120,20 +120,24 @@ TEST_F(TerrainRenderingTest, LightmapsLieOnTheGround)
     SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
     GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinWhiteTexture()}});
     const Texture2D& realtime = MakeTexture({.name = "light", .width = 1, .height = 1, .pixels = "\xFF\xFF\xFF\x33"});
-    GetLightmapSettings().SetRealtimeLightmapTextures({{.color = realtime.GetTextureID()}});
-    for (const LightmapKind kind : {kStaticLightmap, kDynamicLightmap})
+    GetLightmapSettings().SetRealtimeLightmapTextures(
+        {{.color = realtime.GetTextureID()}, {.color = GetBuiltinBlackTexture()->GetTextureID()}});
+    constexpr std::pair<int32_t, int32_t> kLightmaps[] = {{0, -1}, {-1, 0}, {0, 1}}; // baked, and worked out now
+    for (const auto& [bakedIndex, realtimeIndex] : kLightmaps)
         for (const bool isInstanced : {false, true})
         {
-            SCOPED_TRACE(kind);
+            SCOPED_TRACE(realtimeIndex);
             terrain.SetDrawInstanced(isInstanced);
+            terrain.SetLightmapIndex(kStaticLightmap, -1);
+            terrain.SetLightmapIndex(kDynamicLightmap, -1);
             EXPECT_FALSE(TakePixels() == inWhiteLight);
-            terrain.SetLightmapIndex(kind, 0);
+            terrain.SetLightmapIndex(kStaticLightmap, bakedIndex);
+            terrain.SetLightmapIndex(kDynamicLightmap, realtimeIndex);
             const std::vector<ColorRGBA32> lit = TakePixels();
             int mostOff = 0;
             for (size_t i = 0; i < lit.size(); ++i)
                 mostOff = std::max(mostOff, std::abs(lit[i].g - inWhiteLight[i].g));
             EXPECT_LE(mostOff, 1);
-            terrain.SetLightmapIndex(kind, -1);
         }
 }
 
