@@ -155,8 +155,14 @@ void PhysicsManager::CheckConsistency()
     Super::CheckConsistency();
     m_Settings.worldSubdivisions = std::clamp(m_Settings.worldSubdivisions, 1, kMaxSubdivisions);
     m_LayerCollisionMatrix.resize(kLayerCount, 0xFFFFFFFF);
+    constexpr float kLargestContactOffset = 1000; // far beyond, PhysX lets bodies sink into the ground
+    const PhysicsSettings defaults;
     if (!IsFinite(m_Settings.gravity))
-        m_Settings.gravity = PhysicsSettings().gravity;
+        m_Settings.gravity = defaults.gravity;
+    if (m_Settings.defaultContactOffset > kLargestContactOffset)
+        m_Settings.defaultContactOffset = defaults.defaultContactOffset;
+    if (uint32_t(m_Settings.frictionType) >= PxFrictionType::eFRICTION_COUNT)
+        m_Settings.frictionType = defaults.frictionType;
 }
 
 void PhysicsManager::AwakeFromLoad(AwakeFromLoadMode mode)

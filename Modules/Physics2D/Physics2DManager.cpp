@@ -212,8 +212,9 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
         PhysicsUpdateBehaviour2D::PrepareStep(scene);
     SetupMovementStates(scene, step);
     const Physics2DSettings* settings = GetPhysics2DSettings();
-    scene.Step(step, settings ? settings->GetVelocityIterations() : 8,
-               settings ? settings->GetPositionIterations() : 3);
+    constexpr int32_t kMostIterations = 1000; // more make nothing better, and a game would never get through them
+    scene.Step(step, settings ? std::min(settings->GetVelocityIterations(), kMostIterations) : 8,
+               settings ? std::min(settings->GetPositionIterations(), kMostIterations) : 3);
     const uint64_t ownSystems = GetSystemMask();
     scene.ForEachBody([&](Rigidbody2D& body) { body.WriteBackPose(ownSystems); });
     scene.UpdateEffectors(step);

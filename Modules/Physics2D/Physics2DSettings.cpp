@@ -3,6 +3,7 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
+#include "Modules/Physics2D/Solver/SolverMath2D.h"
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -90,6 +91,8 @@ void Physics2DSettings::CheckConsistency()
     m_Tuning.ForEach([](float& value, const char*, float highest)
                      { value = value > kLowest ? std::min(value, highest) : kLowest; });
     m_LayerCollisionMatrix.resize(kLayerCount, UINT32_MAX);
+    if (!IsFinite(m_Gravity))
+        m_Gravity = Vector2f(0, -9.81F);
 }
 
 void Physics2DSettings::AwakeFromLoad(AwakeFromLoadMode mode)

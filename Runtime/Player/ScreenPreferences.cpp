@@ -80,8 +80,9 @@ Size GetSavedSize(int32_t fullscreenMode, Size nativeSize)
     constexpr char kHeight[] = "Screenmanager Resolution Height";
     if (!HasKey(kWidth) || !HasKey(kHeight))
         return {0, 0};
-    const Size size = {std::max(GetInt(kWidth, 0), 1), std::max(GetInt(kHeight, 0), 1)};
-    return std::max(size.width, size.height) <= kLargestSize ? size : Size{0, 0};
+    const Size size = {GetInt(kWidth, 0), GetInt(kHeight, 0)};
+    const bool canBeHad = std::min(size.width, size.height) >= 1 && std::max(size.width, size.height) <= kLargestSize;
+    return canBeHad ? size : Size{0, 0};
 }
 
 Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& overrides, int32_t fullscreenMode,
@@ -96,7 +97,8 @@ Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& ov
         size = nativeSize;
     const auto choose = [](int32_t wanted, int32_t otherwise)
     { return wanted >= 1 && wanted <= kLargestSize ? wanted : otherwise; };
-    return {choose(overrides.width, size.width), choose(overrides.height, size.height)};
+    return {choose(overrides.width, choose(size.width, nativeSize.width)),
+            choose(overrides.height, choose(size.height, nativeSize.height))};
 }
 } // namespace
 

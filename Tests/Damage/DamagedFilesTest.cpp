@@ -14,13 +14,14 @@
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 #include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Mono/Serialization/ScriptObjectJSON.h"
 #include "Runtime/Serialize/ParseJSON.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Film.h"
-#include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/NavMeshFloor.h"
+#include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/SoundFiles.h"
 
 #include <gtest/gtest.h>
@@ -153,6 +154,22 @@ void ReadJSON(Bytes file, const TemporaryFolder&)
     }
 }
 
+/// What comes out of it can be saved again, and is the same then.
+void ReadSavedGame(Bytes file, const TemporaryFolder&)
+{
+    for (const char* const name : {"Game.StoredFields", "Game.Graph"})
+    {
+        const ScriptingClassPtr savedClass = TestScripts::FindGameClass(name);
+        ScriptingExceptionPtr exception = nullptr;
+        const ScriptingObjectPtr game = FromJson(ToText(file).c_str(), nullptr, savedClass, exception);
+        if (!game)
+            continue;
+        const core::string saved = ToJson(game, false);
+        const ScriptingObjectPtr copy = FromJson(saved, nullptr, savedClass, exception);
+        EXPECT_TRUE(copy && ToJson(copy, false) == saved) << saved.c_str();
+    }
+}
+
 const FileKind kFiles[] = {
     {"JSON",
      []
@@ -161,6 +178,20 @@ const FileKind kFiles[] = {
                                          R"([18446744073709551615, -9223372036854775808, NaN, -Infinity, 1e-400])"};
      },
      &ReadJSON},
+    {"SavedGames",
+     []
+     {
+         return std::vector<std::string>{
+             R"({"inherited":99,"aBool":true,"aChar":65,"aULong":9223372036854775808,"aFloat":0.1,"text":"a\n","mood":1,)"
+             R"("color32":{"r":1,"g":2,"b":3,"a":4},"layers":{"serializedVersion":"2","m_Bits":32},"ints":[1,2],)"
+             R"("hash":{"serializedVersion":"2","Hash":"0123456789abcdef0123456789abcdef"},"property":{"id":"42"},)"
+             R"("curve":{"serializedVersion":"2","m_Curve":[{"time":1.0,"value":2.0}]},"bools":[true],"texts":["",null],)"
+             R"("segment":{"id":7,"to":{"place":{"y":4.0}}},"items":[{"price":7,"name":"x"}],"segments":[{"id":1},{}]})",
+             R"({"first":{"rid":5},"others":[{"rid":6},{"rid":-2}],"references":{"version":2,"RefIds":[)"
+             R"({"rid":5,"type":{"class":"Node","ns":"Game","asm":"Game"},"data":{"value":1,"next":{"rid":6}}},)"
+             R"({"rid":6,"type":{"class":"Leaf","ns":"Game","asm":"Game"},"data":{"value":2,"next":{"rid":5}}}]}})"};
+     },
+     &ReadSavedGame},
     {"PropertyLists",
      []
      {
@@ -236,7 +267,7 @@ const FileKind kFiles[] = {
      &ReadGround},
 };
 
-struct DamagedFilesTest : testing::TestWithParam<FileKind>, GameObjectSystem
+struct DamagedFilesTest : testing::TestWithParam<FileKind>, ScriptingSystem
 {
     CapturedLog log;
 };

@@ -1,4 +1,5 @@
 #include "Host/PropertyList.h"
+#include "Tests/Damage/DamagedNumbers.h"
 #include "Tests/Damage/RunningGame.h"
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/DamagedData.h"
@@ -31,6 +32,24 @@ DataFolder MakeGame()
     return data;
 }
 
+/// In a process of its own, which has to end by itself.
+void Play(const DataFolder& data, const std::string& file, const std::string& bytes)
+{
+    const pid_t process = fork();
+    if (process == 0)
+    {
+        alarm(30);
+        {
+            RunningGame game(data, {{file, bytes}});
+            RunningGame::RunFrames(5);
+        }
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(process, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status)) << "signal " << WTERMSIG(status);
+}
+
 struct DamagedGamesTest : testing::TestWithParam<const char*>
 {
 };
@@ -44,25 +63,10 @@ TEST_P(DamagedGamesTest, EndThemselves)
         GetParam() == kPreferences
             ? Host::EncodePropertyList({{"Volume", 0.5}, {"Screenmanager Resolution Width", int64_t(640)}})
             : files.at(GetParam());
-    const auto play = [&](std::span<const uint8_t> bytes)
-    {
-        RunningGame game(data, {{GetParam(), std::string(bytes.begin(), bytes.end())}});
-        RunningGame::RunFrames(5);
-    };
     ReadDamaged(
         {sound},
-        [&](std::span<const uint8_t> bytes)
-        {
-            const pid_t process = fork();
-            if (process == 0)
-            {
-                alarm(30);
-                play(bytes);
-                _exit(0);
-            }
-            int status = 0;
-            waitpid(process, &status, 0);
-            EXPECT_TRUE(WIFEXITED(status)) << "signal " << WTERMSIG(status);
+        [&](std::span<const uint8_t> bytes) {
+            Play(data, GetParam(), {bytes.begin(), bytes.end()});
         },
         kUsualCases);
 }
@@ -75,3 +79,12 @@ INSTANTIATE_TEST_SUITE_P(, DamagedGamesTest,
                              std::erase(name, '.');
                              return name;
                          });
+
+TEST(DamagedGameSettingsTest, EndNothing)
+{
+    const DataFolder data = MakeGame();
+    DataFolder damaged = data;
+    ReadDamagedNumbers(
+        damaged.managers, [&] { Play(data, "globalgamemanagers", damaged.Files().at("globalgamemanagers")); },
+        kUsualCases);
+}

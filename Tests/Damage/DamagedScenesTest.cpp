@@ -12,6 +12,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Damage/DamagedNumbers.h"
 #include "Tests/Damage/RunningGame.h"
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/CapturedLog.h"
@@ -85,16 +86,6 @@ SerializedFile MakeScene(const SceneKind& kind)
     AddGameObject(scene, kWitness);
     std::ranges::sort(scene.objects, {}, &StoredObject::pathID); // as they lie in the file
     return scene;
-}
-
-/// References aside.
-void FindNumbers(Field& field, std::vector<Field*>& found)
-{
-    if (field.kind == Field::Kind::Number)
-        found.push_back(&field);
-    else if (field.kind != Field::Kind::ByteArray && !field.type.starts_with("PPtr<"))
-        for (Field& part : field.kind == Field::Kind::Array ? field.elements : field.children)
-            FindNumbers(part, found);
 }
 
 /// A file of which parts are exchanged, without writing it anew.
@@ -262,35 +253,11 @@ TEST_P(DamagedScenesTest, ObjectsEndNothing)
         kUsualCases);
 }
 
-/// Each number by itself is endless, none, or immense. With DAMAGES it is every one.
 TEST_P(DamagedScenesTest, NumbersEndNothing)
 {
-    constexpr float kFloats[] = {INFINITY, NAN, 1e30F, -1e15F, 0, 1};
-    constexpr int32_t kIntegers[] = {INT32_MAX, INT32_MIN, -1, 0, 4, 77};
     SerializedFile scene = MakeScene(GetParam());
-    std::vector<Field*> numbers;
-    for (size_t i = 0; i + 2 < scene.objects.size(); ++i)
-        for (Field& field : scene.objects[i].fields)
-            FindNumbers(field, numbers);
-    std::vector<std::string> examples;
-    for (uint32_t i = 0; i < numbers.size() * std::size(kFloats); ++i)
-        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
-    ReadDamaged(
-        examples,
-        [&](std::span<const uint8_t> bytes)
-        {
-            uint32_t which = 0;
-            memcpy(&which, bytes.data(), std::min(bytes.size(), sizeof(which)));
-            Field& number = *numbers[which / std::size(kFloats) % numbers.size()];
-            const uint64_t sound = number.bits;
-            if (number.type == "float")
-                number = kFloats[which % std::size(kFloats)];
-            else
-                number = kIntegers[which % std::size(kIntegers)];
-            Play(scene.Bytes());
-            number.bits = sound;
-        },
-        kUsualCases);
+    ReadDamagedNumbers(
+        {scene.objects.begin(), scene.objects.end() - 2}, [&] { Play(scene.Bytes()); }, kUsualCases);
 }
 
 /// Several objects at a time, which refer to each other.

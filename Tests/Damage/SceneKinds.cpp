@@ -272,9 +272,48 @@ constexpr SceneKind kKinds[] = {
          for (const float x : {-1.0F, 1.0F})
              AddComponent(scene, AddGameObject(scene, "wheel", {.parent = place, .position = {x, 0, 0}}),
                           WheelCollider());
-         const GameObjectRef arm = AddGameObject(scene, "arm");
-         AddBehaviour(scene, arm, ArticulationBody());
-         AddBehaviour(scene, AddGameObject(scene, "hand", {.parent = arm}), ArticulationBody());
+     }},
+    {"Robots",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         GameObjectRef parent = place;
+         for (const int joint : {0, 1, 2, 3}) // fixed, sliding, hinge, ball
+         {
+             const GameObjectRef part = AddGameObject(scene, "part", {.parent = parent, .position = {1, 0, 0}});
+             StoredObject body = ArticulationBody();
+             body["m_ArticulationJointType"] = joint;
+             for (const char* const motion : {"m_LinearX", "m_Twist", "m_SwingY", "m_SwingZ"})
+                 body[motion] = 1;
+             for (const char* const name : {"m_XDrive", "m_YDrive", "m_ZDrive"})
+             {
+                 Field& drive = body[name];
+                 drive["lowerLimit"] = -30;
+                 drive["upperLimit"] = 30;
+                 drive["stiffness"] = 10;
+                 drive["target"] = 20;
+             }
+             AddBehaviour(scene, part, std::move(body));
+             AddComponent(scene, part, BoxCollider());
+             parent = part;
+         }
+     }},
+    {"Timelines",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef band = AddScriptAsset(scene, "band", scene.Add(MonoScript("BandAsset", "Game")), {});
+         const ObjectRef source = AddBehaviour(scene, AddGameObject(scene, "singer"), AudioSource({}));
+         for (const int clock : {0, 1, 2}) // of the sound, the game, and the machine
+         {
+             StoredObject director = PlayableDirector(band);
+             director["m_DirectorUpdateMode"] = clock;
+             Field& binding = director["m_SceneBindings"].Append();
+             binding["key"] = band;
+             binding["value"] = source;
+             Field& reference = director["m_ExposedReferences"]["m_References"].Append();
+             reference["first"] = "singer";
+             reference["second"] = source;
+             AddBehaviour(scene, clock == 0 ? place : AddGameObject(scene, "other"), std::move(director));
+         }
      }},
     {"Clothes",
      [](SerializedFile& scene, const GameObjectRef& place)

@@ -191,6 +191,8 @@ TEST_F(StoredPhysicsTest, SettingsOutOfRangeAreRepaired)
     stored["m_BroadphaseType"] = 1;
     stored["m_LayerCollisionMatrix"] = std::vector<uint32_t>{1};
     stored["m_DefaultSolverIterations"] = 1000;
+    stored["m_DefaultContactOffset"] = 1e20F;
+    stored["m_FrictionType"] = 77;
     stored["m_Gravity"]["y"] = std::numeric_limits<float>::quiet_NaN();
     PhysicsManager& manager = *MakeObject<PhysicsManager>();
     manager.Reset();
@@ -199,6 +201,8 @@ TEST_F(StoredPhysicsTest, SettingsOutOfRangeAreRepaired)
     manager.AwakeFromLoad(kAwakeFromFile);
     EXPECT_EQ(manager.GetSettings().worldSubdivisions, 16);
     EXPECT_EQ(manager.GetSettings().defaultSolverIterations, 255);
+    EXPECT_EQ(manager.GetSettings().defaultContactOffset, 0.01f);
+    EXPECT_EQ(manager.GetSettings().frictionType, 0);
     EXPECT_EQ(manager.GetSettings().gravity, Vector3f(0, -9.81f, 0));
     EXPECT_EQ(manager.GetLayerCollisionMask(0), 1u);
     EXPECT_EQ(manager.GetLayerCollisionMask(31), 0xFFFFFFFF);

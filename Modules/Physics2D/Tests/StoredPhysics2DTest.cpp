@@ -95,6 +95,19 @@ TEST_F(StoredPhysics2DTest, OldProjectsKeepTheirSettings)
     EXPECT_EQ(settings.GetLayerCollisionMask(31), UINT32_MAX);
 }
 
+/// Whatever a file says, the world goes on.
+TEST_F(StoredPhysics2DTest, SettingsOutOfRangeAreRepaired)
+{
+    StoredObject stored = GameData::DefaultPhysics2DSettings();
+    stored["m_VelocityIterations"] = stored["m_PositionIterations"] = std::numeric_limits<int32_t>::max();
+    stored["m_Gravity"]["y"] = std::numeric_limits<float>::quiet_NaN();
+    ReadStored(*GetPhysics2DSettings(), stored);
+    GetPhysics2DSettings()->AwakeFromLoad(kAwakeFromFile);
+    auto& ball = Add<Rigidbody2D>(MakeGameObject("Ball", Vector3f::kZero));
+    Step();
+    EXPECT_LT(ball.GetVelocity().y, 0);
+}
+
 TEST_F(StoredPhysics2DTest, OldComponentsKeepTheirSettings)
 {
     StoredObject stored = AsComponent(GameData::Rigidbody2D());

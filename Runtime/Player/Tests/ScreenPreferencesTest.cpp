@@ -67,23 +67,29 @@ TEST_F(ScreenPreferencesTest, TakeWhatTheLastRunLeftAsLongAsTheGameIsTheSame)
                                                                {"Screenmanager Window Position Y", 40},
                                                                {"Screenmanager Fullscreen mode", 3},
                                                                {"Screenmanager Fullscreen mode Default", 3},
-                                                               {"Screenmanager Resolution Width", 0},
+                                                               {"Screenmanager Resolution Width", 640},
                                                                {"Screenmanager Resolution Height", 500},
                                                                {"Screenmanager Resolution Width Default", 800},
                                                                {"Screenmanager Resolution Height Default", 600},
                                                                {"Screenmanager Resolution Use Native", 1},
                                                                {"Screenmanager Resolution Use Native Default", 0}})
         PlayerPrefs::SetInt(key, value);
-    EXPECT_EQ(Read(), "display 1 at 30,40: 1x500 mode 3");
-    EXPECT_EQ(Read({.display = 0}), "display 0 at 0,0: 1x500 mode 3");
-    PlayerPrefs::SetInt("Screenmanager Resolution Height", 20000);
-    EXPECT_EQ(Read(), "display 1 at 30,40: 800x600 mode 3") << "no window is that large";
+    EXPECT_EQ(Read(), "display 1 at 30,40: 640x500 mode 3");
+    EXPECT_EQ(Read({.display = 0}), "display 0 at 0,0: 640x500 mode 3");
+    for (const int height : {20000, 0, -7}) // no window is that large or small
+    {
+        PlayerPrefs::SetInt("Screenmanager Resolution Height", height);
+        EXPECT_EQ(Read(), "display 1 at 30,40: 800x600 mode 3") << height;
+    }
     EXPECT_EQ(Read({.width = 20000, .hasResolution = true}), "display 1 at 30,40: 800x600 mode 3");
     PlayerPrefs::SetInt("Screenmanager Fullscreen mode", kFullscreenWindow);
     EXPECT_EQ(Read(), "display 1 at 30,40: 1024x768 mode 1");
 
-    settings.defaultScreenWidth = 900;
-    EXPECT_EQ(Read(), "display 1 at 30,40: 900x600 mode 1");
+    for (const auto& [width, expected] : {std::pair(900, "900x600"), {0, "1024x600"}})
+    {
+        settings.defaultScreenWidth = width;
+        EXPECT_EQ(Read(), std::string("display 1 at 30,40: ") + expected + " mode 1");
+    }
     PlayerPrefs::SetInt("QuarnSelectMonitor", 2);
     settings.fullscreenMode = kExclusiveFullscreen;
     settings.defaultIsNativeResolution = true;

@@ -1,0 +1,48 @@
+#include "Tests/Damage/DamagedNumbers.h"
+
+#include "Tests/Support/DamagedData.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+using namespace GameData;
+
+/// References aside.
+static void FindNumbers(Field& field, std::vector<Field*>& found)
+{
+    if (field.kind == Field::Kind::Number)
+        found.push_back(&field);
+    else if (field.kind != Field::Kind::ByteArray && !field.type.starts_with("PPtr<"))
+        for (Field& part : field.kind == Field::Kind::Array ? field.elements : field.children)
+            FindNumbers(part, found);
+}
+
+void ReadDamagedNumbers(std::span<StoredObject> objects, const std::function<void()>& read, uint32_t usualCount)
+{
+    constexpr float kFloats[] = {INFINITY, NAN, 1e30F, -1e15F, 0, 1};
+    constexpr int32_t kIntegers[] = {INT32_MAX, INT32_MIN, -1, 0, 4, 77};
+    std::vector<Field*> numbers;
+    for (StoredObject& object : objects)
+        for (Field& field : object.fields)
+            FindNumbers(field, numbers);
+    std::vector<std::string> examples;
+    for (uint32_t i = 0; i < numbers.size() * std::size(kFloats); ++i)
+        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
+    ReadDamaged(
+        examples,
+        [&](std::span<const uint8_t> bytes)
+        {
+            uint32_t which = 0;
+            memcpy(&which, bytes.data(), std::min(bytes.size(), sizeof(which)));
+            Field& number = *numbers[which / std::size(kFloats) % numbers.size()];
+            const uint64_t sound = number.bits;
+            if (number.type == "float")
+                number = kFloats[which % std::size(kFloats)];
+            else
+                number = kIntegers[which % std::size(kIntegers)];
+            read();
+            number.bits = sound;
+        },
+        usualCount);
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+#include <functional>
+#include <span>
+
+/// Each number of these objects by itself is endless, none, or immense when they are read. With DAMAGES it is every
+/// one. See ReadDamaged.
+void ReadDamagedNumbers(std::span<GameData::StoredObject> objects, const std::function<void()>& read,
+                        uint32_t usualCount);
