@@ -7,6 +7,7 @@
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -18,6 +19,7 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/EngineValues.h"
@@ -54,7 +56,6 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
         for (const auto& [path, bytes] : GameData::Illumination({floor, wall}))
             files.Write(path, bytes);
 
-        Camera& camera = *AddObject("Camera", {5, 3.5F, -3}, {0.5F, -0.75F, 0}).GetComponent<Camera>();
         camera.SetFov(45);
         camera.SetBackgroundColor(ColorRGBAf(0.1F, 0.12F, 0.15F, 1));
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.1F, 0.1F, 0.1F, 1));
@@ -138,6 +139,7 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
     EnlightenSceneMapping mapping;
     EnlightenRuntimeManager manager;
     MeshRenderer *floorRenderer, *wallRenderer;
+    Camera& camera = *AddObject("Camera", {5, 3.5F, -3}, {0.5F, -0.75F, 0}).GetComponent<Camera>();
 };
 } // namespace
 
@@ -147,7 +149,16 @@ TEST_F(EnlightenRuntimeManagerTest, LightGoesFromTheWallToTheFloor)
     manager.SetSynchronousMode(true);
     Load();
     EXPECT_LT(Settle(), 20);
-    EXPECT_TRUE(window.Shows("RedWall"));
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture()}});
+    for (const int32_t bakedLight : {0, -1}) // adds nothing
+        for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
+        {
+            floorRenderer->SetLightmapIndex(bakedLight, kStaticLightmap);
+            camera.SetRenderingPath(path);
+            RenderFrame();
+            EXPECT_TRUE(window.Shows("RedWall")) << path << bakedLight;
+        }
     EXPECT_TRUE(manager.SetEmissive(wallRenderer, glow));
     EXPECT_FALSE(manager.SetEmissive(wallRenderer, glow)) << "it does so already";
     EXPECT_LT(Settle(), 20);
