@@ -130,11 +130,12 @@ void ReadFont(Bytes file, const TemporaryFolder&)
     FontEngine::DestroyFontEngine();
 }
 
+template <VideoMediaKind kKind>
 void ReadFilm(Bytes file, const TemporaryFolder& folder)
 {
-    folder.Write("film.webm", ToText(file));
-    const std::unique_ptr<VideoMedia> media = CreateVideoMedia(kVideoMediaWebM);
-    if (!media->OpenRange("film.webm", 0, 0, {}))
+    folder.Write("film", ToText(file));
+    const std::unique_ptr<VideoMedia> media = CreateVideoMedia(kKind);
+    if (!media || !media->OpenRange("film", 0, 0, {}))
         return;
     const VideoMediaInfo& info = media->GetInfo();
     if (info.width == 0 || info.height == 0 || info.width > 256 || info.height > 256)
@@ -310,7 +311,16 @@ const FileKind kFiles[] = {
          return std::vector{GameData::Film({.width = 16, .height = 16, .frameCount = 4}),
                             GameData::Film({.width = 16, .height = 16, .frameCount = 4, .hasAlpha = true})};
      },
-     &ReadFilm},
+     &ReadFilm<kVideoMediaWebM>},
+    {"PlatformFilms",
+     []
+     {
+         GameData::FilmDescription film = {.width = 16, .height = 16, .frameCount = 4};
+         film.sounds = {{.samples = std::vector<float>(4000)}};
+         return std::vector{GameData::PlatformFilm(film, "mp4", "libx264"),
+                            GameData::PlatformFilm(film, "mov", "qtrle")};
+     },
+     &ReadFilm<kVideoMediaPlatform>},
     {"Archives", &WriteArchives, &ReadArchive},
     {"Ground",
      [] {
