@@ -41,6 +41,7 @@ struct OutlinePoint
 {
     float radius, height;
     std::array<float, 2> normal; ///< outwards, and up
+    bool isLid = false;          ///< has a picture of its own
 };
 
 static StoredObject MakeRoundMesh(std::string name, const std::vector<OutlinePoint>& outline)
@@ -52,11 +53,18 @@ static StoredObject MakeRoundMesh(std::string name, const std::vector<OutlinePoi
     for (size_t row = 0; row < outline.size(); ++row)
         for (int side = 0; side <= kSides; ++side)
         {
-            const auto& [radius, height, normal] = outline[row];
+            const auto& [radius, height, normal, isLid] = outline[row];
             const float x = std::cos(kFullTurn * float(side) / kSides), z = std::sin(kFullTurn * float(side) / kSides);
-            mesh.vertices.push_back({.position = {radius * x, height, radius * z},
-                                     .normal = {normal[0] * x, normal[1], normal[0] * z},
-                                     .texture = {float(side) / kSides, 1 - (top - height) / length}});
+            MeshVertex& vertex =
+                mesh.vertices.emplace_back(MeshVertex{.position = {radius * x, height, radius * z},
+                                                      .normal = {normal[0] * x, normal[1], normal[0] * z},
+                                                      .texture = {float(side) / kSides, 1 - (top - height) / length},
+                                                      .right = {-z, 0, x}});
+            if (isLid)
+            {
+                vertex.texture = {radius * x + 0.5f, radius * z * normal[1] + 0.5f};
+                vertex.right = {1, 0, 0};
+            }
             if (row + 1 == outline.size() || side == kSides)
                 continue;
             const bool isEdge = outline[row + 1].radius == radius && outline[row + 1].height == height;
@@ -89,12 +97,12 @@ static StoredObject MakeBall(std::string name, float gap)
 
 static StoredObject MakeCylinder()
 {
-    return MakeRoundMesh("Cylinder", {{0, 1, {0, 1}},
-                                      {0.5f, 1, {0, 1}},
+    return MakeRoundMesh("Cylinder", {{0, 1, {0, 1}, true},
+                                      {0.5f, 1, {0, 1}, true},
                                       {0.5f, 1, {1, 0}},
                                       {0.5f, -1, {1, 0}},
-                                      {0.5f, -1, {0, -1}},
-                                      {0, -1, {0, -1}}});
+                                      {0.5f, -1, {0, -1}, true},
+                                      {0, -1, {0, -1}, true}});
 }
 
 /// A square of `count` by `count` cells, between two of the axes.
@@ -109,6 +117,7 @@ static StoredObject MakeSquare(std::string name, int count, int upAxis, const st
             vertex.position[size_t(upAxis)] = float(row) - float(count) / 2;
             vertex.normal = normal;
             vertex.texture = {float(column) / float(count), float(row) / float(count)};
+            vertex.right = {1, 0, 0};
             if (row == count || column == count)
                 continue;
             const int first = row * (count + 1) + column, above = first + count + 1;

@@ -26,6 +26,7 @@ StandardShaders::StandardShaders(DataFolder& data)
     settings["m_DepthNormals"]["m_Shader"] = add("DepthNormals");
     settings["m_MotionVectors"]["m_Shader"] = add("MotionVectors");
     settings["m_LightHalo"]["m_Shader"] = add("Halo");
+    settings["m_LensFlare"]["m_Shader"] = add("Flare");
     const StoredObject material = Material({.name = "Sprites-Default", .shader = {0, sprites.pathID}});
     settings["m_SpritesDefaultMaterial"] = ObjectRef{1, data.managerAssets.Add(material).pathID};
 }

@@ -54,6 +54,7 @@ static const auto s_ReflectionProbeBlendInfo =
 static const auto s_LightProbeProxyVolume =
     Class<LightProbeProxyVolume, Behaviour>("QuarnEngine.LightProbeProxyVolume", kAssembly).ConstructedAtBirth();
 static const auto s_Flare = Class<Flare, Object>("QuarnEngine.Flare", kAssembly);
+static const auto s_FlareLayer = Class<FlareLayer, Behaviour>("QuarnEngine.FlareLayer", kAssembly).ConstructedAtBirth();
 static const auto s_LensFlare = Class<LensFlare, Behaviour>("QuarnEngine.LensFlare", kAssembly).ConstructedAtBirth();
 static const auto s_Projector = Class<Projector, Behaviour>("QuarnEngine.Projector", kAssembly).ConstructedAtBirth();
 static const auto s_OcclusionPortal =

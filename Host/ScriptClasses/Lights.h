@@ -364,6 +364,12 @@ struct Flare : Object
     Flare() { CallEngine<"QuarnEngine.Flare::Internal_Create">(this); }
 };
 
+/// Has the camera beside it show lens flares.
+struct FlareLayer : Behaviour
+{
+    FlareLayer() {}
+};
+
 /// Shines into the lenses of cameras that have a FlareLayer.
 struct LensFlare : Behaviour
 {

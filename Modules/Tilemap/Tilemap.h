@@ -159,6 +159,7 @@ private:
     void SyncCell(const int3_storage& cell);
     void InstantiateObject(const int3_storage& cell);
     void RemoveInstantiatedObject(const int3_storage& cell);
+    static void DestroyObjectOfTile(GameObject* object);
 
     void SetAnimation(const int3_storage& cell, const TileAnimationData& animation);
     void AdvanceAnimation(const int3_storage& cell, TileAnimationData& animation, double now);
@@ -180,6 +181,7 @@ private:
     int32_t m_BatchDepth = 0;                                   // tiles are asked when it ends
     dynamic_array<TileAssetChange> m_AssetChanges{kMemTilemap}; // of the batch
     CellSet m_CellsToRefresh{kMemTilemap};                      // the same
+    uint32_t m_RefreshCount = 0;                                // how often tiles were asked
     int32_t m_SyncBatchDepth = 0;                               // scripts hear of changes when it ends
     CellSet m_ChangedCells{kMemTilemap};                        // of which they have not heard
     CellSet m_SyncTileBuffer{kMemTilemap};                      // of which they want to hear later

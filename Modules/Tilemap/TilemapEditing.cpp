@@ -214,18 +214,16 @@ void Tilemap::SetTiles(std::span<const TileChangeData> changes, bool ignoresLock
 
 void Tilemap::ClearAllTiles()
 {
-    dynamic_array<int3_storage> cells(kMemTempAlloc);
-    for (const auto& [cell, object] : m_InstantiatedObjects)
-        cells.push_back(cell);
-    m_Tiles.Clear(); // so that no tile keeps its object
-    for (const int3_storage& cell : cells)
-        RemoveInstantiatedObject(cell);
+    const auto objects = std::exchange(m_InstantiatedObjects, CellMap<PPtr<GameObject>>(kMemTilemap));
+    m_Tiles.Clear();
     m_AnimatedTiles.clear();
     m_AnimatedRegions.clear_dealloc();
     m_Origin = {};
     m_Size = {0, 0, 1};
     ReportObjectChanged(this);
     SendChange(kTilemapBoundsChanged | kTilemapLooksChanged | kTilemapGeometryChanged);
+    for (const auto& [cell, object] : objects) // whose scripts may fill the map again
+        DestroyObjectOfTile(object);
 }
 
 void Tilemap::SwapTileAsset(PPtr<Object> oldAsset, PPtr<Object> newAsset)

@@ -65,6 +65,7 @@ void Tilemap::RefreshAllTiles()
 void Tilemap::RefreshNow(const CellSet& cells)
 {
     const ComponentInUse inUse(*this);
+    const uint32_t refresh = ++m_RefreshCount;
     dynamic_array<int3_storage> positions(kMemTempAlloc);
     dynamic_array<PPtr<Object>> assets(kMemTempAlloc);
     for (const auto& [cell, nothing] : cells)
@@ -79,15 +80,19 @@ void Tilemap::RefreshNow(const CellSet& cells)
         positions.size() >= kFewestCellsAtOnce && TilemapScripting::GetAllTileData(*this, positions, assets, data);
     for (size_t i = 0; i < positions.size(); ++i)
     {
-        // Each call may have changed the map.
-        const PPtr<Object> asset = m_Tiles.GetAsset(m_Tiles.Find(positions[i]));
+        // Each script may change the map, and so what the other tiles want to show.
+        RemoveInstantiatedObject(positions[i]);
+        const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(positions[i])); };
+        const PPtr<Object> asset = getAsset();
         TileDataNative own;
-        if (hasAll && asset == assets[i] && static_cast<Object*>(asset))
+        if (hasAll && refresh == m_RefreshCount && static_cast<Object*>(asset))
             ApplyTileData(positions[i], data[i]);
         else if (TilemapScripting::GetTileData(*this, positions[i], asset, own))
             ApplyTileData(positions[i], own);
         else
             ReleaseTileData(positions[i]);
+        if (getAsset() != asset)
+            continue; // another tile has taken its place, and shows already what it wants
         TileAnimationData animation;
         if (TilemapScripting::GetTileAnimationData(*this, positions[i], asset, animation))
             SetAnimation(positions[i], animation);
@@ -98,7 +103,6 @@ void Tilemap::RefreshNow(const CellSet& cells)
 
 void Tilemap::ApplyTileData(const int3_storage& cell, const TileDataNative& data)
 {
-    RemoveInstantiatedObject(cell); // whose scripts may change the map
     Tile* tile = m_Tiles.tiles.Find(cell);
     if (!tile)
         return;
@@ -131,14 +135,18 @@ void Tilemap::RemoveInstantiatedObject(const int3_storage& cell)
     const PPtr<GameObject>* instantiated = m_InstantiatedObjects.Find(cell);
     if (!instantiated)
         return;
-    GameObject* object = *instantiated;
+    const PPtr<GameObject> object = *instantiated;
     m_InstantiatedObjects.Erase(cell);
     const Tile* tile = m_Tiles.Find(cell);
-    if (!object || (tile && tile->flags & kTileKeepObject))
-        return;
-    if (GetExecutionRestrictions() & kNoDestruction)
+    if (!tile || !(tile->flags & kTileKeepObject))
+        DestroyObjectOfTile(object);
+}
+
+void Tilemap::DestroyObjectOfTile(GameObject* object)
+{
+    if (object && GetExecutionRestrictions() & kNoDestruction)
         DestroyObjectDelayed(object, 0);
-    else
+    else if (object)
         DestroyObjectImmediate(object);
 }
 
@@ -162,6 +170,8 @@ static GameObject* CloneObjectOfTile(GameObject& source, const Transform& map)
 void Tilemap::InstantiateObject(const int3_storage& cell)
 {
     RemoveInstantiatedObject(cell);
+    if (m_InstantiatedObjects.Contains(cell))
+        return; // its scripts have refreshed the tile, which has a new one
     const Tile* tile = m_Tiles.Find(cell);
     const PPtr<Object> asset = m_Tiles.GetAsset(tile);
     GameObject* source = m_Tiles.GetObjectToInstantiate(tile);

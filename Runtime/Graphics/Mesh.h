@@ -290,8 +290,9 @@ public:
     const dynamic_array<uint32_t>& GetBoneNameHashes() const { return m_BoneNameHashes; }
     uint32_t GetRootBoneNameHash() const { return m_RootBoneNameHash; }
     /// What each bone moves, in the space of its bind pose. Empty, with an error, when bones and bind poses don't
-    /// match.
+    /// match. Jobs may only ask for what is known.
     const dynamic_array<MinMaxAABB>& GetBonesAABB();
+    bool IsBonesAABBKnown() const { return m_BonesAABB.size() == m_SharedData->bindPoses.size(); }
     static constexpr int32_t kHasNegativeBoneIndex = -2;
     /// 0 without bones.
     int32_t GetMaxBoneIndex();

@@ -188,7 +188,6 @@ void SkinnedMeshRenderer::OnDidModifyMesh()
 {
     m_DirtyAABB |= AreEmpty(m_AABB);
     m_NeedsSkinning = true;
-    m_BoneTransforms.Clear(); // its boxes must be found again, too
     m_SkeletonBones.Clear();
     MarkDirty();
 }
@@ -287,7 +286,6 @@ void SkinnedMeshRenderer::SetQuality(int32_t quality)
 void SkinnedMeshRenderer::SetUpdateWhenOffscreen(bool update)
 {
     m_UpdateWhenOffscreen = update;
-    m_BoneTransforms.Clear();
     MarkDirty();
     ReportChange();
 }

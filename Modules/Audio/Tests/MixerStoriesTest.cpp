@@ -2,7 +2,10 @@
 #include "Modules/Audio/Mixer/AudioMixerGroup.h"
 #include "Modules/Audio/Mixer/AudioMixerSnapshot.h"
 #include "Modules/Audio/Tests/MixerSystem.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -16,7 +19,7 @@ constexpr const char* kSources[] = {"Radio", "Bird", "Drum"};
 constexpr float kTones[] = {1000, 3000, 2000};
 constexpr const char* kGroups[] = {"Master", "Music", "Drums", "Voices", "Hall", nullptr}; // null: no mixer
 constexpr const char* kSnapshots[] = {"Day", "Night", "Storm"};
-constexpr const char* kParameters[] = {"Volume", "Wet", "Cutoff", "Ratio", "Duck", "Ducking", "Echo"};
+constexpr const char* kParameters[] = {"Volume", "Wet", "Cutoff", "Ratio", "Duck", "Ducking", "Echo", "Pitch"};
 constexpr float kLevels[] = {-80, -20, -6, 0, 3};
 
 /// What scripts have made of the mixer, and of the sources that play into it.
@@ -50,6 +53,7 @@ struct MixerStoriesTest : testing::Test, MixerSystem
         const auto expose = [&](const char* name, std::vector<float> values)
         { return mixer.exposed[name] = mixer.AddValue(std::move(values)); };
         mixer.exposed["Volume"] = StoredMixer::Volume(music);
+        mixer.exposed["Pitch"] = StoredMixer::Pitch(drums);
         const auto value = [&](float all) { return mixer.AddValue({all}); };
         mixer.effects = {{.type = kLowPass,
                           .group = music,
@@ -136,6 +140,22 @@ struct MixerStoriesTest : testing::Test, MixerSystem
         else
             FindMixer().ClearFloat(kParameters[parameter]);
     }
+    /// They go on as they were.
+    void ChangeDevice()
+    {
+        manager.ResetSoundSystem();
+        manager.GetRenderer().Start();
+        for (size_t i = 0; i < settings.sources.size(); ++i)
+            Play(i, settings.sources[i].plays);
+    }
+    void ReplaceByClone(size_t source)
+    {
+        GameObject& old = FindGameObject(kSources[source]);
+        GameObject& clone = static_cast<GameObject&>(*CloneObject(old));
+        DestroyObjectHighLevel(&old);
+        clone.SetName(kSources[source]);
+        Play(source, settings.sources[source].plays);
+    }
     void PlayIntoHall(bool isInside)
     {
         settings.playsIntoHall = isInside;
@@ -197,7 +217,10 @@ void (*const kEvents[])(World& world, ToldStory& story) = {
     {
         const int parameter = story.Pick(int(std::size(kParameters)));
         const float level = story.Pick(kLevels);
-        const float value = parameter == 2 ? 3000 + 30 * level : parameter == 3 ? 1 + std::abs(level) : level;
+        const float value = parameter == 2   ? 3000 + 30 * level
+                            : parameter == 3 ? 1 + std::abs(level)
+                            : parameter == 7 ? 1 + level / 100
+                                             : level;
         story.Tell("%s is set to %g", kParameters[parameter], value);
         world.Set(size_t(parameter), value);
     },
@@ -219,6 +242,33 @@ void (*const kEvents[])(World& world, ToldStory& story) = {
         World::FindMixer().ResetToStartSnapshot();
         world.settings.weights = {1, 0, 0};
         world.settings.parameters = {};
+    },
+    [](World& world, ToldStory& story)
+    {
+        story.Tell("a long time passes"); // what is silent falls asleep
+        world.PlayFrames(130);
+    },
+    [](World& world, ToldStory& story)
+    {
+        const int count = story.Pick(9);
+        story.Tell("time stands for %d frames", count);
+        for (const float timeScale : {0, 1})
+        {
+            GetTimeManager().SetTimeScale(timeScale);
+            World::SetFrameTime(0.01F);
+            world.PlayFrames(timeScale == 0 ? count : 0);
+        }
+    },
+    [](World& world, ToldStory& story)
+    {
+        story.Tell("the device changes");
+        world.ChangeDevice();
+    },
+    [](World& world, ToldStory& story)
+    {
+        const int source = story.Pick(3);
+        story.Tell("a clone takes over from %s", kSources[source]);
+        world.ReplaceByClone(size_t(source));
     },
     [](World&, ToldStory& story)
     {

@@ -310,6 +310,12 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
             const int frames = story.Pick(kFrames), fixedSteps = story.Pick(3);
             story.Tell("%d frames, of %d steps each", frames, fixedSteps);
             Run(frames, fixedSteps);
+            if (story.Pick(3) == 0)
+            {
+                story.Tell("while it moves:");
+                RunClothFrame(fixedSteps, [&] { curtains.Change(story); });
+                Run(1, fixedSteps); // it is seen a frame later
+            }
             fault = frames ? FindTear(curtains) : "";
             if (story.Pick(8) == 0)
             {

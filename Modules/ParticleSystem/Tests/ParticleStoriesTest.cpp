@@ -536,6 +536,7 @@ void Effect::ReplaceByClone()
         state.needsRestart = known.needsRestart;
         state.stopEmitting = known.stopEmitting;
         state.loopCount = known.loopCount;
+        state.turnedByModules = known.turnedByModules;
         if (state.playState == ParticleSystemPlayState::kPlaying)
             ParticleSystemManager::Get().Add(to);
         else

@@ -12,6 +12,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -212,6 +213,44 @@ TEST_F(PhysicsSimulationTest, FastCratesGoOnFromMeshToMesh)
     Step(20);
     EXPECT_GT(crate.GetTransform()->GetPosition().x, 3); // friction holds it back, too
     EXPECT_NEAR(GetHeight(body), 0.25f, 0.01f);
+}
+
+TEST_F(PhysicsSimulationTest, LyingCapsulesSlideFromMeshToMesh)
+{
+    Mesh& square = *Mesh::Create();
+    const Vector3f corners[] = {{0, 0, -25}, {0, 0, 25}, {1, 0, 25}, {1, 0, -25}};
+    square.SetVertices(corners, std::size(corners));
+    const uint16_t top[] = {0, 1, 2, 0, 2, 3};
+    square.SetIndices(top, std::size(top), 0, kPrimitiveTriangles);
+    for (int i = 0; i < 25; ++i)
+        Add<MeshCollider>(MakeGameObject("Tile", {float(i), 0, 0})).SetSharedMesh(&square);
+    auto& waxed = *MakeObject<PhysicMaterial>();
+    waxed.Reset();
+    waxed.AwakeFromLoad(kAwakeDefault);
+    waxed.SetDynamicFriction(0.1f);
+    waxed.SetFrictionCombine(PhysicMaterial::kMinimum);
+    std::vector<Rigidbody*> capsules;
+    for (int i = 0; i < 40; ++i)
+    {
+        GameObject& gameObject = MakeGameObject("Capsule", {3 + float(i) / 40, 0.25f, float(i) - 20});
+        gameObject.GetTransform()->SetRotation(EulerToQuaternion({0, i % 2 ? 0.5f : 0, 0}));
+        auto& capsule = Add<CapsuleCollider>(gameObject);
+        capsule.SetDirection(0);
+        capsule.SetRadius(0.25f);
+        capsule.SetHeight(1.1f);
+        capsule.SetMaterial(&waxed);
+        capsules.push_back(&Add<Rigidbody>(gameObject));
+        capsules.back()->SetConstraints(kFreezeRotation);
+    }
+    Step(20);
+    for (Rigidbody* capsule : capsules)
+        capsule->SetVelocity({20, 0, 0});
+    for (int i = 0; i < 40; ++i)
+    {
+        Step();
+        for (const Rigidbody* capsule : capsules)
+            EXPECT_LT(GetHeight(*capsule), 0.4f) << i; // single ones still hop a little
+    }
 }
 
 TEST_F(PhysicsSimulationTest, NobodyIsPressedThroughTheGround)

@@ -283,7 +283,7 @@ int32_t Mesh::GetMaxBoneIndex()
 
 const dynamic_array<MinMaxAABB>& Mesh::GetBonesAABB()
 {
-    if (m_BonesAABB.size() != m_SharedData->bindPoses.size())
+    if (!IsBonesAABBKnown())
         UpdateBonesAABB();
     return m_BonesAABB;
 }

@@ -240,7 +240,7 @@ void LightProbesManager::BuildJob::Append(const LightProbeState& added)
 
 void LightProbesManager::BuildJob::Merge()
 {
-    if (assets.size() == 1)
+    if (assets.size() == 1 && assets[0]->data.HasCells())
     {
         result = *assets[0];
         return;

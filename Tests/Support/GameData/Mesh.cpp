@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/EngineValues.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace GameData
 {
@@ -57,6 +58,7 @@ Field StoredSubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVerte
 
 static Field VertexData(const std::vector<MeshVertex>& vertices, bool hasLightmap)
 {
+    const bool hasTangents = !vertices.empty() && vertices[0].right != std::array<float, 3>();
     ByteWriter bytes;
     for (const MeshVertex& vertex : vertices)
     {
@@ -70,10 +72,17 @@ static Field VertexData(const std::vector<MeshVertex>& vertices, bool hasLightma
         add(vertex.texture);
         if (hasLightmap)
             add(vertex.texture);
+        if (hasTangents)
+        {
+            add(vertex.right);
+            add(std::array{-1.0f});
+        }
     }
     std::vector<VertexChannel> channels = {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}};
     if (hasLightmap)
         channels.insert(channels.end(), {{}, {0, 32, 0, 2}});
+    if (hasTangents)
+        channels[2] = {0, uint8_t(hasLightmap ? 40 : 32), 0, 4};
     return StoredVertices(uint32_t(vertices.size()), std::move(channels), bytes.Bytes());
 }
 
@@ -176,16 +185,25 @@ MeshDescription CubeMesh()
     {
         const int axis = side / 2;
         const float direction = side % 2 ? -1 : 1;
+        // Its picture stands upright, as one sees it from outside. That of the top is upright from the front.
+        std::array<float, 3> right = {}, up = {};
+        if (axis == 1)
+            right[0] = 1;
+        else
+            right[size_t(2 - axis)] = axis == 0 ? direction : -direction;
+        up[axis == 1 ? 2 : 1] = axis == 1 ? direction : 1;
         const uint16_t first = uint16_t(cube.vertices.size());
         for (int corner = 0; corner < 4; ++corner)
         {
-            const float u = corner % 2, v = corner / 2;
             MeshVertex& vertex = cube.vertices.emplace_back();
             vertex.normal[axis] = direction;
             vertex.position[axis] = direction / 2;
-            vertex.position[(axis + 1) % 3] = u - 0.5f;
-            vertex.position[(axis + 2) % 3] = v - 0.5f;
-            vertex.texture = {u, v};
+            vertex.position[(axis + 1) % 3] = float(corner % 2) - 0.5f;
+            vertex.position[(axis + 2) % 3] = float(corner / 2) - 0.5f;
+            const auto along = [&](const std::array<float, 3>& way)
+            { return std::inner_product(way.begin(), way.end(), vertex.position.begin(), 0.5f); };
+            vertex.texture = {along(right), along(up)};
+            vertex.right = right;
         }
         static constexpr uint16_t kClockwise[2][6] = {{0, 1, 3, 0, 3, 2}, {0, 3, 1, 0, 2, 3}};
         for (uint16_t corner : kClockwise[side % 2])

@@ -10,6 +10,7 @@ struct MeshVertex
     std::array<float, 3> position = {};
     std::array<float, 3> normal = {};
     std::array<float, 2> texture = {};
+    std::array<float, 3> right = {}; ///< that of the picture, which isn't mirrored. All have it, or none: for normal maps
 };
 
 /// Triangles, seen from the side on which their corners go clockwise. Each list of indices is a sub-mesh, drawn with a

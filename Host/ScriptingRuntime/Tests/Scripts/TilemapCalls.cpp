@@ -170,6 +170,46 @@ void CheckAnimations()
     Expect(getFrame() == 3);
 }
 
+/// Stands in a map as its builder leaves it. Once the game begins, another tile comes here, or beside it.
+struct Placeholder : Tile
+{
+    bool StartUp(const Vector3Int& cell, ITilemap*, GameObject*) override
+    {
+        map->SetTile({cell.x + distance, cell.y}, tile);
+        return true;
+    }
+
+    Tilemap* map = nullptr;
+    TileBase* tile = nullptr;
+    int32_t distance = 0;
+};
+const auto s_Placeholder = Class<Placeholder, Tile>("Game.Placeholder").Method("StartUp", &Placeholder::StartUp);
+
+void CheckPlaceholders()
+{
+    auto* fence = ScriptableObject::CreateInstance<Fence>();
+    auto* waterfall = ScriptableObject::CreateInstance<Waterfall>();
+    for (const int32_t length : {3, 6}) // so many are asked one by one, or all at once
+    {
+        auto* placeholder = ScriptableObject::CreateInstance<Placeholder>();
+        placeholder->map = MakeMap();
+        placeholder->tile = fence;
+        auto* row = Array<TileBase*>::New(length);
+        for (TileBase*& tile : *row)
+            tile = fence;
+        (*row)[1] = placeholder;
+        placeholder->map->SetTilesBlock({{}, {length, 1, 1}}, row);
+        Expect(placeholder->map->GetTile({1, 0}) == fence && CountNeighbors(placeholder->map, {0, 0}) == 1);
+        Expect(CountNeighbors(placeholder->map, {1, 0}) == 2);
+        Expect(CountNeighbors(placeholder->map, {2, 0}) == (length > 3 ? 2 : 1));
+
+        placeholder->tile = waterfall;
+        placeholder->map->SetTile({0, 1}, placeholder);
+        Expect(CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetAnimationFrameCount_Injected", int32_t>(
+                   placeholder->map, Vector3Int{0, 1}) == 4);
+    }
+}
+
 void CheckFollowers()
 {
     Tilemap* map = MakeMap();
@@ -287,6 +327,72 @@ void MakeBricks()
     }
 }
 
+/// Has a sprite for each number of neighbors.
+struct Hedge : Fence
+{
+    void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
+    {
+        Fence::GetTileData(cell, map, data);
+        data.sprite = (*sprites)[int32_t(data.color.r)]->GetInstanceID();
+    }
+
+    Array<Sprite*>* sprites = Array<Sprite*>::New(5);
+};
+const auto s_Hedge = Class<Hedge, Fence>("Game.Hedge").Method("GetTileData", &Hedge::GetTileData);
+
+/// Plants something whenever he hears of a change.
+struct Gardener : MonoBehaviour
+{
+    void OnTransformParentChanged() { Plant(); }
+    void OnDestroy() { Plant(); }
+
+    static void Plant()
+    {
+        if (std::exchange(s_IsBusy, true))
+            return;
+        ++s_Count;
+        s_Map->SetTile({s_Count * 3 % 7, s_Count % 4}, s_Plants[s_Count % 3]);
+        s_IsBusy = false;
+    }
+
+    static inline bool s_IsBusy;
+    static inline int32_t s_Count;
+    static inline Tilemap* s_Map;
+    static inline TileBase* s_Plants[3]; // the last is none
+};
+const auto s_Gardener = Class<Gardener, MonoBehaviour>("Game.Gardener");
+
+/// For random stories: a map, and tiles whose scripts change it.
+void MakeGarden()
+{
+    Tilemap* map = MakeMap();
+    const auto name = [](auto* object, const std::string& itsName)
+    {
+        object->SetName(itsName);
+        return object;
+    };
+    auto* hedge = name(ScriptableObject::CreateInstance<Hedge>(), "hedge");
+    for (size_t i = 0; i < hedge->sprites->Length(); ++i)
+        (*hedge->sprites)[i] = name(Sprite::Create({0, 0, 8, 8}, {}, 8), std::to_string(i));
+    auto* fountain = name(ScriptableObject::CreateInstance<Waterfall>(), "fountain");
+    for (size_t i = 0; i < fountain->sprites->Length(); ++i)
+        (*fountain->sprites)[i] = (*hedge->sprites)[i];
+    TileBase* const plants[] = {hedge, fountain, nullptr};
+    for (int32_t i = 0; i < 6; ++i)
+    {
+        auto* placeholder = name(ScriptableObject::CreateInstance<Placeholder>(), "placeholder");
+        placeholder->map = map;
+        placeholder->tile = plants[i % 3];
+        placeholder->distance = i / 3;
+    }
+    auto* shed = name(ScriptableObject::CreateInstance<Tile>(), "shed");
+    shed->gameObject = New<GameObject>("gardener");
+    shed->gameObject->AddComponent<Gardener>();
+    Gardener::s_Count = 0;
+    Gardener::s_Map = map;
+    std::copy(std::begin(plants), std::end(plants), Gardener::s_Plants);
+}
+
 Sprite* FindSprite(const char* name)
 {
     return GameObject::Find(name)->GetComponent<SpriteRenderer>()->GetSprite();
@@ -331,10 +437,12 @@ const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckFences", &CheckFences)
                                 .StaticMethod("CheckObjects", &CheckObjects)
                                 .StaticMethod("CheckAnimations", &CheckAnimations)
+                                .StaticMethod("CheckPlaceholders", &CheckPlaceholders)
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
                                 .StaticMethod("CheckRooms", &CheckRooms)
                                 .StaticMethod("MakeTrouble", &MakeTrouble)
                                 .StaticMethod("MakeBricks", &MakeBricks)
+                                .StaticMethod("MakeGarden", &MakeGarden)
                                 .StaticMethod(
                                     "MakeScenery", +[] { MakeScenery(); })
                                 .StaticMethod("PaintMaps", &PaintMaps);

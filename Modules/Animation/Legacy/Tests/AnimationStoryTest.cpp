@@ -21,6 +21,11 @@ struct Clips
             clip->SetLegacy(true);
             clip->SetName(kNames[&clip - list]);
             AddStoryCurves(*clip, story, &clip == list);
+            AnimationEvent event;
+            event.functionName = "OnStep";
+            event.intParameter = int(&clip - list);
+            event.time = 0.0571F * float(story.Pick(10));
+            clip->AddEvent(event);
         }
     }
     ~Clips()
@@ -44,6 +49,7 @@ struct Dancer : StoryFigure
         stand.SetWeight(1);
         stand.SetEnabled(true);
     }
+    Dancer(const Dancer&) = delete;
     AnimationState& GetState(int i) const { return *animation.GetState(kNames[i]); }
     /// Rounding decides whether a clip has ended.
     bool IsAtAnEnd(const Clips& clips) const
@@ -55,6 +61,9 @@ struct Dancer : StoryFigure
     }
 
     Animation& animation;
+    ScriptingObjectPtr const listener = AnimationSystem::AddScript(root, "Game.ClipListener");
+    int64_t& heard = AnimationSystem::GetField<int64_t>(listener, "heard");   // the numbers of all events, in order
+    bool& isAwaited = AnimationSystem::GetField<bool>(listener, "isAwaited"); // the next event
 };
 
 /// What a game does.
@@ -156,17 +165,37 @@ struct AnimationStoryTest : testing::Test, AnimationSystem
     {
         GetTimeManager().SetCaptureDeltaTime(0.1F);
         Advance({}); // takes no time: the clock begins
+        scripting_add_internal_call(
+            "Game.ClipListener::Answer",
+            +[](ScriptingObjectPtr listener)
+            {
+                for (const Dancer* dancer : s_Waiting)
+                    if (dancer->listener == listener)
+                        s_Answer(*dancer);
+            });
     }
 
+    /// Some scripts wait for the next event of a clip, and act then.
     template <size_t kCount>
-    static void Tell(ToldStory& story, const Change (&changes)[kCount], std::initializer_list<const Dancer*> dancers)
+    static void Tell(ToldStory& story, const Change (&changes)[kCount], std::initializer_list<const Dancer*> dancers,
+                     bool mayAnswer = true)
     {
         const Change& change = story.Pick(changes);
         const char* clip = kNames[1 + story.Pick(std::size(kNames) - 1)];
         const int choice = story.Pick(1000);
-        story.Tell("%s %s %d", change.name, clip, choice);
+        const bool isAnswer = mayAnswer && story.Pick(4) == 0;
+        story.Tell("%s%s %s %d", isAnswer ? "at the next event, " : "", change.name, clip, choice);
+        if (isAnswer)
+        {
+            s_Waiting.assign(dancers.begin(), dancers.end());
+            s_Answer = [&change, clip, choice](const Dancer& dancer) { change.apply(dancer, clip, choice); };
+        }
         for (const Dancer* dancer : dancers)
-            change.apply(*dancer, clip, choice);
+        {
+            dancer->isAwaited |= isAnswer;
+            if (!isAnswer)
+                change.apply(*dancer, clip, choice);
+        }
     }
     static void Advance(std::initializer_list<const Dancer*> dancers)
     {
@@ -177,6 +206,8 @@ struct AnimationStoryTest : testing::Test, AnimationSystem
         AnimationManager::Get().WritePoses();
     }
 
+    static inline std::vector<const Dancer*> s_Waiting;
+    static inline std::function<void(const Dancer&)> s_Answer;
     CapturedLog log;
 };
 } // namespace
@@ -190,24 +221,31 @@ TEST_F(AnimationStoryTest, WhatChangesNothingIsNotSeen)
                         return "";
                     const Clips clips(story);
                     const Dancer calm(clips), disturbed(clips);
+                    const bool countEvents = story.Toss();
                     while (story.NextStep())
                     {
+                        GetTimeManager().SetCaptureDeltaTime(story.Pick({0.1F, 0.1F, 0.0303F, 0.2707F}));
                         if (story.Toss())
-                            Tell(story, kChanges, {&calm, &disturbed});
+                            Tell(story, kChanges, {&calm, &disturbed}, countEvents);
                         else
-                            Tell(story, kSettings, {&calm, &disturbed});
+                            Tell(story, kSettings, {&calm, &disturbed}, countEvents);
                         if (story.Toss())
                         {
                             const Disturbance& disturbance = story.Pick(kDisturbances);
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
                         }
+                        if (countEvents)
+                            for (const Dancer* dancer : {&calm, &disturbed})
+                                dancer->animation.Sample(); // which puts the states in order: events come in it, too
                         for (int frames = story.Pick(3); frames >= 0; --frames)
                         {
                             Advance({&calm, &disturbed});
                             const std::string difference = StoryPose(calm).Compare(StoryPose(disturbed));
                             if (!difference.empty())
                                 return difference;
+                            if (countEvents && calm.heard != disturbed.heard)
+                                return "hears other events";
                         }
                     }
                     return "";
@@ -229,6 +267,7 @@ TEST_F(AnimationStoryTest, GoesOnLikeANewOneInTheSameState)
                         for (int frames = story.Pick(3); frames >= 0; --frames)
                             Advance({&old});
                     }
+                    old.isAwaited = false;
                     const Dancer fresh(clips);
                     for (int i = 0; i < int(std::size(kNames)); ++i)
                     {

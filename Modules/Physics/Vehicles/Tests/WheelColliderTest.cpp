@@ -4,6 +4,7 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -126,6 +127,23 @@ TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
     }
 }
 
+TEST_F(WheelColliderTest, CarsStandInLiftsOfLightParts)
+{
+    auto& winch = Add<Rigidbody>(MakeGameObject("Winch", {0, 10, 0}));
+    winch.SetIsKinematic(true);
+    auto& cabin = Add<Rigidbody>(MakeGameObject("Cabin", {0, -0.5f, 0}));
+    cabin.SetMass(50);
+    Add<BoxCollider>(cabin.GetGameObject()).SetSize({10, 1, 10});
+    Add<FixedJoint>(cabin.GetGameObject()).SetConnectedBody(&winch);
+    const Car car = MakeCar({0, 0.65f, 0});
+    for (int i = 0; i < 200; ++i)
+    {
+        winch.MovePosition(winch.GetPosition() + Vector3f(0, 0.06f, 0));
+        Step();
+    }
+    EXPECT_NEAR(car.body->GetPosition().y - cabin.GetPosition().y, 1.149f, 0.005f);
+}
+
 /// Also those that slept when it began to move.
 TEST_F(WheelColliderTest, CarsRideOnRobots)
 {
@@ -194,7 +212,7 @@ TEST_F(WheelColliderTest, CarsStandOnRollersThatTurn)
     }
 }
 
-TEST_F(WheelColliderTest, PlanksTossNoCars)
+TEST_F(WheelColliderTest, CarsDriveOverLoosePlanks)
 {
     MakeFloor();
     GameObject& plank = MakeGameObject("Plank", {0, 0.05f, 6});
@@ -208,9 +226,28 @@ TEST_F(WheelColliderTest, PlanksTossNoCars)
     for (int i = 0; i < 300; ++i)
     {
         Step();
-        ASSERT_LT(car.body->GetPosition().y, 1.1f) << i;
+        ASSERT_LT(car.body->GetPosition().y, 0.8f) << i;
+        ASSERT_TRUE(CompareApproximately(plank.GetTransform()->GetPosition(), Vector3f(0, 0.05f, 6), 0.01f)) << i;
     }
     EXPECT_GT(car.body->GetPosition().z, 10);
+}
+
+TEST_F(WheelColliderTest, LightRaftsCarryCars)
+{
+    constexpr float kMass = 500, kLift = 40000; // for each metre that it is deeper
+    auto& raft = Add<Rigidbody>(MakeGameObject("Raft", {0, -0.5f, 0}));
+    raft.SetMass(kMass);
+    raft.SetConstraints(kFreezeRotation);
+    Add<BoxCollider>(raft.GetGameObject()).SetSize({10, 1, 10});
+    const Car car = MakeCar({0, 0.8f, 0});
+    for (int i = 0; i < 300; ++i)
+    {
+        const float depth = -0.5f - raft.GetPosition().y;
+        raft.AddForce({0, kMass * 9.81f + kLift * depth - 5000 * raft.GetVelocity().y, 0}, kForce);
+        Step();
+    }
+    EXPECT_NEAR(raft.GetPosition().y, -0.5f - 1000 * 9.81f / kLift, 0.01f);
+    EXPECT_NEAR(car.body->GetPosition().y - raft.GetPosition().y, 1.149f, 0.01f);
 }
 
 TEST_F(WheelColliderTest, TrailersRollWithTheLeastTorque)

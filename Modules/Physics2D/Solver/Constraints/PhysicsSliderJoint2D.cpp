@@ -64,23 +64,33 @@ Mat33 PhysicsSliderJoint2D::GetMatrix() const
     return K;
 }
 
-void PhysicsSliderJoint2D::UpdateLimitState(float translation)
+/// The nearer limit holds already before it is reached: else whatever presses against it would be fast for a step, and
+/// throw off what lies on the body.
+void PhysicsSliderJoint2D::UpdateLimitState(float translation, float inverseDt)
 {
     const SolverLimitState2D old = m_LimitState;
+    m_SpeedToLimit = 0;
     if (!m_EnableLimit)
+    {
         m_LimitState = SolverLimitState2D::kInactive;
+    }
     else if (std::abs(m_UpperTranslation - m_LowerTranslation) < 2 * kLinearSlop)
+    {
         m_LimitState = SolverLimitState2D::kEqualLimits;
-    else if (translation <= m_LowerTranslation)
-        m_LimitState = SolverLimitState2D::kAtLowerLimit;
-    else if (translation >= m_UpperTranslation)
-        m_LimitState = SolverLimitState2D::kAtUpperLimit;
+    }
     else
-        m_LimitState = SolverLimitState2D::kInactive;
+    {
+        constexpr float kOverlap = 0.1F * kLinearSlop; // so that a body at rest there has reached it
+        const float aboveLower = translation - m_LowerTranslation;
+        const float belowUpper = m_UpperTranslation - translation;
+        const bool isLower = aboveLower < belowUpper;
+        m_LimitState = isLower ? SolverLimitState2D::kAtLowerLimit : SolverLimitState2D::kAtUpperLimit;
+        if (const float distance = std::min(aboveLower, belowUpper); distance > 0)
+            m_SpeedToLimit = (isLower ? -1 : 1) * (distance + kOverlap) * inverseDt;
+    }
 
-    // A limit that has just been reached has not pushed yet.
-    if (m_LimitState == SolverLimitState2D::kInactive ||
-        (m_LimitState != old && m_LimitState != SolverLimitState2D::kEqualLimits))
+    // Another limit has not pushed yet.
+    if (m_LimitState != old && m_LimitState != SolverLimitState2D::kEqualLimits)
         m_Impulse.z = 0;
 }
 
@@ -96,7 +106,7 @@ void PhysicsSliderJoint2D::InitializeVelocityConstraints(const SolverData2D& dat
     const Vector2f d = UpdateAxes(data);
     m_K = GetMatrix();
     m_MotorMass = m_K.ez.z > 0 ? 1 / m_K.ez.z : 0;
-    UpdateLimitState(Dot(m_Axis, d));
+    UpdateLimitState(Dot(m_Axis, d), data.step.inverseDt);
     if (!m_EnableMotor)
         m_MotorImpulse = 0;
 
@@ -125,9 +135,9 @@ void PhysicsSliderJoint2D::SolveVelocityConstraints(const SolverData2D& data)
                             m_S1 * velocities.wA,
                         velocities.wB - velocities.wA);
     const Vector3f old = m_Impulse;
-    if (m_EnableLimit && m_LimitState != SolverLimitState2D::kInactive)
+    if (m_LimitState != SolverLimitState2D::kInactive)
     {
-        m_Impulse += m_K.Solve33(Vector3f(-Cdot.x, -Cdot.y, -getAxialSpeed()));
+        m_Impulse += m_K.Solve33(Vector3f(-Cdot.x, -Cdot.y, m_SpeedToLimit - getAxialSpeed()));
         if (m_LimitState == SolverLimitState2D::kAtLowerLimit)
             m_Impulse.z = std::max(m_Impulse.z, 0.0F);
         else if (m_LimitState == SolverLimitState2D::kAtUpperLimit)

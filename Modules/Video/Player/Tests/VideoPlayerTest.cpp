@@ -1,4 +1,5 @@
 #include "Modules/Video/Player/VideoPlayer.h"
+#include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Modules/Video/Frames/VideoShaders.h"
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
@@ -11,9 +12,11 @@
 #include "Runtime/Director/Textures/TexturePlayableOutput.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -31,7 +34,7 @@
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"
-#include "Tests/Support/ToldStory.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <chrono>
 #include <cmath>
@@ -845,4 +848,88 @@ TEST_F(FilmSoundTest, LoopsHaveNoGap)
             }
             player.Stop();
         }
+}
+
+namespace
+{
+template <class T>
+T* FindAny(ToldStory& story)
+{
+    dynamic_array<Object*> found;
+    Object::FindObjectsOfType(T::GetClassType(), found, false);
+    const int choice = story.Pick(1000); // the same, whatever was left out before
+    return found.empty() ? nullptr : static_cast<T*>(found[size_t(choice) % found.size()]);
+}
+
+const StorySetting<VideoPlayer> kDeeds[] = {
+    {"play", [](VideoPlayer& player, int) { player.Play(); }},
+    {"pause", [](VideoPlayer& player, int) { player.Pause(); }},
+    {"end", [](VideoPlayer& player, int) { player.Stop(); }},
+    {"step", [](VideoPlayer& player, int) { player.StepForward(); }},
+    {"frame", [](VideoPlayer& player, int value) { player.SetFrame(15 * value); }},
+    {"speed", [](VideoPlayer& player, int value) { player.SetPlaybackSpeed(float(value)); }},
+    {"loop", [](VideoPlayer& player, int value) { player.SetLooping(value % 2); }},
+    {"patience", [](VideoPlayer& player, int value) { player.SetSkipOnDrop(value % 2); }},
+    {"clock", [](VideoPlayer& player, int value) { player.SetTimeUpdateMode(VideoTimeUpdateMode(value % 3)); }},
+    {"screen", [](VideoPlayer& player, int value) { player.SetRenderMode(VideoRenderMode(value)); }},
+    {"sound", [](VideoPlayer& player, int value) { player.SetAudioOutputMode(VideoAudioOutputMode(value)); }},
+    {"loudspeaker", [](VideoPlayer& player, int) { GameObjectSystem::Add<AudioSource>(player.GetGameObject()); }},
+    {"switch", [](VideoPlayer& player, int value) { player.SetEnabled(value != 0); }},
+    {"clone", [](VideoPlayer& player, int value) { value ? nullptr : CloneObject(player.GetGameObject()); }},
+    {"last hour", [](VideoPlayer& player, int) { DestroyObjectHighLevel(&player.GetGameObject()); }},
+};
+} // namespace
+
+/// While jobs decode films, and the mixer's own thread plays their sound, scripts destroy whatever these may be using.
+TEST_F(FilmSoundTest, NobodyReadsWhatIsGone)
+{
+    manager.GetRenderer().Stop(); // the device takes over
+    VideoClip& original = MakeClipWithTone();
+    const auto change = [&](ToldStory& story)
+    {
+        VideoPlayer* const player = FindAny<VideoPlayer>(story);
+        VideoClip* const clip = FindAny<VideoClip>(story);
+        auto* const target = FindAny<RenderTexture>(story);
+        auto* const source = FindAny<AudioSource>(story);
+        const int kind = story.Pick(12);
+        if (player && kind > 4)
+            return ChangeOneOf(kDeeds, *player, story);
+        story.Tell("world: %d", kind);
+        if (kind == 0 && clip != &original)
+            return DestroyObjectHighLevel(clip);
+        if (kind == 1 && target && target->GetName() == std::string("target"))
+            return DestroyObjectHighLevel(target);
+        if (kind == 2 && source)
+            return DestroyObjectHighLevel(source);
+        VideoPlayer& changed = player && kind == 3 ? *player : Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+        RenderTexture& screen = MakeTarget(64, 48, kTexDim2D);
+        screen.SetName("target");
+        changed.SetRenderMode(kVideoRenderTexture);
+        changed.SetTargetTexture(&screen);
+        changed.SetClip(static_cast<VideoClip*>(CloneObject(original)));
+        changed.Play();
+    };
+    const auto tell = [&](ToldStory& story) -> std::string
+    {
+        while (story.NextStep())
+        {
+            change(story);
+            GetTimeManager().SetCaptureDeltaTime(story.Toss() ? 1.0F / kFrameRate : 0); // or nobody waits for pictures
+            for (int i = story.Pick(5); i > 0; --i)
+            {
+                PlayFrame();
+                GetAudioModuleInterface()->Update();
+            }
+        }
+        while (VideoPlayer* player = FindAny<VideoPlayer>(story))
+            DestroyObjectHighLevel(&player->GetGameObject());
+        for (int i = 0; i < 2; ++i)
+        {
+            WaitForJobs();
+            PlayFrame();
+        }
+        log.TakeText();
+        return VideoPlaybackMgr::GetGlobal().GetPlaybackCount() == 0 ? "" : "films are left";
+    };
+    TellStories({.count = 10, .length = 40}, tell);
 }

@@ -63,8 +63,12 @@ void SkinnedMeshRenderer::FinalizeUpdate(RendererUpdateRecord* record)
 bool SkinnedMeshRenderer::CanUpdateOnJob(const TransformHierarchy& hierarchy) const
 {
     const Transform& root = GetActualRootBone();
-    return root.HasHierarchy() && root.GetTransformAccessUnsynced().hierarchy == &hierarchy && !m_DirtyAABB &&
-           (!m_UpdateWhenOffscreen || !IsMovedByBones() || (!m_Bones.empty() && m_BoneTransforms.IsCurrent(hierarchy)));
+    if (!root.HasHierarchy() || root.GetTransformAccessUnsynced().hierarchy != &hierarchy || m_DirtyAABB)
+        return false;
+    if (!m_UpdateWhenOffscreen || !IsMovedByBones())
+        return true;
+    const bool areBoundsKnown = !m_CachedMesh || m_CachedMesh->IsBonesAABBKnown();
+    return areBoundsKnown && !m_Bones.empty() && m_BoneTransforms.IsCurrent(hierarchy);
 }
 
 bool SkinnedMeshRenderer::IsMovedByBones() const
@@ -163,8 +167,6 @@ void SkinnedMeshRenderer::UpdateBoneTransforms()
     if (m_BoneTransforms.IsCurrent(*own.hierarchy))
         return;
     m_BoneTransforms.Build(*own.hierarchy, m_Bones);
-    if (m_UpdateWhenOffscreen && m_CachedMesh)
-        m_CachedMesh->GetBonesAABB();
 }
 
 bool SkinnedMeshRenderer::GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count)

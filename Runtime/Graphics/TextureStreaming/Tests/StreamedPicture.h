@@ -79,7 +79,7 @@ struct StreamedPicture : RenderingSystem, TestScripts
         CleanupAsyncUploadManager();
     }
 
-    Texture2D& LoadTexture()
+    static GameData::StoredObject StoredTexture()
     {
         constexpr int kSize = 4 * 5461;
         GameData::StoredObject stored = GameData::Texture2D({.name = "Wall", .width = 64, .height = 64, .mipCount = 7});
@@ -87,8 +87,12 @@ struct StreamedPicture : RenderingSystem, TestScripts
         stored["m_StreamingMipmaps"] = true;
         stored["m_StreamData"]["size"] = kSize;
         stored["m_StreamData"]["path"] = "wall.resource";
+        return stored;
+    }
+    Texture2D& LoadTexture()
+    {
         Texture2D& texture = *MakeObject<Texture2D>();
-        ReadStored(texture, stored);
+        ReadStored(texture, StoredTexture());
         texture.AwakeFromLoadThreaded();
         texture.AwakeFromLoad(kAwakeFromFile);
         return texture;

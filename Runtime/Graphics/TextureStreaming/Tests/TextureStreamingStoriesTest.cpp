@@ -1,4 +1,5 @@
 #include "Runtime/Graphics/TextureStreaming/Tests/StreamedPicture.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <sstream>
@@ -20,6 +21,8 @@ struct StreamingWorld
     }
 };
 
+constexpr float kEnough = 512;
+
 struct TextureStreamingStoriesTest : testing::Test, StreamedPicture
 {
     TextureStreamingStoriesTest()
@@ -27,14 +30,19 @@ struct TextureStreamingStoriesTest : testing::Test, StreamedPicture
         SwitchOn();
         manager.SetDiscardUnusedMips(true);
         eye.GetTransform()->SetPosition({0, 0, -1});
+        GameData::SerializedFile file;
+        for (int i = 0; i < StreamingWorld::kCount; ++i)
+            file.Add(StoredTexture());
+        folder.Write("walls", file.Bytes());
     }
+    static Texture2D* GetTexture(int index) { return GetStoredAsset<Texture2D>("walls", index + 1); }
 
     StreamingWorld MakeWorld()
     {
         StreamingWorld world;
         for (int i = 0; i < StreamingWorld::kCount; ++i)
         {
-            world.textures[i] = &LoadTexture();
+            world.textures[i] = GetTexture(i);
             world.materials[i] = Material::CreateMaterial(shader, 0);
             world.Show(i, world.textures[i]);
             world.renderers[i] = &AddMeshObject(cube, *world.materials[i], {0, 0, 30}, Vector3f::kOne);
@@ -47,10 +55,34 @@ struct TextureStreamingStoriesTest : testing::Test, StreamedPicture
         {
             DestroyObjectHighLevel(&world.renderers[i]->GetGameObject());
             DestroyObjectHighLevel(world.materials[i]);
-            DestroyObjectHighLevel(world.textures[i]);
+            UnloadAsset(world.textures[i]);
         }
     }
 
+    /// What is under way may still be so afterwards.
+    void RunFrame()
+    {
+        UploadToGraphicsDevice();
+        manager.Update();
+    }
+    /// Each texture has the pixels of its level.
+    std::string CompareColors(const StreamingWorld& world)
+    {
+        constexpr OffscreenDevice::Pixel kColors[] = {{255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255}};
+        std::string fault;
+        for (MeshRenderer* const renderer : world.renderers)
+            renderer->SetEnabled(false);
+        MeshRenderer& near = AddMeshObject(cube, *world.materials[0], Vector3f::kZero, Vector3f::kOne);
+        for (int i = 0; i < StreamingWorld::kCount; ++i)
+        {
+            const int level = manager.GetLoadedMipmapLevel(*world.textures[i]);
+            world.Show(0, world.textures[i]);
+            if (Look() != kColors[std::clamp(std::max(level, world.textures[i]->GetMipmapLimitSkipCount()), 0, 2)])
+                fault += "texture " + std::to_string(i) + " doesn't look like level " + std::to_string(level) + '\n';
+        }
+        DestroyObjectHighLevel(&near.GetGameObject());
+        return fault;
+    }
     std::string GetLevels(const StreamingWorld& world)
     {
         RunFrames();
@@ -111,9 +143,9 @@ void (*const kChanges[])(TextureStreamingStoriesTest& test, StreamingWorld& worl
     [](TextureStreamingStoriesTest& test, StreamingWorld& world, ToldStory& story)
     {
         const int texture = story.Pick(StreamingWorld::kCount);
-        story.Tell("texture %d is another one", texture);
-        DestroyObjectHighLevel(world.textures[texture]);
-        world.textures[texture] = &test.LoadTexture();
+        story.Tell("texture %d is unloaded, and comes again", texture);
+        UnloadAsset(world.textures[texture]);
+        world.textures[texture] = test.GetTexture(texture);
     },
     [](TextureStreamingStoriesTest& test, StreamingWorld& world, ToldStory& story)
     {
@@ -131,6 +163,35 @@ void (*const kChanges[])(TextureStreamingStoriesTest& test, StreamingWorld& worl
         story.Tell("frames");
         test.RunFrames();
     },
+    [](TextureStreamingStoriesTest& test, StreamingWorld&, ToldStory& story)
+    {
+        story.Tell("a frame");
+        test.RunFrame();
+    },
+    [](TextureStreamingStoriesTest&, StreamingWorld&, ToldStory& story)
+    {
+        const bool isOn = story.Toss();
+        story.Tell("streaming is %s", isOn ? "on" : "off");
+        StreamedPicture::SwitchOn(isOn);
+    },
+    [](TextureStreamingStoriesTest&, StreamingWorld&, ToldStory& story)
+    {
+        const float budget = story.Pick({0.01F, 0.03F, kEnough});
+        story.Tell("there is room for %g MB", budget);
+        GetQualitySettings().SetStreamingMipmapsMemoryBudget(budget);
+    },
+    [](TextureStreamingStoriesTest&, StreamingWorld&, ToldStory& story)
+    {
+        const int limit = story.Pick(3);
+        story.Tell("the settings leave out %d levels", limit);
+        GetQualitySettings().SetGlobalTextureMipmapLimit(limit);
+    },
+    [](TextureStreamingStoriesTest& test, StreamingWorld&, ToldStory& story)
+    {
+        const bool isForced = story.Toss();
+        story.Tell("everything is loaded: %d", isForced);
+        test.manager.SetForceLoadAll(isForced);
+    },
 };
 } // namespace
 
@@ -143,6 +204,9 @@ TEST_F(TextureStreamingStoriesTest, LevelsFollowWhatIsSeen)
                     StreamingWorld world = MakeWorld();
                     while (story.NextStep())
                         story.Pick(kChanges)(*this, world, story);
+                    SwitchOn();
+                    GetQualitySettings().SetStreamingMipmapsMemoryBudget(kEnough);
+                    manager.SetForceLoadAll(false);
                     const std::string levels = GetLevels(world);
                     for (MeshRenderer* renderer : world.renderers)
                         if (renderer->GetEnabled())
@@ -151,7 +215,9 @@ TEST_F(TextureStreamingStoriesTest, LevelsFollowWhatIsSeen)
                             renderer->SetEnabled(true);
                         }
                     const std::string expected = GetLevels(world);
+                    const std::string fault = CompareColors(world);
                     Destroy(world);
-                    return levels == expected ? "" : "levels" + levels + ", after off and on" + expected;
+                    GetQualitySettings().SetGlobalTextureMipmapLimit(0);
+                    return levels == expected ? fault : "levels" + levels + ", after off and on" + expected;
                 });
 }

@@ -134,6 +134,7 @@ TEST_F(LightProbesTest, SeveralAssetsLightTogetherOnceAsked)
     EXPECT_EQ(manager.GetSharedData().data.GetProbeCount(), 16);
     TetrahedralizeCurrentLightProbes(false);
     EXPECT_EQ(manager.GetSharedData().data.GetProbeCount(), 8);
+    EXPECT_NEAR(GetLight({10.5F, 0.5F, 0.5F}), 3, 1e-5F) << "the last one has cells, too";
 }
 
 TEST_F(LightProbesTest, LaterProbesReplaceThoseAtTheSamePlace)

@@ -60,9 +60,9 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
             {
                 const float distance = std::hypot(float(x) - 31.5F, float(y) - 31.5F);
                 const float light = distance > 12 && distance < 26 ? 255 : 90;
-                pixels += char(light * float(kSize - y) / kSize);
+                pixels += char(light * float(kSize - x) / kSize);
                 pixels += char(light * 0.2F);
-                pixels += char(light * float(y) / kSize);
+                pixels += char(light * float(x) / kSize);
                 pixels += char(255);
             }
         return &MakeTexture({.name = "light", .width = kSize, .height = kSize, .pixels = pixels});
@@ -128,7 +128,7 @@ TEST_F(BakedLightTest, ShadowsLieOnTheGroundAndOnWhatMovesAboveIt)
                          .isBaked = true});
     // The cube's sides have the whole picture: its upper one is dark on the left.
     Texture2D& mask =
-        MakeTexture({.name = "mask", .width = 1, .height = 2, .pixels = {"\0\0\0\0\xFF\0\0\0", 8}, .filterMode = 0});
+        MakeTexture({.name = "mask", .width = 2, .height = 1, .pixels = {"\0\0\0\0\xFF\0\0\0", 8}, .filterMode = 0});
     GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture(), .m_ShadowMask = &mask}});
     AddBox({0, -0.5F, 0}, {8, 1, 8}).SetLightmapIndex(0, kStaticLightmap);
     GetCurrentLightProbes().AddLightProbes(MakeProbes(-4, "sh[ 0]", true));

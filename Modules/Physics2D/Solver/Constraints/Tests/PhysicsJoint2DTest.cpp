@@ -103,6 +103,28 @@ TEST_F(PhysicsJoint2DTest, SliderMovesAlongItsAxis)
     EXPECT_NEAR(slider->GetMotorForce(kInverseStep), -9.81F * 0.8F * body->mass, 0.1F);
 }
 
+TEST_F(PhysicsJoint2DTest, SliderIsNotFastWhereItsLimitStopsIt)
+{
+    SliderJointDef2D definition;
+    definition.localAxisA = Vector2f::kYAxis;
+    definition.enableLimit = true;
+    definition.lowerTranslation = -1;
+    definition.upperTranslation = 0.001F;
+    definition.enableMotor = true;
+    definition.motorSpeed = 10;
+    definition.maxMotorForce = 1e6F;
+    PhysicsSliderJoint2D* slider = Join<PhysicsSliderJoint2D>(definition, Vector2f::kZero);
+    for (const SolverLimitState2D limit : {SolverLimitState2D::kAtUpperLimit, SolverLimitState2D::kAtLowerLimit})
+    {
+        Step();
+        EXPECT_LT(std::abs(body->linearVelocity.y), 0.2F); // or else it would throw off what lies on it
+        Step();
+        EXPECT_EQ(slider->GetLimitState(), limit);
+        slider->SetLimits(-0.001F, 1);
+        slider->SetMotorSpeed(-10);
+    }
+}
+
 TEST_F(PhysicsJoint2DTest, WheelRollsAndIsSprung)
 {
     world.CreateBody({.position = Vector2f(0, -1)})->CreateFixture({.shape = &box});

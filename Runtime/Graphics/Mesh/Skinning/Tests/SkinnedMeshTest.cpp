@@ -1,3 +1,4 @@
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -302,6 +303,37 @@ TEST_F(SkinnedMeshTest, EachOfManyHasItsOwnPose)
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     for (size_t i = 0; i < ribbons.size(); ++i)
         EXPECT_TRUE(EndsAt(*ribbons[i], getAngle(i))) << i;
+}
+
+/// Jobs find where they are, and how far the bones carry them.
+TEST_F(SkinnedMeshTest, ManyShareAMeshWhoseBonesChange)
+{
+    constexpr uint32_t kCornerCount = 60000;
+    Mesh& mesh = *Mesh::Create();
+    std::vector<Vector3f> corners(kCornerCount, Vector3f::kZero);
+    corners.back() = {0, 1, 0};
+    mesh.SetVertices(corners.data(), kCornerCount);
+    constexpr uint16_t kTriangle[] = {0, 1, 2};
+    mesh.SetIndices(kTriangle, 3, 0, kPrimitiveTriangles);
+    mesh.SetBoneWeights(std::vector<uint8_t>(kCornerCount, 1).data(), kCornerCount,
+                        std::vector<BoneWeight1>(kCornerCount, {1, 1}).data(), kCornerCount);
+    std::vector<SkinnedMeshRenderer*> ribbons;
+    for (int i = 0; i < 100; ++i)
+    {
+        ribbons.push_back(&AddRibbon(mesh, 0, 1));
+        ribbons.back()->SetUpdateWhenOffscreen(true);
+    }
+    for (int i = 0; i < 5; ++i)
+    {
+        Matrix4x4f poses[2] = {Matrix4x4f::identity, Matrix4x4f::identity};
+        poses[1].SetTranslate({0, float(i), 0});
+        mesh.SetBindposes(poses, 2);
+        for (SkinnedMeshRenderer* const ribbon : ribbons)
+            ribbon->GetGameObject().GetTransform()->SetLocalPosition({float(i), 0, 0});
+        GetRendererUpdateManager().UpdateAll(GetRendererScene());
+        for (const SkinnedMeshRenderer* const ribbon : ribbons)
+            ASSERT_FLOAT_EQ(ribbon->GetRendererData().worldBounds.GetMax().y, float(i) + 3) << i;
+    }
 }
 
 TEST_F(SkinnedMeshTest, RenderersAreStored)

@@ -68,6 +68,14 @@ struct MeshPlan
 MeshPlan s_Plans[2];
 PPtr<Mesh> s_Meshes[2];
 
+void WritePoses(Mesh& mesh, const MeshPlan& plan)
+{
+    Matrix4x4f poses[kBoneCount];
+    for (uint32_t i = 0; i < kBoneCount; ++i)
+        poses[i] = plan.GetPose(i);
+    mesh.SetBindposes(poses, kBoneCount);
+}
+
 void Write(Mesh& mesh, const MeshPlan& plan)
 {
     std::vector<Vector3f> corners;
@@ -93,11 +101,8 @@ void Write(Mesh& mesh, const MeshPlan& plan)
             counts.push_back(uint8_t(own.size()));
             weights.insert(weights.end(), own.begin(), own.end());
         }
-        Matrix4x4f poses[kBoneCount];
-        for (uint32_t i = 0; i < kBoneCount; ++i)
-            poses[i] = plan.GetPose(i);
         mesh.SetBoneWeights(counts.data(), counts.size(), weights.data(), weights.size());
-        mesh.SetBindposes(poses, kBoneCount);
+        WritePoses(mesh, plan);
     }
     for (uint32_t shape = 0; shape < kShapeCount; ++shape)
     {
@@ -109,18 +114,28 @@ void Write(Mesh& mesh, const MeshPlan& plan)
     }
 }
 
+MeshPlan& GetPlan(const Mesh& mesh)
+{
+    return s_Plans[s_Meshes[1] == PPtr<Mesh>(&mesh)];
+}
+
 template <int MeshPlan::*kMember>
 void Rewrite(Mesh& mesh, int value)
 {
-    MeshPlan& plan = s_Plans[s_Meshes[1] == PPtr<Mesh>(&mesh)];
-    plan.*kMember = value;
-    Write(mesh, plan);
+    GetPlan(mesh).*kMember = value;
+    Write(mesh, GetPlan(mesh));
 }
 
 constexpr StoryProperty<Mesh> kMeshProperties[] = {
     {"size", 2, &Rewrite<&MeshPlan::size>},
     {"weights", 4, &Rewrite<&MeshPlan::weights>},
-    {"bind poses", 2, &Rewrite<&MeshPlan::poses>},
+    {"bind poses", 2,
+     [](Mesh& mesh, int value)
+     {
+         GetPlan(mesh).poses = value;
+         if (GetPlan(mesh).HasBones())
+             WritePoses(mesh, GetPlan(mesh));
+     }},
     {"normals", 2, &Rewrite<&MeshPlan::normals>},
 };
 
