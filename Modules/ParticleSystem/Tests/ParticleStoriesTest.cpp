@@ -579,7 +579,7 @@ std::string Effect::FindFault() const
     {
         ParticleSystem& system = Get(i);
         system.SyncJobs(true);
-        if (system.GetState().playState == ParticleSystemPlayState::kPaused)
+        if (system.GetState().playState == ParticleSystemPlayState::kPaused || !system.GetGameObject().IsActive())
             continue; // those of systems at rest wait, too
         system.FindRenderer()->GetWorldAABB();
         const ParticleBuffer& particles = system.GetParticles();
