@@ -769,7 +769,8 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                     Surroundings surroundings;
                     Effect effect(surroundings);
                     effect.Listen();
-                    while (story.NextStep())
+                    std::string fault;
+                    while (fault.empty() && story.NextStep())
                     {
                         effect.Change(story);
                         bool hasAnswered = false;
@@ -779,15 +780,16 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                             effect.Answer(story);
                             hasAnswered = true;
                         };
-                        for (int frames = story.Pick(6) + 1; frames > 0; --frames)
+                        for (int frames = story.Pick(6) + 1; fault.empty() && frames > 0; --frames)
                         {
                             RunFrames(1);
-                            const std::string fault = effect.FindFault();
-                            if (!std::exchange(hasAnswered, false) && !fault.empty()) // bounds are a frame late
-                                return fault;
+                            if (!std::exchange(hasAnswered, false)) // then bounds are a frame late
+                                fault = effect.FindFault();
                         }
                     }
                     MessageAnswer::s_Next = nullptr;
+                    if (!fault.empty())
+                        return fault;
                     for (int i = 0; i < 2; ++i)
                         effect.Get(i).GetGameObject().SetActive(true);
                     return BeginAnew(effect);
