@@ -471,7 +471,8 @@ TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
                         {
                             const int samples = story.Pick({0, 2, 4});
                             story.Tell("each pixel has %d samples", samples);
-                            GetQualitySettings().SetAntiAliasing(samples);
+                            if (GetGfxDeviceRendererType() != kGfxDeviceMetal) // there, a game's window has them itself
+                                GetQualitySettings().SetAntiAliasing(samples);
                         }
                         else if (kind == 1)
                             SeeFrame(
