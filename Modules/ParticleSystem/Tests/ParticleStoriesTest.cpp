@@ -7,6 +7,9 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
@@ -147,14 +150,32 @@ struct Surroundings
     {
         ground.SetSize({4, 1, 4});
         planet.ChangeParameters().endRange = 3;
+        ParticleFixture::Add<MeshFilter>(statue.GetGameObject()).SetSharedMesh(PPtr<Mesh>(&stone));
+        Carve(1);
         PhysicsSystem::Step();
     }
     Surroundings(const Surroundings&) = delete;
     ~Surroundings()
     {
-        for (Component* each : {static_cast<Component*>(&ground), static_cast<Component*>(&gate),
-                                static_cast<Component*>(&planet), static_cast<Component*>(&lamp)})
+        for (Component* each :
+             {static_cast<Component*>(&ground), static_cast<Component*>(&gate), static_cast<Component*>(&planet),
+              static_cast<Component*>(&lamp), static_cast<Component*>(&statue)})
             DestroyObjectImmediate(&each->GetGameObject());
+        DestroyObjectImmediate(&stone);
+    }
+    /// What the statue is made of.
+    void Carve(int size) const
+    {
+        std::vector<Vector3f> corners;
+        std::vector<uint16_t> triangles;
+        for (int i = 0; i < 3 * (size + 1); ++i)
+        {
+            corners.push_back(Vector3f(float(i % 2), float(i % 3), float(i) * 0.2F) * (0.4F * float(size)));
+            triangles.push_back(uint16_t(i));
+        }
+        stone.Clear(false);
+        stone.SetVertices(corners.data(), corners.size());
+        stone.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
     }
 
     template <class T>
@@ -167,6 +188,8 @@ struct Surroundings
     BoxCollider& gate = Make<BoxCollider>("gate", {0, 0, 1.5F});
     ParticleSystemForceField& planet = Make<ParticleSystemForceField>("planet", {1, 1, 1});
     Light& lamp = Make<Light>("lamp", {0, 0, 0});
+    Mesh& stone = *Mesh::Create();
+    MeshRenderer& statue = Make<MeshRenderer>("statue", {0.5F, 0, 0});
 };
 
 /// A fountain over a floor. Below it lies another system, which it may emit into.
@@ -190,6 +213,8 @@ public:
             modules.trigger.primitives.push_back(PPtr<Component>(&surroundings.gate));
             modules.lights.light = PPtr<Light>(&surroundings.lamp);
             modules.lights.ratio = 0.5F;
+            modules.shape.mesh = PPtr<Mesh>(&surroundings.stone);
+            modules.shape.meshRenderer = PPtr<MeshRenderer>(&surroundings.statue);
             ParticleFixture::SetBurst(Get(i), 3);
         }
     }
@@ -267,14 +292,15 @@ void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
 }
 
 constexpr ParticleShapeType kShapes[] = {
-    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere, ParticleShapeType::kConeBase,
-    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,        ParticleShapeType::kCircle,
-    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,      ParticleShapeType::kRectangle};
+    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere,  ParticleShapeType::kConeBase,
+    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,         ParticleShapeType::kCircle,
+    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,       ParticleShapeType::kRectangle,
+    ParticleShapeType::kMesh,       ParticleShapeType::kMeshRenderer};
 
 void Effect::Control(ToldStory& story, ParticleSystem& system)
 {
     const int number = story.Pick(20);
-    switch (story.Pick(19))
+    switch (story.Pick(20))
     {
     case 0:
         story.Tell("plays");
@@ -361,6 +387,8 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         shape.arc.value = story.Toss() ? 360 : 90;
         shape.arc.spread = story.Toss() ? 0 : 0.3F;
         shape.position.y = float(story.Pick(2));
+        shape.meshSpawn.mode = shape.arc.mode;
+        shape.placementMode = ShapeModule::Placement(story.Pick(3));
         system.MarkScriptModified();
         return story.Tell("has shape %d, arc %g of mode %d", int(shape.type), shape.arc.value, int(shape.arc.mode));
     }
@@ -405,6 +433,10 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         system.MarkScriptModified();
         return story.Tell("is in the space of %s", number % 2 ? "the floor" : "nothing");
     }
+    case 19:
+        m_Surroundings.Carve(number % 4);
+        m_Surroundings.statue.GetGameObject().GetTransform()->SetPosition({float(number / 4), 0, 0});
+        return story.Tell("the statue has size %d, and stands at %d", number % 4, number / 4);
     }
 }
 
@@ -530,6 +562,8 @@ void Effect::ReplaceByClone()
         const ShapeModule& shape = from.GetModules().shape; // scripts have it rounded, and it may be on its last step
         to.GetModules().shape.arcPhase = shape.arcPhase;
         to.GetModules().shape.radiusPhase = shape.radiusPhase;
+        to.GetModules().shape.meshSpawnPhase = shape.meshSpawnPhase;
+        to.GetModules().shape.emittedCount = shape.emittedCount;
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
         state.modifiedAtRuntime = known.modifiedAtRuntime; // prewarmed at once or step by step
