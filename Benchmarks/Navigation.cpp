@@ -1,4 +1,4 @@
-#include "Modules/AI/Steering/AgentSteering.h"
+#include "Modules/AI/Steering/NeighbourSearch.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/NavMeshFloor.h"
 
@@ -141,8 +141,9 @@ void CollectAllNeighbours(benchmark::State& state)
                         {std::max(from.x, to.x) + 0.5F, std::max(from.z, to.z) + 0.5F});
         }
         grid.Finish();
+        NeighbourSearch search;
         for (CrowdAgent& agent : agents)
-            CollectNeighbours(agent, context);
+            search.CollectNeighbours(agent, context);
     }
 }
 BENCHMARK(CollectAllNeighbours);

@@ -76,7 +76,7 @@ struct JointLimits
     float max = 0;
     float bounciness = 0;
     float bounceMinVelocity = 0.2F;
-    float contactDistance = 0;
+    float contactDistance = 0; ///< what turns further than this in a step, like a flipper, gets past the limit at first
     float unused[2] = {};
 };
 

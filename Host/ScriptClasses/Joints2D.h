@@ -65,6 +65,9 @@ struct JointAngleLimits2D
 };
 
 /// A door, or a pendulum. Angles are in degrees.
+///
+/// As a chain it carries some ten times what a link weighs. More would swing off, unless a DistanceJoint2D with
+/// SetMaxDistanceOnly ties the load to where the chain begins.
 struct HingeJoint2D : AnchoredJoint2D
 {
     HingeJoint2D() {}

@@ -7,7 +7,7 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
+#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK LIGHTMAP_ON+DYNAMICLIGHTMAP_ON
 #pragma vertex
 #pragma include TerrainLitVertex.glsl
 #pragma fragment
@@ -17,6 +17,7 @@
 #pragma include FurtherLamps.glsl
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 #pragma include BakedLight.glsl
+#pragma include RealtimeLight.glsl
 #pragma include ShadowFade.glsl
 #pragma include ImageShadow.glsl
 in vec3 place, normal;
@@ -32,7 +33,9 @@ void main()
     fade = getShadowFade(place, getDepth());
 #endif
 #ifdef LIGHTMAP_ON
-    vec3 light = getBakedLightAndSun(lightmapCoord, n, sun, shadow, fade);
+    vec3 light = getBakedLightAndSun(lightmapCoord, n, sun, shadow, fade) + getRealtimeLight();
+#elif defined(DYNAMICLIGHTMAP_ON)
+    vec3 light = getRealtimeLight() + sun * shadow + getFurtherLamps(place, n);
 #else
     vec3 light = getLightAround(n) + sun * shadow + getFurtherLamps(place, n);
 #endif

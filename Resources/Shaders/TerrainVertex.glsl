@@ -3,7 +3,6 @@
 #pragma include StereoVertex.glsl
 #pragma include ImagePlace.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform vec4 quarn_LightmapST;
 #ifdef TERRAIN_DETAILS
 #pragma include DetailVertex.glsl
 #elif defined(INSTANCING_ON)
@@ -50,8 +49,8 @@ vec3 getNormal() { return in_NORMAL0; }
 vec2 getUV() { return in_TEXCOORD0; }
 #endif
 #ifdef TERRAIN_DETAILS
-in vec2 in_TEXCOORD1; // where they stand on the ground
-vec2 getLightmapCoord() { return in_TEXCOORD1 * quarn_LightmapST.xy + quarn_LightmapST.zw; }
+in vec2 in_TEXCOORD1;
+vec2 getGroundUV() { return in_TEXCOORD1; } // where they stand
 #else
-vec2 getLightmapCoord() { return getUV() * quarn_LightmapST.xy + quarn_LightmapST.zw; }
+vec2 getGroundUV() { return getUV(); }
 #endif

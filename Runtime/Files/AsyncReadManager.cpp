@@ -46,6 +46,12 @@ ReadStatus ReadFrom(FileWrapper& file, const ReadCommand& read, uint32_t flags, 
     return bytesRead > 0 ? kReadTruncated : kReadFailed;
 }
 
+ReadStatus ReadSingle(FileWrapper* file, AsyncReadCommand& command)
+{
+    const ReadCommand read = {command.buffer, int64_t(command.offset), int64_t(command.size)};
+    return file ? ReadFrom(*file, read, command.readFlags, command.bytesRead) : kReadFailed;
+}
+
 /// The worse one of a request's results.
 ReadStatus Combine(ReadStatus a, ReadStatus b)
 {
@@ -151,7 +157,7 @@ bool AsyncReadManager::ProcessNextCommand()
 
     if (command->cancelRequested)
         command->kind = AsyncReadCommand::kCancelled;
-    else if (!IsFenceDone(command->dependency))
+    else if (!command->dependency.IsEmpty() && !IsFenceDone(command->dependency))
     {
         JobFence fence;
         ScheduleJobDepends(fence, &RequeueCommand, command, command->dependency);
@@ -195,8 +201,10 @@ ReadStatus AsyncReadManager::Read(AsyncReadCommand& command)
     else if (const auto found = m_OpenFiles.find(command.fileHandleId); found != m_OpenFiles.end())
         file = found->second;
 
-    const ReadCommand single = {command.buffer, int64_t(command.offset), int64_t(command.size)};
-    const ReadCommandArray reads = command.readCommands ? *command.readCommands : ReadCommandArray{&single, 1};
+    if (!command.readCommands)
+        return ReadSingle(file, command);
+
+    const ReadCommandArray reads = *command.readCommands;
     command.bytesReadPerCommand.clear();
     command.bytesReadPerCommand.resize(std::max(reads.count, 0));
     ReadStatus status = kReadComplete;
@@ -254,9 +262,7 @@ void AsyncReadManager::SyncRequest(AsyncReadCommand& command)
 {
     ProfilerMarker::AutoSample sample(s_SyncRequest);
     Mutex::AutoLock lock(m_SyncMutex);
-    FileWrapper* file = m_SyncCache.GetOrOpen(command.path);
-    const ReadCommand read = {command.buffer, int64_t(command.offset), int64_t(command.size)};
-    Complete(command, file ? ReadFrom(*file, read, command.readFlags, command.bytesRead) : kReadFailed);
+    Complete(command, ReadSingle(m_SyncCache.GetOrOpen(command.path), command));
 }
 
 void AsyncReadManager::CloseCachedFile(core::string_ref path)

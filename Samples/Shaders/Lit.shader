@@ -14,7 +14,7 @@
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
+#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK LIGHTMAP_ON+DYNAMICLIGHTMAP_ON
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
@@ -37,10 +37,12 @@ out vec3 inImage;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
-#elif defined(DYNAMICLIGHTMAP_ON)
+#endif
+#ifdef DYNAMICLIGHTMAP_ON
 in vec2 in_TEXCOORD2;
-out vec2 lightmapCoord;
-#else
+out vec2 realtimeCoord;
+#endif
+#if !defined(LIGHTMAP_ON) && !defined(DYNAMICLIGHTMAP_ON)
 flat out vec4 redAround, greenAround, blueAround;
 #endif
 void main()
@@ -53,9 +55,11 @@ void main()
     tint = COLOR;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
-#elif defined(DYNAMICLIGHTMAP_ON)
-    lightmapCoord = in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw;
-#else
+#endif
+#ifdef DYNAMICLIGHTMAP_ON
+    realtimeCoord = in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw;
+#endif
+#if !defined(LIGHTMAP_ON) && !defined(DYNAMICLIGHTMAP_ON)
     redAround = RED_AROUND;
     greenAround = GREEN_AROUND;
     blueAround = BLUE_AROUND;
@@ -82,19 +86,18 @@ float getFade() { return getShadowFade(place, getDepth()); }
 float getFade() { return 1.0; }
 #endif
 #pragma include ../../Resources/Shaders/FurtherLamps.glsl
+#pragma include ../../Resources/Shaders/RealtimeLight.glsl
 #ifdef LIGHTMAP_ON
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
-vec3 getLight(vec4 n, vec3 sun) { return getBakedLightAndSun(lightmapCoord, n.xyz, sun, getImageShadow(), getFade()); }
-#elif defined(DYNAMICLIGHTMAP_ON)
-uniform sampler2D quarn_DynamicLightmap;
-uniform vec4 quarn_DynamicLightmap_HDR;
-in vec2 lightmapCoord;
 vec3 getLight(vec4 n, vec3 sun)
 {
-    vec4 light = texture(quarn_DynamicLightmap, lightmapCoord);
-    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow() +
-           getFurtherLamps(place, n.xyz);
+    return getBakedLightAndSun(lightmapCoord, n.xyz, sun, getImageShadow(), getFade()) + getRealtimeLight();
+}
+#elif defined(DYNAMICLIGHTMAP_ON)
+vec3 getLight(vec4 n, vec3 sun)
+{
+    return getRealtimeLight() + sun * getImageShadow() + getFurtherLamps(place, n.xyz);
 }
 #else
 #pragma include ../../Resources/Shaders/ProbeVolume.glsl
@@ -165,7 +168,7 @@ void main()
 // The surface alone, for cameras that light everything together
 #pragma pass
 #pragma tag LIGHTMODE Deferred
-#pragma keywords _ LIGHTMAP_ON
+#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON LIGHTMAP_ON+DYNAMICLIGHTMAP_ON
 #pragma keywords _ SHADOWS_SHADOWMASK
 #pragma keywords _ QUARN_HDR_ON
 #pragma keywords _ INSTANCING_ON
@@ -181,7 +184,12 @@ out vec4 tint;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
-#else
+#endif
+#ifdef DYNAMICLIGHTMAP_ON
+in vec2 in_TEXCOORD2;
+out vec2 realtimeCoord;
+#endif
+#if !defined(LIGHTMAP_ON) && !defined(DYNAMICLIGHTMAP_ON)
 flat out vec4 redAround, greenAround, blueAround;
 #endif
 void main()
@@ -193,7 +201,11 @@ void main()
     tint = COLOR;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
-#else
+#endif
+#ifdef DYNAMICLIGHTMAP_ON
+    realtimeCoord = in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw;
+#endif
+#if !defined(LIGHTMAP_ON) && !defined(DYNAMICLIGHTMAP_ON)
     redAround = RED_AROUND;
     greenAround = GREEN_AROUND;
     blueAround = BLUE_AROUND;
@@ -217,10 +229,13 @@ layout(location = 3) out vec4 light;
 layout(location = 4) out vec4 bakedShadows;
 uniform vec4 quarn_ProbesOcclusion;
 #endif
+#pragma include ../../Resources/Shaders/RealtimeLight.glsl
 #ifdef LIGHTMAP_ON
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
-vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz); }
+vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz) + getRealtimeLight(); }
+#elif defined(DYNAMICLIGHTMAP_ON)
+vec3 getSurroundings(vec4 n) { return getRealtimeLight(); }
 #else
 #pragma include ../../Resources/Shaders/ProbeVolume.glsl
 flat in vec4 redAround, greenAround, blueAround;
@@ -243,6 +258,8 @@ void main()
 #ifdef SHADOWS_SHADOWMASK
 #ifdef LIGHTMAP_ON
     bakedShadows = texture(quarn_ShadowMask, lightmapCoord);
+#elif defined(DYNAMICLIGHTMAP_ON)
+    bakedShadows = quarn_ProbesOcclusion;
 #else
     bakedShadows = hasProbeVolume() ? readProbeVolume(place, 3) : quarn_ProbesOcclusion;
 #endif

@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Math/Float4Functions.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <span>
@@ -39,17 +40,18 @@ int CountOutlineEdges(const NavMeshTileLayout& tile, const NavMeshPoly& poly)
 NavMeshOutline* NavMeshOutline::MakeAll(const NavMeshTileLayout& tile)
 {
     const int32_t polyCount = tile.m_Header->polyCount;
-    size_t allCount = 0;
+    size_t moreCount = 0;
     for (int32_t i = 0; i < polyCount; ++i)
-        allCount += (CountOutlineEdges(tile, tile.m_Polys[i]) + 3) / 4;
-    static_assert(sizeof(NavMeshOutline) % alignof(FourEdges) == 0); // the edges lie behind them
+        moreCount += std::max(CountOutlineEdges(tile, tile.m_Polys[i]) - 1, 0) / 4;
     auto* const outlines = static_cast<NavMeshOutline*>(
-        AllocateWithLabel(polyCount * sizeof(NavMeshOutline) + allCount * sizeof(FourEdges), alignof(FourEdges), kMemAI,
-                          kMemoryFailureExpected));
+        AllocateWithLabel(polyCount * sizeof(NavMeshOutline) + moreCount * sizeof(FourEdges), alignof(NavMeshOutline),
+                          kMemAI, kMemoryFailureExpected));
     if (!outlines)
         return nullptr;
 
     auto* next = reinterpret_cast<FourEdges*>(outlines + polyCount);
+    const Float4 nowhere = Splat(__builtin_inff());
+    const FourEdges noEdges = {nowhere, nowhere, nowhere, {}, {}, {}};
     for (int32_t i = 0; i < polyCount; ++i)
     {
         const NavMeshPoly& poly = tile.m_Polys[i];
@@ -60,8 +62,13 @@ NavMeshOutline* NavMeshOutline::MakeAll(const NavMeshTileLayout& tile)
             max = Max(max, tile.m_Verts[poly.m_Verts[corner]]);
         }
         constexpr float kMargin = 0.001F;
-        outlines[i] = {
-            {min.x - kMargin, min.z - kMargin}, {max.x + kMargin, max.z + kMargin}, next, 0, HasArea(tile, poly)};
+        NavMeshOutline& outline = outlines[i];
+        outline = {.edges = noEdges,
+                   .moreEdges = next,
+                   .moreCount = 0,
+                   .hasArea = HasArea(tile, poly),
+                   .min = {min.x - kMargin, min.z - kMargin},
+                   .max = {max.x + kMargin, max.z + kMargin}};
 
         int count = 0;
         tile.ForEachDetailEdge(poly,
@@ -69,13 +76,10 @@ NavMeshOutline* NavMeshOutline::MakeAll(const NavMeshTileLayout& tile)
                                {
                                    if (!edge.isOutline)
                                        return;
-                                   const int lane = count++ % 4;
-                                   if (lane == 0)
-                                   {
-                                       const Float4 nowhere = Splat(__builtin_inff());
-                                       *next++ = FourEdges{nowhere, nowhere, nowhere, {}, {}, {}};
-                                   }
-                                   FourEdges& edges = next[-1];
+                                   const int lane = count % 4;
+                                   if (lane == 0 && count > 0)
+                                       *next++ = noEdges;
+                                   FourEdges& edges = count++ < 4 ? outline.edges : next[-1];
                                    const Vector3f way = edge.end - edge.start;
                                    edges.x[lane] = edge.start.x;
                                    edges.y[lane] = edge.start.y;
@@ -84,31 +88,35 @@ NavMeshOutline* NavMeshOutline::MakeAll(const NavMeshTileLayout& tile)
                                    edges.dy[lane] = way.y;
                                    edges.dz[lane] = way.z;
                                });
-        outlines[i].fourCount = next - outlines[i].edges;
+        outline.moreCount = next - outline.moreEdges;
     }
     return outlines;
 }
 
+inline void NavMeshOutline::FourEdges::FindNearerPoint(const Vector3f& position, float& distanceSqr,
+                                                       Vector3f& nearest) const
+{
+    const Float4 fromX = position.x - x, fromY = position.y - y, fromZ = position.z - z;
+    const Float4 along = (dx * fromX + dy * fromY + dz * fromZ) / (dx * dx + dy * dy + dz * dz);
+    const Float4 t = Min(Max(along, Float4{}), Splat(1)); // 0 on an edge without length
+    const Float4 pointX = x + dx * t, pointY = y + dy * t, pointZ = z + dz * t;
+    const Float4 besideX = dx * t - fromX, besideY = dy * t - fromY, besideZ = dz * t - fromZ;
+    const Float4 distance = Min(besideX * besideX + besideY * besideY + besideZ * besideZ, Splat(distanceSqr));
+
+    Float4 least = Min(distance, Swizzle<2, 3, 0, 1>(distance));
+    least = Min(least, Swizzle<1, 0, 3, 2>(least));
+    if (least[0] == distanceSqr)
+        return;
+    distanceSqr = least[0];
+    const int first = std::countr_zero(GetSetLanes(distance == least));
+    nearest = Vector3f(pointX[first], pointY[first], pointZ[first]);
+}
+
 bool NavMeshOutline::FindNearestPoint(const Vector3f& position, Vector3f& nearest) const
 {
-    float nearestDistance = __FLT_MAX__;
-    for (const FourEdges& four : std::span(edges, fourCount))
-    {
-        const Float4 &dx = four.dx, &dy = four.dy, &dz = four.dz;
-        const Float4 x = position.x - four.x, y = position.y - four.y, z = position.z - four.z;
-        const Float4 along = (dx * x + dy * y + dz * z) / (dx * dx + dy * dy + dz * dz);
-        const Float4 t = Min(Max(along, Float4{}), Splat(1)); // 0 on an edge without length
-        const Float4 pointX = four.x + dx * t, pointY = four.y + dy * t, pointZ = four.z + dz * t;
-        const Float4 besideX = dx * t - x, besideY = dy * t - y, besideZ = dz * t - z;
-        const Float4 distance = Min(besideX * besideX + besideY * besideY + besideZ * besideZ, Splat(nearestDistance));
-
-        Float4 least = Min(distance, Swizzle<2, 3, 0, 1>(distance));
-        least = Min(least, Swizzle<1, 0, 3, 2>(least));
-        if (least[0] == nearestDistance)
-            continue;
-        nearestDistance = least[0];
-        const int first = std::countr_zero(GetSetLanes(distance == least));
-        nearest = Vector3f(pointX[first], pointY[first], pointZ[first]);
-    }
-    return nearestDistance < __FLT_MAX__;
+    float distanceSqr = __FLT_MAX__;
+    edges.FindNearerPoint(position, distanceSqr, nearest);
+    for (const FourEdges& others : std::span(moreEdges, moreCount))
+        others.FindNearerPoint(position, distanceSqr, nearest);
+    return distanceSqr < __FLT_MAX__;
 }

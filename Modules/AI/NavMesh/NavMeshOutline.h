@@ -6,7 +6,7 @@
 
 /// The outline of a polygon as its triangles have it, four edges side by side: searches ask every polygon that they
 /// come across which of its points is nearest. All is in the tile's space.
-struct NavMeshOutline
+struct alignas(64) NavMeshOutline
 {
     /// For each polygon of a tile, in one block of the AI's memory. Null when there is none.
     static NavMeshOutline* MakeAll(const NavMeshTileLayout& tile);
@@ -21,11 +21,16 @@ struct NavMeshOutline
 
     struct FourEdges
     {
+        /// Keeps the point that it has unless this one is nearer.
+        void FindNearerPoint(const Vector3f& position, float& distanceSqr, Vector3f& nearest) const;
+
         Float4 x, y, z;    // where they begin. Those that are missing do so nowhere
         Float4 dx, dy, dz; // from there to where they end
     };
+    FourEdges edges;
+    const FourEdges* moreEdges; // those beyond the first four
+    uint32_t moreCount;
+    bool hasArea;      // or its corners lie on one line, and no ray enters it
     Vector2f min, max; // a little more than what it covers, seen from above
-    const FourEdges* edges;
-    uint32_t fourCount;
-    bool hasArea; // or its corners lie on one line, and no ray enters it
 };
+static_assert(sizeof(NavMeshOutline) == 128); // two cache lines

@@ -15,10 +15,8 @@ struct CrowdUpdateContext
     float deltaTime;
 };
 
-// The steps of an update, for one agent each.
+// The steps of an update, for one agent each. The first one is NeighbourSearch.
 
-/// Whom it may meet soon.
-void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context);
 /// The walls around it, unless it knows them still, or is about to arrive.
 void UpdateBoundary(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query,
                     const CrowdUpdateContext& context);

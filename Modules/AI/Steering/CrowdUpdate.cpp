@@ -1,5 +1,5 @@
 #include "Modules/AI/Crowd/CrowdPaths.h"
-#include "Modules/AI/Steering/AgentSteering.h"
+#include "Modules/AI/Steering/NeighbourSearch.h"
 #include "Modules/AI/World/HeightMeshQuery.h"
 #include "Runtime/Jobs/JobSystem.h"
 
@@ -35,7 +35,8 @@ struct CrowdJobData
             firstAgents[i + 1] = firstAgents[i] + (count - firstAgents[i]) / (batchCount - i);
     }
 
-    /// Runs the function for each active agent, in jobs, and waits for them.
+    /// Runs the function for each active agent, in jobs, and waits for them. Each job has a copy of it, which may
+    /// remember something from agent to agent.
     template <class Function>
     void ForEachAgent(const Function& function)
     {
@@ -51,10 +52,11 @@ struct CrowdJobData
             {
                 const Job& job = *static_cast<Job*>(userData);
                 CrowdManager& crowd = job.data.crowd;
+                Function function = job.function;
                 for (int32_t i = job.data.firstAgents[batch]; i < job.data.firstAgents[batch + 1]; ++i)
                 {
                     const int32_t index = crowd.m_ActiveAgents[i];
-                    job.function(crowd.m_Agents[index], crowd.m_AgentFilters[index], crowd.m_WorkerQueries[batch]);
+                    function(crowd.m_Agents[index], crowd.m_AgentFilters[index], crowd.m_WorkerQueries[batch]);
                 }
             },
             &job, batchCount);
@@ -187,9 +189,9 @@ void CrowdManager::Update(float deltaTime)
     FillProximityGrid(*m_ProximityGrid, m_Agents, m_ActiveAgents, m_Obstacles, m_ActiveObstacles,
                       m_AvoidancePredictionTime);
     data.ForEachAgent(
-        [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+        [&, search = NeighbourSearch()](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query) mutable
         {
-            CollectNeighbours(agent, context);
+            search.CollectNeighbours(agent, context);
             CollectSeparation(agent, context);
             UpdateBoundary(agent, filter, query, context);
         });

@@ -1,4 +1,4 @@
-#include "Modules/AI/Steering/AgentSteering.h"
+#include "Modules/AI/Steering/NeighbourSearch.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,18 +6,42 @@
 
 namespace
 {
-constexpr int32_t kMaxCandidates = 64;
-
-/// Others, four at a time.
-struct FourItems
+/// The first eight, the soonest in front. Among equal ones those that came first.
+struct SoonestMeetings
 {
-    FourItems(const ProximityGrid& grid, const int32_t* items)
+    void Add(float time, int32_t candidate)
+    {
+        const Float4 newTime = Splat(time);
+        const Int4 newCandidate = {candidate, candidate, candidate, candidate};
+        // All later ones move on by one place, from the last to the first.
+        const Float4 timesBefore[] = {Shuffle<3, 4, 5, 6>(newTime, times[0]), Shuffle<3, 4, 5, 6>(times[0], times[1])};
+        const Int4 before[] = {__builtin_shuffle(newCandidate, candidates[0], Int4{3, 4, 5, 6}),
+                               __builtin_shuffle(candidates[0], candidates[1], Int4{3, 4, 5, 6})};
+        for (int i = 0; i < 2; ++i)
+        {
+            const Int4 isLater = times[i] > newTime, isBeforeLater = timesBefore[i] > newTime;
+            times[i] = isLater ? (isBeforeLater ? timesBefore[i] : newTime) : times[i];
+            candidates[i] = isLater ? (isBeforeLater ? before[i] : newCandidate) : candidates[i];
+        }
+    }
+
+    Float4 times[2] = {Splat(__builtin_inff()), Splat(__builtin_inff())};
+    Int4 candidates[2] = {};
+};
+} // namespace
+
+void NeighbourSearch::FindCandidates(const ProximityGrid& grid, const ProximityGrid::Cells& cells)
+{
+    m_Cells = cells;
+    m_Count = grid.QueryItems(cells, m_Items, kMaxCandidates);
+    std::fill(m_Items + m_Count, std::end(m_Items), ProximityGrid::kNoItem);
+    for (int32_t i = 0; i < m_Count; i += 4)
     {
         Float4 places[4], rest[4];
 #pragma GCC unroll 4
         for (int n = 0; n < 4; ++n)
         {
-            const ProximityItem& item = grid.GetItem(items[n]);
+            const ProximityItem& item = grid.GetItem(m_Items[i + n]);
             places[n] = LoadFloat4(&item.position.x);
             rest[n] = LoadFloat4(&item.speed);
         }
@@ -25,47 +49,19 @@ struct FourItems
         const Float4 xyOf23 = Shuffle<0, 4, 1, 5>(places[2], places[3]);
         const Float4 zrOf01 = Shuffle<2, 6, 3, 7>(places[0], places[1]);
         const Float4 zrOf23 = Shuffle<2, 6, 3, 7>(places[2], places[3]);
-        x = Shuffle<0, 1, 4, 5>(xyOf01, xyOf23);
-        y = Shuffle<2, 3, 6, 7>(xyOf01, xyOf23);
-        z = Shuffle<0, 1, 4, 5>(zrOf01, zrOf23);
-        radius = Shuffle<2, 3, 6, 7>(zrOf01, zrOf23);
         const Float4 spOf01 = Shuffle<0, 4, 1, 5>(rest[0], rest[1]), spOf23 = Shuffle<0, 4, 1, 5>(rest[2], rest[3]);
-        speed = Shuffle<0, 1, 4, 5>(spOf01, spOf23);
-        priority = Int4(Shuffle<2, 3, 6, 7>(spOf01, spOf23));
-        handle =
-            Int4(Shuffle<0, 1, 4, 5>(Shuffle<2, 6, 3, 7>(rest[0], rest[1]), Shuffle<2, 6, 3, 7>(rest[2], rest[3])));
+        const Float4 hOf01 = Shuffle<2, 6, 3, 7>(rest[0], rest[1]), hOf23 = Shuffle<2, 6, 3, 7>(rest[2], rest[3]);
+        m_Candidates[i / 4] = {.x = Shuffle<0, 1, 4, 5>(xyOf01, xyOf23),
+                               .y = Shuffle<2, 3, 6, 7>(xyOf01, xyOf23),
+                               .z = Shuffle<0, 1, 4, 5>(zrOf01, zrOf23),
+                               .radius = Shuffle<2, 3, 6, 7>(zrOf01, zrOf23),
+                               .speed = Shuffle<0, 1, 4, 5>(spOf01, spOf23),
+                               .priority = Int4(Shuffle<2, 3, 6, 7>(spOf01, spOf23)),
+                               .handle = Int4(Shuffle<0, 1, 4, 5>(hOf01, hOf23))};
     }
-
-    Float4 x, y, z, radius, speed;
-    Int4 priority, handle; // the handle's lower half, which no two have in common
-};
-
-/// Has the same order as the times, and among equal ones that of the candidates.
-int64_t GetRank(float time, int32_t candidate)
-{
-    const int32_t bits = std::bit_cast<int32_t>(time);
-    return int64_t(bits ^ (bits >> 31 & INT32_MAX)) << 32 | candidate;
 }
 
-/// The soonest ones first, with their numbers in the lower half.
-struct SoonestMeetings
-{
-    void Add(int64_t rank)
-    {
-#pragma GCC unroll 8
-        for (int64_t& other : ranks) // without a branch: it would be taken at random
-        {
-            const int64_t sooner = std::min(other, rank);
-            rank ^= other ^ sooner; // the later one
-            other = sooner;
-        }
-    }
-
-    int64_t ranks[CrowdAgent::kMaxNeighbours];
-};
-} // namespace
-
-void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
+void NeighbourSearch::CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
 {
     agent.m_NeighbourCount = 0;
     if (agent.IsOnLink() || !agent.Does(kCrowdObstacleAvoidance))
@@ -73,9 +69,9 @@ void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
     const float speed = agent.m_Params.m_MaxSpeed, radius = agent.m_Params.m_Radius, time = context.predictionTime;
     const Vector3f position = agent.m_Position;
     const Vector2f middle(position.x, position.z), range = Vector2f::kOne * (speed * time + radius);
-    int32_t candidates[kMaxCandidates];
-    const int32_t count = context.grid.QueryItems(middle - range, middle + range, candidates, kMaxCandidates);
-    std::fill(candidates + count, std::end(candidates), ProximityGrid::kNoItem);
+    const ProximityGrid::Cells cells = context.grid.GetNearCells(middle - range, middle + range);
+    if (cells != m_Cells)
+        FindCandidates(context.grid, cells);
 
     // When it could touch each of them, four at a time.
     const bool hasDirection = SqrMagnitude(agent.m_DesiredVelocity) > 0.01F;
@@ -84,9 +80,9 @@ void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
     const Float4 never = Splat(__builtin_inff());
     float meetings[kMaxCandidates];
     Float4 soonest = never, second = never; // in each lane
-    for (int32_t i = 0; i < count; i += 4)
+    for (int32_t i = 0; i < m_Count; i += 4)
     {
-        const FourItems others(context.grid, candidates + i);
+        const FourCandidates& others = m_Candidates[i / 4];
         const Float4 x = others.x - position.x, y = others.y - position.y, z = others.z - position.z;
         const Int4 isBehind = x * direction.x + y * direction.y + z * direction.z < -(radius + others.radius);
         const Int4 isIgnored = (others.handle == self) | (others.priority < agent.m_Params.m_Priority) | isBehind;
@@ -100,23 +96,21 @@ void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
 
     // The first two of four lanes are eight already: nobody is wanted who comes after all of these.
     static_assert(CrowdAgent::kMaxNeighbours == 8);
-    const float limit = std::min(time, std::max({second[0], second[1], second[2], second[3]}));
+    const float eighth = std::max({second[0], second[1], second[2], second[3]});
+    const float limit = std::min({time, eighth, __FLT_MAX__}); // never is too late for any time
     uint64_t wanted = 0;
-    for (int32_t i = 0; i < count; i += 4)
+    for (int32_t i = 0; i < m_Count; i += 4)
         wanted |= uint64_t(GetSetLanes(LoadFloat4(meetings + i) <= limit)) << i;
     agent.m_NeighbourCount = std::min(std::popcount(wanted), CrowdAgent::kMaxNeighbours);
     SoonestMeetings first;
-    std::fill(std::begin(first.ranks), std::end(first.ranks), INT64_MAX);
     for (; wanted != 0; wanted &= wanted - 1)
     {
         const int32_t i = std::countr_zero(wanted);
-        first.Add(GetRank(meetings[i], i));
+        first.Add(meetings[i], i);
     }
     for (int32_t n = 0; n < agent.m_NeighbourCount; ++n)
-    {
-        const auto i = int32_t(first.ranks[n]);
-        agent.m_Neighbours[n] = {context.grid.GetItem(candidates[i]).handle, meetings[i]};
-    }
+        agent.m_Neighbours[n] = {context.grid.GetItem(m_Items[first.candidates[n / 4][n % 4]]).handle,
+                                 first.times[n / 4][n % 4]};
 }
 
 void UpdateBoundary(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query,

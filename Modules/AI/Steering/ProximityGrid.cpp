@@ -127,11 +127,15 @@ int32_t ProximityGrid::AppendItems(int32_t cell, int32_t dx, int32_t dy, int32_t
     return count;
 }
 
-int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const
+ProximityGrid::Cells ProximityGrid::GetNearCells(const Vector2f& min, const Vector2f& max) const
 {
-    Cells cells = GetCells(min, max);
-    cells = {std::max(cells.minX, m_Bounds.minX), std::max(cells.minY, m_Bounds.minY),
-             std::min(cells.maxX, m_Bounds.maxX), std::min(cells.maxY, m_Bounds.maxY)};
+    const Cells cells = GetCells(min, max);
+    return {std::max(cells.minX, m_Bounds.minX), std::max(cells.minY, m_Bounds.minY),
+            std::min(cells.maxX, m_Bounds.maxX), std::min(cells.maxY, m_Bounds.maxY)};
+}
+
+int32_t ProximityGrid::QueryItems(const Cells& cells, int32_t* items, int32_t maxItems) const
+{
     if (cells.minX > cells.maxX || cells.minY > cells.maxY)
         return 0;
     const int64_t width = int64_t(cells.maxX) - cells.minX + 1, depth = int64_t(cells.maxY) - cells.minY + 1;

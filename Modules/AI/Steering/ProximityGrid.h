@@ -49,15 +49,23 @@ public:
     void Insert(const ProximityItem& item, const Vector2f& min, const Vector2f& max);
     void Finish();
 
+    struct Cells
+    {
+        bool operator==(const Cells&) const = default;
+        int32_t minX, minY, maxX, maxY;
+    };
+    /// Those of a box where there may be somebody.
+    Cells GetNearCells(const Vector2f& min, const Vector2f& max) const;
+
     /// Each once. Those nearest to the middle when there are too many.
-    int32_t QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const;
+    int32_t QueryItems(const Cells& cells, int32_t* items, int32_t maxItems) const;
+    int32_t QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const
+    {
+        return QueryItems(GetNearCells(min, max), items, maxItems);
+    }
     const ProximityItem& GetItem(int32_t item) const { return m_Items[item]; }
 
 private:
-    struct Cells
-    {
-        int32_t minX, minY, maxX, maxY;
-    };
     struct Cell
     {
         int32_t x, y;
@@ -91,7 +99,7 @@ private:
     int32_t AppendItems(int32_t cell, int32_t dx, int32_t dy, int32_t* items, int32_t count, int32_t maxItems) const;
 
     dynamic_array<ProximityItem> m_Items{kMemAI};
-    dynamic_array<Int4> m_ItemCells{kMemAI}; // the first and the last one, the latter below zero
+    dynamic_array<Int4> m_ItemCells{kMemAI};  // the first and the last one, the latter below zero
     dynamic_array<int32_t> m_Buckets{kMemAI}; // the last cell of each. As many as a power of two
     dynamic_array<Cell> m_Cells{kMemAI};      // behind one that stands for none
     dynamic_array<NewEntry> m_NewEntries{kMemAI};

@@ -153,6 +153,137 @@ TEST_F(ShownAssetsTest, StayWhileTheirBundleIsOpenedAgain)
         });
 }
 
+/// Sprites from one bundle have their picture in another one.
+struct SharedPicturesTest : ShownAssetsTest
+{
+    enum Look
+    {
+        kUnseen,
+        kSeen,
+        kUnknown ///< somebody has lost the picture, or never had it
+    };
+
+    SharedPicturesTest()
+    {
+        GameData::AssetBundle faces("faces"), decks("decks");
+        const GameData::ObjectRef texture = faces.assets.Add(
+            GameData::Texture2D({.name = "Face", .width = 1, .height = 1, .pixels = "\xFF\x80\x40\xFF"}));
+        faces.AddAsset("assets/face.png", texture);
+        const GameData::ObjectRef picture = {decks.assets.AddExternal(faces.SerializedPath()), texture.pathID};
+        const GameData::ObjectRef sprite = decks.assets.Add(
+            GameData::Sprite({.name = "Card", .texture = picture, .rect = {0, 0, 1, 1}, .pixelsToUnits = 2}));
+        decks.AddAsset("assets/card.png", sprite, {picture});
+        folder.Write("faces", faces.ToArchive().Bytes());
+        folder.Write("decks", decks.ToArchive().Bytes());
+    }
+
+    static AssetBundle* OpenFile(const char* name)
+    {
+        auto* load = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, name, uint64_t(0), 0u);
+        AssetBundle* opened = load->LoadNow();
+        load->Release();
+        return opened;
+    }
+
+    void ChangeShared(ToldStory& story)
+    {
+        const int place = story.Pick(kPlaces), kind = story.Pick(9);
+        const bool flag = story.Toss();
+        if (kind < 2)
+        {
+            story.Tell("the pictures are %s%s", faces ? "closed" : "opened", faces && flag ? " and destroyed" : "");
+            if (!faces)
+                faces = OpenFile("faces");
+            else
+            {
+                UnloadAssetBundle(*std::exchange(faces, nullptr), flag);
+                isSpriteSound &= !flag;
+                for (Look& look : looks)
+                    look = flag && look == kSeen ? kUnknown : look;
+            }
+        }
+        else if (kind < 4)
+        {
+            story.Tell("the cards are %s%s", bundle ? "closed" : "opened", bundle && flag ? " and destroyed" : "");
+            if (!bundle)
+            {
+                bundle = OpenFile("decks");
+                isSpriteSound = true;
+            }
+            else
+            {
+                UnloadAssetBundle(*std::exchange(bundle, nullptr), flag);
+                for (int i = 0; i < kPlaces; ++i)
+                    if (std::exchange(isFromOpenBundle[size_t(i)], false) && flag)
+                        looks[size_t(i)] = kUnseen;
+            }
+        }
+        else if (kind < 6 && bundle)
+        {
+            story.Tell("card %d is laid", place);
+            isSpriteSound &= faces != nullptr;
+            cards[size_t(place)].renderer->SetSprite(LoadCard());
+            looks[size_t(place)] = isSpriteSound ? kSeen : kUnknown;
+            isFromOpenBundle[size_t(place)] = true;
+        }
+        else if (kind == 6)
+        {
+            story.Tell("card %d is taken away", place);
+            cards[size_t(place)].renderer->SetSprite(nullptr);
+            looks[size_t(place)] = kUnseen;
+            isFromOpenBundle[size_t(place)] = false;
+        }
+        else if (kind == 7)
+        {
+            story.Tell("unused assets go");
+            UnloadUnusedAssets();
+        }
+    }
+
+    AssetBundle* faces = nullptr;
+    bool isSpriteSound = true; // the open bundle's, which has found its picture, or will
+    std::array<Look, kPlaces> looks = {};
+    std::array<bool, kPlaces> isFromOpenBundle = {};
+};
+
+TEST_F(SharedPicturesTest, StayWhileBundlesComeAndGo)
+{
+    TellStories(
+        {.count = 20, .length = 30},
+        [this](ToldStory& story)
+        {
+            looks = {};
+            isFromOpenBundle = {};
+            for (int i = 0; i < kPlaces; ++i)
+            {
+                GameObject& object = *CreateActiveGameObjectWithComponents("card", {"Transform", "SpriteRenderer"});
+                object.GetTransform()->SetPosition({float(i) - 1.5F, 0, 0});
+                cards[size_t(i)] = {object.GetComponent<SpriteRenderer>()};
+            }
+            std::string difference;
+            while (story.NextStep() && difference.empty())
+            {
+                ChangeShared(story);
+                RenderFrame();
+                for (int i = 0; i < kPlaces; ++i)
+                {
+                    const bool isSeen = window.GetPixel(25 + 50 * i, 75)[1] == 128;
+                    if (looks[size_t(i)] == kUnknown)
+                        story.Tell("  %d: %s", i, isSeen ? "seen" : "unseen");
+                    else if (isSeen != looks[size_t(i)])
+                        difference = "card " + std::to_string(i) + (isSeen ? " is still there" : " is missing");
+                }
+            }
+            for (Card& card : cards)
+                DestroyObjectHighLevel(&card.renderer->GetGameObject());
+            for (AssetBundle** each : {&bundle, &faces})
+                if (*each)
+                    UnloadAssetBundle(*std::exchange(*each, nullptr), true);
+            UnloadUnusedAssets();
+            return difference;
+        });
+}
+
 /// Those of terrains have such values.
 TEST_F(ShownAssetsTest, PatchesLeaveTheGamesOwnMaterialsAsTheyAre)
 {

@@ -18,12 +18,15 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -54,7 +57,6 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
         for (const auto& [path, bytes] : GameData::Illumination({floor, wall}))
             files.Write(path, bytes);
 
-        Camera& camera = *AddObject("Camera", {5, 3.5F, -3}, {0.5F, -0.75F, 0}).GetComponent<Camera>();
         camera.SetFov(45);
         camera.SetBackgroundColor(ColorRGBAf(0.1F, 0.12F, 0.15F, 1));
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.1F, 0.1F, 0.1F, 1));
@@ -138,6 +140,7 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
     EnlightenSceneMapping mapping;
     EnlightenRuntimeManager manager;
     MeshRenderer *floorRenderer, *wallRenderer;
+    Camera& camera = *AddObject("Camera", {5, 3.5F, -3}, {0.5F, -0.75F, 0}).GetComponent<Camera>();
 };
 } // namespace
 
@@ -147,7 +150,20 @@ TEST_F(EnlightenRuntimeManagerTest, LightGoesFromTheWallToTheFloor)
     manager.SetSynchronousMode(true);
     Load();
     EXPECT_LT(Settle(), 20);
-    EXPECT_TRUE(window.Shows("RedWall"));
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    Texture2D& baked = MakeTexture({.name = "baked", .width = 1, .height = 1, .pixels = "\x40\x40\x40\xFF"});
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = &baked}});
+    for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
+    {
+        camera.SetRenderingPath(path);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("RedWall")) << path;
+        const int light = window.GetPixel(100, 60)[1];
+        floorRenderer->SetLightmapIndex(0, kStaticLightmap);
+        RenderFrame();
+        EXPECT_NEAR(window.GetPixel(100, 60)[1], light + 0x40, 1) << path << ": both lights add up";
+        floorRenderer->SetLightmapIndex(-1, kStaticLightmap);
+    }
     EXPECT_TRUE(manager.SetEmissive(wallRenderer, glow));
     EXPECT_FALSE(manager.SetEmissive(wallRenderer, glow)) << "it does so already";
     EXPECT_LT(Settle(), 20);

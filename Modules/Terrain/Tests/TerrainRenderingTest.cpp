@@ -4,6 +4,8 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
@@ -108,7 +110,7 @@ TEST_F(TerrainRenderingTest, TwoSunsAddUp)
     EXPECT_LE(mostOff, 2);
 }
 
-TEST_F(TerrainRenderingTest, BakedLightLiesOnTheGround)
+TEST_F(TerrainRenderingTest, LightmapsLieOnTheGround)
 {
     Terrain& terrain = AddStripes();
     sun.SetEnabled(false);
@@ -117,18 +119,26 @@ TEST_F(TerrainRenderingTest, BakedLightLiesOnTheGround)
     GetRenderSettings().SetAmbientSkyColor({0, 0, 0, 1});
     SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
     GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinWhiteTexture()}});
-    for (const bool isInstanced : {false, true})
-    {
-        terrain.SetDrawInstanced(isInstanced);
-        terrain.SetLightmapIndex(kStaticLightmap, -1);
-        EXPECT_FALSE(TakePixels() == inWhiteLight);
-        terrain.SetLightmapIndex(kStaticLightmap, 0);
-        const std::vector<ColorRGBA32> baked = TakePixels();
-        int mostOff = 0;
-        for (size_t i = 0; i < baked.size(); ++i)
-            mostOff = std::max(mostOff, std::abs(baked[i].g - inWhiteLight[i].g));
-        EXPECT_LE(mostOff, 1);
-    }
+    const Texture2D& realtime = MakeTexture({.name = "light", .width = 1, .height = 1, .pixels = "\xFF\xFF\xFF\x33"});
+    GetLightmapSettings().SetRealtimeLightmapTextures(
+        {{.color = realtime.GetTextureID()}, {.color = GetBuiltinBlackTexture()->GetTextureID()}});
+    constexpr std::pair<int32_t, int32_t> kLightmaps[] = {{0, -1}, {-1, 0}, {0, 1}}; // baked, and worked out now
+    for (const auto& [bakedIndex, realtimeIndex] : kLightmaps)
+        for (const bool isInstanced : {false, true})
+        {
+            SCOPED_TRACE(realtimeIndex);
+            terrain.SetDrawInstanced(isInstanced);
+            terrain.SetLightmapIndex(kStaticLightmap, -1);
+            terrain.SetLightmapIndex(kDynamicLightmap, -1);
+            EXPECT_FALSE(TakePixels() == inWhiteLight);
+            terrain.SetLightmapIndex(kStaticLightmap, bakedIndex);
+            terrain.SetLightmapIndex(kDynamicLightmap, realtimeIndex);
+            const std::vector<ColorRGBA32> lit = TakePixels();
+            int mostOff = 0;
+            for (size_t i = 0; i < lit.size(); ++i)
+                mostOff = std::max(mostOff, std::abs(lit[i].g - inWhiteLight[i].g));
+            EXPECT_LE(mostOff, 1);
+        }
 }
 
 TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)

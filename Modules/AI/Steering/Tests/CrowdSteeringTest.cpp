@@ -1,4 +1,4 @@
-#include "Modules/AI/Steering/AgentSteering.h"
+#include "Modules/AI/Steering/NeighbourSearch.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/NavMeshFloor.h"
@@ -202,12 +202,16 @@ TEST(CrowdSteeringTest, GridsFindAllThatIsNear)
 
 TEST(CrowdSteeringTest, NeighboursAreWhoeverCouldBeMetFirst)
 {
-    constexpr float kTime = 2;
     std::mt19937 random(7);
     const auto pick = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
     NavMesh navMesh;
     const dynamic_array<CrowdObstacle> obstacles;
-    for (const uint32_t size : {3, 60}) // no more than an agent looks at
+    const struct
+    {
+        uint32_t size; // no more than an agent looks at
+        float predictionTime;
+    } cases[] = {{3, 2}, {60, 2}, {3, __builtin_inff()}};
+    for (const auto& [size, predictionTime] : cases)
     {
         dynamic_array<CrowdAgent> agents(size);
         for (CrowdAgent& agent : agents)
@@ -224,10 +228,11 @@ TEST(CrowdSteeringTest, NeighboursAreWhoeverCouldBeMetFirst)
         for (uint32_t i = 0; i < size; ++i)
             grid.Insert(GetProximityItem(agents[i], i), {0, 0}, {12, 12}); // all see each other
         grid.Finish();
+        NeighbourSearch search;
         for (uint32_t i = 0; i < size; ++i)
         {
             CrowdAgent& agent = agents[i];
-            CollectNeighbours(agent, {agents, obstacles, nullptr, grid, navMesh, kTime, 0.02F});
+            search.CollectNeighbours(agent, {agents, obstacles, nullptr, grid, navMesh, predictionTime, 0.02F});
 
             std::vector<std::pair<float, uint32_t>> expected;
             for (uint32_t k = 0; k < size; ++k)
@@ -238,7 +243,8 @@ TEST(CrowdSteeringTest, NeighboursAreWhoeverCouldBeMetFirst)
                     (Magnitude(offset) - reach) / (Magnitude(agents[k].m_Velocity) + agent.m_Params.m_MaxSpeed);
                 const float speed = Magnitude(agent.m_DesiredVelocity);
                 const bool isBehind = speed > 0.1F && Dot(offset, agent.m_DesiredVelocity) / speed < -reach;
-                if (k != i && agents[k].m_Params.m_Priority >= agent.m_Params.m_Priority && !isBehind && time <= kTime)
+                if (k != i && agents[k].m_Params.m_Priority >= agent.m_Params.m_Priority && !isBehind &&
+                    time <= predictionTime)
                     expected.emplace_back(time, k);
             }
             std::sort(expected.begin(), expected.end());
