@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
@@ -152,6 +153,7 @@ struct Surroundings
         planet.ChangeParameters().endRange = 3;
         ParticleFixture::Add<MeshFilter>(statue.GetGameObject()).SetSharedMesh(PPtr<Mesh>(&stone));
         Carve(1);
+        dancer.SetMesh(PPtr<Mesh>(&stone));
         PhysicsSystem::Step();
     }
     Surroundings(const Surroundings&) = delete;
@@ -159,7 +161,7 @@ struct Surroundings
     {
         for (Component* each :
              {static_cast<Component*>(&ground), static_cast<Component*>(&gate), static_cast<Component*>(&planet),
-              static_cast<Component*>(&lamp), static_cast<Component*>(&statue)})
+              static_cast<Component*>(&lamp), static_cast<Component*>(&statue), static_cast<Component*>(&dancer)})
             DestroyObjectImmediate(&each->GetGameObject());
         DestroyObjectImmediate(&stone);
     }
@@ -190,6 +192,7 @@ struct Surroundings
     Light& lamp = Make<Light>("lamp", {0, 0, 0});
     Mesh& stone = *Mesh::Create();
     MeshRenderer& statue = Make<MeshRenderer>("statue", {0.5F, 0, 0});
+    SkinnedMeshRenderer& dancer = Make<SkinnedMeshRenderer>("dancer", {0, 0.5F, 0});
 };
 
 /// A fountain over a floor. Below it lies another system, which it may emit into.
@@ -215,6 +218,7 @@ public:
             modules.lights.ratio = 0.5F;
             modules.shape.mesh = PPtr<Mesh>(&surroundings.stone);
             modules.shape.meshRenderer = PPtr<MeshRenderer>(&surroundings.statue);
+            modules.shape.skinnedMeshRenderer = PPtr<SkinnedMeshRenderer>(&surroundings.dancer);
             ParticleFixture::SetBurst(Get(i), 3);
         }
     }
@@ -292,10 +296,10 @@ void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
 }
 
 constexpr ParticleShapeType kShapes[] = {
-    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere,  ParticleShapeType::kConeBase,
-    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,         ParticleShapeType::kCircle,
-    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,       ParticleShapeType::kRectangle,
-    ParticleShapeType::kMesh,       ParticleShapeType::kMeshRenderer};
+    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere,   ParticleShapeType::kConeBase,
+    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,          ParticleShapeType::kCircle,
+    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,        ParticleShapeType::kRectangle,
+    ParticleShapeType::kMesh,       ParticleShapeType::kMeshRenderer, ParticleShapeType::kSkinnedMeshRenderer};
 
 void Effect::Control(ToldStory& story, ParticleSystem& system)
 {
