@@ -7,7 +7,6 @@
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -25,7 +24,9 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -150,15 +151,19 @@ TEST_F(EnlightenRuntimeManagerTest, LightGoesFromTheWallToTheFloor)
     Load();
     EXPECT_LT(Settle(), 20);
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture()}});
-    for (const int32_t bakedLight : {0, -1}) // adds nothing
-        for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
-        {
-            floorRenderer->SetLightmapIndex(bakedLight, kStaticLightmap);
-            camera.SetRenderingPath(path);
-            RenderFrame();
-            EXPECT_TRUE(window.Shows("RedWall")) << path << bakedLight;
-        }
+    Texture2D& baked = MakeTexture({.name = "baked", .width = 1, .height = 1, .pixels = "\x40\x40\x40\xFF"});
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = &baked}});
+    for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
+    {
+        camera.SetRenderingPath(path);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("RedWall")) << path;
+        const int light = window.GetPixel(100, 60)[1];
+        floorRenderer->SetLightmapIndex(0, kStaticLightmap);
+        RenderFrame();
+        EXPECT_NEAR(window.GetPixel(100, 60)[1], light + 0x40, 1) << path << ": both lights add up";
+        floorRenderer->SetLightmapIndex(-1, kStaticLightmap);
+    }
     EXPECT_TRUE(manager.SetEmissive(wallRenderer, glow));
     EXPECT_FALSE(manager.SetEmissive(wallRenderer, glow)) << "it does so already";
     EXPECT_LT(Settle(), 20);
