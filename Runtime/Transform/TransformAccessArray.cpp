@@ -327,6 +327,7 @@ void TransformAccessArray::CollectGroupFences(uint32_t group, dynamic_array<JobF
 
 void TransformAccessArray::CollectFences(dynamic_array<JobFence>& fences) const
 {
+    fences.push_back(m_Fence); // the hierarchies may all be gone, and a job still on its way
     for (uint32_t group = 0; group < GetGroupCount(); ++group)
         CollectGroupFences(group, fences);
 }

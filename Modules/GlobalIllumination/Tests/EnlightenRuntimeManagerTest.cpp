@@ -7,7 +7,6 @@
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -25,7 +24,9 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -150,15 +151,19 @@ TEST_F(EnlightenRuntimeManagerTest, LightGoesFromTheWallToTheFloor)
     Load();
     EXPECT_LT(Settle(), 20);
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture()}});
-    for (const int32_t bakedLight : {0, -1}) // adds nothing
-        for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
-        {
-            floorRenderer->SetLightmapIndex(bakedLight, kStaticLightmap);
-            camera.SetRenderingPath(path);
-            RenderFrame();
-            EXPECT_TRUE(window.Shows("RedWall")) << path << bakedLight;
-        }
+    Texture2D& baked = MakeTexture({.name = "baked", .width = 1, .height = 1, .pixels = "\x40\x40\x40\xFF"});
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = &baked}});
+    for (const RenderingPath path : {kRenderPathDeferred, kRenderPathForward})
+    {
+        camera.SetRenderingPath(path);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("RedWall")) << path;
+        const int light = window.GetPixel(100, 60)[1];
+        floorRenderer->SetLightmapIndex(0, kStaticLightmap);
+        RenderFrame();
+        EXPECT_NEAR(window.GetPixel(100, 60)[1], light + 0x40, 1) << path << ": both lights add up";
+        floorRenderer->SetLightmapIndex(-1, kStaticLightmap);
+    }
     EXPECT_TRUE(manager.SetEmissive(wallRenderer, glow));
     EXPECT_FALSE(manager.SetEmissive(wallRenderer, glow)) << "it does so already";
     EXPECT_LT(Settle(), 20);
@@ -261,16 +266,17 @@ TEST_F(EnlightenRuntimeManagerTest, ScenesComeAndGo)
     GetLightmapSettings().GetEnlightenSceneMapping().m_Probesets.push_back(std::bit_cast<Hash128>(probes.DataHash()));
     Load();
     Settle();
-    const dynamic_array<SphericalHarmonicsL2>* const light = current.GetRealtimeCoefficients();
-    ASSERT_TRUE(light && light->size() == 3);
-    EXPECT_EQ((*light)[0].sh[0], 0);
-    EXPECT_GT((*light)[1].sh[0], (*light)[2].sh[0]) << "the red wall is nearer";
-    EXPECT_GT((*light)[1].sh[0], 2 * (*light)[1].sh[9]);
+    ASSERT_TRUE(current.GetRealtimeLight());
+    const dynamic_array<SphericalHarmonicsL2>& light = current.GetRealtimeLight()->coefficients;
+    ASSERT_EQ(light.size(), 3);
+    EXPECT_EQ(light[0].sh[0], 0);
+    EXPECT_GT(light[1].sh[0], light[2].sh[0]) << "the red wall is nearer";
+    EXPECT_GT(light[1].sh[0], 2 * light[1].sh[9]);
     EXPECT_EQ(GetLightmapSettingsData()->realtimeLightmaps.size(), 1U);
 
     manager.UpdateSceneData(0, EnlightenSceneMapping(), current.GetSharedData().data);
     manager.Update();
-    EXPECT_EQ(current.GetRealtimeCoefficients(), nullptr);
+    EXPECT_EQ(current.GetRealtimeLight(), nullptr);
     EXPECT_TRUE(GetLightmapSettingsData()->realtimeLightmaps.empty());
     current.Clear();
     EXPECT_EQ(log.GetText(), "");

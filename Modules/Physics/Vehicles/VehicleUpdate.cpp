@@ -43,15 +43,10 @@ private:
     float m_XX = 0, m_ZZ = 0, m_XZ = 0, m_XSpeed = 0, m_ZSpeed = 0;
 };
 
-/// Planks and other light things don't carry the vehicle along: it moves them.
-PxVec3 GetVelocityOfGround(const PxRigidActor& ground, const PxVec3& place, const PxRigidDynamic& vehicle)
+PxVec3 GetVelocityOfGround(const PxRigidActor& ground, const PxVec3& place)
 {
-    constexpr float kLightest = 0.1f; // of the vehicle's mass
     const auto* body = ground.is<PxRigidBody>();
-    const auto* freeBody = ground.is<PxRigidDynamic>();
-    const bool isLight = freeBody && !(freeBody->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC) &&
-                         freeBody->getMass() < kLightest * vehicle.getMass();
-    return body && !isLight ? PxRigidBodyExt::getVelocityAtPos(*body, place) : PxVec3(0);
+    return body ? PxRigidBodyExt::getVelocityAtPos(*body, place) : PxVec3(0);
 }
 
 GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWheelQueryResult& wheels)
@@ -68,8 +63,7 @@ GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWhee
         const PxWheelQueryResult& wheel = wheels.wheelQueryResults[i];
         if (wheel.isInAir || !wheel.tireContactShape)
             continue;
-        const PxVec3 velocity =
-            GetVelocityOfGround(*wheel.tireContactShape->getActor(), wheel.tireContactPoint, vehicle);
+        const PxVec3 velocity = GetVelocityOfGround(*wheel.tireContactShape->getActor(), wheel.tireContactPoint);
         const PxVec3 place = wheel.tireContactPoint - center;
         plane.Add(place.dot(right), place.dot(forward), wheel.tireContactNormal.dot(velocity));
         motion.vehicleSpeed = std::min(motion.vehicleSpeed, std::abs(speed - velocity.dot(forward)));

@@ -6,6 +6,9 @@
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/BatchQueries.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
@@ -15,18 +18,23 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Jobs/ScriptJobs/JobReflectionData.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StateDescription.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
+#include <atomic>
+#include <chrono>
 #include <gtest/gtest.h>
 #include <random>
+#include <thread>
 
 // Whatever happens to a hierarchy of bodies and colliders, PhysX has of it in the end what it has of a fresh copy, and
 // the same once more after all of it was off.
@@ -428,4 +436,84 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
                     const std::string difference = tell(story, Scope::kStored);
                     return difference.empty() ? tell(story, Scope::kAll) : difference;
                 });
+}
+
+/// Scripts cast many rays at once, by jobs.
+struct RainStoriesTest : JobThreads, ColliderStateTest
+{
+    RainStoriesTest()
+    {
+        for (int i = 0; i < 144; ++i)
+            rays.push_back({{-3.87f + 0.71f * float(i % 12), 50, -3.87f + 0.72f * float(i / 12)},
+                            -Vector3f::kYAxis,
+                            0,
+                            100,
+                            {-1, false, kQueryTriggersCollide, false}});
+        const ScriptingClassPtr jobClass = FindGameClass("Game.LookJob");
+        job = JobReflectionData::Create(jobClass, jobClass, {});
+    }
+    ~RainStoriesTest() override { JobReflectionData::ReleaseAll(); }
+
+    /// SyncBatchQueries waits for the answers.
+    void Cast(std::vector<RaycastHit>& hits, const JobFence& after)
+    {
+        hits.assign(rays.size(), {});
+        ScriptingExceptionPtr exception = nullptr;
+        ScheduleBatchQueries({after, ScriptJobParameters::ScheduleMode(1), job, nullptr}, rays.data(),
+                             int32_t(rays.size()), hits.data(), 20, 1, &exception);
+    }
+
+    std::vector<RaycastCommand> rays;
+    JobReflectionData* job;
+};
+
+TEST_F(RainStoriesTest, MeetsAllAsItWas)
+{
+    const auto wait = [](void*) { std::this_thread::sleep_for(std::chrono::microseconds(200)); };
+    const auto isSame = [](const RaycastHit& a, const RaycastHit& b)
+    { return a.colliderID == b.colliderID && a.distance == b.distance; };
+    TellStories({.count = 25, .length = 40},
+                [&](const Story& story) -> std::string
+                {
+                    GameObject& root = MakeGameObject("Root", Vector3f::kZero);
+                    for (const char* name : {"A", "B", "C", "D"})
+                        MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+                    Mischief mischief(*root.GetTransform(), Scope::kAll);
+                    std::string difference;
+                    std::vector<RaycastHit> expected, hits;
+                    for (size_t i = 0; i < story.size() && difference.empty(); ++i)
+                    {
+                        SyncTransforms();
+                        Cast(expected, {});
+                        SyncBatchQueries();
+                        Cast(hits, ScheduleJob(wait, nullptr));
+                        mischief.Do(story[i]);
+                        SyncBatchQueries();
+                        if (!std::ranges::equal(expected, hits, isSame))
+                            difference = "rays meet what came later:\n" + mischief.GetText();
+                    }
+                    DestroyObjectImmediate(&root);
+                    return difference;
+                });
+}
+
+TEST_F(RainStoriesTest, EndsBeforeScenesComeOrGo)
+{
+    const auto expectToWait = [](auto change)
+    {
+        std::atomic<bool> hasFallen = false;
+        const auto fall = [](void* fallen)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            *static_cast<std::atomic<bool>*>(fallen) = true;
+        };
+        GetPhysicsManager().AddPendingQueryFence(ScheduleJob(fall, &hasFallen));
+        change();
+        EXPECT_TRUE(hasFallen);
+        SyncBatchQueries();
+    };
+    uint32_t scene;
+    expectToWait([&] { scene = CreatePhysicsScene(); });
+    expectToWait([&] { ReleasePhysicsScene(scene); });
+    expectToWait([] { RecreateEmptyPhysicsScenes(); });
 }

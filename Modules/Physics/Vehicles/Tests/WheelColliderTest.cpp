@@ -4,6 +4,7 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -124,6 +125,23 @@ TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
         ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
         EXPECT_NEAR(hit.force, forceOnLand, 20);
     }
+}
+
+TEST_F(WheelColliderTest, CarsStandInLiftsOfLightParts)
+{
+    auto& winch = Add<Rigidbody>(MakeGameObject("Winch", {0, 10, 0}));
+    winch.SetIsKinematic(true);
+    auto& cabin = Add<Rigidbody>(MakeGameObject("Cabin", {0, -0.5f, 0}));
+    cabin.SetMass(50);
+    Add<BoxCollider>(cabin.GetGameObject()).SetSize({10, 1, 10});
+    Add<FixedJoint>(cabin.GetGameObject()).SetConnectedBody(&winch);
+    const Car car = MakeCar({0, 0.65f, 0});
+    for (int i = 0; i < 200; ++i)
+    {
+        winch.MovePosition(winch.GetPosition() + Vector3f(0, 0.06f, 0));
+        Step();
+    }
+    EXPECT_NEAR(car.body->GetPosition().y - cabin.GetPosition().y, 1.149f, 0.005f);
 }
 
 /// Also those that slept when it began to move.
