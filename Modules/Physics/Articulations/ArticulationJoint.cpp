@@ -32,7 +32,10 @@ void ArticulationBody::ApplyJointFrames()
     const Transform& transform = *GetGameObject().GetTransform();
     const Transform& parent = *GetParentInPhysX()->GetGameObject().GetTransform();
     const auto makeFrame = [](const Transform& space, const Vector3f& position, const Quaternionf& rotation)
-    { return ToPx(Scale(position, space.GetWorldScaleLossy()), NormalizeSafe(rotation)); };
+    {
+        const Vector3f way = space.TransformVector(position); // a mere scale would know no skew
+        return ToPx(RotateVectorByQuat(Conjugate(space.GetRotation()), way), NormalizeSafe(rotation));
+    };
     const PxTransform frame = makeFrame(transform, m_AnchorPosition, m_AnchorRotation);
     const PxTransform parentFrame = makeFrame(parent, m_ParentAnchorPosition, m_ParentAnchorRotation);
     if (!frame.isFinite() || !parentFrame.isFinite())

@@ -335,6 +335,24 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
     }
 }
 
+/// A forearm that is turned below an unevenly scaled or mirrored arm is askew.
+TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
+{
+    for (const Vector3f& scale : {Vector3f(3, 1, 1), Vector3f(1, 2, 0.5f), Vector3f(-1, 1, 1)})
+    {
+        ArticulationBody& root = MakeImmovableRoot();
+        GetTransform(root).SetLocalScale(scale);
+        ArticulationBody& arm = MakeBody({2, 0, 0}, &root, kFixedArticulation);
+        GetTransform(arm).SetLocalEulerAngles({0, 20, 30});
+        arm.SetAnchorPosition({-1, 0.5f, 0});
+        const Quaternionf rotation = GetTransform(arm).GetRotation();
+        Step(20);
+        ExpectNear(GetTransform(arm).GetPosition(), {2, 0, 0});
+        EXPECT_LT(AngularDistance(GetTransform(arm).GetRotation(), rotation), 1e-3f);
+        root.GetGameObject().Deactivate();
+    }
+}
+
 TEST_F(ArticulationTest, ListsHoldAllJoints)
 {
     CapturedLog log;
