@@ -310,8 +310,7 @@ bool SceneQuery::RaycastCollider(const Collider& collider, const Ray& ray, float
     return true;
 }
 
-Vector3f SceneQuery::ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,
-                                  const Quaternionf& rotation, const Vector3f& scale)
+static Vector3f FindClosestPoint(const Vector3f& point, const Collider& collider, const PxTransform& pose)
 {
     if (!collider.HasInside())
     {
@@ -321,22 +320,32 @@ Vector3f SceneQuery::ClosestPoint(const Vector3f& point, const Collider& collide
     }
     const PxShape* shape = collider.GetShape();
     PxVec3 closest;
-    return shape && PxGeometryQuery::pointDistance(ToPx(point), shape->getGeometry().any(),
-                                                   collider.CalculateShapePose(position, rotation, scale), &closest) > 0
+    return shape && PxGeometryQuery::pointDistance(ToPx(point), shape->getGeometry().any(), pose, &closest) > 0
                ? FromPx(closest)
                : point;
 }
 
-static Vector3f GetScale(const Collider& collider)
+/// Of its shape, if its transform were there. Parents may have skewed the way to its centre, which no scale tells.
+static PxTransform FindPoseAt(const Collider& collider, const Vector3f& position, const Quaternionf& rotation)
 {
-    return collider.GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Transform& transform = *collider.GetGameObject().GetTransform();
+    const Vector3f toCenter = transform.TransformVector(collider.GetCenter());
+    const Quaternionf turn = rotation * Conjugate(transform.GetRotation());
+    const PxTransform pose = collider.CalculateShapePose(position, rotation, Vector3f::kOne);
+    return PxTransform(ToPx(position + RotateVectorByQuat(turn, toCenter)), pose.q);
+}
+
+Vector3f SceneQuery::ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,
+                                  const Quaternionf& rotation, const Vector3f& scale)
+{
+    return FindClosestPoint(point, collider, collider.CalculateShapePose(position, rotation, scale));
 }
 
 Vector3f SceneQuery::ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,
                                   const Quaternionf& rotation)
 {
     SyncTransformsIfAutomatic();
-    return ClosestPoint(point, collider, position, rotation, GetScale(collider));
+    return FindClosestPoint(point, collider, FindPoseAt(collider, position, rotation));
 }
 
 bool SceneQuery::ComputePenetration(const Collider& collider0, const Vector3f& position0, const Quaternionf& rotation0,
@@ -347,10 +356,9 @@ bool SceneQuery::ComputePenetration(const Collider& collider0, const Vector3f& p
         return false;
     SyncTransformsIfAutomatic();
     PxVec3 away;
-    if (!PxGeometryQuery::computePenetration(away, distance, collider0.GetShape()->getGeometry().any(),
-                                             collider0.CalculateShapePose(position0, rotation0, GetScale(collider0)),
-                                             collider1.GetShape()->getGeometry().any(),
-                                             collider1.CalculateShapePose(position1, rotation1, GetScale(collider1))))
+    if (!PxGeometryQuery::computePenetration(
+            away, distance, collider0.GetShape()->getGeometry().any(), FindPoseAt(collider0, position0, rotation0),
+            collider1.GetShape()->getGeometry().any(), FindPoseAt(collider1, position1, rotation1)))
         return false;
     direction = FromPx(away);
     return true;

@@ -294,6 +294,22 @@ TEST_F(SceneQueryTest, HitsTellWhereInThePictureTheyAre)
     }
 }
 
+TEST(SkewedColliderTest, IsFoundWhereItIs)
+{
+    PhysicsSystem physics;
+    GameObject& parent = PhysicsSystem::MakeGameObject("Parent", {5, 0, 0});
+    GameObject& object = PhysicsSystem::MakeGameObject("Box", {5, 0, 0});
+    auto& box = PhysicsSystem::Add<BoxCollider>(object);
+    box.SetSize({0.1f, 0.1f, 0.1f});
+    box.SetCenter({1, 0, 0});
+    object.GetTransform()->SetParent(parent.GetTransform());
+    parent.GetTransform()->SetLocalScale({3, 1, 1});
+    object.GetTransform()->SetLocalEulerAngles({0, 0, 45});
+    SyncTransforms();
+    const Vector3f center = box.GetBounds().GetCenter();
+    EXPECT_EQ(box.ClosestPoint(center), center);
+}
+
 /// PhysX arranges all colliders anew from time to time, over many steps. Whoever moves then is found all the same.
 TEST(MovedColliderTest, IsFoundWhereItRests)
 {
