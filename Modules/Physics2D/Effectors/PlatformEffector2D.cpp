@@ -47,13 +47,20 @@ void PlatformSettings2D::Limit()
     LimitSetting2D(sideArc, 0, 180);
 }
 
-/// False when its game object is too flat to have an upper side.
+/// Upright on the surface, also when an unevenly scaled parent skews it. False when its game object is too flat to have
+/// an upper side.
 bool PlatformEffector2D::FindUp(Vector2f& up) const
 {
+    const auto toWorld = [this](const Vector2f& direction)
+    {
+        const Vector3f world = GetGameObject().GetTransform()->TransformVector(Vector3f(direction.x, direction.y, 0));
+        return Vector2f(world.x, world.y);
+    };
     const Vector2f local = Rotation2D(m_Settings.rotationalOffset * kDegreesToRadians2D).Apply(Vector2f::kYAxis);
-    const Vector3f world = GetGameObject().GetTransform()->TransformVector(Vector3f(local.x, local.y, 0));
-    up = ToDirection(Vector2f(world.x, world.y));
-    return SqrMagnitude(up) > 0.5F;
+    const Vector2f normal = RightNormal(toWorld(RightNormal(local)));
+    const float side = Dot(normal, toWorld(local));
+    up = ToDirection(side < 0 ? -normal : normal);
+    return side != 0 && SqrMagnitude(up) > 0.5F;
 }
 
 /// Another collider of the body is on its way through.

@@ -9,6 +9,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
 #include <gtest/gtest.h>
@@ -103,6 +104,23 @@ TEST_F(Effector2DTest, BodiesPassAsAWhole)
         Step(100);
         EXPECT_EQ(frame.GetPosition().y < -2, isWhole);
         DestroyObjectImmediate(&frame.GetGameObject());
+    }
+}
+
+TEST_F(Effector2DTest, SkewedPlatformsBearWhatLandsOnThem)
+{
+    for (const Vector3f& scale : {Vector3f(3, 1, 1), Vector3f(-3, 1, 1)})
+    {
+        auto& platform = MakeEffector<PlatformEffector2D>({10, 1});
+        platform.SetSettings({.useOneWay = true, .surfaceArc = 90});
+        Transform& parent = *MakeGameObject("Parent", {}).GetTransform();
+        platform.GetGameObject().GetTransform()->SetParent(&parent);
+        parent.SetLocalScale(scale);
+        platform.GetGameObject().GetTransform()->SetLocalEulerAngles({0, 0, 30}); // a slope of 11 degrees
+        Rigidbody2D& ball = MakeBall({0, 2, 0});
+        Step(40);
+        EXPECT_GT(ball.GetPosition().y, 0);
+        DestroyObjectImmediate(&parent.GetGameObject());
     }
 }
 
