@@ -156,8 +156,11 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     {
         const Vector3f right = pointMatrix.GetAxis(0), up = pointMatrix.GetAxis(1);
         Vector3f back = pointMatrix.GetAxis(2) * -1;
+        const Vector3f normal = NormalizeSafe(Cross(up, right));
         if (back == Vector3f::kZero) // scripts that set a scale by two numbers leave no depth
-            back = NormalizeSafe(IsMirrored() ? Cross(right, up) : Cross(up, right));
+            back = IsMirrored() ? -normal : normal;
+        else if (normal != Vector3f::kZero) // parents may have skewed it, but light falls on the ribbon
+            back = normal * Dot(normal, back);
         strip.fromRibbon.SetPositionAndBasis(pointMatrix.GetPosition(), right, up, back);
         strip.toRibbon = GetWorldToObject(strip.fromRibbon);
     }

@@ -155,6 +155,25 @@ TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
         }
 }
 
+TEST_F(LinesTest, LightFallsOnSkewedLinesAsTheyLie)
+{
+    auto& line = AddStrip<LineRenderer>();
+    line.SetParameter(&LineParameters::alignment, kLineAlignTransformZ);
+    line.SetParameter(&LineParameters::generateLightingData, true);
+    line.SetUseWorldSpace(false);
+    line.SetPosition(0, {-1, 0, 0});
+    line.SetPosition(1, {1, 0, 0});
+    Transform& parent = *MakeGameObject("Parent", {0, 0, 0}).GetTransform();
+    line.GetGameObject().GetTransform()->SetParent(&parent);
+    parent.SetLocalScale({3, 1, 1});
+    line.GetGameObject().GetTransform()->SetLocalEulerAngles({0, 45, 0});
+    Mesh& mesh = *Mesh::Create();
+    line.BakeMesh(mesh, *FindGameObject("Eye").GetComponent<Camera>(), true);
+    const Vector3f along = line.GetGameObject().GetTransform()->TransformVector(Vector3f::kXAxis);
+    const Vector3f normal = mesh.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelNormal)[0];
+    EXPECT_NEAR(Dot(Normalize(normal), Normalize(along)), 0, 1e-4F);
+}
+
 TEST_F(LinesTest, OrthographicCamerasSeeTheSameLineEverywhere)
 {
     auto& line = AddStrip<LineRenderer>();
