@@ -24,6 +24,15 @@ float GetSize(const ParticleBuffer& particles, size_t i)
     return particles.size3D ? std::max({sizes.x[i], sizes.y[i], sizes.z[i]}) : sizes.x[i];
 }
 
+/// Of the ground that lies in its x and z. Parents may have skewed it, which no rotation tells.
+Vector3f GetFloorNormal(const Transform& transform)
+{
+    const Vector3f up = RotateVectorByQuat(transform.GetRotation(), Vector3f::kYAxis);
+    const Vector3f normal = NormalizeSafe(
+        Cross(transform.TransformVector(Vector3f::kZAxis), transform.TransformVector(Vector3f::kXAxis)), up);
+    return Dot(normal, up) < 0 ? -normal : normal;
+}
+
 /// Where a particle was before the step, and where it has gone, in world space.
 struct Way
 {
@@ -134,7 +143,7 @@ void CollisionModule::Prepare(ParticleSystemUpdateContext& context)
         const Transform* const transform = reference;
         if (!transform)
             continue;
-        Vector3f normal = RotateVectorByQuat(transform->GetRotation(), {0, 1, 0});
+        Vector3f normal = GetFloorNormal(*transform);
         Vector3f point = transform->GetPosition();
         if (!isInWorld)
         {

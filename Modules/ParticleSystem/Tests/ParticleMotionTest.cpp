@@ -79,6 +79,27 @@ TEST_F(ParticleMotionTest, SparksOfAWideTiltedEmitterMeetTheSameGround)
     EXPECT_LT(Magnitude(places[1] - places[0]), 0.01f);
 }
 
+TEST_F(ParticleMotionTest, SparksLieOnSkewedGround)
+{
+    ParticleSystem& system = MakeParticle();
+    system.GetParticles().position.Set(0, {2, 1, 0});
+    ParticleSystemModules& modules = system.GetModules();
+    modules.force.enabled = modules.force.inWorldSpace = true;
+    modules.force.y.Reset(MinMaxCurve::kConstant, -9.81f);
+    modules.collision.enabled = true;
+    modules.collision.radiusScale = 0.001f;
+    modules.collision.bounce.Reset(MinMaxCurve::kConstant, 0);
+    Transform& parent = *MakeGameObject("house", Vector3f::kZero).GetTransform();
+    Transform& ground = *MakeGameObject("ground", Vector3f::kZero).GetTransform();
+    ground.SetParent(&parent);
+    parent.SetLocalScale({3, 1, 1});
+    ground.SetLocalEulerAngles({0, 0, 30});
+    modules.collision.planes.push_back(PPtr<Transform>(&ground));
+    RunFrames(50);
+    const Vector3f place = GetPlace(system), slope = ground.TransformVector(Vector3f::kXAxis);
+    EXPECT_NEAR(place.y / place.x, slope.y / slope.x, 0.01f);
+}
+
 TEST_F(ParticleMotionTest, OrbitsAreRound)
 {
     ParticleSystem& system = MakeParticle();
