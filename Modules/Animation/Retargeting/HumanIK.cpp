@@ -120,7 +120,10 @@ private:
     {
         UpdateGlobal(m_Head, kSpine);
         if (m_Human.HasBone(kNeck))
+        {
             Aim(kNeck, weight * 0.5F, GetPresentTarget(GetEyeCenter()), m_Target);
+            UpdateGlobal(m_Skeleton.GetParent(m_Head), kNeck); // a neck may have more joints
+        }
         for (int i = 0; i < 3; ++i) // the eyes move with the head
         {
             Aim(kHead, weight * weight, GetPresentTarget(GetEyeCenter()), m_Target);

@@ -10,20 +10,25 @@
 /// changes nothing of what one sees.
 struct Figure
 {
+    /// Node 0 is the body as a whole. As many do, it has a second joint in its neck, which is no bone of a human.
+    static constexpr uint32_t kNodeCount = kHumanBoneCount + 2, kUpperNeck = kHead + 1;
+
     explicit Figure(float height = 1, uint32_t seed = 0)
     {
-        constexpr uint32_t kNodeCount = kHumanBoneCount + 1; // node 0 is the body as a whole
         Skeleton& skeleton = *CreateSkeleton(kNodeCount, kHumanBoneCount, allocator);
         human = CreateHuman(&skeleton, MakePose(), allocator);
         for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
-        {
-            human->m_HumanBoneIndex[bone] = bone + 1;
-            skeleton.m_Node[bone + 1] = {BoneParent(bone) + 1, bone};
-        }
+            human->m_HumanBoneIndex[bone] = bone + (bone < kHead ? 1 : 2);
+        for (int32_t bone = 1; bone < kHumanBoneCount; ++bone)
+            skeleton.m_Node[human->GetNode(bone)] = {human->GetNode(BoneParent(bone)), bone};
+        skeleton.m_Node[human->GetNode(kHips)] = {0, kHips};
+        skeleton.m_Node[kUpperNeck] = {human->GetNode(kNeck), -1};
+        skeleton.m_Node[human->GetNode(kHead)].m_ParentId = kUpperNeck;
 
         std::mt19937 random(seed);
         std::normal_distribution<float> any;
         SkeletonPose& pose = *MakePose();
+        pose[kUpperNeck].t = Splat(height) * Float4{0, 1.55F, 0.01F};
         for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
         {
             xform& x = pose[human->GetNode(bone)];
@@ -35,7 +40,7 @@ struct Figure
         HumanSetupAxes(*human, pose);
     }
 
-    SkeletonPose* MakePose() { return CreateSkeletonPose(kHumanBoneCount + 1, allocator); }
+    SkeletonPose* MakePose() { return CreateSkeletonPose(kNodeCount, allocator); }
 
     static Float4 GetPlace(int32_t bone)
     {
