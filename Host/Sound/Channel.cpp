@@ -343,7 +343,9 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
 
     if (float* reverb = mixer.GetReverbInput())
     {
-        const float level = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
+        constexpr float kLoudest = 1e9f; // beyond, the reverb would keep it for good
+        const float wanted = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
+        const float level = wanted < kLoudest ? wanted : 0;
         GainMatrix from, to;
         for (int32_t channel = 0; channel < channels; ++channel)
             for (int32_t speaker = 0; speaker < speakers; ++speaker)

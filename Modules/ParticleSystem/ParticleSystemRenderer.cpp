@@ -20,24 +20,25 @@
 
 // --- Place ---
 
-/// How the box of the particles comes into the world. In their own space they have one size in all directions, unless
-/// they are turned with the emitter.
-static Matrix4x4f GetBoundsMatrix(ParticleSystem& system, const ParticleSystemRenderer& renderer,
-                                  const ParticleSystemRuntimeState& state)
+/// The box of the particles, in the world. In their own space they have one size in all directions, unless they are
+/// turned with the emitter: the box grows by that, but stays in its place.
+static AABB GetWorldBounds(ParticleSystem& system, const ParticleSystemRenderer& renderer, const AABB& bounds)
 {
-    Matrix4x4f matrix = state.localToWorld;
+    const ParticleSystemRuntimeState& state = system.GetState();
+    const AABB inPlace = TransformAABB(bounds, state.localToWorld);
     const ParticleRenderAlignment alignment = renderer.GetSettings().alignment;
     if (system.GetMainSettings().simulationSpace != ParticleSystemSimulationSpace::kLocal ||
         alignment == ParticleRenderAlignment::kLocal || alignment == ParticleRenderAlignment::kVelocity)
-        return matrix;
+        return inPlace;
     const auto getLength = [&](int axis)
     {
         const float length = std::abs(state.emitterScale[axis]);
         return length > 1e-9f ? length : 1;
     };
     const float greatest = std::max({getLength(0), getLength(1), getLength(2)});
+    Matrix4x4f matrix = state.localToWorld;
     matrix.Scale({greatest / getLength(0), greatest / getLength(1), greatest / getLength(2)});
-    return matrix;
+    return {inPlace.GetCenter(), TransformAABB(bounds, matrix).GetExtent()};
 }
 
 static void UpdateBounds(ParticleSystemRenderer& renderer, ParticleSystem* system, const Matrix4x4f& localToWorld,
@@ -53,7 +54,7 @@ static void UpdateBounds(ParticleSystemRenderer& renderer, ParticleSystem* syste
         const AABB bounds = state.bounds.ToAABB();
         const bool isInWorld = system->GetMainSettings().IsInWorldSpace();
         data.localBounds = isInWorld ? TransformAABB(bounds, state.worldToLocal) : bounds;
-        worldBounds = isInWorld ? bounds : TransformAABB(bounds, GetBoundsMatrix(*system, renderer, state));
+        worldBounds = isInWorld ? bounds : GetWorldBounds(*system, renderer, bounds);
         return;
     }
     if (!isLocalOwn)

@@ -5,6 +5,7 @@
 #include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 #include "Modules/Analytics/RemoteSettings/RemoteConfigStore.h"
 #include "Modules/Analytics/Upload/EventContainer.h"
+#include "Modules/FontEngine/OpenTypeLayout.h"
 #include "Modules/ImageConversion/ImageDecoder.h"
 #include "Modules/ImageConversion/ImageEncoders.h"
 #include "Modules/TextRendering/Layout/Markup.h"
@@ -24,7 +25,9 @@
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/SoundFiles.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 
 // What is read by itself, from a game's own files, its players' or a server.
 
@@ -79,11 +82,60 @@ void ReadSound(Bytes file, const TemporaryFolder&)
     decoder->Read(samples.data(), 1000, SoundKit::kPCMFloat);
 }
 
+/// Of one the pictures and names of most letters, or it would be too long.
+std::vector<std::string> WriteFonts()
+{
+    constexpr size_t kDirectory = 12, kEntrySize = 16, kKept = 4000;
+    std::ifstream file("/usr/share/fonts/truetype/liberation2/LiberationMono-Regular.ttf", std::ios::binary);
+    const std::string font{std::istreambuf_iterator<char>(file), {}};
+    const auto tableCount = size_t(font.at(5));
+    std::string result = font.substr(0, kDirectory + tableCount * kEntrySize);
+    for (size_t i = 0; i < tableCount; ++i)
+    {
+        char* const entry = &result[kDirectory + i * kEntrySize];
+        const bool isLong = !strncmp(entry, "glyf", 4) || !strncmp(entry, "post", 4);
+        uint32_t place[2]; // and size
+        memcpy(place, entry + 8, sizeof(place));
+        const std::string table =
+            font.substr(__builtin_bswap32(place[0]), isLong ? kKept : __builtin_bswap32(place[1]));
+        place[0] = __builtin_bswap32(uint32_t(result.size()));
+        place[1] = __builtin_bswap32(uint32_t(table.size()));
+        memcpy(entry + 8, place, sizeof(place));
+        result += table;
+        result.resize((result.size() + 3) / 4 * 4);
+    }
+    return {result};
+}
+template <class... Records>
+void ReadFontRecords()
+{
+    (FontEngine::GetAllRecords<Records>(), ...);
+}
+void ReadFont(Bytes file, const TemporaryFolder&)
+{
+    if (FontEngine::LoadFontFaceFromMemory(file, 20) == FontEngine::kSuccess)
+    {
+        FaceInfo info;
+        FontEngine::GetFaceInfo(info);
+        Glyph glyph = {};
+        for (const char letter : {'A', 'f', ' '})
+            FontEngine::TryGetGlyphWithUnicodeValue(letter, 0, glyph);
+        ReadFontRecords<SingleSubstitutionRecord, MultipleSubstitutionRecord, AlternateSubstitutionRecord,
+                        LigatureSubstitutionRecord, ContextualSubstitutionRecord, ChainingContextualSubstitutionRecord,
+                        GlyphAdjustmentRecord, GlyphPairAdjustmentRecord, MarkToBaseAdjustmentRecord,
+                        MarkToMarkAdjustmentRecord>();
+        uint32_t count = 0;
+        FontEngine::GatherKerningOfGlyph(FontEngine::GetGlyphIndex('A'), count);
+    }
+    FontEngine::DestroyFontEngine();
+}
+
+template <VideoMediaKind kKind>
 void ReadFilm(Bytes file, const TemporaryFolder& folder)
 {
-    folder.Write("film.webm", ToText(file));
-    const std::unique_ptr<VideoMedia> media = CreateVideoMedia(kVideoMediaWebM);
-    if (!media->OpenRange("film.webm", 0, 0, {}))
+    folder.Write("film", ToText(file));
+    const std::unique_ptr<VideoMedia> media = CreateVideoMedia(kKind);
+    if (!media || !media->OpenRange("film", 0, 0, {}))
         return;
     const VideoMediaInfo& info = media->GetInfo();
     if (info.width == 0 || info.height == 0 || info.width > 256 || info.height > 256)
@@ -252,13 +304,23 @@ const FileKind kFiles[] = {
                             WriteSoundFile(tone, "mp3")};
      },
      &ReadSound},
+    {"Fonts", &WriteFonts, &ReadFont},
     {"Films",
      []
      {
          return std::vector{GameData::Film({.width = 16, .height = 16, .frameCount = 4}),
                             GameData::Film({.width = 16, .height = 16, .frameCount = 4, .hasAlpha = true})};
      },
-     &ReadFilm},
+     &ReadFilm<kVideoMediaWebM>},
+    {"PlatformFilms",
+     []
+     {
+         GameData::FilmDescription film = {.width = 16, .height = 16, .frameCount = 4};
+         film.sounds = {{.samples = std::vector<float>(4000)}};
+         return std::vector{GameData::PlatformFilm(film, "mp4", "libx264"),
+                            GameData::PlatformFilm(film, "mov", "qtrle")};
+     },
+     &ReadFilm<kVideoMediaPlatform>},
     {"Archives", &WriteArchives, &ReadArchive},
     {"Ground",
      [] {

@@ -587,6 +587,13 @@ TEST_F(MixTest, ZonesReverberate)
 
     ChannelGroup* group = nullptr;
     system.CreateChannelGroup("half as loud", &group);
+    DSP* effect = nullptr;
+    system.CreateDSPByType(kLowPassUnit, &effect);
+    group->AddDSP(*effect);
+    effect->SetRelativeAudibility(INFINITY); // the room doesn't keep it
+    Play(*played)->SetChannelGroup(group);
+    Render(3 * kRate / kBlock);
+    effect->Release();
     group->SetVolume(0.5F);
     group->GetDSPHead()->SetRelativeAudibility(0.5F); // says the same, as mixers of playables do
     Play(*played)->SetChannelGroup(group);

@@ -11,7 +11,8 @@
 
 float GetMixerGain(float decibels)
 {
-    return decibels > -80 ? FastExp2(decibels * 0.05f * 3.322996f) : 0;
+    constexpr float kLoudest = 120; // effects keep an endless sound for good
+    return decibels > -80 ? FastExp2(std::min(decibels, kLoudest) * 0.05f * 3.322996f) : 0;
 }
 
 /// As stored mixers number them.

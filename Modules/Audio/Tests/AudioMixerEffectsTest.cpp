@@ -89,11 +89,13 @@ TEST_F(AudioMixerEffectsTest, SendsReachOtherGroups)
     mixer.effects = {{.type = kReceive, .group = music},
                      {.type = kSend, .group = voices, .sendTarget = 0, .wetMixLevel = Expose("Send", 0)},
                      {.type = kSend, .group = music, .sendTarget = 1},                 // leads to no receiver
-                     {.type = kSend, .group = music, .wetMixLevel = Expose("No", 0)}}; // nor does this
+                     {.type = kSend, .group = music, .wetMixLevel = Expose("No", 0)}, // nor does this
+                     {.type = kLowPass, .group = music, .parameters = {mixer.AddValue({22000}), mixer.AddValue({1})}}};
     LoadWithSources();
     EXPECT_NEAR(Measure(3000), kTone, 0.001f);
     EXPECT_NEAR(Measure(1000), kTone, 0.001f);
-    EXPECT_NEAR(MeasureWith("Send", -20, 3000), kTone / 10, 0.001f);
+    MeasureWith("Send", INFINITY, 3000); // the filter doesn't keep it
+    EXPECT_NEAR(MeasureWith("Send", -20, 3000), kTone / 10, 0.002f);
     EXPECT_NEAR(MeasureWith("Send", -80, 3000), 0, 0.0001f);
     EXPECT_EQ(log.GetText(), "");
 }

@@ -97,6 +97,8 @@ void ParticleSystem::PlayHierarchy(bool withChildren)
 void ParticleSystem::Pause()
 {
     SyncJobs(false);
+    if (m_State.playState == ParticleSystemPlayState::kStopped)
+        m_State.proceduralSupported = ComputeProceduralSupported(); // it goes on without a start
     m_State.playState = ParticleSystemPlayState::kPaused;
     m_State.needsRestart = false;
     ParticleSystemManager::Get().Remove(*this);

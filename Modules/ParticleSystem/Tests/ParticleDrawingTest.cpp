@@ -180,6 +180,15 @@ TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
     EXPECT_EQ(window.GetPixel(80, 20), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
+TEST_F(ParticleDrawingTest, ParticlesStayInSightFarFromAWideEmitter)
+{
+    ParticleSystem& system = AddSystem({MakeParticle({0, 7, 0}, kRed)}, ParticleRenderMode::kBillboard);
+    system.GetGameObject().GetTransform()->SetPosition({0, -4, 0});
+    system.GetGameObject().GetTransform()->SetLocalScale({3, 1, 1});
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 128), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+}
+
 /// As effects on a ship, also while they are paused.
 TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 {

@@ -589,15 +589,22 @@ TEST_F(ParticleSimulationTest, EffectsOnFlatShipsBeginInTheirPlace)
 {
     Transform& ship = *MakeGameObject("ship", {3, 0, 0}).GetTransform();
     ship.SetLocalScale({2, 2, 0});
-    ParticleSystem& system = MakeSystem();
-    system.GetGameObject().GetTransform()->SetPosition({7, 2, 0});
-    system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
-    system.GetMainSettings().customSimulationSpace = PPtr<Transform>(&ship);
-    SetBurst(system, 1);
-    system.PlayHierarchy(true);
-    RunFrames(1);
-    EXPECT_NEAR(system.FindRenderer()->GetWorldAABB().GetCenter().x, 7, 1);
-    EXPECT_NEAR(system.FindRenderer()->GetWorldAABB().GetCenter().y, 2, 1);
+    for (const bool isPausedBefore : {false, true}) // with the whole game, say
+    {
+        ParticleSystem& system = MakeSystem();
+        system.StopHierarchy(true, true);
+        system.GetGameObject().GetTransform()->SetPosition({7, 2, 0});
+        system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
+        system.GetMainSettings().customSimulationSpace = PPtr<Transform>(&ship);
+        SetBurst(system, 1);
+        if (isPausedBefore)
+            system.PauseHierarchy(true);
+        system.PlayHierarchy(true);
+        RunFrames(1);
+        const Vector3f& center = system.FindRenderer()->GetWorldAABB().GetCenter();
+        EXPECT_NEAR(center.x, 7, 1) << isPausedBefore;
+        EXPECT_NEAR(center.y, 2, 1) << isPausedBefore;
+    }
 }
 
 TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)

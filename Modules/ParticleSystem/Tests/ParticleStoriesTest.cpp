@@ -7,6 +7,10 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
@@ -147,14 +151,33 @@ struct Surroundings
     {
         ground.SetSize({4, 1, 4});
         planet.ChangeParameters().endRange = 3;
+        ParticleFixture::Add<MeshFilter>(statue.GetGameObject()).SetSharedMesh(PPtr<Mesh>(&stone));
+        Carve(1);
+        dancer.SetMesh(PPtr<Mesh>(&stone));
         PhysicsSystem::Step();
     }
     Surroundings(const Surroundings&) = delete;
     ~Surroundings()
     {
-        for (Component* each : {static_cast<Component*>(&ground), static_cast<Component*>(&gate),
-                                static_cast<Component*>(&planet), static_cast<Component*>(&lamp)})
+        for (Component* each :
+             {static_cast<Component*>(&ground), static_cast<Component*>(&gate), static_cast<Component*>(&planet),
+              static_cast<Component*>(&lamp), static_cast<Component*>(&statue), static_cast<Component*>(&dancer)})
             DestroyObjectImmediate(&each->GetGameObject());
+        DestroyObjectImmediate(&stone);
+    }
+    /// What the statue is made of.
+    void Carve(int size) const
+    {
+        std::vector<Vector3f> corners;
+        std::vector<uint16_t> triangles;
+        for (int i = 0; i < 3 * (size + 1); ++i)
+        {
+            corners.push_back(Vector3f(float(i % 2), float(i % 3), float(i) * 0.2F) * (0.4F * float(size)));
+            triangles.push_back(uint16_t(i));
+        }
+        stone.Clear(false);
+        stone.SetVertices(corners.data(), corners.size());
+        stone.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
     }
 
     template <class T>
@@ -167,6 +190,9 @@ struct Surroundings
     BoxCollider& gate = Make<BoxCollider>("gate", {0, 0, 1.5F});
     ParticleSystemForceField& planet = Make<ParticleSystemForceField>("planet", {1, 1, 1});
     Light& lamp = Make<Light>("lamp", {0, 0, 0});
+    Mesh& stone = *Mesh::Create();
+    MeshRenderer& statue = Make<MeshRenderer>("statue", {0.5F, 0, 0});
+    SkinnedMeshRenderer& dancer = Make<SkinnedMeshRenderer>("dancer", {0, 0.5F, 0});
 };
 
 /// A fountain over a floor. Below it lies another system, which it may emit into.
@@ -190,6 +216,9 @@ public:
             modules.trigger.primitives.push_back(PPtr<Component>(&surroundings.gate));
             modules.lights.light = PPtr<Light>(&surroundings.lamp);
             modules.lights.ratio = 0.5F;
+            modules.shape.mesh = PPtr<Mesh>(&surroundings.stone);
+            modules.shape.meshRenderer = PPtr<MeshRenderer>(&surroundings.statue);
+            modules.shape.skinnedMeshRenderer = PPtr<SkinnedMeshRenderer>(&surroundings.dancer);
             ParticleFixture::SetBurst(Get(i), 3);
         }
     }
@@ -267,14 +296,15 @@ void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
 }
 
 constexpr ParticleShapeType kShapes[] = {
-    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere, ParticleShapeType::kConeBase,
-    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,        ParticleShapeType::kCircle,
-    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,      ParticleShapeType::kRectangle};
+    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere,   ParticleShapeType::kConeBase,
+    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,          ParticleShapeType::kCircle,
+    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,        ParticleShapeType::kRectangle,
+    ParticleShapeType::kMesh,       ParticleShapeType::kMeshRenderer, ParticleShapeType::kSkinnedMeshRenderer};
 
 void Effect::Control(ToldStory& story, ParticleSystem& system)
 {
     const int number = story.Pick(20);
-    switch (story.Pick(19))
+    switch (story.Pick(20))
     {
     case 0:
         story.Tell("plays");
@@ -361,6 +391,8 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         shape.arc.value = story.Toss() ? 360 : 90;
         shape.arc.spread = story.Toss() ? 0 : 0.3F;
         shape.position.y = float(story.Pick(2));
+        shape.meshSpawn.mode = shape.arc.mode;
+        shape.placementMode = ShapeModule::Placement(story.Pick(3));
         system.MarkScriptModified();
         return story.Tell("has shape %d, arc %g of mode %d", int(shape.type), shape.arc.value, int(shape.arc.mode));
     }
@@ -405,6 +437,10 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         system.MarkScriptModified();
         return story.Tell("is in the space of %s", number % 2 ? "the floor" : "nothing");
     }
+    case 19:
+        m_Surroundings.Carve(number % 4);
+        m_Surroundings.statue.GetGameObject().GetTransform()->SetPosition({float(number / 4), 0, 0});
+        return story.Tell("the statue has size %d, and stands at %d", number % 4, number / 4);
     }
 }
 
@@ -530,6 +566,8 @@ void Effect::ReplaceByClone()
         const ShapeModule& shape = from.GetModules().shape; // scripts have it rounded, and it may be on its last step
         to.GetModules().shape.arcPhase = shape.arcPhase;
         to.GetModules().shape.radiusPhase = shape.radiusPhase;
+        to.GetModules().shape.meshSpawnPhase = shape.meshSpawnPhase;
+        to.GetModules().shape.emittedCount = shape.emittedCount;
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
         state.modifiedAtRuntime = known.modifiedAtRuntime; // prewarmed at once or step by step
@@ -579,7 +617,7 @@ std::string Effect::FindFault() const
     {
         ParticleSystem& system = Get(i);
         system.SyncJobs(true);
-        if (system.GetState().playState == ParticleSystemPlayState::kPaused)
+        if (system.GetState().playState == ParticleSystemPlayState::kPaused || !system.GetGameObject().IsActive())
             continue; // those of systems at rest wait, too
         system.FindRenderer()->GetWorldAABB();
         const ParticleBuffer& particles = system.GetParticles();
@@ -769,7 +807,8 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                     Surroundings surroundings;
                     Effect effect(surroundings);
                     effect.Listen();
-                    while (story.NextStep())
+                    std::string fault;
+                    while (fault.empty() && story.NextStep())
                     {
                         effect.Change(story);
                         bool hasAnswered = false;
@@ -779,15 +818,16 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                             effect.Answer(story);
                             hasAnswered = true;
                         };
-                        for (int frames = story.Pick(6) + 1; frames > 0; --frames)
+                        for (int frames = story.Pick(6) + 1; fault.empty() && frames > 0; --frames)
                         {
                             RunFrames(1);
-                            const std::string fault = effect.FindFault();
-                            if (!std::exchange(hasAnswered, false) && !fault.empty()) // bounds are a frame late
-                                return fault;
+                            if (!std::exchange(hasAnswered, false)) // then bounds are a frame late
+                                fault = effect.FindFault();
                         }
                     }
                     MessageAnswer::s_Next = nullptr;
+                    if (!fault.empty())
+                        return fault;
                     for (int i = 0; i < 2; ++i)
                         effect.Get(i).GetGameObject().SetActive(true);
                     return BeginAnew(effect);

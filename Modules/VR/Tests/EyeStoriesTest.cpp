@@ -19,7 +19,6 @@
 #include "Runtime/Lighting/Flares/Flare.h"
 #include "Runtime/Lighting/Flares/FlareLayer.h"
 #include "Runtime/Lighting/Flares/LensFlare.h"
-#include "Runtime/Lighting/Flares/Tests/StoredFlare.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
@@ -29,6 +28,7 @@
 #include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
@@ -337,7 +337,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
 
     static LensFlare& MakeFlare()
     {
-        GameData::StoredObject stored = StoredFlare(2);
+        GameData::StoredObject stored = GameData::Flare(2);
         stored["m_Elements"][1]["m_Position"] = 0.5F;
         for (int i = 0; i < 2; ++i)
             stored["m_Elements"][size_t(i)]["m_Size"] = 8.0F;

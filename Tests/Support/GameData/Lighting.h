@@ -2,7 +2,7 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
-// Baked light, as the engine makes it.
+// Baked light and flares, as the engine makes them.
 
 namespace GameData
 {
@@ -11,7 +11,10 @@ namespace GameData
 StoredObject LightmapSettings();
 StoredObject LightingSettings();
 
-/// Light probes without cells between them.
+/// Light probes without cells between them: LightProbes::Tetrahedralize makes those, once a script calls it.
 StoredObject LightProbes(const std::vector<std::array<float, 3>>& positions = {});
+
+/// What a lens shows of a bright light. All its elements show the first image of its texture, where the light is.
+StoredObject Flare(int elementCount);
 
 } // namespace GameData

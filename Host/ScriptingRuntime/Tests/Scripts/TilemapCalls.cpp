@@ -348,7 +348,7 @@ struct Gardener : MonoBehaviour
 
     static void Plant()
     {
-        if (std::exchange(s_IsBusy, true))
+        if (!Exists(s_Map) || std::exchange(s_IsBusy, true))
             return;
         ++s_Count;
         s_Map->SetTile({s_Count * 3 % 7, s_Count % 4}, s_Plants[s_Count % 3]);
@@ -391,6 +391,7 @@ void MakeGarden()
     Gardener::s_Count = 0;
     Gardener::s_Map = map;
     std::copy(std::begin(plants), std::end(plants), Gardener::s_Plants);
+    Tilemap::s_TilesChanged = [](Tilemap*, Array<Tilemap::SyncTile>*) { Gardener::Plant(); };
 }
 
 Sprite* FindSprite(const char* name)

@@ -15,6 +15,7 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -24,6 +25,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <functional>
@@ -408,7 +410,11 @@ std::string CameraStoriesTest::FindDifference()
         }));
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(member.values[kDisabled] == 0);
-    if (!isSameAlone && !isAnyLayered)
+    // A deferred camera has no more than one sample, and so have those that draw into the same picture.
+    const bool isAnyRough = GetQualitySettings().GetCurrent().antiAliasing > 1 &&
+                            std::ranges::any_of(cameras.members, [](const auto& member)
+                                                { return kPaths[member.values[kPath]] == kRenderPathDeferred; });
+    if (!isSameAlone && !isAnyLayered && !isAnyRough)
         return "it looks different when the cameras render one by one";
 
     if (const std::string difference = CompareWithMirror(isSame); !difference.empty())
@@ -457,9 +463,20 @@ TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
                 {
                     cameras.ForgetValues();
                     MakeAll();
+                    GetQualitySettings().SetAntiAliasing(0);
                     while (story.NextStep())
-                        if (story.Pick(8) != 0)
+                        if (const int kind = story.Pick(10); kind > 2)
                             cameras.Change(story);
+                        else if (kind == 2)
+                        {
+                            const int samples = story.Pick({0, 2, 4});
+                            story.Tell("each pixel has %d samples", samples);
+                            if (GetGfxDeviceRendererType() != kGfxDeviceMetal) // there, a game's window has them itself
+                                GetQualitySettings().SetAntiAliasing(samples);
+                        }
+                        else if (kind == 1)
+                            SeeFrame(
+                                story, [this] { Look(); }, [&] { cameras.Change(story); });
                         else
                         {
                             const bool isSmall = story.Toss();

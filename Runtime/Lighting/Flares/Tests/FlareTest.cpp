@@ -6,7 +6,6 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Flares/FlareLayer.h"
 #include "Runtime/Lighting/Flares/LensFlare.h"
-#include "Runtime/Lighting/Flares/Tests/StoredFlare.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -16,6 +15,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeModules.h"
+#include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -58,7 +58,7 @@ struct FlareTest : testing::Test, RenderingSystem
 
     static Flare& MakeFlare()
     {
-        GameData::StoredObject stored = StoredFlare(4);
+        GameData::StoredObject stored = GameData::Flare(4);
         constexpr float kPositions[] = {0, 0.6F, 1.2F, 1.8F};
         for (size_t i = 0; i < 4; ++i)
         {
@@ -88,7 +88,7 @@ struct FlareTest : testing::Test, RenderingSystem
 
 TEST_F(FlareTest, AreStored)
 {
-    GameData::StoredObject stored = StoredFlare(2);
+    GameData::StoredObject stored = GameData::Flare(2);
     Flare& flare = *MakeObject<Flare>();
     EXPECT_EQ(DescribeLayout(flare), DescribeLayout(stored));
     FillWithDistinctValues(stored);

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Environment/Skybox.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
@@ -17,6 +18,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 // Reflection probes take pictures of a room and its sky while all of them change. In the end the mirrors show what they
@@ -191,6 +193,36 @@ struct RealtimeStoriesTest : testing::Test, RenderingSystem
         }
         return Look();
     }
+    void ChangeAnything(ToldStory& story)
+    {
+        if (const int who = story.Pick(4); who < 2)
+            probes.Change(story);
+        else if (who == 2)
+            things.Change(story);
+        else
+            sky.Change(story);
+    }
+    /// Into a texture of a script's own, which goes, perhaps before the picture is there.
+    void RenderForAWhile(ToldStory& story)
+    {
+        const size_t index = size_t(story.Pick(int(probes.members.size())));
+        const int mode = story.Pick(3), frames = story.Pick(4);
+        const bool isForced = story.Toss();
+        story.Tell("probe %zu renders into another texture for %d frames, in mode %d%s", index, frames, mode,
+                   isForced ? ", at once" : "");
+        RenderTexture& texture = *MakeObject<RenderTexture>();
+        RenderTextureDesc desc;
+        desc.width = desc.height = 32;
+        desc.dimension = kTexDimCube;
+        desc.flags = kRTFlagMipMap;
+        texture.SetRenderTextureDesc(desc);
+        ReflectionProbe& probe = *probes.members[index].owner;
+        if (probe.GetEnabled())
+            probe.ScheduleRender(mode, &texture, isForced);
+        for (int i = 0; i < frames; ++i)
+            Look();
+        DestroyObjectHighLevel(&texture);
+    }
     std::string FindDifference();
 
     Shader& shader = AddShaderFile("Samples/Shaders/Lit.shader");
@@ -231,17 +263,13 @@ TEST_F(RealtimeStoriesTest, MirrorsShowWhatIsAround)
                     sky.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(10); who < 4)
-                            probes.Change(story);
-                        else if (who < 6)
-                            things.Change(story);
-                        else if (who < 8)
-                            sky.Change(story);
+                        if (const int who = story.Pick(10); who < 8)
+                            ChangeAnything(story);
+                        else if (who == 8)
+                            RenderForAWhile(story);
                         else
-                        {
-                            story.Tell("a frame is seen");
-                            Look();
-                        }
+                            SeeFrame(
+                                story, [this] { Look(); }, [&] { ChangeAnything(story); });
                     return FindDifference() + log.TakeText().c_str();
                 });
 }
