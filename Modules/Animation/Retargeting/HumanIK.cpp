@@ -282,3 +282,16 @@ void HumanSolveIK(const Human& human, const HumanPose& pose, SkeletonPose& local
         HumanLimbFixEnd(human, local, kGoalBones[i].middle, kGoalBones[i].end, 1, kNearlyStraight);
     }
 }
+
+HumanPose HumanPoseRelativeTo(const xform& object, const HumanPose& pose)
+{
+    HumanPose result = pose;
+    result.m_RootX = RelativeTo(object, pose.m_RootX);
+    result.m_LookAtPosition = RelativeTo(object, {pose.m_LookAtPosition}).t;
+    for (HumanGoal& goal : result.m_GoalArray)
+    {
+        goal.m_X = RelativeTo(object, goal.m_X);
+        goal.m_HintT = RelativeTo(object, {goal.m_HintT}).t;
+    }
+    return result;
+}
