@@ -4,6 +4,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <cstdio>
 
@@ -38,6 +39,7 @@ PxFoundation* s_Foundation;
 PxPhysics* s_Physics;
 PxCooking* s_Cooking;
 PxMaterial* s_DefaultMaterial;
+Mutex s_CookingMutex; // for creating and releasing
 } // namespace
 
 PxPhysics* GetPhysicsSDK()
@@ -48,6 +50,18 @@ PxPhysics* GetPhysicsSDK()
 PxCooking* GetPhysicsCooking()
 {
     return s_Cooking;
+}
+
+PxCooking* CreatePhysicsCooking(const PxCookingParams& parameters)
+{
+    Mutex::AutoLock lock(s_CookingMutex);
+    return PxCreateCooking(PX_PHYSICS_VERSION, *s_Foundation, parameters);
+}
+
+void ReleasePhysicsCooking(PxCooking* cooking)
+{
+    Mutex::AutoLock lock(s_CookingMutex);
+    cooking->release();
 }
 
 PxMaterial* GetDefaultPxMaterial()

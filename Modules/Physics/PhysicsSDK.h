@@ -5,12 +5,16 @@ namespace physx
 class PxCooking;
 class PxMaterial;
 class PxPhysics;
+struct PxCookingParams;
 } // namespace physx
 
 /// PhysX itself. Null before the physics module starts and after it ends: then no component has anything in PhysX.
 physx::PxPhysics* GetPhysicsSDK();
 /// For height fields. Meshes are cooked by Cooking/CollisionMeshCooking.h.
 physx::PxCooking* GetPhysicsCooking();
+/// Another one, for the calling thread. PhysX counts them without a lock of its own: release none without this.
+physx::PxCooking* CreatePhysicsCooking(const physx::PxCookingParams& parameters);
+void ReleasePhysicsCooking(physx::PxCooking* cooking);
 /// Of every shape without a material of its own. It has the values of the project's default material.
 physx::PxMaterial* GetDefaultPxMaterial();
 

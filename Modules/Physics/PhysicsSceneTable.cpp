@@ -32,6 +32,7 @@ void Release(PhysicsSceneRecord* scene)
 
 uint32_t CreatePhysicsScene()
 {
+    SyncBatchQueries();
     const uint32_t handle = s_NextHandle++;
     s_Scenes.push_back(NewWithLabel<PhysicsSceneRecord>(kMemPhysics, handle));
     s_Scenes.back()->CreatePxScene(GetPresentSettings());
@@ -43,6 +44,7 @@ void ReleasePhysicsScene(uint32_t handle)
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
     if (!scene || handle == s_DefaultScene)
         return;
+    SyncBatchQueries();
     scene->isUnwanted = true;
     if (!scene->IsSimulating())
         Release(scene);
@@ -97,6 +99,7 @@ void RecreateEmptyPhysicsScenes()
 
 void RecreateEmptyPhysicsScenes(const PhysicsSettings& settings)
 {
+    SyncBatchQueries();
     for (PhysicsSceneRecord* scene : s_Scenes)
     {
         if (!scene->IsEmpty())
@@ -113,6 +116,7 @@ void CreateDefaultPhysicsScene()
 
 void ReleaseAllPhysicsScenes()
 {
+    SyncBatchQueries();
     while (!s_Scenes.empty())
         Release(s_Scenes.back());
     s_Scenes.clear_dealloc();

@@ -13,7 +13,7 @@ struct PhysicsSettings;
 //
 //     if (PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle))
 //
-// Jobs may look scenes up, too: nobody makes or releases one meanwhile.
+// Jobs may look scenes up, too: whoever makes or releases one waits for the queries.
 
 constexpr uint32_t kNoPhysicsScene = 0xFFFFFFFF;
 

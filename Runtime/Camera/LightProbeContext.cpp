@@ -21,7 +21,7 @@ void LightProbeContext::Init()
     const LightProbesManager& manager = GetCurrentLightProbes();
     const bool hasProbes = manager.GetSharedData().data.GetProbeCount() > 0;
     m_Probes = SharedObjectRef<const SharedLightProbeData>(hasProbes ? &manager.GetSharedData() : nullptr);
-    m_RealtimeCoefficients = hasProbes ? manager.GetRealtimeCoefficients() : nullptr;
+    m_RealtimeLight = SharedObjectRef<const RealtimeProbeLight>(hasProbes ? manager.GetRealtimeLight() : nullptr);
 }
 
 // --- Where ---
@@ -86,17 +86,17 @@ SphericalHarmonicsL2 LightProbeContext::GetInterpolatedProbe(const LightProbeSam
     if (hasBaked && sample.index < 0)
         return m_AmbientProbe;
     SphericalHarmonicsL2 light;
-    const auto add = [&](const dynamic_array<SphericalHarmonicsL2>* coefficients, float scale)
+    const auto add = [&](const dynamic_array<SphericalHarmonicsL2>& coefficients, float scale)
     {
         const WeightedProbes probes = GetProbes(sample);
-        for (int i = 0; coefficients && i < probes.count; ++i)
-            if (uint32_t(probes.indices[i]) < coefficients->size())
-                light.AddWeighted((*coefficients)[probes.indices[i]], probes.weights[i] * scale);
+        for (int i = 0; i < probes.count; ++i)
+            if (uint32_t(probes.indices[i]) < coefficients.size())
+                light.AddWeighted(coefficients[probes.indices[i]], probes.weights[i] * scale);
     };
     if (m_Probes && hasBaked)
-        add(&m_Probes->coefficients, 1);
-    if (mode == kLightProbesRealtime || mode == kLightProbesAll)
-        add(m_RealtimeCoefficients, m_IndirectScale);
+        add(m_Probes->coefficients, 1);
+    if (m_RealtimeLight && (mode == kLightProbesRealtime || mode == kLightProbesAll))
+        add(m_RealtimeLight->coefficients, m_IndirectScale);
     return light;
 }
 

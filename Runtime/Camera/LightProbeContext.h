@@ -68,9 +68,9 @@ private:
     SphericalHarmonicsL2 m_AmbientProbe;
     float m_IndirectScale = 1;
     bool m_LightsCoarseLODs = false;
-    bool m_EndsAtOutermostProbes = false;                                        ///< places beyond find none
-    SharedObjectRef<const SharedLightProbeData> m_Probes;                        // none: there are no probes
-    const dynamic_array<SphericalHarmonicsL2>* m_RealtimeCoefficients = nullptr; // may be null
+    bool m_EndsAtOutermostProbes = false;                      ///< places beyond find none
+    SharedObjectRef<const SharedLightProbeData> m_Probes;      // none: there are no probes
+    SharedObjectRef<const RealtimeProbeLight> m_RealtimeLight; // may be none
 };
 
 LightProbeMode EvaluateLightProbeMode(const LightProbeContext& probes, const RenderNode& node);

@@ -2,24 +2,14 @@
 
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <utility>
 
-/// The slot is empty.
-CollisionMesh* CollisionMeshData::Cook(const Mesh& mesh, bool convex, uint32_t options)
-{
-    PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
-    if (!physics)
-        return nullptr;
-    m_CookingOptions = options;
-    Slot& slot = GetSlot(convex);
-    slot.options = options;
-    return slot.mesh = physics->CookCollisionMesh(mesh, convex, options, Matrix4x4f::identity, 0);
-}
+static Mutex s_SlotMutex; // of all meshes: nobody holds it for long
 
-void CollisionMeshData::Release(bool convex)
+static void ReleaseCollisionMesh(CollisionMesh* mesh, bool convex)
 {
-    CollisionMesh* mesh = std::exchange(GetSlot(convex), {}).mesh;
     PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
     if (!mesh || !physics)
         return;
@@ -27,6 +17,33 @@ void CollisionMeshData::Release(bool convex)
         physics->ReleaseConvexCollisionMesh(mesh);
     else
         physics->ReleaseTriangleCollisionMesh(mesh);
+}
+
+/// The slot is empty, unless another thread makes the same one: then the later stays.
+CollisionMesh* CollisionMeshData::Cook(const Mesh& mesh, bool convex, uint32_t options)
+{
+    PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
+    if (!physics)
+        return nullptr;
+    CollisionMesh* const cooked = physics->CookCollisionMesh(mesh, convex, options, Matrix4x4f::identity, 0);
+    CollisionMesh* earlier;
+    {
+        Mutex::AutoLock lock(s_SlotMutex);
+        m_CookingOptions = options;
+        earlier = std::exchange(GetSlot(convex), {cooked, options}).mesh;
+    }
+    ReleaseCollisionMesh(earlier, convex);
+    return cooked;
+}
+
+void CollisionMeshData::Release(bool convex)
+{
+    CollisionMesh* mesh;
+    {
+        Mutex::AutoLock lock(s_SlotMutex);
+        mesh = std::exchange(GetSlot(convex), {}).mesh;
+    }
+    ReleaseCollisionMesh(mesh, convex);
 }
 
 void CollisionMeshData::Cleanup()

@@ -14,7 +14,7 @@ class Mesh;
 ///     if (data.CanShare(m_CookingOptions, m_Convex))
 ///         shape = data.GetSharedCollisionMesh(mesh, m_CookingOptions, m_Convex);
 ///
-/// One call at a time; any thread.
+/// Any thread. Several may bake at once; else one call at a time.
 class CollisionMeshData
 {
 public:

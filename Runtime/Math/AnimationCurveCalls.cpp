@@ -3,6 +3,7 @@
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 namespace
 {
@@ -42,7 +43,11 @@ const CoreInternalCalls s_Calls(
                              self->SetInfinities(other->GetPreInfinity(), other->GetPostInfinity());
                          });
         BindInternalCall("QuarnEngine.AnimationCurve::Evaluate",
-                         [](Curve self, float time) { return self->Evaluate(time); });
+                         [](Curve self, float time)
+                         {
+                             AnimationCurve::EvalCache own; // threads of scripts may share a curve, but not its cache
+                             return self->Evaluate(time, CurrentThread::IsMainThread() ? nullptr : &own);
+                         });
 
         BindInternalCall("QuarnEngine.AnimationCurve::AddKey",
                          [](Curve self, float time, float value) { return self->AddKeyWithTangents(time, value); });

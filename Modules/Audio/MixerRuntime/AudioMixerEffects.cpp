@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace
 {
@@ -21,12 +22,17 @@ void Copy(const float* input, float* output, size_t count)
         std::memcpy(output, input, count * sizeof(float));
 }
 
+/// What begins now has its gain from its first sample on; what went on unheard would click.
 void ApplyGain(AudioMixerFader& fader, const float* input, float* output, uint32_t length, int32_t channels)
 {
+    if (length == 0)
+        return;
     const size_t count = size_t(length) * size_t(channels);
+    const bool isSounding = std::any_of(input + count - channels, input + count, [](float x) { return x != 0; });
+    const bool goesOn = std::exchange(fader.hadSound, isSounding) || fader.currentGain != 0;
     const float target = fader.targetGain.load(std::memory_order_relaxed);
     const bool hasVolume = fader.flags.load(std::memory_order_relaxed) & AudioMixerFader::kHasVolume;
-    if (hasVolume && fader.currentGain != 0 && std::fabs(target - fader.currentGain) >= kAudibleStep)
+    if (hasVolume && goesOn && std::fabs(target - fader.currentGain) >= kAudibleStep)
     {
         const float step = (target - fader.currentGain) / float(length);
         for (uint32_t frame = 0; frame < length; ++frame, fader.currentGain += step)

@@ -37,6 +37,7 @@ struct AudioMixerFader
     std::atomic<uint32_t> flags{0};
     std::atomic<float> targetGain{0};
     float currentGain = 0; // at the end of the last block
+    bool hadSound = false; // there, before its gain
 
     float rmsCoefficient = 0;
     float peakRelease = 0;

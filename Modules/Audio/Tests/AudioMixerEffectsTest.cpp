@@ -181,7 +181,11 @@ TEST(AudioMixerFaderTest, GainsChangeWithinABlock)
     {
         float before, target;
         float last; // of four frames
-    } cases[] = {{0, 1, 1}, {0, 0.5f, 0.5f}, {1, 0.5f, 0.625f}, {0.5f, 0.5004f, 0.5004f}, {0.9995f, 1, 1}};
+    } cases[] = {{0, 1, 1}, // the sound begins, and then goes on
+                 {0, 0.5f, 0.375f},
+                 {1, 0.5f, 0.625f},
+                 {0.5f, 0.5004f, 0.5004f},
+                 {0.9995f, 1, 1}};
     for (const auto& [before, target, last] : cases)
     {
         fader.currentGain = before;

@@ -3,7 +3,6 @@
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Modules/GlobalIllumination/HLRTManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
-#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -40,8 +39,8 @@ void GIProbeSetRegistry::SyncProbeSets(const SortedHashSet<Hash128>& wanted, con
             LogError("Error adding Enlighten probeset %s: Data not available.", Hash128ToString(dataHash).c_str());
         else if (const ProbeSetIndex* place = FindPlace(places, dataHash); place && probes.GetProbeCount() > 0)
         {
-            if (m_Output.empty())
-                m_Output.resize(probes.GetProbeCount(), SphericalHarmonicsL2());
+            if (!m_Output)
+                m_Output = Adopt(NewWithLabel<RealtimeProbeLight>(kMemGI, probes.GetProbeCount(), kMemGI));
             if (AddProbeSet(dataHash, *place, manager, data))
                 manager.EnqueueProbeSetCommand(m_ProbeSets.Find(dataHash)->guid, &Enlighten::ProbeSet::SetEnvironment,
                                                ToGeoGuid(environment));
@@ -49,18 +48,19 @@ void GIProbeSetRegistry::SyncProbeSets(const SortedHashSet<Hash128>& wanted, con
 
     LightProbesManager& current = GetCurrentLightProbes();
     if (m_ProbeSets.GetCount() == 0)
-        current.ForgetRealtimeCoefficients();
-    else if (current.GetRealtimeCoefficients() != &m_Output)
-        current.SetRealtimeCoefficients(&m_Output, false);
+        current.ForgetRealtimeLight();
+    else if (current.GetRealtimeLight() != m_Output.Get())
+        current.SetRealtimeLight(m_Output.Get(), false);
 }
 
 bool GIProbeSetRegistry::AddProbeSet(const Hash128& dataHash, const ProbeSetIndex& place, HLRTManager& manager,
                                      RadiosityDataManager& data)
 {
-    const size_t first = std::min(size_t(place.m_Offset), m_Output.size()); // a negative one lies beyond the end
-    Enlighten::ProbeSet* const probeSet = manager.AllocateProbeSet(
-        data.FindProbeSetData(dataHash)->core, m_Output[0].sh + first * std::size(m_Output[0].sh),
-        (m_Output.size() - first) * sizeof(SphericalHarmonicsL2));
+    dynamic_array<SphericalHarmonicsL2>& output = m_Output->coefficients;
+    const size_t first = std::min(size_t(place.m_Offset), output.size()); // a negative one lies beyond the end
+    Enlighten::ProbeSet* const probeSet =
+        manager.AllocateProbeSet(data.FindProbeSetData(dataHash)->core, output[0].sh + first * std::size(output[0].sh),
+                                 (output.size() - first) * sizeof(SphericalHarmonicsL2));
     if (!probeSet)
     {
         LogError("Error adding Enlighten probe set: Failed to allocate probe set %s.",
@@ -80,11 +80,11 @@ bool GIProbeSetRegistry::AddProbeSet(const Hash128& dataHash, const ProbeSetInde
 
 void GIProbeSetRegistry::RemoveAll(HLRTManager& manager)
 {
-    GetCurrentLightProbes().ForgetRealtimeCoefficients(); // which jobs may read
+    GetCurrentLightProbes().ForgetRealtimeLight();
     for (const RegisteredGIObject& probeSet : m_ProbeSets.GetEntries())
         manager.RemoveProbeSet(ToGeoGuid(probeSet.guid));
     m_ProbeSets.Clear();
-    m_Output.clear_dealloc();
+    m_Output = {}; // scripts may still look at it
 }
 
 bool GIProbeSetRegistry::HasNewLight(const HLRTManager& manager)

@@ -2,7 +2,7 @@
 
 #include "Modules/GlobalIllumination/Data/SortedHashSet.h"
 #include "Modules/GlobalIllumination/Systems/RegisteredGIObject.h"
-#include "Runtime/Math/SphericalHarmonicsL2.h"
+#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 
 class HLRTManager;
 class RadiosityDataManager;
@@ -30,7 +30,7 @@ private:
                      RadiosityDataManager& data);
 
     SortedHashSet<RegisteredGIObject> m_ProbeSets{kMemGI};
-    Hash128 m_Places;                                     // of the probes of each set
-    dynamic_array<SphericalHarmonicsL2> m_Output{kMemGI}; // for each of the current light probes; empty until needed
+    Hash128 m_Places;                             // of the probes of each set
+    SharedObjectRef<RealtimeProbeLight> m_Output; // for each of the current light probes; none until needed
     Hash128 m_LastLight;
 };

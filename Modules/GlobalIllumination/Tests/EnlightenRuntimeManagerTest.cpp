@@ -266,16 +266,17 @@ TEST_F(EnlightenRuntimeManagerTest, ScenesComeAndGo)
     GetLightmapSettings().GetEnlightenSceneMapping().m_Probesets.push_back(std::bit_cast<Hash128>(probes.DataHash()));
     Load();
     Settle();
-    const dynamic_array<SphericalHarmonicsL2>* const light = current.GetRealtimeCoefficients();
-    ASSERT_TRUE(light && light->size() == 3);
-    EXPECT_EQ((*light)[0].sh[0], 0);
-    EXPECT_GT((*light)[1].sh[0], (*light)[2].sh[0]) << "the red wall is nearer";
-    EXPECT_GT((*light)[1].sh[0], 2 * (*light)[1].sh[9]);
+    ASSERT_TRUE(current.GetRealtimeLight());
+    const dynamic_array<SphericalHarmonicsL2>& light = current.GetRealtimeLight()->coefficients;
+    ASSERT_EQ(light.size(), 3);
+    EXPECT_EQ(light[0].sh[0], 0);
+    EXPECT_GT(light[1].sh[0], light[2].sh[0]) << "the red wall is nearer";
+    EXPECT_GT(light[1].sh[0], 2 * light[1].sh[9]);
     EXPECT_EQ(GetLightmapSettingsData()->realtimeLightmaps.size(), 1U);
 
     manager.UpdateSceneData(0, EnlightenSceneMapping(), current.GetSharedData().data);
     manager.Update();
-    EXPECT_EQ(current.GetRealtimeCoefficients(), nullptr);
+    EXPECT_EQ(current.GetRealtimeLight(), nullptr);
     EXPECT_TRUE(GetLightmapSettingsData()->realtimeLightmaps.empty());
     current.Clear();
     EXPECT_EQ(log.GetText(), "");

@@ -154,15 +154,17 @@ struct Surroundings
         ParticleFixture::Add<MeshFilter>(statue.GetGameObject()).SetSharedMesh(PPtr<Mesh>(&stone));
         Carve(1);
         dancer.SetMesh(PPtr<Mesh>(&stone));
+        for (Component* const each :
+             std::initializer_list<Component*>{&ground, &gate, &planet, &lamp, &statue, &dancer})
+            all.emplace_back(&each->GetGameObject());
         PhysicsSystem::Step();
     }
     Surroundings(const Surroundings&) = delete;
     ~Surroundings()
     {
-        for (Component* each :
-             {static_cast<Component*>(&ground), static_cast<Component*>(&gate), static_cast<Component*>(&planet),
-              static_cast<Component*>(&lamp), static_cast<Component*>(&statue), static_cast<Component*>(&dancer)})
-            DestroyObjectImmediate(&each->GetGameObject());
+        for (GameObject* const each : all)
+            if (each)
+                DestroyObjectImmediate(each);
         DestroyObjectImmediate(&stone);
     }
     /// What the statue is made of.
@@ -193,6 +195,7 @@ struct Surroundings
     Mesh& stone = *Mesh::Create();
     MeshRenderer& statue = Make<MeshRenderer>("statue", {0.5F, 0, 0});
     SkinnedMeshRenderer& dancer = Make<SkinnedMeshRenderer>("dancer", {0, 0.5F, 0});
+    std::vector<PPtr<GameObject>> all;
 };
 
 /// A fountain over a floor. Below it lies another system, which it may emit into.
@@ -438,8 +441,14 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         return story.Tell("is in the space of %s", number % 2 ? "the floor" : "nothing");
     }
     case 19:
+        if (GameObject* const object = m_Surroundings.all[4 + size_t(number % 2)]; object && number > 16)
+        {
+            DestroyObjectImmediate(object);
+            return story.Tell("the %s goes", number % 2 ? "dancer" : "statue");
+        }
         m_Surroundings.Carve(number % 4);
-        m_Surroundings.statue.GetGameObject().GetTransform()->SetPosition({float(number / 4), 0, 0});
+        if (GameObject* const statue = m_Surroundings.all[4])
+            statue->GetTransform()->SetPosition({float(number / 4), 0, 0});
         return story.Tell("the statue has size %d, and stands at %d", number % 4, number / 4);
     }
 }

@@ -180,11 +180,11 @@ CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix
     // Hulls leave out what stands out less, by a length that would take coins their shape.
     constexpr float kSmall = 0.2F;
     parameters.planeTolerance *= std::min(size / kSmall, 1.0F);
-    PxCooking* cooking = PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), parameters);
+    PxCooking* cooking = CreatePhysicsCooking(parameters);
     const CookingResult result =
         convex ? CookConvex(mesh, geometry, *cooking, stream)
                : CookTriangles(mesh, geometry, options, transformType & kTransformTypeNegativeScale, *cooking, stream);
-    cooking->release();
+    ReleasePhysicsCooking(cooking);
     return result;
 }
 } // namespace

@@ -11,12 +11,12 @@ FastCooker::FastCooker()
     parameters.midphaseDesc.setToDefault(PxMeshMidPhase::eBVH33);
     parameters.midphaseDesc.mBVH33Desc.meshSizePerformanceTradeOff = 0.55f;
     parameters.midphaseDesc.mBVH33Desc.meshCookingHint = PxMeshCookingHint::eCOOKING_PERFORMANCE;
-    m_Cooking = PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), parameters);
+    m_Cooking = CreatePhysicsCooking(parameters);
 }
 
 FastCooker::~FastCooker()
 {
-    ReleaseAndForget(m_Cooking);
+    ReleasePhysicsCooking(m_Cooking);
 }
 
 namespace

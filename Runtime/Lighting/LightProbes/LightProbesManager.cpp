@@ -43,8 +43,8 @@ void LightProbesManager::Install(LightProbeState&& state)
         static_cast<LightProbeState&>(*m_Shared) = std::move(state);
     else
         std::exchange(m_Shared, NewWithLabel<SharedLightProbeData>(kMemGI, state, kMemGI))->Release();
-    if (m_RealtimeCoefficients && m_RealtimeCoefficients->size() != m_Shared->data.GetProbeCount())
-        m_RealtimeCoefficients = nullptr;
+    if (m_RealtimeLight && m_RealtimeLight->coefficients.size() != m_Shared->data.GetProbeCount())
+        m_RealtimeLight = {};
     GlobalCallbacks::Get().lightProbesChanged.Invoke();
 }
 
@@ -99,23 +99,22 @@ static void WaitForRenderJobs()
         device->SyncRenderJobs();
 }
 
-void LightProbesManager::SetRealtimeCoefficients(const dynamic_array<SphericalHarmonicsL2>* coefficients,
-                                                 bool skipsWait)
+void LightProbesManager::SetRealtimeLight(const RealtimeProbeLight* light, bool skipsWait)
 {
-    if ((coefficients ? coefficients->size() : 0) != m_Shared->data.GetProbeCount())
+    if ((light ? light->coefficients.size() : 0) != m_Shared->data.GetProbeCount())
         return;
     if (!skipsWait)
         WaitForRenderJobs();
-    m_RealtimeCoefficients = coefficients;
+    m_RealtimeLight = SharedObjectRef<const RealtimeProbeLight>(light);
     NotifyLightProbesChanged();
 }
 
-void LightProbesManager::ForgetRealtimeCoefficients()
+void LightProbesManager::ForgetRealtimeLight()
 {
-    if (!m_RealtimeCoefficients)
+    if (!m_RealtimeLight)
         return;
     WaitForRenderJobs();
-    m_RealtimeCoefficients = nullptr;
+    m_RealtimeLight = {};
 }
 
 // --- Assets ---
@@ -158,7 +157,7 @@ void LightProbesManager::Clear()
 {
     m_ShownNumber = ++m_LastNumber;
     m_Assets.clear_dealloc();
-    m_RealtimeCoefficients = nullptr;
+    m_RealtimeLight = {};
     if (m_Shared->data.GetProbeCount() > 0)
         Install({});
 }

@@ -24,6 +24,18 @@ public:
     }
 };
 
+/// What real-time global illumination adds to each probe. It goes on writing while others read.
+class RealtimeProbeLight final : public SharedObject
+{
+public:
+    RealtimeProbeLight(size_t probeCount, MemLabelId label)
+        : SharedObject(label), coefficients(probeCount, SphericalHarmonicsL2(), label)
+    {
+    }
+
+    dynamic_array<SphericalHarmonicsL2> coefficients;
+};
+
 /// The light probes by which renderers are lit: those of all scenes. A single asset is used as it is. With a second
 /// one, scripts hear that there is more, and the first goes on alone until one of them asks for cells between all
 /// probes:
@@ -53,12 +65,11 @@ public:
     /// To some of the probes, by where they are.
     void CopyLight(const dynamic_array<Vector3f>& positions, dynamic_array<SphericalHarmonicsL2>& coefficients) const;
 
-    /// What real-time global illumination adds to each probe: its own array, or null. One that doesn't fit the probes
-    /// is ignored. Waits until nobody draws with the last one, unless the caller has done so.
-    void SetRealtimeCoefficients(const dynamic_array<SphericalHarmonicsL2>* coefficients, bool skipsWait);
-    /// It stops, and takes its array along.
-    void ForgetRealtimeCoefficients();
-    const dynamic_array<SphericalHarmonicsL2>* GetRealtimeCoefficients() const { return m_RealtimeCoefficients; }
+    /// Null for none. One that doesn't fit the probes is ignored. Waits until nobody draws with the last one, unless
+    /// the caller has done so.
+    void SetRealtimeLight(const RealtimeProbeLight* light, bool skipsWait);
+    void ForgetRealtimeLight();
+    const RealtimeProbeLight* GetRealtimeLight() const { return m_RealtimeLight.Get(); }
 
 private:
     friend void TetrahedralizeCurrentLightProbes(bool async);
@@ -89,7 +100,7 @@ private:
 
     SharedLightProbeData* m_Shared; // a reference
     dynamic_array<Asset> m_Assets{kMemGI};
-    const dynamic_array<SphericalHarmonicsL2>* m_RealtimeCoefficients = nullptr;
+    SharedObjectRef<const RealtimeProbeLight> m_RealtimeLight;
     uint32_t m_LastNumber = 0;  // of builds and clears, as they are asked for
     uint32_t m_ShownNumber = 0; // the one that the present data come from
 };

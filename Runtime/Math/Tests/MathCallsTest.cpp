@@ -10,6 +10,7 @@ struct MathCallsTest : testing::Test, ScriptingSystem
 TEST_F(MathCallsTest, ScriptsKeepCurvesGradientsAndOffsets)
 {
     RunScript("Game.MathCalls", "CheckCurves");
+    RunScript("Game.MathCalls", "CheckCurvesOnThreads");
     RunScript("Game.MathCalls", "CheckRectangles");
     CapturedLog log;
     RunScript("Game.MathCalls", "CheckGradients");

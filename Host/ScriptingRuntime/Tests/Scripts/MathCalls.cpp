@@ -1,6 +1,9 @@
 #include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
+#include <atomic>
+#include <thread>
+
 // Values that the player computes or keeps for scripts.
 
 using namespace QuarnEngine;
@@ -44,6 +47,26 @@ void CheckCurves()
     Expect(s_Equals(curve, other));
     s_Destroy(other);
     ExpectThrows<System::ArgumentNullException>([] { s_Equals(nullptr, nullptr); });
+}
+
+void CheckCurvesOnThreads()
+{
+    auto* hills = New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 0}, {1, 9}, {2, 1}, {3, 7}});
+    float heights[64];
+    const auto getHeight = [hills](int place) { return hills->Evaluate(float(place) / 20); };
+    for (int i = 0; i < 64; ++i)
+        heights[i] = getHeight(i);
+    std::atomic<int> wrongCount{0};
+    const auto build = [&](int first)
+    {
+        for (int i = first; i < first + 50000; ++i)
+            wrongCount += !IsNear(getHeight(i % 64), heights[i % 64]);
+    };
+    std::thread others[] = {std::thread(build, 13), std::thread(build, 34), std::thread(build, 55)};
+    build(0);
+    for (std::thread& other : others)
+        other.join();
+    Expect(wrongCount == 0); // none has disturbed another
 }
 
 void CheckGradients()
@@ -258,6 +281,7 @@ void CheckLines()
 
 const auto s_MathCalls = Class<void>("Game.MathCalls")
                              .StaticMethod("CheckCurves", &CheckCurves)
+                             .StaticMethod("CheckCurvesOnThreads", &CheckCurvesOnThreads)
                              .StaticMethod("CheckGradients", &CheckGradients)
                              .StaticMethod("CheckRectangles", &CheckRectangles)
                              .StaticMethod("CheckRotations", &CheckRotations)

@@ -7,6 +7,7 @@
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/Queries/BatchQueries.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
@@ -29,6 +30,7 @@
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
+#include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
 #include <random>
@@ -493,4 +495,25 @@ TEST_F(RainStoriesTest, MeetsAllAsItWas)
                     DestroyObjectImmediate(&root);
                     return difference;
                 });
+}
+
+TEST_F(RainStoriesTest, EndsBeforeScenesComeOrGo)
+{
+    const auto expectToWait = [](auto change)
+    {
+        std::atomic<bool> hasFallen = false;
+        const auto fall = [](void* fallen)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            *static_cast<std::atomic<bool>*>(fallen) = true;
+        };
+        GetPhysicsManager().AddPendingQueryFence(ScheduleJob(fall, &hasFallen));
+        change();
+        EXPECT_TRUE(hasFallen);
+        SyncBatchQueries();
+    };
+    uint32_t scene;
+    expectToWait([&] { scene = CreatePhysicsScene(); });
+    expectToWait([&] { ReleasePhysicsScene(scene); });
+    expectToWait([] { RecreateEmptyPhysicsScenes(); });
 }

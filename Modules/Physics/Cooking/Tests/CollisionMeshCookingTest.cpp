@@ -2,6 +2,7 @@
 
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Angles.h"
@@ -13,6 +14,7 @@
 
 #include <gtest/gtest.h>
 #include <limits>
+#include <thread>
 
 struct CollisionMeshCookingTest : testing::Test, PhysicsSystem
 {
@@ -67,6 +69,25 @@ TEST_F(CollisionMeshCookingTest, CollidersShareWhatTheyCan)
     PxConvexMeshGeometry hull;
     Collide(cube, true).GetShape()->getConvexMeshGeometry(hull);
     EXPECT_EQ(hull.convexMesh->getNbVertices(), 8u); // of 24
+}
+
+// Game objects that share a mesh, and jobs that bake it for each of them.
+TEST_F(CollisionMeshCookingTest, JobsMayBakeAMeshTogether)
+{
+    Mesh& cube = Load(GameData::Mesh(GameData::CubeMesh()));
+    const PxU32 others = GetPhysicsSDK()->getNbTriangleMeshes();
+    std::thread threads[4];
+    for (std::thread& thread : threads)
+        thread = std::thread(
+            [&]
+            {
+                for (int i = 0; i < 200; ++i)
+                    cube.GetCollisionMeshData().BakeCollisionMesh(cube, false, 30);
+            });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(GetPhysicsSDK()->getNbTriangleMeshes(), others + 1);
+    EXPECT_TRUE(Collide(cube, false).GetShape());
 }
 
 TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)

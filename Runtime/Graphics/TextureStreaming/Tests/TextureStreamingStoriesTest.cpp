@@ -77,7 +77,7 @@ struct TextureStreamingStoriesTest : testing::Test, StreamedPicture
         {
             const int level = manager.GetLoadedMipmapLevel(*world.textures[i]);
             world.Show(0, world.textures[i]);
-            if (Look() != kColors[std::clamp(std::max(level, world.textures[i]->GetMipmapLimitSkipCount()), 0, 2)])
+            if (Look() != kColors[std::clamp(level, 0, 2)])
                 fault += "texture " + std::to_string(i) + " doesn't look like level " + std::to_string(level) + '\n';
         }
         DestroyObjectHighLevel(&near.GetGameObject());

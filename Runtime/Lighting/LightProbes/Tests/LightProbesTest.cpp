@@ -179,16 +179,16 @@ TEST_F(LightProbesTest, LightAndShadowsAreBlended)
     manager.AddLightProbes(MakeCube(0, 1, 1));
     manager.AddLightProbes(MakeCube(10, 1, 2));
     TetrahedralizeCurrentLightProbes(false);
-    dynamic_array<SphericalHarmonicsL2> realtime(16);
-    for (SphericalHarmonicsL2& probe : realtime)
+    auto realtime = Adopt(NewWithLabel<RealtimeProbeLight>(kMemGI, 16, kMemGI));
+    for (SphericalHarmonicsL2& probe : realtime->coefficients)
         probe.sh[0] = 0.5F;
     EXPECT_EQ(GetLight({0.5F, 0.5F, 0.5F}, kLightProbesRealtime), 0);
-    manager.SetRealtimeCoefficients(&realtime, false);
+    manager.SetRealtimeLight(realtime.Get(), false);
     EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}, kLightProbesRealtime), 0.5F, 1e-5F);
     EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}, kLightProbesAll), 1.5F, 1e-5F);
     EXPECT_EQ(GetLight({0.5F, 0.5F, 0.5F}, kLightProbesAmbient), 0);
-    manager.SetRealtimeCoefficients(nullptr, false);
-    EXPECT_TRUE(manager.GetRealtimeCoefficients());
+    manager.SetRealtimeLight(nullptr, false);
+    EXPECT_TRUE(manager.GetRealtimeLight());
 
     GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
     LightProbeContext frame;
@@ -202,6 +202,9 @@ TEST_F(LightProbesTest, LightAndShadowsAreBlended)
     LightProbeSample sample;
     ASSERT_TRUE(frame.FindTetrahedron({0.25F, 0.5F, 0.5F}, -1, sample));
     EXPECT_NEAR(frame.GetInterpolatedProbe(sample, kLightProbesBaked).sh[0], 1, 1e-5F);
+    manager.ForgetRealtimeLight();
+    realtime = {};
+    EXPECT_NEAR(frame.GetInterpolatedProbe(sample, kLightProbesRealtime).sh[0], 0.5F, 1e-5F) << "scripts keep it, too";
     const Vector4f occlusion = frame.GetInterpolatedProbeOcclusion(sample);
     EXPECT_NEAR(occlusion.z, 0.25F, 1e-5F);
     EXPECT_EQ(occlusion.x, 1);
