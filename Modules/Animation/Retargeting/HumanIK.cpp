@@ -61,11 +61,18 @@ private:
     {
         Float4 eyes{}; // as the head sees them
         if (m_Human.HasBone(kLeftEye) && m_Human.HasBone(kRightEye))
-        {
-            const SkeletonPose& reference = *m_Human.m_SkeletonPose;
-            eyes = (reference[m_Human.GetNode(kLeftEye)].t + reference[m_Human.GetNode(kRightEye)].t) * 0.5F;
-        }
+            eyes = (GetPlaceInHead(kLeftEye) + GetPlaceInHead(kRightEye)) * 0.5F;
         return (m_Global[m_Head] * xform{eyes}).t;
+    }
+    /// At rest. Eyes may hang on joints of the face.
+    Float4 GetPlaceInHead(int32_t bone) const
+    {
+        const SkeletonPose& reference = *m_Human.m_SkeletonPose;
+        const int32_t node = m_Human.GetNode(bone);
+        Float4 place = reference[node].t;
+        for (int32_t i = m_Skeleton.GetParent(node); i > m_Head; i = m_Skeleton.GetParent(i))
+            place = (reference[i] * xform{place}).t;
+        return place;
     }
 
     /// What the head looks at, from a point in it, as far away as the target.

@@ -170,7 +170,7 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
                                             HumanGetGoalRotation(human, *local, goal)};
             wanted.m_GoalArray[goal].m_WeightT = wanted.m_GoalArray[goal].m_WeightR = 1;
         }
-        wanted.m_LookAtPosition = global[human.GetNode(kHead)].t + Float4{Pick(-1, 1), Pick(-1, 1), 3, 0};
+        wanted.m_LookAtPosition = global[human.GetNode(kHead)].t + Float4{Pick(-0.3F, 0.3F), Pick(-0.3F, 0.3F), 1, 0};
         wanted.m_LookAtWeight = Float4{0, 0, 1, 0};
         HumanSolveIK(human, wanted, *local, global);
         SkeletonPoseComputeGlobal(*human.m_Skeleton, *local, global);
@@ -183,8 +183,9 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
         }
         const int32_t head = human.GetNode(kHead);
         const Float4 forward = QuatRotate(QuatMul(global[head].q, human.GetAxes(kHead).m_PostQ), Float4{0, -1, 0, 0});
-        const Float4 toTarget = wanted.m_LookAtPosition - global[head].t;
-        EXPECT_GT(DotLanes3(forward, toTarget)[0] / Length3(toTarget), 0.99F);
+        const Float4 eyes = (global[human.GetNode(kLeftEye)].t + global[human.GetNode(kRightEye)].t) * 0.5F;
+        const Float4 toTarget = wanted.m_LookAtPosition - eyes;
+        EXPECT_GT(DotLanes3(forward, toTarget)[0] / Length3(toTarget), 0.9999F);
     }
 }
 
