@@ -36,6 +36,7 @@ protected:
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
     Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
+    double m_MeasuredSteps = 0; // the clock of fixed steps then
     Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
     Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
 };

@@ -258,6 +258,38 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
     EXPECT_FALSE(source.IsPlaying());
 }
 
+/// Scripts move it at 30 m/s, in frames of 10 ms or in fixed steps of 20 ms.
+TEST_F(AudioSourceTest, HasASteadyPitchHoweverItIsMoved)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.SetSpatialBlend(1);
+    source.SetRolloffMode(-1); // always as loud
+    source.Play();
+    Transform& transform = *source.GetGameObject().GetTransform();
+    TimeManager& time = GetTimeManager();
+    time.SetCaptureDeltaTime(0.01F);
+    for (const bool isMovedInSteps : {false, true})
+    {
+        transform.SetPosition({0, 0, 100});
+        std::vector<float> mix;
+        for (int frame = 0; frame < 30; ++frame)
+        {
+            time.Update(time.GetRealtimeSinceStartup());
+            while (time.StepFixedTime())
+                if (isMovedInSteps)
+                    transform.SetPosition(transform.GetPosition() - Vector3f(0, 0, 0.6F));
+            if (!isMovedInSteps)
+                transform.SetPosition(transform.GetPosition() - Vector3f(0, 0, 0.3F));
+            const std::vector<float> heard = PlayFrames(1);
+            if (frame >= 10)
+                mix.insert(mix.end(), heard.begin(), heard.end());
+        }
+        EXPECT_NEAR(MeasureStereo(mix, 1000 * 370 / 340.0F).first, kCentre, 0.01F) << isMovedInSteps;
+    }
+}
+
 TEST_F(AudioSourceTest, PlaysInTime)
 {
     AudioSource& source = AddSource();

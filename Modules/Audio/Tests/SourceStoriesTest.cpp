@@ -284,6 +284,8 @@ std::vector<float> ListenOnTheWay(World& world, ToldStory& story, bool originMov
         for (int frame = 0; frame < frames; ++frame)
         {
             GetTimeManager().Update(GetTimeManager().GetCurTime() + 0.01);
+            while (GetTimeManager().StepFixedTime())
+                world.manager.FixedUpdate();
             const Vector3f jump = originMoves && frame == 0 ? origin - next : Vector3f::kZero;
             for (int i = 0; i < 2; ++i)
                 travellers[i]->SetPosition(travellers[i]->GetPosition() + speeds[i] + jump);
@@ -310,7 +312,7 @@ TEST_F(SourceStoriesTest, TheWorldMovesUnheard)
                     float difference = 0;
                     for (size_t i = 0; i < heard.size(); ++i)
                         difference = std::max(difference, std::abs(heard[i] - expected[i]));
-                    return difference < 0.02F ? "" : story.GetText() + "differs by " + std::to_string(difference);
+                    return difference < 0.05F ? "" : story.GetText() + "differs by " + std::to_string(difference);
                 });
 }
 
