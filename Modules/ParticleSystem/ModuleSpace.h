@@ -46,3 +46,11 @@ inline Matrix3x3f GetForceSpaceMatrix(const ParticleSystemMainSettings& settings
     }
     return matrix;
 }
+
+/// What a normal is in another space. `back` leads from there to here: where one axis is longer than the others,
+/// surfaces lean another way than directions do.
+inline Vector3f TransformNormal(const Matrix4x4f& back, const Vector3f& normal)
+{
+    const Vector3f there(Dot(back.GetAxis(0), normal), Dot(back.GetAxis(1), normal), Dot(back.GetAxis(2), normal));
+    return NormalizeSafe(there, Vector3f(0, 0, 1));
+}

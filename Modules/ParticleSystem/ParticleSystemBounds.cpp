@@ -169,10 +169,15 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
 
     if (m_State.renderer.stretches)
     {
-        float tail = std::abs(m_State.renderer.velocityScale) * speeds.y;
-        if (speeds.y > 0.000001f)
-            tail += GetHighest(initial.size3D ? initial.startSizeY : initial.startSize) *
-                    std::abs(m_State.renderer.lengthScale);
+        float speed = std::max(std::abs(speeds.x), std::abs(speeds.y));
+        if (modules.velocity.enabled)
+        {
+            const MinMaxAABB withinSecond = modules.velocity.CalculateDisplacementBounds(1, fromWorld);
+            speed += Magnitude(Max(-withinSecond.m_Min, withinSecond.m_Max));
+        }
+        const float tail = std::abs(m_State.renderer.velocityScale) * speed +
+                           GetHighest(initial.size3D ? initial.startSizeY : initial.startSize) *
+                               std::abs(m_State.renderer.lengthScale);
         box.m_Min = box.m_Min - Vector3f::kOne * tail;
         box.m_Max = box.m_Max + Vector3f::kOne * tail;
     }

@@ -156,6 +156,7 @@ AABB& SpriteShapeRenderer::GetLocalAABBForWriting()
 void SpriteShapeRenderer::Prepare(const JobFence& fence, PPtr<Texture2D> shapeTexture,
                                   const dynamic_array<PPtr<Sprite>>& sprites)
 {
+    SyncFence(m_GeometryFence); // scripts may have had another job, which nobody would wait for
     m_GeometryFence = fence;
     m_NewGeometry = kFromScripts;
     SetTextures(shapeTexture, sprites);

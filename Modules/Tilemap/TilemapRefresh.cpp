@@ -80,14 +80,25 @@ void Tilemap::RefreshNow(const CellSet& cells)
         positions.size() >= kFewestCellsAtOnce && TilemapScripting::GetAllTileData(*this, positions, assets, data);
     for (size_t i = 0; i < positions.size(); ++i)
     {
-        // Each script may change the map, and so what the other tiles want to show.
-        RemoveInstantiatedObject(positions[i]);
-        const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(positions[i])); };
-        const PPtr<Object> asset = getAsset();
+        PPtr<Object> asset;
         TileDataNative own;
-        if (hasAll && refresh == m_RefreshCount && static_cast<Object*>(asset))
-            ApplyTileData(positions[i], data[i]);
-        else if (TilemapScripting::GetTileData(*this, positions[i], asset, own))
+        const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(positions[i])); };
+        const auto ask = [&]
+        {
+            asset = getAsset();
+            const bool isKnown = hasAll && refresh == m_RefreshCount && static_cast<Object*>(asset);
+            if (isKnown)
+                own = data[i];
+            return isKnown || TilemapScripting::GetTileData(*this, positions[i], asset, own);
+        };
+        // Each script may change the map, and so what the other tiles want to show. The tile still finds its game
+        // object when it is asked, and is asked again if that one changes the map as it goes.
+        bool hasData = ask();
+        const uint32_t lastRefresh = m_RefreshCount;
+        RemoveInstantiatedObject(positions[i]);
+        if (lastRefresh != m_RefreshCount)
+            hasData = ask();
+        if (hasData)
             ApplyTileData(positions[i], own);
         else
             ReleaseTileData(positions[i]);

@@ -66,7 +66,7 @@ float CoverFrame(vec2 place)
     float outer = CoverCorner(vec2(radius) - edge, vec2(radius), pixel);
     bool isInside = edge.x > border.x && edge.y > border.y;
     float inner = isInside ? CoverCorner(vec2(radius) - edge, vec2(radius) - border, pixel) : 0;
-    return outer * (1 - inner);
+    return max(outer - inner, 0);
 }
 // Of the side that the place is nearest to, by the widths of the borders.
 vec4 GetBorderColor(vec2 place)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/Object.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -32,6 +33,16 @@ void ChangeOneOf(const StorySetting<Owner> (&settings)[kCount], Owner& owner, To
     const int value = story.Pick(4);
     story.Tell("%s of %s becomes %d", setting.name, owner.GetGameObject().GetName(), value);
     setting.set(owner, value);
+}
+
+/// Any object of the class, or null when there is none.
+template <class T>
+T* FindAny(ToldStory& story)
+{
+    dynamic_array<Object*> found;
+    Object::FindObjectsOfType(T::GetClassType(), found, false);
+    const int choice = story.Pick(1000); // the same, whatever was left out before
+    return found.empty() ? nullptr : static_cast<T*>(found[size_t(choice) % found.size()]);
 }
 
 /// The place of a property, for those who ask for its value. Nothing compiles when there is none of the name.

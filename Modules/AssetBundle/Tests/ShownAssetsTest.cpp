@@ -13,6 +13,7 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
+#include <functional>
 
 namespace
 {
@@ -21,6 +22,13 @@ constexpr int kPlaces = 4;
 /// A bundle is closed and opened again while sprites from it are seen.
 struct ShownAssetsTest : testing::Test, SpriteScene
 {
+    enum Look
+    {
+        kUnseen,
+        kSeen,
+        kUnknown ///< somebody has lost the picture, or never had it
+    };
+
     ShownAssetsTest()
     {
         GameData::AssetBundle cards("cards");
@@ -45,18 +53,19 @@ struct ShownAssetsTest : testing::Test, SpriteScene
         CleanupAsyncUploadManager();
     }
 
-    void Open()
+    static AssetBundle* OpenFile(const char* name)
     {
-        auto* load = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, "cards", uint64_t(0), 0u);
-        bundle = load->LoadNow();
+        auto* load = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, name, uint64_t(0), 0u);
+        AssetBundle* opened = load->LoadNow();
         load->Release();
+        return opened;
     }
     void Close(bool destroysAssets)
     {
         UnloadAssetBundle(*std::exchange(bundle, nullptr), destroysAssets);
         for (Card& card : cards)
             if (std::exchange(card.isFromOpenBundle, false) && destroysAssets)
-                card.isSeen = false;
+                card.look = kUnseen;
     }
 
     Sprite* LoadCard() const
@@ -76,7 +85,8 @@ struct ShownAssetsTest : testing::Test, SpriteScene
             if (!bundle)
             {
                 story.Tell("the bundle is opened");
-                return Open();
+                bundle = OpenFile("cards");
+                return;
             }
             story.Tell("the bundle is closed%s", flag ? ", and its assets go" : "");
             return Close(flag);
@@ -85,13 +95,11 @@ struct ShownAssetsTest : testing::Test, SpriteScene
             if (!bundle)
                 return;
             story.Tell("card %d is laid", place);
-            card.renderer->SetSprite(LoadCard());
-            card.isSeen = card.isFromOpenBundle = true;
+            card.Show(LoadCard(), kSeen);
             return;
         case 3:
             story.Tell("card %d is taken away", place);
-            card.renderer->SetSprite(nullptr);
-            card.isSeen = card.isFromOpenBundle = false;
+            card.Show(nullptr, kUnseen);
             return;
         case 4:
             story.Tell("unused assets go");
@@ -112,15 +120,48 @@ struct ShownAssetsTest : testing::Test, SpriteScene
     {
         RenderFrame();
         for (int i = 0; i < kPlaces; ++i)
-            if ((window.GetPixel(25 + 50 * i, 75)[1] == 128) != cards[size_t(i)].isSeen)
-                return "card " + std::to_string(i) + (cards[size_t(i)].isSeen ? " is missing" : " is still there");
+        {
+            const Look look = cards[size_t(i)].look;
+            const bool isSeen = window.GetPixel(25 + 50 * i, 75)[1] == 128;
+            if (look != kUnknown && isSeen != (look == kSeen))
+                return "card " + std::to_string(i) + (isSeen ? " is still there" : " is missing");
+        }
         return "";
+    }
+
+    /// After each change, the cards look as they should.
+    std::string ChangeCards(ToldStory& story, const std::function<void()>& change)
+    {
+        for (int i = 0; i < kPlaces; ++i)
+        {
+            GameObject& object = *CreateActiveGameObjectWithComponents("card", {"Transform", "SpriteRenderer"});
+            object.GetTransform()->SetPosition({float(i) - 1.5F, 0, 0});
+            cards[size_t(i)] = {object.GetComponent<SpriteRenderer>()};
+        }
+        std::string difference;
+        while (story.NextStep() && difference.empty())
+        {
+            change();
+            difference = FindDifference();
+        }
+        for (Card& card : cards)
+            DestroyObjectHighLevel(&card.renderer->GetGameObject());
+        if (bundle)
+            UnloadAssetBundle(*std::exchange(bundle, nullptr), true);
+        return difference;
     }
 
     struct Card
     {
+        void Show(Sprite* sprite, Look itsLook)
+        {
+            renderer->SetSprite(sprite);
+            look = itsLook;
+            isFromOpenBundle = sprite != nullptr;
+        }
+
         SpriteRenderer* renderer = nullptr;
-        bool isSeen = false;
+        Look look = kUnseen;
         bool isFromOpenBundle = false;
     };
     std::array<Card, kPlaces> cards;
@@ -129,40 +170,13 @@ struct ShownAssetsTest : testing::Test, SpriteScene
 
 TEST_F(ShownAssetsTest, StayWhileTheirBundleIsOpenedAgain)
 {
-    TellStories(
-        {.count = 20, .length = 25},
-        [this](ToldStory& story)
-        {
-            for (int i = 0; i < kPlaces; ++i)
-            {
-                GameObject& object = *CreateActiveGameObjectWithComponents("card", {"Transform", "SpriteRenderer"});
-                object.GetTransform()->SetPosition({float(i) - 1.5F, 0, 0});
-                cards[size_t(i)] = {object.GetComponent<SpriteRenderer>()};
-            }
-            std::string difference;
-            while (story.NextStep() && difference.empty())
-            {
-                Change(story);
-                difference = FindDifference();
-            }
-            for (Card& card : cards)
-                DestroyObjectHighLevel(&card.renderer->GetGameObject());
-            if (bundle)
-                UnloadAssetBundle(*std::exchange(bundle, nullptr), true);
-            return difference;
-        });
+    TellStories({.count = 20, .length = 25},
+                [this](ToldStory& story) { return ChangeCards(story, [&] { Change(story); }); });
 }
 
 /// Sprites from one bundle have their picture in another one.
 struct SharedPicturesTest : ShownAssetsTest
 {
-    enum Look
-    {
-        kUnseen,
-        kSeen,
-        kUnknown ///< somebody has lost the picture, or never had it
-    };
-
     SharedPicturesTest()
     {
         GameData::AssetBundle faces("faces"), decks("decks");
@@ -177,18 +191,11 @@ struct SharedPicturesTest : ShownAssetsTest
         folder.Write("decks", decks.ToArchive().Bytes());
     }
 
-    static AssetBundle* OpenFile(const char* name)
-    {
-        auto* load = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, name, uint64_t(0), 0u);
-        AssetBundle* opened = load->LoadNow();
-        load->Release();
-        return opened;
-    }
-
     void ChangeShared(ToldStory& story)
     {
         const int place = story.Pick(kPlaces), kind = story.Pick(9);
         const bool flag = story.Toss();
+        Card& card = cards[size_t(place)];
         if (kind < 2)
         {
             story.Tell("the pictures are %s%s", faces ? "closed" : "opened", faces && flag ? " and destroyed" : "");
@@ -198,40 +205,29 @@ struct SharedPicturesTest : ShownAssetsTest
             {
                 UnloadAssetBundle(*std::exchange(faces, nullptr), flag);
                 isSpriteSound &= !flag;
-                for (Look& look : looks)
-                    look = flag && look == kSeen ? kUnknown : look;
+                for (Card& each : cards)
+                    if (flag && each.look == kSeen)
+                        each.look = kUnknown;
             }
         }
         else if (kind < 4)
         {
             story.Tell("the cards are %s%s", bundle ? "closed" : "opened", bundle && flag ? " and destroyed" : "");
-            if (!bundle)
-            {
-                bundle = OpenFile("decks");
-                isSpriteSound = true;
-            }
-            else
-            {
-                UnloadAssetBundle(*std::exchange(bundle, nullptr), flag);
-                for (int i = 0; i < kPlaces; ++i)
-                    if (std::exchange(isFromOpenBundle[size_t(i)], false) && flag)
-                        looks[size_t(i)] = kUnseen;
-            }
+            if (bundle)
+                return Close(flag);
+            bundle = OpenFile("decks");
+            isSpriteSound = true;
         }
         else if (kind < 6 && bundle)
         {
             story.Tell("card %d is laid", place);
             isSpriteSound &= faces != nullptr;
-            cards[size_t(place)].renderer->SetSprite(LoadCard());
-            looks[size_t(place)] = isSpriteSound ? kSeen : kUnknown;
-            isFromOpenBundle[size_t(place)] = true;
+            card.Show(LoadCard(), isSpriteSound ? kSeen : kUnknown);
         }
         else if (kind == 6)
         {
             story.Tell("card %d is taken away", place);
-            cards[size_t(place)].renderer->SetSprite(nullptr);
-            looks[size_t(place)] = kUnseen;
-            isFromOpenBundle[size_t(place)] = false;
+            card.Show(nullptr, kUnseen);
         }
         else if (kind == 7)
         {
@@ -242,46 +238,19 @@ struct SharedPicturesTest : ShownAssetsTest
 
     AssetBundle* faces = nullptr;
     bool isSpriteSound = true; // the open bundle's, which has found its picture, or will
-    std::array<Look, kPlaces> looks = {};
-    std::array<bool, kPlaces> isFromOpenBundle = {};
 };
 
 TEST_F(SharedPicturesTest, StayWhileBundlesComeAndGo)
 {
-    TellStories(
-        {.count = 20, .length = 30},
-        [this](ToldStory& story)
-        {
-            looks = {};
-            isFromOpenBundle = {};
-            for (int i = 0; i < kPlaces; ++i)
-            {
-                GameObject& object = *CreateActiveGameObjectWithComponents("card", {"Transform", "SpriteRenderer"});
-                object.GetTransform()->SetPosition({float(i) - 1.5F, 0, 0});
-                cards[size_t(i)] = {object.GetComponent<SpriteRenderer>()};
-            }
-            std::string difference;
-            while (story.NextStep() && difference.empty())
-            {
-                ChangeShared(story);
-                RenderFrame();
-                for (int i = 0; i < kPlaces; ++i)
+    TellStories({.count = 20, .length = 30},
+                [this](ToldStory& story)
                 {
-                    const bool isSeen = window.GetPixel(25 + 50 * i, 75)[1] == 128;
-                    if (looks[size_t(i)] == kUnknown)
-                        story.Tell("  %d: %s", i, isSeen ? "seen" : "unseen");
-                    else if (isSeen != looks[size_t(i)])
-                        difference = "card " + std::to_string(i) + (isSeen ? " is still there" : " is missing");
-                }
-            }
-            for (Card& card : cards)
-                DestroyObjectHighLevel(&card.renderer->GetGameObject());
-            for (AssetBundle** each : {&bundle, &faces})
-                if (*each)
-                    UnloadAssetBundle(*std::exchange(*each, nullptr), true);
-            UnloadUnusedAssets();
-            return difference;
-        });
+                    const std::string difference = ChangeCards(story, [&] { ChangeShared(story); });
+                    if (faces)
+                        UnloadAssetBundle(*std::exchange(faces, nullptr), true);
+                    UnloadUnusedAssets();
+                    return difference;
+                });
 }
 
 /// Those of terrains have such values.

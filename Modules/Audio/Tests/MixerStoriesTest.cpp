@@ -19,8 +19,13 @@ constexpr const char* kSources[] = {"Radio", "Bird", "Drum"};
 constexpr float kTones[] = {1000, 3000, 2000};
 constexpr const char* kGroups[] = {"Master", "Music", "Drums", "Voices", "Hall", nullptr}; // null: no mixer
 constexpr const char* kSnapshots[] = {"Day", "Night", "Storm"};
-constexpr const char* kParameters[] = {"Volume", "Wet", "Cutoff", "Ratio", "Duck", "Ducking", "Echo", "Pitch"};
 constexpr float kLevels[] = {-80, -20, -6, 0, 3};
+constexpr struct
+{
+    const char* name;
+    float atZero = 0, perLevel = 1; ///< its values
+} kParameters[] = {{"Volume"},  {"Wet"},  {"Cutoff", 3000, 30}, {"Ratio", 4, -1}, {"Duck"},
+                   {"Ducking"}, {"Echo"}, {"Pitch", 1, 0.01F}};
 
 /// What scripts have made of the mixer, and of the sources that play into it.
 struct Settings
@@ -136,9 +141,9 @@ struct MixerStoriesTest : testing::Test, MixerSystem
     {
         settings.parameters[parameter] = value;
         if (value)
-            FindMixer().SetFloat(kParameters[parameter], *value);
+            FindMixer().SetFloat(kParameters[parameter].name, *value);
         else
-            FindMixer().ClearFloat(kParameters[parameter]);
+            FindMixer().ClearFloat(kParameters[parameter].name);
     }
     /// They go on as they were.
     void ChangeDevice()
@@ -216,18 +221,15 @@ void (*const kEvents[])(World& world, ToldStory& story) = {
     [](World& world, ToldStory& story)
     {
         const int parameter = story.Pick(int(std::size(kParameters)));
-        const float level = story.Pick(kLevels);
-        const float value = parameter == 2   ? 3000 + 30 * level
-                            : parameter == 3 ? 1 + std::abs(level)
-                            : parameter == 7 ? 1 + level / 100
-                                             : level;
-        story.Tell("%s is set to %g", kParameters[parameter], value);
+        const auto& [name, atZero, perLevel] = kParameters[parameter];
+        const float value = atZero + perLevel * story.Pick(kLevels);
+        story.Tell("%s is set to %g", name, value);
         world.Set(size_t(parameter), value);
     },
     [](World& world, ToldStory& story)
     {
         const int parameter = story.Pick(int(std::size(kParameters)));
-        story.Tell("%s is cleared", kParameters[parameter]);
+        story.Tell("%s is cleared", kParameters[parameter].name);
         world.Set(size_t(parameter), {});
     },
     [](World& world, ToldStory& story)
@@ -274,7 +276,7 @@ void (*const kEvents[])(World& world, ToldStory& story) = {
     {
         story.Tell("the mixer is asked");
         float value;
-        World::FindMixer().GetFloat(story.Pick(kParameters), value);
+        World::FindMixer().GetFloat(story.Pick(kParameters).name, value);
         World::FindMixer().GetAbsoluteAudibilityFromGroup(World::FindGroup(story.Pick(5)));
     },
 };

@@ -35,14 +35,6 @@ struct SharedSoundStoriesTest : testing::Test, MixerSystem
         Object::FindObjectsOfType(T::GetClassType(), found, false);
         return found;
     }
-    /// Null when there is none.
-    template <class T>
-    static T* FindAny(ToldStory& story)
-    {
-        const dynamic_array<Object*> found = FindAll<T>();
-        const int choice = story.Pick(1000); // the same, whatever was left out before
-        return found.empty() ? nullptr : static_cast<T*>(found[size_t(choice) % found.size()]);
-    }
     template <class T>
     static void DestroyAll()
     {

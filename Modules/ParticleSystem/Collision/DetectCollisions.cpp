@@ -1,4 +1,5 @@
 #include "Modules/ParticleSystem/Collision/CollisionModule.h"
+#include "Modules/ParticleSystem/ModuleSpace.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -44,7 +45,7 @@ void TakeToSimulation(const ParticleSystemUpdateContext& context, ParticleCollis
     if (context.settings.IsInWorldSpace())
         return;
     hit.position = context.state.worldToLocal.MultiplyPoint3(hit.position);
-    hit.normal = NormalizeSafe(context.state.worldToLocal.MultiplyVector3(hit.normal), Vector3f(0, 0, 1));
+    hit.normal = TransformNormal(context.state.localToWorld, hit.normal);
 }
 
 /// Those that ask the physics in this step. The others ask their memory.
@@ -137,10 +138,9 @@ void CollisionModule::Prepare(ParticleSystemUpdateContext& context)
         Vector3f point = transform->GetPosition();
         if (!isInWorld)
         {
-            normal = context.state.worldToLocal.MultiplyVector3(normal);
+            normal = TransformNormal(context.state.localToWorld, normal);
             point = context.state.worldToLocal.MultiplyPoint3(point);
         }
-        normal = NormalizeSafe(normal, Vector3f(0, 0, 1));
         context.collisionPlanes.push_back({{normal, -Dot(normal, point)}, transform->GetInstanceID()});
     }
 }

@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/Collision/CollisionModule.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
+#include "Modules/ParticleSystem/ModuleSpace.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
 
@@ -21,11 +22,17 @@ bool HasCrossed(ParticleCollision& hit, const Vector3f& position, const Vector3f
     return time >= 0 && time <= 1;
 }
 
-/// What goes on behind a surface comes back from it: `bounce` of it, and along the surface all.
-Vector3f Reflect(const Vector3f& v, const Vector3f& normal, float bounce, float damping)
+struct Surface
 {
-    const Vector3f reflected = (v - normal * (2 * Dot(v, normal))) * damping;
-    return reflected - normal * (Dot(normal, reflected) * (1 - bounce));
+    Vector3f normal;
+    Vector3f away; ///< as far as the normal, but straight away from the surface in the world
+};
+
+/// What goes on behind a surface comes back from it: `bounce` of it, and along the surface all.
+Vector3f Reflect(const Vector3f& v, const Surface& surface, float bounce, float damping)
+{
+    const Vector3f reflected = (v - surface.away * (2 * Dot(v, surface.normal))) * damping;
+    return reflected - surface.away * (Dot(surface.normal, reflected) * (1 - bounce));
 }
 } // namespace
 
@@ -47,7 +54,7 @@ void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps
     }
 
     ParticleBuffer& particles = context.particles;
-    const Matrix4x4f& toWorld = context.state.localToWorld;
+    const Matrix4x4f &toWorld = context.state.localToWorld, &fromWorld = context.state.worldToLocal;
     const bool isInWorld = context.settings.IsInWorldSpace();
     for (size_t j = hits.size(); j-- > 0;)
     {
@@ -67,18 +74,24 @@ void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps
         const float speed = Magnitude(velocity);
         if (age > 100 || speed < minKillSpeed || speed > maxKillSpeed)
             age = ParticleBuffer::kDeadAge;
-        particles.position.Set(
-            i, hit.position + Reflect(position - hit.position, hit.normal, loss.bounce[lane], loss.damping[lane]));
-        const Vector3f left = Reflect(velocity, hit.normal, loss.bounce[lane], loss.damping[lane]);
+        const Vector3f normalInWorld = isInWorld ? hit.normal : TransformNormal(fromWorld, hit.normal);
+        Surface surface = {hit.normal, hit.normal};
+        if (!isInWorld)
+        {
+            const Vector3f away = fromWorld.MultiplyVector3(normalInWorld);
+            surface.away = away / Dot(away, hit.normal);
+        }
+        particles.position.Set(i, hit.position +
+                                      Reflect(position - hit.position, surface, loss.bounce[lane], loss.damping[lane]));
+        const Vector3f left = Reflect(velocity, surface, loss.bounce[lane], loss.damping[lane]);
         particles.velocity.Set(i, (speedFactor != 0 ? left / speedFactor : Vector3f::kZero) - animated);
         if (!wasAlive)
             continue;
         EmitSubEmittersOfType(context, SubEmitterType::kCollision, i, std::clamp(age * 0.01f, 0.0f, 1.0f));
         if (particles.hasPendingCollisionEvents && hit.colliderID != 0)
-            particles.collisionEvents.push_back({isInWorld ? hit.position : toWorld.MultiplyPoint3(hit.position),
-                                                 isInWorld ? hit.normal : toWorld.MultiplyVector3(hit.normal),
-                                                 isInWorld ? velocity : toWorld.MultiplyVector3(velocity),
-                                                 hit.colliderID, hit.bodyID});
+            particles.collisionEvents.push_back(
+                {isInWorld ? hit.position : toWorld.MultiplyPoint3(hit.position), normalInWorld,
+                 isInWorld ? velocity : toWorld.MultiplyVector3(velocity), hit.colliderID, hit.bodyID});
     }
     std::stable_sort(particles.collisionEvents.begin(), particles.collisionEvents.end(),
                      [](const ParticleCollisionEvent& a, const ParticleCollisionEvent& b)

@@ -56,6 +56,29 @@ TEST_F(ParticleMotionTest, ASparkBouncesOffTheGround)
     }
 }
 
+TEST_F(ParticleMotionTest, SparksOfAWideTiltedEmitterMeetTheSameGround)
+{
+    Vector3f places[2];
+    for (const bool isInWorld : {false, true})
+    {
+        ParticleSystem& system = MakeSystem("spark", {0, 2, 0});
+        system.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion(Vector3f(1.2f, 0.5f, 0.4f)));
+        system.GetGameObject().GetTransform()->SetLocalScale({3, 1, 1});
+        system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace(isInWorld);
+        ParticleSystemModules& modules = system.GetModules();
+        modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.001f);
+        modules.collision.enabled = true;
+        modules.collision.planes.push_back(PPtr<Transform>(MakeGameObject("ground", Vector3f::kZero).GetTransform()));
+        SetBurst(system, 1);
+        Restart(system);
+        RunFrames(50);
+        places[isInWorld] =
+            isInWorld ? GetPlace(system) : system.GetState().localToWorld.MultiplyPoint3(GetPlace(system));
+    }
+    EXPECT_GT(places[1].y, 2);
+    EXPECT_LT(Magnitude(places[1] - places[0]), 0.01f);
+}
+
 TEST_F(ParticleMotionTest, OrbitsAreRound)
 {
     ParticleSystem& system = MakeParticle();

@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -178,6 +179,23 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
                 const float place = particles.position.Get(i)[axis];
                 ASSERT_TRUE(place > bounds.m_Min[axis] - 0.02f && place < bounds.m_Max[axis] + 0.02f) << run;
             }
+    }
+}
+
+/// They reach back beyond the place where the particle was born.
+TEST_F(ParticleShapeTest, EstimatedBoundsHoldTheTailsOfRain)
+{
+    for (const bool isFallingByModule : {false, true})
+    {
+        ParticleSystem& system = MakeSystem();
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::renderMode, ParticleRenderMode::kStretch);
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::velocityScale, 1.0f);
+        ParticleSystemModules& modules = system.GetModules();
+        modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, isFallingByModule ? 0 : -8);
+        modules.velocity.enabled = isFallingByModule;
+        modules.velocity.z.Reset(MinMaxCurve::kConstant, -8);
+        Restart(system);
+        EXPECT_GT(system.GetState().bounds.m_Max.z, 8) << isFallingByModule;
     }
 }
 

@@ -8,8 +8,11 @@
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/StoryCast.h"
 
+#include <atomic>
+#include <chrono>
 #include <cmath>
 #include <limits>
+#include <thread>
 
 namespace
 {
@@ -166,6 +169,21 @@ TEST_F(SpriteShapeTest, ScriptsMakeThem)
     RenderFrame();
     EXPECT_NE(window.GetPixel(35, 60), (Pixel{255, 0, 0, 255}));
     EXPECT_EQ(window.GetPixel(150, 75), (Pixel{0, 255, 0, 255}));
+}
+
+TEST_F(SpriteShapeTest, NoJobOfScriptsIsForgotten)
+{
+    auto& renderer = Add<SpriteShapeRenderer>(MakeGameObject("shape", Vector3f::kZero));
+    std::atomic<bool> isDone = false;
+    const auto write = [](void* done)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        *static_cast<std::atomic<bool>*>(done) = true;
+    };
+    renderer.Prepare(ScheduleJob(write, &isDone), {}, {});
+    renderer.Prepare({}, {}, {});
+    renderer.GetScriptedShape();
+    EXPECT_TRUE(isDone);
 }
 
 TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)

@@ -39,6 +39,17 @@ TEST_F(ToolkitPanelTest, ElementsMayDrawAtOnce)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(ToolkitPanelTest, NothingIsSeenOfBordersWithoutWidth)
+{
+    RunScript("Game.ToolkitPanel", "ShowTopBorder");
+    Repaint();
+    const OffscreenDevice::Pixel background = window.GetPixel(0, 0);
+    EXPECT_NE(window.GetPixel(70, 177), background);
+    for (int y = 75; y < 130; ++y)
+        for (int x = 15; x < 125; ++x)
+            EXPECT_EQ(window.GetPixel(x, y), background) << x << ", " << y;
+}
+
 TEST_F(ToolkitPanelTest, LiesBetweenCanvasesAndTheImmediateGUI)
 {
     SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());

@@ -167,6 +167,13 @@ static bool WriteVertices(DynamicVBO& vbo, const Edge (&columns)[4], const Edge 
     return true;
 }
 
+/// Borders that are larger than their rectangle become smaller together, so that nothing sticks out of it.
+static float GetBorderScale(int32_t first, int32_t second, float size)
+{
+    const float borders = float(first) + float(second);
+    return size >= 0 && borders > size ? size / borders : 1;
+}
+
 static bool WriteGeometry(DynamicVBO& vbo, const GUITexture& gui)
 {
     const Texture& texture = *gui.texture;
@@ -182,8 +189,10 @@ static bool WriteGeometry(DynamicVBO& vbo, const GUITexture& gui)
     const auto& borders = gui.borders;
     if ((borders.left | borders.right | borders.top | borders.bottom) == 0)
         return WriteVertices(vbo, {firstColumn, lastColumn}, {firstRow, lastRow}, 2, color);
-    const Vector2f inner1 = GUIAlignToDevicePixel(Vector2f(left + borders.left, bottom - borders.bottom));
-    const Vector2f inner2 = GUIAlignToDevicePixel(Vector2f(right - borders.right, top + borders.top));
+    const float x = GetBorderScale(borders.left, borders.right, rect.width);
+    const float y = GetBorderScale(borders.top, borders.bottom, rect.height);
+    const Vector2f inner1 = GUIAlignToDevicePixel(Vector2f(left + borders.left * x, bottom - borders.bottom * y));
+    const Vector2f inner2 = GUIAlignToDevicePixel(Vector2f(right - borders.right * x, top + borders.top * y));
     return WriteVertices(vbo,
                          {firstColumn,
                           {inner1.x, firstColumn.texCoord + borders.left * texelX},

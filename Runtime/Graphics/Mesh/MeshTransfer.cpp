@@ -194,7 +194,7 @@ void Mesh::Transfer(TransferFunction& transfer)
     }
     if constexpr (TransferFunction::kIsWriting)
     {
-        if (m_BonesAABB.size() != m_SharedData->bindPoses.size())
+        if (!IsBonesAABBKnown())
             UpdateBonesAABB();
         if (m_MeshCompression > CompressedMesh::kMaxLevel ||
             (m_MeshCompression != 0 && !CompressedMesh::CanCompress(*this)))

@@ -86,6 +86,8 @@ struct Lamp : TileBase
         if (s_Other)
             std::exchange(s_Other, nullptr)->SetTile(cell, this);
         data.colliderType = map->GetTile(cell) == this ? TileColliderType::kGrid : TileColliderType::kNone;
+        if (s_Home)
+            s_LastLight = s_Home->GetInstantiatedObject(cell);
         data.gameObject = s_Light->GetInstanceID();
     }
     bool StartUp(const Vector3Int& cell, ITilemap*, GameObject* instance) override
@@ -95,7 +97,8 @@ struct Lamp : TileBase
     }
 
     static inline Tilemap* s_Other;
-    static inline GameObject* s_Light;
+    static inline Tilemap* s_Home;
+    static inline GameObject *s_Light, *s_LastLight;
     static inline std::string s_Started;
 };
 const auto s_Lamp =
@@ -122,6 +125,12 @@ void CheckObjects()
     GameObject* light = map->GetInstantiatedObject({2, 3});
     Expect(light->GetTransform()->GetParent() == map->GetTransform());
     Expect(light->GetTransform()->GetPosition() == Vector3{2.5F, 3.5F, 0});
+
+    Lamp::s_Home = map;
+    map->RefreshTile({2, 3});
+    Expect(Lamp::s_LastLight == light); // it may say how the tile looks
+    Lamp::s_Home = nullptr;
+    light = map->GetInstantiatedObject({2, 3});
 
     Tilemap* clone = Object::Instantiate(map);
     GameObject* copy = clone->GetInstantiatedObject({2, 3});

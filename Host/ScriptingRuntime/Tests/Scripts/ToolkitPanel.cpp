@@ -170,6 +170,21 @@ void ShowStylePainter()
     New<GameObject>("painter")->AddComponent<StylePainter>();
 }
 
+/// An element with round corners and a border at its top only.
+struct TopBorder : MonoBehaviour
+{
+    void OnGUI()
+    {
+        if (Event::GetCurrent()->GetRawType() == EventType::Repaint)
+            ImmediateStylePainter::DrawRect({20, 20, 100, 100}, {1, 1, 1, 1}, {0, 6, 0, 0}, {20, 20, 20, 20});
+    }
+};
+
+void ShowTopBorder()
+{
+    New<GameObject>("border")->AddComponent<TopBorder>();
+}
+
 void CheckTexts()
 {
     TextNativeSettings settings;
@@ -276,6 +291,7 @@ void ForgetCameras()
 }
 
 const auto s_StylePainter = Class<StylePainter, MonoBehaviour>("Game.StylePainter");
+const auto s_TopBorder = Class<TopBorder, MonoBehaviour>("Game.TopBorder");
 const auto s_PanelShow = Class<PanelShow, MonoBehaviour>("Game.PanelShow");
 const auto s_Label = Class<Label, Yoga::Measured>("Game.MeasuredLabel");
 const auto s_ToolkitPanel = Class<void>("Game.ToolkitPanel")
@@ -283,6 +299,7 @@ const auto s_ToolkitPanel = Class<void>("Game.ToolkitPanel")
                                 .StaticMethod("StartDrawing", &StartDrawing)
                                 .StaticMethod("Stop", &Stop)
                                 .StaticMethod("ShowStylePainter", &ShowStylePainter)
+                                .StaticMethod("ShowTopBorder", &ShowTopBorder)
                                 .StaticMethod("CheckTexts", &CheckTexts)
                                 .StaticMethod("CheckLayout", &CheckLayout)
                                 .StaticMethod("WatchCameras", &WatchCameras)

@@ -65,7 +65,8 @@ Mat33 PhysicsSliderJoint2D::GetMatrix() const
 }
 
 /// The nearer limit holds already before it is reached: else whatever presses against it would be fast for a step, and
-/// throw off what lies on the body.
+/// throw off what lies on the body. The farther one doesn't: short kickers go from end to end in one step, and kick at
+/// full speed.
 void PhysicsSliderJoint2D::UpdateLimitState(float translation, float inverseDt)
 {
     const SolverLimitState2D old = m_LimitState;

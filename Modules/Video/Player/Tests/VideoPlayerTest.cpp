@@ -852,15 +852,6 @@ TEST_F(FilmSoundTest, LoopsHaveNoGap)
 
 namespace
 {
-template <class T>
-T* FindAny(ToldStory& story)
-{
-    dynamic_array<Object*> found;
-    Object::FindObjectsOfType(T::GetClassType(), found, false);
-    const int choice = story.Pick(1000); // the same, whatever was left out before
-    return found.empty() ? nullptr : static_cast<T*>(found[size_t(choice) % found.size()]);
-}
-
 const StorySetting<VideoPlayer> kDeeds[] = {
     {"play", [](VideoPlayer& player, int) { player.Play(); }},
     {"pause", [](VideoPlayer& player, int) { player.Pause(); }},

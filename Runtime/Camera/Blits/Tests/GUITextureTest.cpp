@@ -54,6 +54,14 @@ TEST_F(GUITextureTest, BordersKeepTheirWidth)
                               "Material=Hidden/Internal-GUITexture, npasses=1\n");
 }
 
+TEST_F(GUITextureTest, BordersFitIntoSmallRectangles)
+{
+    DrawGUITexture({.rect = Rectf(20, 20, 1, 1), .texture = &texture, .borders = {2, 2, 2, 2}, .color = asItIs});
+    for (int y = 16; y < 26; ++y)
+        for (int x = 16; x < 26; ++x)
+            EXPECT_EQ(window.GetPixel(x, y) != kBlack, x == 20 && y == 20) << x << ", " << y;
+}
+
 TEST_F(GUITextureTest, EdgesLieOnPixels)
 {
     SetGUIScreenSize({100, 100});

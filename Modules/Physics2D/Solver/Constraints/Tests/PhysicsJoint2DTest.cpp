@@ -123,6 +123,11 @@ TEST_F(PhysicsJoint2DTest, SliderIsNotFastWhereItsLimitStopsIt)
         slider->SetLimits(-0.001F, 1);
         slider->SetMotorSpeed(-10);
     }
+
+    slider->SetLimits(0, 0.05F);
+    slider->SetMotorSpeed(10);
+    Step();
+    EXPECT_FLOAT_EQ(body->linearVelocity.y, 10) << "short kickers kick as well as long ones";
 }
 
 TEST_F(PhysicsJoint2DTest, WheelRollsAndIsSprung)
