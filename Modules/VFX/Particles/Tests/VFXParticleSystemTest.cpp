@@ -130,6 +130,32 @@ TEST_F(VFXParticleSystemTest, DrawsEffectsTogetherAsAlone)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VFXParticleSystemTest, MirroredEffectsShowTheirFronts)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 4, -5}}), GameData::OrthographicCamera(8));
+    LoadScene(scene);
+    material.SetEnableInstancingVariants(true);
+    Picture pictures[2];
+    for (const bool showsBacks : {false, true})
+    {
+        constexpr float kCullNothing = 0, kCullBacks = 2;
+        material.SetFloat(FastPropertyName("_Culling"), showsBacks ? kCullNothing : kCullBacks);
+        VisualEffectAsset& asset = MakeAsset(MakeLanterns().stored);
+        VisualEffect* const effects[] = {&MakeEffect(asset), &MakeEffect(asset)};
+        effects[1]->GetGameObject().GetComponent<Transform>()->SetLocalScale(Vector3f(-1, 1, 1));
+        Frame(0);
+        for (VisualEffect* effect : effects)
+            AskForMore(*effect, 64);
+        Frame(0);
+        RenderFrame();
+        pictures[showsBacks] = window.GetPicture();
+        for (VisualEffect* effect : effects)
+            DestroyObjectImmediate(&effect->GetGameObject());
+    }
+    EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
 TEST_F(VFXParticleSystemTest, TellsEffectsApartByTheMeshesThatTheyRead)
 {
     StoredEffect stored;
