@@ -377,6 +377,34 @@ TEST_F(VFXMeshesTest, AreDrawn)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VFXMeshesTest, HaveTheirPlaceWhateverTheMaterialAllows)
+{
+    Add<Camera>(MakeGameObject("Eye", {1, 1, -3})).SetClearFlags(kCameraClearSolidColor);
+    Material& white = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+    Picture pictures[2];
+    for (const bool allowsInstances : {false, true})
+    {
+        white.SetEnableInstancingVariants(allowsInstances);
+        StoredEffect stored;
+        GameData::Field& system = stored.AddSystem(kVFXSystemMesh, "Square");
+        StoredEffect::AddTask(system, kVFXTaskMeshOutput)["processor"] = ParticleEffect::Refer(white);
+        StoredEffect::Map(system["values"], "mesh",
+                          stored.Add(kVFXValueMesh, "m_NamedObject", ParticleEffect::Refer(square)));
+        const int transform = stored.AddExpression(kVFXValueMatrix4x4);
+        StoredEffect::Map(system["values"], "transform", transform);
+        StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Place", transform);
+        VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+        Matrix4x4f place;
+        place.SetScale(Vector3f(2, 2, 2));
+        effect.GetValueStore().Set(effect.GetExposedValues().rows[0].valueIndex, place);
+        Frame(0);
+        RenderFrame();
+        pictures[allowsInstances] = window.GetPicture();
+        DestroyObjectImmediate(&effect.GetGameObject());
+    }
+    EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
 struct VFXEyesTest : VFXMeshesTest, VRPlayer
 {
     VFXEyesTest() : VRPlayer({"MockHMD"}) { AddEngineShader("BlitTexArraySlice"); }
