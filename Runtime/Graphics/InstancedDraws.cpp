@@ -119,17 +119,20 @@ const DrawMeshData& GetNodeMesh(const RenderNode& node)
     return *static_cast<const DrawMeshData*>(node.drawData);
 }
 
+void ApplyPlaceOfInstances(GfxDevice& device, const InstancingLayout& layout, const RenderNode& first)
+{
+    if (layout.HasMatrices())
+        device.SetOddNegativeScale((first.transformType & kTransformTypeNegativeScale) != 0);
+    else
+        device.SetWorldMatrixAndType(first.worldMatrix, first.transformType, &first);
+}
+
 void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& batch,
                               uint32_t channels, const DrawMeshData& (*getMesh)(const RenderNode&))
 {
     const ProfilerMarker::AutoSample sample(s_DrawInstanced);
     const InstancingLayout& layout = *batch.instancing;
-    const RenderNode& firstNode = queue.GetNode(batch.items[0].node);
-    if (layout.HasMatrices())
-        device.SetOddNegativeScale((firstNode.transformType & kTransformTypeNegativeScale) != 0);
-    else
-        device.SetWorldMatrixAndType(firstNode.worldMatrix, firstNode.transformType, &firstNode);
-
+    ApplyPlaceOfInstances(device, layout, queue.GetNode(batch.items[0].node));
     InstanceList instances = {&queue.GetNode(0), batch.items, batch.instanceVectors, layout.GetVectorsPerInstance()};
     instances.previousMatrixFrame = batch.previousMatrixFrame;
     instances.materials = batch.materials;

@@ -11,6 +11,8 @@ struct DrawMeshData;
 
 /// Nodes whose draw data is a DrawMeshData have this one.
 const DrawMeshData& GetNodeMesh(const RenderNode& node);
+/// What a batch has in common: all are mirrored, or none. Without matrices of their own all stand at one place.
+void ApplyPlaceOfInstances(GfxDevice& device, const InstancingLayout& layout, const RenderNode& first);
 /// Renderers that share a pass. Those that follow each other with the same mesh are one draw.
 void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& batch,
                               uint32_t channels, const DrawMeshData& (*getMesh)(const RenderNode&) = &GetNodeMesh);

@@ -173,6 +173,7 @@ VFXMeshSystem::VFXMeshSystem(VisualEffect& owner, uint32_t systemIndex)
         const VFXMapping* const castsShadows = FindMapping(task.params, s_CastShadows);
         material->SetShaderPassEnabled(s_ShadowCaster, !castsShadows || castsShadows->index != 0);
         material->SetShaderPassEnabled(s_MotionVectors, false);
+        material->SetEnableInstancingVariants(false); // instances have the effect's place, without the transform
         m_Materials.emplace_back(material);
     }
 }

@@ -148,20 +148,18 @@ void DrawInstances(GfxDevice& device, const RenderNodeQueue& queue, const Render
 void DrawNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
 {
     GfxDevice& device = *GetGfxDevice();
-    const auto setPlace = [&](const RenderNode& node)
-    { device.SetWorldMatrixAndType(node.worldMatrix, node.transformType, &node); };
     if (!batch.instancing)
     {
         for (uint32_t i = 0; i < batch.count; ++i)
         {
-            setPlace(queue.GetNode(batch.items[i].node));
+            const RenderNode& node = queue.GetNode(batch.items[i].node);
+            device.SetWorldMatrixAndType(node.worldMatrix, node.transformType, &node);
             DrawNode(queue, batch.items[i], channels);
         }
         return;
     }
     const InstancingLayout& layout = *batch.instancing;
-    if (!layout.HasMatrices())
-        setPlace(queue.GetNode(batch.items[0].node));
+    ApplyPlaceOfInstances(device, layout, queue.GetNode(batch.items[0].node));
     InstanceList instances = {&queue.GetNode(0), batch.items, batch.instanceVectors, layout.GetVectorsPerInstance()};
     instances.previousMatrixFrame = batch.previousMatrixFrame;
     instances.materials = batch.materials;

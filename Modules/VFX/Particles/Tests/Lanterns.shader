@@ -1,8 +1,9 @@
 // Squares whose places lie in a buffer: of an effect in a batch, with four corners each.
 #pragma shader Lanterns
 #pragma property _InstanceIndex float 0
+#pragma property _Culling float 0
 #pragma pass
-#pragma state culling Off
+#pragma state culling [_Culling]
 #pragma keywords _ INSTANCING_ON
 #pragma vertex
 layout(std430, binding = 0) readonly buffer attributeBuffer { vec4 lanterns[]; };

@@ -130,6 +130,32 @@ TEST_F(VFXParticleSystemTest, DrawsEffectsTogetherAsAlone)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VFXParticleSystemTest, MirroredEffectsShowTheirFronts)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 4, -5}}), GameData::OrthographicCamera(8));
+    LoadScene(scene);
+    material.SetEnableInstancingVariants(true);
+    Picture pictures[2];
+    for (const bool showsBacks : {false, true})
+    {
+        constexpr float kCullNothing = 0, kCullBacks = 2;
+        material.SetFloat(FastPropertyName("_Culling"), showsBacks ? kCullNothing : kCullBacks);
+        VisualEffectAsset& asset = MakeAsset(MakeLanterns().stored);
+        VisualEffect* const effects[] = {&MakeEffect(asset), &MakeEffect(asset)};
+        effects[1]->GetGameObject().GetComponent<Transform>()->SetLocalScale(Vector3f(-1, 1, 1));
+        Frame(0);
+        for (VisualEffect* effect : effects)
+            AskForMore(*effect, 64);
+        Frame(0);
+        RenderFrame();
+        pictures[showsBacks] = window.GetPicture();
+        for (VisualEffect* effect : effects)
+            DestroyObjectImmediate(&effect->GetGameObject());
+    }
+    EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
 TEST_F(VFXParticleSystemTest, TellsEffectsApartByTheMeshesThatTheyRead)
 {
     StoredEffect stored;
@@ -349,6 +375,34 @@ TEST_F(VFXMeshesTest, AreDrawn)
     RenderFrame();
     EXPECT_EQ(window.GetPixel(0, 0), window.GetPixel(63, 63));
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXMeshesTest, HaveTheirPlaceWhateverTheMaterialAllows)
+{
+    Add<Camera>(MakeGameObject("Eye", {1, 1, -3})).SetClearFlags(kCameraClearSolidColor);
+    Material& white = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+    Picture pictures[2];
+    for (const bool allowsInstances : {false, true})
+    {
+        white.SetEnableInstancingVariants(allowsInstances);
+        StoredEffect stored;
+        GameData::Field& system = stored.AddSystem(kVFXSystemMesh, "Square");
+        StoredEffect::AddTask(system, kVFXTaskMeshOutput)["processor"] = ParticleEffect::Refer(white);
+        StoredEffect::Map(system["values"], "mesh",
+                          stored.Add(kVFXValueMesh, "m_NamedObject", ParticleEffect::Refer(square)));
+        const int transform = stored.AddExpression(kVFXValueMatrix4x4);
+        StoredEffect::Map(system["values"], "transform", transform);
+        StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Place", transform);
+        VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+        Matrix4x4f place;
+        place.SetScale(Vector3f(2, 2, 2));
+        effect.GetValueStore().Set(effect.GetExposedValues().rows[0].valueIndex, place);
+        Frame(0);
+        RenderFrame();
+        pictures[allowsInstances] = window.GetPicture();
+        DestroyObjectImmediate(&effect.GetGameObject());
+    }
+    EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
 }
 
 struct VFXEyesTest : VFXMeshesTest, VRPlayer
