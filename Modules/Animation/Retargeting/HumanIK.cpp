@@ -157,7 +157,8 @@ private:
 
 // --- Reaching ---
 
-void LimbStretch(const SkeletonPose& global, const LimbNodes& limb, Float4 target, float stretch, SkeletonPose& local)
+void LimbStretch(const Skeleton& skeleton, const SkeletonPose& global, const LimbNodes& limb, Float4 target,
+                 float stretch, SkeletonPose& local)
 {
     const Float4 top = global[limb.top].t, middle = global[limb.middle].t, end = global[limb.end].t;
     const float reach = Length3(target - top) / (Length3(middle - top) + Length3(end - middle));
@@ -165,8 +166,8 @@ void LimbStretch(const SkeletonPose& global, const LimbNodes& limb, Float4 targe
         return;
     const float u = Clamp01((reach - (1 - stretch)) / (2 * stretch));
     const float factor = stretch * u * u + 1;
-    local[limb.middle].t *= factor;
-    local[limb.end].t *= factor;
+    for (int32_t node = limb.end; node > limb.top; node = skeleton.GetParent(node)) // it may have more than three
+        local[node].t *= factor;
 }
 
 /// The angle between two sides of a triangle, opposite to the third.
@@ -270,7 +271,7 @@ void HumanSolveIK(const Human& human, const HumanPose& pose, SkeletonPose& local
             updateGlobal(human.GetNode(kHips));
             const Float4 end = global[limb.end].t;
             const float stretch = i < kLeftHandGoal ? human.m_LegStretch : human.m_ArmStretch;
-            LimbStretch(global, limb, end + (goal.m_X.t - end) * weight, stretch * weight, local);
+            LimbStretch(skeleton, global, limb, end + (goal.m_X.t - end) * weight, stretch * weight, local);
             updateGlobal(limb.top);
             LimbSolveIK(skeleton, limb, goal.m_X.t, weight, local, global);
         }

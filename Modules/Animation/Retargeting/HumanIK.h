@@ -19,7 +19,8 @@ struct LimbNodes
 };
 
 /// Lengthens a limb that is nearly too short to reach the target, by up to twice `stretch`.
-void LimbStretch(const SkeletonPose& global, const LimbNodes& limb, Float4 target, float stretch, SkeletonPose& local);
+void LimbStretch(const Skeleton& skeleton, const SkeletonPose& global, const LimbNodes& limb, Float4 target,
+                 float stretch, SkeletonPose& local);
 /// Bends the limb so that its end comes to the target.
 void LimbSolveIK(const Skeleton& skeleton, const LimbNodes& limb, Float4 target, float weight, SkeletonPose& local,
                  SkeletonPose& global);

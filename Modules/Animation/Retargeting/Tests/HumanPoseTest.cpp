@@ -189,6 +189,22 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
     }
 }
 
+TEST_F(HumanPoseTest, LimbsStretchInAllTheirJoints)
+{
+    Figure figure;
+    const Human& human = *figure.human;
+    SkeletonPose* local;
+    SkeletonPose& global = TakePose(figure, {}, local);
+    const LimbNodes limb = {human.GetNode(kNeck), human.GetNode(kHead), human.GetNode(kLeftEye)}; // has two more
+    const auto getLength = [&](int32_t from, int32_t to) { return Length3(global[to].t - global[from].t); };
+    const float upper = getLength(limb.top, limb.middle), lower = getLength(limb.middle, limb.end);
+    const Float4 target = global[limb.top].t + Float4{upper + lower, 0, 0, 0};
+    LimbStretch(*human.m_Skeleton, global, limb, target, 0.2F, *local);
+    SkeletonPoseComputeGlobal(*human.m_Skeleton, *local, global);
+    EXPECT_NEAR(getLength(limb.top, limb.middle), 1.05F * upper, 1e-5F);
+    EXPECT_NEAR(getLength(limb.middle, limb.end), 1.05F * lower, 1e-5F);
+}
+
 TEST_F(HumanPoseTest, CanBeCalculatedWith)
 {
     for (int i = 0; i < 10; ++i)
