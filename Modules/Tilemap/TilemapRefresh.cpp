@@ -94,6 +94,9 @@ void Tilemap::RefreshNow(const CellSet& cells)
         // Each script may change the map, and so what the other tiles want to show. The tile still finds its game
         // object when it is asked, and is asked again if that one changes the map as it goes.
         bool hasData = ask();
+        const auto isReplaced = [&] { return getAsset() != asset; }; // by a tile that shows already what it wants
+        if (isReplaced())
+            continue;
         const uint32_t lastRefresh = m_RefreshCount;
         RemoveInstantiatedObject(positions[i]);
         if (lastRefresh != m_RefreshCount)
@@ -102,8 +105,8 @@ void Tilemap::RefreshNow(const CellSet& cells)
             ApplyTileData(positions[i], own);
         else
             ReleaseTileData(positions[i]);
-        if (getAsset() != asset)
-            continue; // another tile has taken its place, and shows already what it wants
+        if (isReplaced())
+            continue;
         TileAnimationData animation;
         if (TilemapScripting::GetTileAnimationData(*this, positions[i], asset, animation))
             SetAnimation(positions[i], animation);

@@ -21,8 +21,8 @@ struct TilemapTest : testing::Test, ScriptingSystem
 
 TEST_F(TilemapTest, ScriptsFillMaps)
 {
-    for (const char* check :
-         {"CheckFences", "CheckObjects", "CheckAnimations", "CheckPlaceholders", "CheckFollowers", "CheckRooms"})
+    for (const char* check : {"CheckFences", "CheckObjects", "CheckSeeds", "CheckAnimations", "CheckPlaceholders",
+                              "CheckFollowers", "CheckRooms"})
         RunScript("Game.TilemapCalls", check);
 }
 

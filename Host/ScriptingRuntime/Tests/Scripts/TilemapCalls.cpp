@@ -144,6 +144,31 @@ void CheckObjects()
     Expect(!map->GetInstantiatedObject({2, 3}) && Lamp::s_Started.ends_with(" nothing "));
 }
 
+/// A flower grows in its place as soon as it is looked at.
+struct Seed : Tile
+{
+    void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
+    {
+        s_Home->SetTile(cell, s_Flower);
+        Tile::GetTileData(cell, map, data);
+    }
+
+    static inline Tilemap* s_Home;
+    static inline Tile* s_Flower;
+};
+const auto s_Seed = Class<Seed, Tile>("Game.Seed").Method("GetTileData", &Seed::GetTileData);
+
+void CheckSeeds()
+{
+    Tilemap* map = Seed::s_Home = MakeMap();
+    Seed::s_Flower = ScriptableObject::CreateInstance<Tile>();
+    Seed::s_Flower->color = {0.5F, 0, 0, 1};
+    Seed::s_Flower->gameObject = New<GameObject>("bee");
+    map->SetTile({2, 3}, ScriptableObject::CreateInstance<Seed>());
+    Expect(map->GetTile({2, 3}) == Seed::s_Flower && map->GetColor({2, 3}).r == 0.5F);
+    Expect(Object::Exists(map->GetInstantiatedObject({2, 3})));
+}
+
 /// Goes through its sprites.
 struct Waterfall : Tile
 {
@@ -446,6 +471,7 @@ void PaintMaps()
 const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckFences", &CheckFences)
                                 .StaticMethod("CheckObjects", &CheckObjects)
+                                .StaticMethod("CheckSeeds", &CheckSeeds)
                                 .StaticMethod("CheckAnimations", &CheckAnimations)
                                 .StaticMethod("CheckPlaceholders", &CheckPlaceholders)
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
