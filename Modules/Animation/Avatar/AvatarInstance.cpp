@@ -173,15 +173,19 @@ void AvatarInstance::EvaluateIK(bool computesHints)
     if (!constant.IsHuman())
         return;
     const Human& human = *constant.m_Human;
-    (*m_HumanLocal)[0] = placedPose.m_RootX;
+    const xform& object = memory.avatarX;
     const bool hasWeights = HasWeights(placedPose);
     if (hasWeights || computesHints)
+    {
+        (*m_HumanLocal)[0] = RelativeTo(object, placedPose.m_RootX);
         SkeletonPoseComputeGlobal(*human.m_Skeleton, *m_HumanLocal, *m_HumanGlobal);
+    }
     if (computesHints)
         for (int32_t i = 0; i < kHumanGoalCount; ++i)
-            placedPose.m_GoalArray[i].m_HintT = HumanGetHintPosition(human, *m_HumanGlobal, i);
+            placedPose.m_GoalArray[i].m_HintT = (object * xform{HumanGetHintPosition(human, *m_HumanGlobal, i)}).t;
     if (hasWeights)
-        HumanSolveIK(human, placedPose, *m_HumanLocal, *m_HumanGlobal);
+        HumanSolveIK(human, HumanPoseRelativeTo(object, placedPose), *m_HumanLocal, *m_HumanGlobal);
+    (*m_HumanLocal)[0] = placedPose.m_RootX;
     memory.footX[0] = placedPose.m_GoalArray[kLeftFootGoal].m_X;
     memory.footX[1] = placedPose.m_GoalArray[kRightFootGoal].m_X;
     ClearWeights(placedPose);

@@ -61,11 +61,18 @@ private:
     {
         Float4 eyes{}; // as the head sees them
         if (m_Human.HasBone(kLeftEye) && m_Human.HasBone(kRightEye))
-        {
-            const SkeletonPose& reference = *m_Human.m_SkeletonPose;
-            eyes = (reference[m_Human.GetNode(kLeftEye)].t + reference[m_Human.GetNode(kRightEye)].t) * 0.5F;
-        }
+            eyes = (GetPlaceInHead(kLeftEye) + GetPlaceInHead(kRightEye)) * 0.5F;
         return (m_Global[m_Head] * xform{eyes}).t;
+    }
+    /// At rest. Eyes may hang on joints of the face.
+    Float4 GetPlaceInHead(int32_t bone) const
+    {
+        const SkeletonPose& reference = *m_Human.m_SkeletonPose;
+        const int32_t node = m_Human.GetNode(bone);
+        Float4 place = reference[node].t;
+        for (int32_t i = m_Skeleton.GetParent(node); i > m_Head; i = m_Skeleton.GetParent(i))
+            place = (reference[i] * xform{place}).t;
+        return place;
     }
 
     /// What the head looks at, from a point in it, as far away as the target.
@@ -120,7 +127,10 @@ private:
     {
         UpdateGlobal(m_Head, kSpine);
         if (m_Human.HasBone(kNeck))
+        {
             Aim(kNeck, weight * 0.5F, GetPresentTarget(GetEyeCenter()), m_Target);
+            UpdateGlobal(m_Skeleton.GetParent(m_Head), kNeck); // a neck may have more joints
+        }
         for (int i = 0; i < 3; ++i) // the eyes move with the head
         {
             Aim(kHead, weight * weight, GetPresentTarget(GetEyeCenter()), m_Target);
@@ -147,7 +157,8 @@ private:
 
 // --- Reaching ---
 
-void LimbStretch(const SkeletonPose& global, const LimbNodes& limb, Float4 target, float stretch, SkeletonPose& local)
+void LimbStretch(const Skeleton& skeleton, const SkeletonPose& global, const LimbNodes& limb, Float4 target,
+                 float stretch, SkeletonPose& local)
 {
     const Float4 top = global[limb.top].t, middle = global[limb.middle].t, end = global[limb.end].t;
     const float reach = Length3(target - top) / (Length3(middle - top) + Length3(end - middle));
@@ -155,8 +166,8 @@ void LimbStretch(const SkeletonPose& global, const LimbNodes& limb, Float4 targe
         return;
     const float u = Clamp01((reach - (1 - stretch)) / (2 * stretch));
     const float factor = stretch * u * u + 1;
-    local[limb.middle].t *= factor;
-    local[limb.end].t *= factor;
+    for (int32_t node = limb.end; node > limb.top; node = skeleton.GetParent(node)) // it may have more than three
+        local[node].t *= factor;
 }
 
 /// The angle between two sides of a triangle, opposite to the third.
@@ -260,7 +271,7 @@ void HumanSolveIK(const Human& human, const HumanPose& pose, SkeletonPose& local
             updateGlobal(human.GetNode(kHips));
             const Float4 end = global[limb.end].t;
             const float stretch = i < kLeftHandGoal ? human.m_LegStretch : human.m_ArmStretch;
-            LimbStretch(global, limb, end + (goal.m_X.t - end) * weight, stretch * weight, local);
+            LimbStretch(skeleton, global, limb, end + (goal.m_X.t - end) * weight, stretch * weight, local);
             updateGlobal(limb.top);
             LimbSolveIK(skeleton, limb, goal.m_X.t, weight, local, global);
         }
@@ -278,4 +289,17 @@ void HumanSolveIK(const Human& human, const HumanPose& pose, SkeletonPose& local
         SolveGoalRotation(human, kGoalBones[i].end, goal.m_X.q, Clamp01(goal.m_WeightR), local, global);
         HumanLimbFixEnd(human, local, kGoalBones[i].middle, kGoalBones[i].end, 1, kNearlyStraight);
     }
+}
+
+HumanPose HumanPoseRelativeTo(const xform& object, const HumanPose& pose)
+{
+    HumanPose result = pose;
+    result.m_RootX = RelativeTo(object, pose.m_RootX);
+    result.m_LookAtPosition = RelativeTo(object, {pose.m_LookAtPosition}).t;
+    for (HumanGoal& goal : result.m_GoalArray)
+    {
+        goal.m_X = RelativeTo(object, goal.m_X);
+        goal.m_HintT = RelativeTo(object, {goal.m_HintT}).t;
+    }
+    return result;
 }

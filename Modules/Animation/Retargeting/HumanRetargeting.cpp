@@ -36,10 +36,8 @@ void HumanPoseToSkeletonPose(const Human& human, const HumanPose& pose, const Hu
     placed.m_RootX = place(pose.m_RootX);
     for (int32_t i = 0; i < kHumanGoalCount; ++i)
     {
-        xform& goal = placed.m_GoalArray[i].m_X;
-        goal = place((muscles ? *muscles : pose).m_GoalArray[i].m_X);
-        if (i < kLeftHandGoal) // the goal is on the ground, the bone is the ankle
-            goal.t += QuatRotate(goal.q, goal.s * Float4{-HumanGetFootHeight(human, i == kLeftFootGoal), 0, 0, 0});
+        const xform& goal = (muscles ? *muscles : pose).m_GoalArray[i].m_X;
+        placed.m_GoalArray[i].m_X = place(HumanGoalToJoint(human, i, goal));
     }
 
     SkeletonPoseCopy(*human.m_SkeletonPose, local);

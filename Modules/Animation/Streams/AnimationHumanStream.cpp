@@ -260,6 +260,8 @@ void AnimationHumanStream::SolveIK()
     const Human& human = GetHuman(*stream);
     StreamWorkspace& workspace = *stream->workspace;
     StreamWorkspace::HumanWorkspace& scratch = *workspace.human;
+    const xform& object = workspace.pose[0];
+    scratch.local[0] = RelativeTo(object, scratch.placed.m_RootX);
     SkeletonPoseComputeGlobal(*human.m_Skeleton, scratch.local, scratch.global);
 
     const HumanPose& wanted = *stream->output->humanPose;
@@ -271,9 +273,10 @@ void AnimationHumanStream::SolveIK()
         goal = wanted.m_GoalArray[i];
         goal.m_X = ToWorld(*stream, GetGoalInPose(i));
         if (!scratch.isHintSet[i])
-            goal.m_HintT = HumanGetHintPosition(human, scratch.global, i);
+            goal.m_HintT = (object * xform{HumanGetHintPosition(human, scratch.global, i)}).t;
     }
-    HumanSolveIK(human, scratch.placed, scratch.local, scratch.global);
+    HumanSolveIK(human, HumanPoseRelativeTo(object, scratch.placed), scratch.local, scratch.global);
+    scratch.local[0] = scratch.placed.m_RootX;
 
     PoseTransforms(*stream);
     workspace.isSkeletonCurrent = true;

@@ -36,7 +36,8 @@ protected:
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
     Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
-    double m_MeasuredSteps = 0; // the clock of fixed steps then
+    double m_MeasuredFrame = 0; // the clocks then
+    double m_MeasuredStep = 0;
     Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
     Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
 };

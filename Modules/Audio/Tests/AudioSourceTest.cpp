@@ -236,10 +236,11 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
     source.SetSpatialBlend(1);
     source.SetRolloffMode(-1); // always as loud
     car.GetTransform()->SetPosition({0, 0, 50});
-    source.Play();
-    PlayFrames(2);
     for (int frame = 0; frame < 3; ++frame)
         GetTimeManager().Update(frame * 0.01);
+    source.Play();
+    PlayFrames(2);
+    GetTimeManager().Update(0.03);
     car.GetTransform()->SetPosition({0, 0, 49.66F}); // at 34 m/s
     manager.FixedUpdate();
     PlayFrames(2);
@@ -258,7 +259,7 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
     EXPECT_FALSE(source.IsPlaying());
 }
 
-/// Scripts move it at 30 m/s, in frames of 10 ms or in fixed steps of 20 ms.
+/// Scripts move it at 30 m/s, in 60 frames a second or in 50 fixed steps.
 TEST_F(AudioSourceTest, HasASteadyPitchHoweverItIsMoved)
 {
     AudioSource& source = AddSource();
@@ -269,25 +270,30 @@ TEST_F(AudioSourceTest, HasASteadyPitchHoweverItIsMoved)
     source.Play();
     Transform& transform = *source.GetGameObject().GetTransform();
     TimeManager& time = GetTimeManager();
-    time.SetCaptureDeltaTime(0.01F);
-    for (const bool isMovedInSteps : {false, true})
-    {
-        transform.SetPosition({0, 0, 100});
-        std::vector<float> mix;
-        for (int frame = 0; frame < 30; ++frame)
+    time.SetCaptureDeltaTime(1 / 60.0F);
+    for (const AudioSource::VelocityUpdateMode measured : {AudioSource::kFrameUpdate, AudioSource::kFixedUpdate})
+        for (const bool isMovedInSteps : {false, true})
         {
-            time.Update(time.GetRealtimeSinceStartup());
-            while (time.StepFixedTime())
-                if (isMovedInSteps)
-                    transform.SetPosition(transform.GetPosition() - Vector3f(0, 0, 0.6F));
-            if (!isMovedInSteps)
-                transform.SetPosition(transform.GetPosition() - Vector3f(0, 0, 0.3F));
-            const std::vector<float> heard = PlayFrames(1);
-            if (frame >= 10)
-                mix.insert(mix.end(), heard.begin(), heard.end());
+            source.SetVelocityUpdateMode(measured);
+            transform.SetPosition({0, 0, 100});
+            std::vector<float> mix;
+            for (int frame = 0; frame < 40; ++frame)
+            {
+                time.Update(time.GetRealtimeSinceStartup());
+                while (time.StepFixedTime())
+                {
+                    if (isMovedInSteps)
+                        transform.SetPosition(transform.GetPosition() - Vector3f(0, 0, 0.6F));
+                    manager.FixedUpdate();
+                }
+                if (!isMovedInSteps)
+                    transform.SetPosition(transform.GetPosition() - Vector3f(0, 0, 0.5F));
+                const std::vector<float> heard = PlayFrames(1);
+                if (frame >= 20)
+                    mix.insert(mix.end(), heard.begin(), heard.end());
+            }
+            EXPECT_NEAR(MeasureStereo(mix, 1000 * 370 / 340.0F).first, kCentre, 0.01F) << measured << isMovedInSteps;
         }
-        EXPECT_NEAR(MeasureStereo(mix, 1000 * 370 / 340.0F).first, kCentre, 0.01F) << isMovedInSteps;
-    }
 }
 
 TEST_F(AudioSourceTest, PlaysInTime)

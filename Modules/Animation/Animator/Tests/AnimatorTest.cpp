@@ -903,6 +903,11 @@ TEST_F(AnimatorTest, PeopleReachForThings)
         const Vector3f place = animator.GetBoneTransform(kBones[i])->GetPosition();
         EXPECT_LT(Magnitude(place - Vector3f(6 - places[i].x, places[i].y, places[i].z)), 1e-3F) << i;
     }
+    // Stout people do, too.
+    animator.GetGameObject().GetTransform()->SetLocalScale({1.4F, 1, 1.2F});
+    GetField<Vector3f>(reachingArm, "target") = target;
+    RunFrame();
+    EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
     animator.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne);
 
     // On a horse, which takes it along by two metres in each frame.

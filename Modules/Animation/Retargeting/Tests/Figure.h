@@ -10,20 +10,30 @@
 /// changes nothing of what one sees.
 struct Figure
 {
+    /// Node 0 is the body as a whole. As many do, it has two joints that are no bones of a human: a second one in its
+    /// neck, and one on which the eyes hang.
+    static constexpr uint32_t kNodeCount = kHumanBoneCount + 3, kUpperNeck = kHead + 1, kFace = kHead + 3;
+
     explicit Figure(float height = 1, uint32_t seed = 0)
     {
-        constexpr uint32_t kNodeCount = kHumanBoneCount + 1; // node 0 is the body as a whole
         Skeleton& skeleton = *CreateSkeleton(kNodeCount, kHumanBoneCount, allocator);
         human = CreateHuman(&skeleton, MakePose(), allocator);
         for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
-        {
-            human->m_HumanBoneIndex[bone] = bone + 1;
-            skeleton.m_Node[bone + 1] = {BoneParent(bone) + 1, bone};
-        }
+            human->m_HumanBoneIndex[bone] = bone + 1 + (bone >= kHead) + (bone > kHead);
+        for (int32_t bone = 1; bone < kHumanBoneCount; ++bone)
+            skeleton.m_Node[human->GetNode(bone)] = {human->GetNode(BoneParent(bone)), bone};
+        skeleton.m_Node[human->GetNode(kHips)] = {0, kHips};
+        skeleton.m_Node[kUpperNeck] = {human->GetNode(kNeck), -1};
+        skeleton.m_Node[human->GetNode(kHead)].m_ParentId = kUpperNeck;
+        skeleton.m_Node[kFace] = {human->GetNode(kHead), -1};
+        for (const HumanBoneIndex eye : {kLeftEye, kRightEye})
+            skeleton.m_Node[human->GetNode(eye)].m_ParentId = kFace;
 
         std::mt19937 random(seed);
         std::normal_distribution<float> any;
         SkeletonPose& pose = *MakePose();
+        pose[kUpperNeck].t = Splat(height) * Float4{0, 1.55F, 0.01F};
+        pose[kFace].t = Splat(height) * Float4{0, 1.65F, 0.08F};
         for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
         {
             xform& x = pose[human->GetNode(bone)];
@@ -35,7 +45,7 @@ struct Figure
         HumanSetupAxes(*human, pose);
     }
 
-    SkeletonPose* MakePose() { return CreateSkeletonPose(kHumanBoneCount + 1, allocator); }
+    SkeletonPose* MakePose() { return CreateSkeletonPose(kNodeCount, allocator); }
 
     static Float4 GetPlace(int32_t bone)
     {

@@ -170,7 +170,7 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
                                             HumanGetGoalRotation(human, *local, goal)};
             wanted.m_GoalArray[goal].m_WeightT = wanted.m_GoalArray[goal].m_WeightR = 1;
         }
-        wanted.m_LookAtPosition = global[human.GetNode(kHead)].t + Float4{Pick(-1, 1), Pick(-1, 1), 3, 0};
+        wanted.m_LookAtPosition = global[human.GetNode(kHead)].t + Float4{Pick(-0.3F, 0.3F), Pick(-0.3F, 0.3F), 1, 0};
         wanted.m_LookAtWeight = Float4{0, 0, 1, 0};
         HumanSolveIK(human, wanted, *local, global);
         SkeletonPoseComputeGlobal(*human.m_Skeleton, *local, global);
@@ -183,9 +183,26 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
         }
         const int32_t head = human.GetNode(kHead);
         const Float4 forward = QuatRotate(QuatMul(global[head].q, human.GetAxes(kHead).m_PostQ), Float4{0, -1, 0, 0});
-        const Float4 toTarget = wanted.m_LookAtPosition - global[head].t;
-        EXPECT_GT(DotLanes3(forward, toTarget)[0] / Length3(toTarget), 0.99F);
+        const Float4 eyes = (global[human.GetNode(kLeftEye)].t + global[human.GetNode(kRightEye)].t) * 0.5F;
+        const Float4 toTarget = wanted.m_LookAtPosition - eyes;
+        EXPECT_GT(DotLanes3(forward, toTarget)[0] / Length3(toTarget), 0.9999F);
     }
+}
+
+TEST_F(HumanPoseTest, LimbsStretchInAllTheirJoints)
+{
+    Figure figure;
+    const Human& human = *figure.human;
+    SkeletonPose* local;
+    SkeletonPose& global = TakePose(figure, {}, local);
+    const LimbNodes limb = {human.GetNode(kNeck), human.GetNode(kHead), human.GetNode(kLeftEye)}; // has two more
+    const auto getLength = [&](int32_t from, int32_t to) { return Length3(global[to].t - global[from].t); };
+    const float upper = getLength(limb.top, limb.middle), lower = getLength(limb.middle, limb.end);
+    const Float4 target = global[limb.top].t + Float4{upper + lower, 0, 0, 0};
+    LimbStretch(*human.m_Skeleton, global, limb, target, 0.2F, *local);
+    SkeletonPoseComputeGlobal(*human.m_Skeleton, *local, global);
+    EXPECT_NEAR(getLength(limb.top, limb.middle), 1.05F * upper, 1e-5F);
+    EXPECT_NEAR(getLength(limb.middle, limb.end), 1.05F * lower, 1e-5F);
 }
 
 TEST_F(HumanPoseTest, CanBeCalculatedWith)
