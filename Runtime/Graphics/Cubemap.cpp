@@ -84,7 +84,7 @@ void Cubemap::UploadTexture(bool withoutPixels)
         return;
     }
     SharedTextureData* data =
-        m_TexData->IsCrunched() && !withoutPixels ? DecrunchSharedTextureData(*m_TexData) : AcquireSharedTextureData();
+        m_TexData->IsCrunched() && !withoutPixels ? DecrunchSharedTextureData(*m_TexData) : AcquireDataForDevice();
     if (!data)
         return;
     const bool success =

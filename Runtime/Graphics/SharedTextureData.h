@@ -69,6 +69,9 @@ public:
     /// A view of one level. False without pixels, and for block-encoded ones.
     bool GetImageReference(ImageReference& out, int32_t image, int32_t mip) const;
 
+    /// Scripts have the address, and write there whenever they like: no other thread may read these pixels.
+    bool isLentToScripts = false;
+
 private:
     template <class T, class... Arguments>
     friend T* NewWithLabel(MemLabelId label, Arguments&&... arguments);

@@ -112,6 +112,21 @@ void Texture2D::UnshareTextureData()
         SetTextureData(m_TexData->Clone());
 }
 
+void* Texture2D::LendImageData(int image)
+{
+    if (!m_TexData || uint32_t(image) >= uint32_t(m_TexData->GetImageCount()))
+        return nullptr;
+    void* data = GetElementData(image, true).data;
+    m_TexData->isLentToScripts = true;
+    return data;
+}
+
+SharedTextureData* Texture2D::AcquireDataForDevice() const
+{
+    const bool isReadLater = g_GfxThreadingMode >= kGfxThreadingModeThreaded;
+    return isReadLater && m_TexData->isLentToScripts ? m_TexData->Clone() : AcquireSharedTextureData();
+}
+
 TextureElementData Texture2D::GetElementData(int element, bool isWritten)
 {
     if (!m_TexData || !m_TexData->GetImageData())
@@ -350,7 +365,7 @@ void Texture2D::UploadTexture(bool withoutPixels)
         return;
     if (m_TextureDimension == kTexDimAny)
         m_TextureDimension = kTexDim2D;
-    SharedTextureData* data = AcquireSharedTextureData(); // for the device
+    SharedTextureData* data = AcquireDataForDevice();
     const bool success = UploadFromRequest(*device, {.textureID = GetTextureID(),
                                                      .name = GetName(),
                                                      .data = withoutPixels ? nullptr : data->GetImageData(),

@@ -58,6 +58,9 @@ public:
     const SharedTextureData* GetSharedTextureData() const { return m_TexData; }
     /// Before writing: whoever reads them now goes on with the old ones.
     void UnshareTextureData();
+    /// An image whose address scripts may keep: it stays while the texture has the same size and format. Null for
+    /// images that are not there.
+    void* LendImageData(int image);
     /// A place to write. False for block-encoded pixels, and without any.
     bool GetWritableImageReference(ImageReference& out, int image, int mip);
     /// Else says why.
@@ -157,6 +160,8 @@ protected:
 
     /// With `withoutPixels` the device only makes the texture.
     virtual void UploadTexture(bool withoutPixels);
+    /// The pixels, or a copy if somebody may write them before the device has read them.
+    SharedTextureData* AcquireDataForDevice() const;
     /// Whether there is something to upload; else says why not.
     bool HasDataToUpload(const char* message) const;
     uint32_t GetUploadFlags(bool withoutPixels) const;

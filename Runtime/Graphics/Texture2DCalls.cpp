@@ -295,12 +295,6 @@ void Apply(Texture2D& self, bool updateMipMaps, bool makeNoLongerReadable)
     self.Apply(updateMipMaps, makeNoLongerReadable);
 }
 
-/// Null for images that are not there.
-void* GetWritableImageData(Texture2D& self, int32_t image)
-{
-    return self.GetElementData(image, true).data;
-}
-
 void BindCubemap()
 {
     BindInternalCall(CUBEMAP "::Internal_CreateImpl",
@@ -376,7 +370,7 @@ const CoreInternalCalls s_Calls(
         for (const char* name : {TEXTURE2D "::UpdateExternalTexture", CUBEMAP "::UpdateExternalTexture"})
             BindInternalCall<&UpdateExternalTexture>(name);
         for (const char* name : {TEXTURE2D "::GetWritableImageData", CUBEMAP "::GetWritableImageData"})
-            BindInternalCall<&GetWritableImageData>(name);
+            BindInternalCall<&Texture2D::LendImageData>(name);
         BindInternalCall(TEXTURE2D "::GetRawImageDataSize",
                          [](const Texture2D& self)
                          {

@@ -280,6 +280,33 @@ TEST_F(Texture2DTest, WritersLeaveReadersTheOldPixels)
     EXPECT_EQ(device.TakeCalls(), "gone; ");
 }
 
+TEST_F(Texture2DTest, ScriptsKeepTheAddressOfPixelsWhileARenderThreadReads)
+{
+    struct : TextureRecorder
+    {
+        void ReleaseSharedObject(SharedObject* object) override { inUse.push_back(object); }
+        std::vector<SharedObject*> inUse;
+    } busyDevice;
+    g_GfxThreadingMode = kGfxThreadingModeThreaded;
+    Cubemap* cube = MakeObject<Cubemap>();
+    ASSERT_TRUE(cube->InitTexture(4, 4, kFormatRGBA8_UNorm, {.flags = kTextureCreateMipChain}));
+    Texture2D* flat = Texture2D::Create();
+    ASSERT_TRUE(flat->InitTexture(4, 4, kTextureFormatRGBA32, {.flags = kTextureCreateMipChain}));
+    EXPECT_EQ(flat->LendImageData(1), nullptr);
+    for (Texture2D* texture : {flat, static_cast<Texture2D*>(cube)})
+    {
+        void* const pixels = texture->LendImageData(0);
+        for (int frame = 0; frame < 3; ++frame)
+        {
+            texture->Apply();
+            EXPECT_EQ(texture->GetSharedTextureData()->GetImageData(), pixels) << frame;
+        }
+    }
+    for (SharedObject* object : busyDevice.inUse)
+        object->Release();
+    g_GfxThreadingMode = kGfxThreadingModeDirect;
+}
+
 TEST_F(Texture2DTest, ClonesNeedReadablePixels)
 {
     Texture2D& texture = *Texture2D::Create();
