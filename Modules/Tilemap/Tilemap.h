@@ -154,6 +154,7 @@ private:
     void Flush();
     void FindCellsToRefresh(std::span<const TileAssetChange> changes);
     void RefreshNow(const CellSet& cells);
+    void RefreshCell(const int3_storage& cell, const TileDataNative* known);
     void ApplyTileData(const int3_storage& cell, const TileDataNative& data);
     void ReportChangedCells();
     void SyncCell(const int3_storage& cell);

@@ -79,40 +79,46 @@ void Tilemap::RefreshNow(const CellSet& cells)
     const bool hasAll =
         positions.size() >= kFewestCellsAtOnce && TilemapScripting::GetAllTileData(*this, positions, assets, data);
     for (size_t i = 0; i < positions.size(); ++i)
+        RefreshCell(positions[i], hasAll && refresh == m_RefreshCount ? &data[i] : nullptr);
+}
+
+/// `known` is what the tile wants to show, or null: then it is asked. Each script may change the map, and so what tiles
+/// want to show.
+void Tilemap::RefreshCell(const int3_storage& cell, const TileDataNative* known)
+{
+    const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(cell)); };
+    PPtr<Object> asset = getAsset();
+    TileDataNative data;
+    const auto ask = [&] { return TilemapScripting::GetTileData(*this, cell, asset, data); };
+    const auto isReplaced = [&] { return getAsset() != asset; }; // by a tile that shows already what it wants
+
+    // It still finds its game object when it is asked, and is asked again if that one changes the map as it goes.
+    const bool isKnown = known && static_cast<Object*>(asset);
+    if (isKnown)
+        data = *known;
+    bool hasData = isKnown || ask();
+    if (isReplaced())
+        return;
+    const uint32_t lastRefresh = m_RefreshCount;
+    RemoveInstantiatedObject(cell);
+    if (lastRefresh != m_RefreshCount)
     {
-        PPtr<Object> asset;
-        TileDataNative own;
-        const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(positions[i])); };
-        const auto ask = [&]
-        {
-            asset = getAsset();
-            const bool isKnown = hasAll && refresh == m_RefreshCount && static_cast<Object*>(asset);
-            if (isKnown)
-                own = data[i];
-            return isKnown || TilemapScripting::GetTileData(*this, positions[i], asset, own);
-        };
-        // Each script may change the map, and so what the other tiles want to show. The tile still finds its game
-        // object when it is asked, and is asked again if that one changes the map as it goes.
-        bool hasData = ask();
-        const auto isReplaced = [&] { return getAsset() != asset; }; // by a tile that shows already what it wants
+        asset = getAsset();
+        hasData = ask();
         if (isReplaced())
-            continue;
-        const uint32_t lastRefresh = m_RefreshCount;
-        RemoveInstantiatedObject(positions[i]);
-        if (lastRefresh != m_RefreshCount)
-            hasData = ask();
-        if (hasData)
-            ApplyTileData(positions[i], own);
-        else
-            ReleaseTileData(positions[i]);
-        if (isReplaced())
-            continue;
-        TileAnimationData animation;
-        if (TilemapScripting::GetTileAnimationData(*this, positions[i], asset, animation))
-            SetAnimation(positions[i], animation);
-        else
-            m_AnimatedTiles.Erase(positions[i]);
+            return;
     }
+    if (hasData)
+        ApplyTileData(cell, data);
+    else
+        ReleaseTileData(cell);
+    if (isReplaced())
+        return;
+    TileAnimationData animation;
+    if (TilemapScripting::GetTileAnimationData(*this, cell, asset, animation))
+        SetAnimation(cell, animation);
+    else
+        m_AnimatedTiles.Erase(cell);
 }
 
 void Tilemap::ApplyTileData(const int3_storage& cell, const TileDataNative& data)
