@@ -19,6 +19,16 @@ constexpr float kCentre = 0.5f * std::numbers::sqrt2_v<float> / 2; // a tone of 
 
 struct AudioSourceTest : testing::Test, AudioSystem
 {
+    /// A tone of 1000 Hz that has a place, and is as loud from everywhere.
+    AudioSource& AddHum()
+    {
+        AudioSource& source = AddSource();
+        source.SetClip(&MakeClip(1000));
+        source.SetLoop(true);
+        source.SetSpatialBlend(1);
+        source.SetRolloffMode(-1);
+        return source;
+    }
     /// When the first sound comes, in sample frames; -1: never.
     static int FindStart(const std::vector<float>& samples)
     {
@@ -175,11 +185,7 @@ TEST_F(AudioSourceTest, IsHeardByTheNewestListenerAlone)
 
 TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
 {
-    AudioSource& source = AddSource();
-    source.SetClip(&MakeClip(1000));
-    source.SetLoop(true);
-    source.SetSpatialBlend(1);
-    source.SetRolloffMode(-1); // always as loud
+    AudioSource& source = AddHum();
     AudioClip& shot = MakeClip(5000, 480);
     source.Play();
     std::vector<float> mix;
@@ -229,12 +235,8 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
         }
     } physics;
     GameObject& car = *CreateActiveGameObjectWithComponents("car", {"Transform"});
-    AudioSource& source = AddSource();
+    AudioSource& source = AddHum();
     source.GetGameObject().GetTransform()->SetParent(car.GetTransform());
-    source.SetClip(&MakeClip(1000));
-    source.SetLoop(true);
-    source.SetSpatialBlend(1);
-    source.SetRolloffMode(-1); // always as loud
     car.GetTransform()->SetPosition({0, 0, 50});
     for (int frame = 0; frame < 3; ++frame)
         GetTimeManager().Update(frame * 0.01);
@@ -262,11 +264,7 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
 /// Scripts move it at 30 m/s, in 60 frames a second or in 50 fixed steps.
 TEST_F(AudioSourceTest, HasASteadyPitchHoweverItIsMoved)
 {
-    AudioSource& source = AddSource();
-    source.SetClip(&MakeClip(1000));
-    source.SetLoop(true);
-    source.SetSpatialBlend(1);
-    source.SetRolloffMode(-1); // always as loud
+    AudioSource& source = AddHum();
     source.Play();
     Transform& transform = *source.GetGameObject().GetTransform();
     TimeManager& time = GetTimeManager();
