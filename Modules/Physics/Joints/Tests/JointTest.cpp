@@ -70,6 +70,33 @@ TEST_F(JointTest, HingesSwingAndTellTheirAngle)
     EXPECT_LT(lowest, -0.99f);
 }
 
+TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
+{
+    constexpr float kLink = 0.25f, kStart = 0.5f;
+    constexpr int kLinks = 12;
+    std::vector<Rigidbody*> bodies;
+    for (int i = 0; i <= kLinks; ++i)
+    {
+        bodies.push_back(&MakeBody({kStart + kLink * float(i), 0, 0}));
+        bodies[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({kLink, 0.05f, 0.05f});
+        bodies[i]->SetUseGravity(true);
+        bodies[i]->SetMass(i < kLinks ? 0.5f : 10);
+        auto& joint = Add<HingeJoint>(bodies[i]->GetGameObject());
+        joint.SetAnchor({-kLink / 2, 0, 0});
+        joint.SetAxis({0, 0, 1});
+        if (i > 0)
+            joint.SetConnectedBody(bodies[i - 1]);
+    }
+    for (int i = 0; i < 200; ++i)
+    {
+        Step();
+        for (const Rigidbody* body : bodies)
+            ASSERT_LT(Magnitude(body->GetVelocity()), 15);
+    }
+    const Vector3f start = Vector3f(kStart - kLink / 2, 0, 0);
+    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5f), 0.5f);
+}
+
 /// Whatever moves the hinge, and in whatever order it is told so.
 TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
 {
