@@ -64,6 +64,7 @@ struct TerrainPictures : TerrainScene
         DeleteObjectInternal(&picture);
         return pixels;
     }
+    ColorRGBA32 TakeMiddlePixel() { return TakePixels()[size_t(window.width) * size_t(window.height + 1) / 2]; }
     /// The middle of ground that rises by so much a metre, or is even and has a normal map which says so. Its last
     /// layer covers it.
     ColorRGBA32 ShowSlope(const Vector2f& rise, bool isPainted, int layerCount)
@@ -95,9 +96,9 @@ struct TerrainPictures : TerrainScene
         splats.SetAlphamaps({0, 0, 16, 16}, weights.data());
         Terrain& terrain = AddTerrain(data);
         terrain.SetDrawInstanced(layerCount > 1);
-        const std::vector<ColorRGBA32> pixels = TakePixels();
+        const ColorRGBA32 middle = TakeMiddlePixel();
         DestroyObjectImmediate(&terrain.GetGameObject());
-        return pixels[size_t(window.width) * size_t(window.height + 1) / 2];
+        return middle;
     }
     void ExpectNormalMapsToLookLikeSlopes()
     {
@@ -142,6 +143,23 @@ TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
 TEST_F(TerrainRenderingTest, NormalMapsLookLikeSlopes)
 {
     ExpectNormalMapsToLookLikeSlopes();
+}
+
+TEST_F(TerrainRenderingTest, LayersKeepToTheirRange)
+{
+    TerrainLayer* const layer = MakeLayer({0.6F, 0.6F, 0.6F, 1}, 1000);
+    layer->m_DiffuseRemapMin = {0.2F, 0.2F, 0.2F, 0};
+    layer->m_DiffuseRemapMax = {0.7F, 0.7F, 0.7F, 1};
+    const PPtr<TerrainLayer> layers[] = {layer};
+    TerrainData& data = MakeHills(0);
+    data.GetSplatDatabase().SetTerrainLayers(layers);
+    Terrain& terrain = AddTerrain(data);
+    sun.SetEnabled(false);
+    GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
+    Look({64, 60, 64}, {1.5707963F, 0, 0});
+    EXPECT_NEAR(TakeMiddlePixel().g, 127, 1);
+    terrain.GetSettings().splatMapDistance = 0;
+    EXPECT_NEAR(TakeMiddlePixel().g, 127, 1);
 }
 
 TEST_F(TerrainRenderingTest, TwoSunsAddUp)
