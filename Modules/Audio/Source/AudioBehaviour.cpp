@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Player/SteadyVelocity.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -35,8 +36,6 @@ void AudioBehaviour::AppearAt(const Vector3f& position)
     m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
 }
 
-/// Scripts move things in frames or in fixed steps, and cameras follow what either has moved. Only by one of the two
-/// clocks it is steady: the one by which it is more like before.
 void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
     constexpr float kLargestChange = 40; // what changes more from one update to the next jumps, if only across a room
@@ -47,10 +46,7 @@ void AudioBehaviour::MeasureVelocity(const Vector3f& position)
     const Vector3f way = position - m_MeasuredPosition;
     if (way == Vector3f::kZero && (inFrames > 0) != (inSteps > 0))
         return; // what moves it has had no turn
-    Vector3f velocity = inFrames > 0 ? way / inFrames : Vector3f::kZero;
-    const auto getChange = [&](const Vector3f& to) { return SqrMagnitude(to - m_MeasuredVelocity); };
-    if (inSteps > 0 && (inFrames <= 0 || getChange(way / inSteps) < getChange(velocity)))
-        velocity = way / inSteps;
+    const Vector3f velocity = GetSteadyVelocity(way, {inFrames, inSteps}, m_MeasuredVelocity);
     const auto isLike = [&](const Vector3f& known)
     { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
     if (isLike(m_MeasuredVelocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
