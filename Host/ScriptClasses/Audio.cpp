@@ -1,5 +1,7 @@
 #include "Host/ScriptClasses/Audio.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine
 {
 
@@ -23,11 +25,7 @@ static const auto s_AudioClip = Class<AudioClip, Object>("QuarnEngine.AudioClip"
 static const auto s_AudioSettings =
     Class<void>("QuarnEngine.AudioSettings", kAssembly)
         .StaticMethod("InvokeOnAudioConfigurationChanged",
-                      [](bool deviceWasChanged)
-                      {
-                          if (AudioSettings::onAudioConfigurationChanged)
-                              AudioSettings::onAudioConfigurationChanged(deviceWasChanged);
-                      })
+                      [](bool deviceWasChanged) { Tell(AudioSettings::onAudioConfigurationChanged, deviceWasChanged); })
         .StaticMethod("InvokeOnAudioSystemShuttingDown", [] {})
         .StaticMethod("InvokeOnAudioSystemStartedUp", [] {});
 

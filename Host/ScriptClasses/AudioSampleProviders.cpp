@@ -1,21 +1,15 @@
 #include "Host/ScriptClasses/AudioSampleProviders.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine
 {
 
 static const auto s_AudioSampleProvider =
     Class<AudioSampleProvider>("QuarnEngine.Experimental.Audio.AudioSampleProvider", "QuarnEngine.AudioModule.dll")
-        .Method("InvokeSampleFramesAvailable",
-                [](AudioSampleProvider* provider, int32_t frames)
-                {
-                    if (provider->sampleFramesAvailable)
-                        provider->sampleFramesAvailable(uint32_t(frames));
-                })
-        .Method("InvokeSampleFramesOverflow",
-                [](AudioSampleProvider* provider, int32_t frames)
-                {
-                    if (provider->sampleFramesOverflow)
-                        provider->sampleFramesOverflow(uint32_t(frames));
-                });
+        .Method("InvokeSampleFramesAvailable", [](AudioSampleProvider* provider, int32_t frames)
+                { Tell(provider->sampleFramesAvailable, uint32_t(frames)); })
+        .Method("InvokeSampleFramesOverflow", [](AudioSampleProvider* provider, int32_t frames)
+                { Tell(provider->sampleFramesOverflow, uint32_t(frames)); });
 
 } // namespace QuarnEngine

@@ -82,7 +82,8 @@ struct Canvas : Behaviour
     static void SendPreWillRenderCanvases() {}
     static void SendWillRenderCanvases()
     {
-        for (const std::function<void()>& callback : s_WillRenderCanvases)
+        const std::vector<std::function<void()>> callbacks = s_WillRenderCanvases; // they may change the list
+        for (const std::function<void()>& callback : callbacks)
             callback();
     }
     static void BeginRenderExtraOverlays(int32_t) {}

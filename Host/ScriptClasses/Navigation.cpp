@@ -1,17 +1,14 @@
 #include "Host/ScriptClasses/Navigation.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine::AI
 {
 
 constexpr const char* kAssembly = "QuarnEngine.AIModule.dll";
 
-static void CallOnPreUpdate()
-{
-    if (NavMesh::onPreUpdate)
-        NavMesh::onPreUpdate();
-}
-static const auto s_NavMesh =
-    Class<void>("QuarnEngine.AI.NavMesh", kAssembly).StaticMethod("Internal_CallOnNavMeshPreUpdate", &CallOnPreUpdate);
+static const auto s_NavMesh = Class<void>("QuarnEngine.AI.NavMesh", kAssembly)
+                                  .StaticMethod("Internal_CallOnNavMeshPreUpdate", [] { Tell(NavMesh::onPreUpdate); });
 static const auto s_NavMeshData =
     Class<NavMeshData, Object>("QuarnEngine.AI.NavMeshData", kAssembly).ConstructedAtBirth();
 static const auto s_NavMeshBuildSource = Class<NavMeshBuildSource>("QuarnEngine.AI.NavMeshBuildSource", kAssembly);

@@ -1,12 +1,13 @@
 #include "Host/ScriptClasses/PlayableDirector.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine
 {
 template <std::function<void()> PlayableDirector::*kEvent>
 static void Raise(PlayableDirector* director)
 {
-    if (director->*kEvent)
-        (director->*kEvent)();
+    Tell(director->*kEvent);
 }
 
 static const auto s_PlayableDirector =

@@ -1,16 +1,11 @@
 #include "Host/ScriptClasses/Services.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine
 {
 
 static constexpr char kAssembly[] = "QuarnEngine.QuarnAnalyticsModule.dll";
-
-template <class Function, class... Arguments>
-static void Tell(const Function& listener, const Arguments&... arguments)
-{
-    if (listener)
-        listener(arguments...);
-}
 
 static const auto s_AnalyticsSessionState =
     Class<Analytics::AnalyticsSessionState>("QuarnEngine.Analytics.AnalyticsSessionState", kAssembly);

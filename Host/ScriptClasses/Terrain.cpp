@@ -1,5 +1,7 @@
 #include "Host/ScriptClasses/Terrain.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 #include <cmath>
 #include <map>
 #include <tuple>
@@ -28,14 +30,14 @@ static const auto s_TerrainCallbacks =
                       {
                           if (TerrainCallbacks::heightmapChanged)
                               for (Terrain* terrain : *data->GetUsers())
-                                  TerrainCallbacks::heightmapChanged(terrain, samples, isSynched);
+                                  Tell(TerrainCallbacks::heightmapChanged, terrain, samples, isSynched);
                       })
         .StaticMethod("InvokeTextureChangedCallback",
                       [](TerrainData* data, System::String* texture, RectInt texels, bool isSynched)
                       {
                           if (TerrainCallbacks::textureChanged)
                               for (Terrain* terrain : *data->GetUsers())
-                                  TerrainCallbacks::textureChanged(terrain, texture->Utf8(), texels, isSynched);
+                                  Tell(TerrainCallbacks::textureChanged, terrain, texture->Utf8(), texels, isSynched);
                       });
 static const auto s_TerrainLayer =
     Class<TerrainLayer, Object>("QuarnEngine.TerrainLayer", "QuarnEngine.TerrainModule.dll");

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Host/ScriptClasses/Events.h"
 #include "Host/ScriptClasses/Physics2D.h"
 #include "Host/ScriptClasses/Sprites.h"
 
-#include <functional>
 #include <vector>
 
 namespace QuarnEngine
@@ -294,7 +294,7 @@ struct Tilemap : GridLayout
     {
         settings.hasSyncTileCallback = bool(s_TilesChanged);
     }
-    void DoSyncTileCallback(Array<SyncTile>* tiles) { s_TilesChanged(this, tiles); }
+    void DoSyncTileCallback(Array<SyncTile>* tiles) { Tell(s_TilesChanged, this, tiles); }
 };
 
 enum class TilemapSortOrder : int32_t

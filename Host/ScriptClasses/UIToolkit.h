@@ -1,8 +1,7 @@
 #pragma once
 
+#include "Host/ScriptClasses/Events.h"
 #include "Host/ScriptClasses/QuarnEngine.h"
-
-#include <functional>
 
 namespace QuarnEngine::UIElements
 {
@@ -201,16 +200,9 @@ struct UIElementsRuntimeUtilityNative
     static inline std::function<void()> s_RepaintOverlay; ///< after the cameras, into the window
 
     // For the engine
-    static void UpdateRuntimePanels() { Call(s_UpdatePanels); }
-    static void RepaintOverlayPanels() { Call(s_RepaintOverlay); }
+    static void UpdateRuntimePanels() { Tell(s_UpdatePanels); }
+    static void RepaintOverlayPanels() { Tell(s_RepaintOverlay); }
     static void RepaintOffscreenPanels() {}
-
-private:
-    static void Call(const std::function<void()>& callback)
-    {
-        if (callback)
-            callback();
-    }
 };
 #undef CALL
 
@@ -355,21 +347,10 @@ struct Utility
     // For the engine
     static void RaiseGraphicsResourcesRecreate(bool) {}
     static void RaiseFlushPendingResources() {}
-    static void RaiseRegisterIntermediateRenderers(Object* camera)
-    {
-        if (s_RegisterIntermediateRenderers)
-            s_RegisterIntermediateRenderers(camera);
-    }
-    static void RaiseRenderNodeAdd(void* userData) { Call(1, userData); }
-    static void RaiseRenderNodeExecute(void* userData) { Call(2, userData); }
-    static void RaiseRenderNodeCleanup(void* userData) { Call(4, userData); }
-
-private:
-    static void Call(int32_t callback, void* userData)
-    {
-        if (s_RenderNode)
-            s_RenderNode(callback, userData);
-    }
+    static void RaiseRegisterIntermediateRenderers(Object* camera) { Tell(s_RegisterIntermediateRenderers, camera); }
+    static void RaiseRenderNodeAdd(void* userData) { Tell(s_RenderNode, 1, userData); }
+    static void RaiseRenderNodeExecute(void* userData) { Tell(s_RenderNode, 2, userData); }
+    static void RaiseRenderNodeCleanup(void* userData) { Tell(s_RenderNode, 4, userData); }
 };
 #undef CALL
 } // namespace UIR

@@ -1,5 +1,7 @@
 #include "Host/ScriptClasses/Video.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine
 {
 static constexpr char kAssembly[] = "QuarnEngine.VideoModule.dll";
@@ -7,8 +9,7 @@ static constexpr char kAssembly[] = "QuarnEngine.VideoModule.dll";
 template <auto kEvent, class... A>
 static void Raise(VideoPlayer* player, A... arguments)
 {
-    if (player->*kEvent)
-        (player->*kEvent)(arguments...);
+    Tell(player->*kEvent, arguments...);
 }
 
 static const auto s_VideoClip = Class<VideoClip, Object>("QuarnEngine.Video.VideoClip", kAssembly).ConstructedAtBirth();

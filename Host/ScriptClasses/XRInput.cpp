@@ -1,16 +1,11 @@
 #include "Host/ScriptClasses/XRInput.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine::XR
 {
 
 static constexpr char kAssembly[] = "QuarnEngine.XRModule.dll";
-
-template <class Listener, class... Arguments>
-static void Tell(const Listener& listener, const Arguments&... arguments)
-{
-    if (listener)
-        listener(arguments...);
-}
 
 /// Scripts see a subsystem as the object that stands for it.
 static void TellOf(const XRInputSubsystem::Listener& listener, int64_t native)

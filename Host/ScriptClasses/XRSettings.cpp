@@ -1,12 +1,13 @@
 #include "Host/ScriptClasses/XRSettings.h"
 
+#include "Host/ScriptClasses/Events.h"
+
 namespace QuarnEngine::XR
 {
 
 static void InvokeDeviceLoaded(String* name)
 {
-    if (XRDevice::deviceLoaded)
-        XRDevice::deviceLoaded(name->Utf8());
+    Tell(XRDevice::deviceLoaded, name->Utf8());
 }
 static const auto s_XRDevice = Class<void, System::Object>("QuarnEngine.XR.XRDevice", "QuarnEngine.VRModule.dll")
                                    .StaticMethod("InvokeDeviceLoaded", &InvokeDeviceLoaded);

@@ -159,7 +159,10 @@ void ResolveClasses()
         klass->image = FindOrAddImage(klass->assembly ? klass->assembly : kScriptAssembly);
         klass->image->classes.push_back(klass);
         std::string name = *klass->nameSpace ? std::string(klass->nameSpace) + "." + klass->name : klass->name;
-        registry.classes[klass->image].emplace(std::move(name), klass);
+        if (registry.classes[klass->image].emplace(std::move(name), klass).second)
+            continue;
+        fprintf(stderr, "Class %s is declared twice.\n", klass->FullName().c_str());
+        abort();
     }
     for (TrenoxClass* klass : declared)
     {

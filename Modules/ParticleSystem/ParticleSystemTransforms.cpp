@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -187,6 +188,8 @@ void ParticleSystem::UpdateEmitterBodyVelocity()
     }
     if (!body.component || !body.component->GetGameObjectPtr() || !GetBodyVelocity(body, m_State.bodyVelocity))
         return;
+    if (m_MainSettings.useUnscaledTime) // by its clock, the body is as slow as it looks
+        m_State.bodyVelocity *= GetTimeManager().GetTimeScale();
     const Vector3f position = body.component->GetGameObject().GetTransform()->GetPosition();
     m_State.previousBodyPosition = hadPosition && !m_State.justStarted ? m_State.bodyPosition : position;
     m_State.bodyPosition = position;

@@ -2,7 +2,6 @@
 
 #include "Modules/TextRendering/FontImpl.h"
 #include "Modules/TextRendering/Layout/Markup.h"
-#include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -70,13 +69,10 @@ void TextFormatter::Prepare()
 {
     m_Materials.resize(PrepareTags());
 
-    // The font may have scripts called.
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
     static constexpr uint16_t kSpace = ' ';
     m_Font.CacheFontForText(&kSpace, 1, m_Size, m_Settings.fontStyle, {}, m_Settings.pixelDensity);
     m_Font.CacheFontForText(m_Text, m_Length, m_Size, m_Settings.fontStyle, {m_Tags.data(), m_Tags.size()},
                             m_Settings.pixelDensity);
-    SetExecutionRestrictions(restrictions);
 
     MeasureFormat(); // fonts may learn it from their file only now
     constexpr float kUsualSpace = 4.0F;

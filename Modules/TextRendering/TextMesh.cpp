@@ -107,6 +107,8 @@ void TextMesh::UpdateMesh()
 {
     constexpr size_t kMostBytes = 16383;
     constexpr uint32_t kKeepFrames = 5;
+    const uint32_t changeCount = m_ChangeCount;
+    Font* const font = GetFont();
     core::string_ref text = m_Text;
     if (text.size() > kMostBytes)
     {
@@ -115,7 +117,6 @@ void TextMesh::UpdateMesh()
         text = text.substr(0, kMostBytes);
     }
     const UTF16String units(text);
-    Font* font = GetFont();
     const CachedText& cached = *GetCachedText({.text = units.GetText(),
                                                .length = units.GetLength(),
                                                .font = font,
@@ -128,6 +129,8 @@ void TextMesh::UpdateMesh()
                                                .keepFrames = kKeepFrames,
                                                .tabSize = m_TabSize,
                                                .lineSpacing = m_LineSpacing});
+    if (m_ChangeCount != changeCount)
+        return; // a script has heard of a font's new texture, and changed the text: it shows that already
 
     m_LetterTexture = font ? font->GetImpl().GetTextureID() : kNoTextureID;
 

@@ -69,6 +69,7 @@ private:
         if (!(field == value))
         {
             field = value;
+            ++m_ChangeCount;
             UpdateMesh();
         }
         ReportObjectChanged(this);
@@ -89,6 +90,7 @@ private:
     int32_t m_FontStyle = 0;
     ColorRGBA32 m_Color = {255, 255, 255, 255};
     bool m_RichText = true;
-    PPtr<Mesh> m_Mesh; // ours
+    uint32_t m_ChangeCount = 0;
+    PPtr<Mesh> m_Mesh;                        // ours
     TextureID m_LetterTexture = kNoTextureID; // of a dynamic font
 };

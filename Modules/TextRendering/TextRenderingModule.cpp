@@ -61,16 +61,6 @@ void TextRenderingScriptingClasses::Find()
 
 // --- When fonts change ---
 
-void InvokeFontTextureRebuilt(Font& font)
-{
-    const ScriptingObjectPtr wrapper = GetMonoManager() ? GetOrCreateScriptingWrapper(&font) : nullptr;
-    if (!wrapper)
-        return;
-    ScriptingInvocation invocation(GetTextRenderingScriptingClasses().Font_InvokeTextureRebuilt_Internal);
-    invocation.AddObject(wrapper);
-    invocation.Invoke();
-}
-
 template <class T, class Visit>
 static void ForEachObject(Visit visit)
 {
@@ -79,6 +69,49 @@ static void ForEachObject(Visit visit)
     for (const int32_t instanceID : instanceIDs) // scripts that are told of changes may destroy some
         if (Object* object = Object::FindLoaded(instanceID))
             visit(static_cast<T&>(*object));
+}
+
+namespace
+{
+/// While it lives, scripts may destroy or unload no font, and nothing that shows one: a text may be under way.
+class TextsInUse
+{
+public:
+    TextsInUse()
+    {
+        ForEachObject<Font>(
+            [&](Font& font)
+            {
+                if (font.HasHideFlag(kHideFlagIsResetting))
+                    return;
+                font.SetHideFlags(font.GetHideFlags() | kHideFlagIsResetting);
+                m_Fonts.push_back(font.GetInstanceID());
+            });
+    }
+    TextsInUse(const TextsInUse&) = delete;
+    ~TextsInUse()
+    {
+        SetExecutionRestrictions(m_Restrictions);
+        for (const int32_t fontID : m_Fonts)
+            if (Object* const font = Object::FindLoaded(fontID))
+                font->SetHideFlags(font->GetHideFlags() & ~kHideFlagIsResetting);
+    }
+
+private:
+    const uint32_t m_Restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    dynamic_array<int32_t> m_Fonts{kMemTempAlloc};
+};
+} // namespace
+
+void InvokeFontTextureRebuilt(Font& font)
+{
+    const ScriptingObjectPtr wrapper = GetMonoManager() ? GetOrCreateScriptingWrapper(&font) : nullptr;
+    if (!wrapper)
+        return;
+    const TextsInUse textsInUse;
+    ScriptingInvocation invocation(GetTextRenderingScriptingClasses().Font_InvokeTextureRebuilt_Internal);
+    invocation.AddObject(wrapper);
+    invocation.Invoke();
 }
 
 void RebuildTextsOfFonts(const Font* font)

@@ -56,6 +56,7 @@ MonoScript* MonoScriptManager::CreateMonoScriptForClass(ScriptingClassPtr script
         Object::Produce(MonoScript::GetClassType(), MonoScript::GetClassType(), 0, kMemBaseObject, {}));
     script->Reset();
     script->Init(scriptClass);
+    erase_if(m_Scripts, [](const PPtr<MonoScript>& other) { return !other; }); // those of unloaded assets pile up
     const PPtr<MonoScript> reference(script);
     m_Scripts.insert(std::lower_bound(m_Scripts.begin(), m_Scripts.end(), reference,
                                       [](const PPtr<MonoScript>& a, const PPtr<MonoScript>& b)

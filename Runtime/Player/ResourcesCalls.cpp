@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/ComponentQuery.h"
 #include "Runtime/GameCode/FindObjects.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -114,7 +115,8 @@ void UnloadAsset(Object* asset)
     else if (!IsIndividualAsset(*asset))
         LogErrorObject(asset->GetInstanceID(), "UnloadAsset may only be used on individual assets and can not be used "
                                                "on GameObject's / Components / AssetBundles or GameManagers");
-    else if (!asset->Is<MonoBehaviour>() || static_cast<MonoBehaviour*>(asset)->PrepareForUnload())
+    else if (CheckDestroyAllowedNow(*asset) &&
+             (!asset->Is<MonoBehaviour>() || static_cast<MonoBehaviour*>(asset)->PrepareForUnload()))
     {
         UnregisterObject(asset);
         DeleteUnregisteredObject(asset);

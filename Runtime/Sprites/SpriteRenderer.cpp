@@ -264,8 +264,12 @@ void SpriteRenderer::ForgetTextures()
     for (Object* object : renderers)
     {
         auto& renderer = static_cast<SpriteRenderer&>(*object);
-        for (const ShaderPropertySheet* properties : {renderer.GetCustomProperties(), renderer.m_SecondaryTextures})
-            renderer.m_HasLostTextures |= properties && HasDestroyedTexture(*properties);
+        const auto look = [&](const ShaderPropertySheet* properties)
+        { renderer.m_HasLostTextures |= properties && HasDestroyedTexture(*properties); };
+        look(renderer.GetCustomProperties());
+        look(renderer.m_SecondaryTextures);
+        for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
+            look(renderer.GetPropertyBlockForMaterial(uint32_t(i)));
     }
 }
 

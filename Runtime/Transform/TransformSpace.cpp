@@ -4,7 +4,9 @@
 #include "Runtime/Math/QuaternionToEulerSIMD.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 
+#include <algorithm>
 #include <cmath>
 
 // --- In the parent's space ---
@@ -91,14 +93,36 @@ void Transform::SetRotation(const Quaternionf& rotation)
 
 void Transform::SetPositionAndRotation(const Vector3f& position, const Quaternionf& rotation)
 {
-    SetPositionAndRotationExcluding(position, rotation, 0);
+    QueueHierarchyIf(GetTransformAccess().SetPositionAndRotation(position, rotation));
+}
+
+/// Whether an ancestor leaves next to nothing of distances below it.
+static bool IsFlattened(const TransformAccess& transform)
+{
+    constexpr float kNextToNothing = 0.001F;
+    const TransformHierarchy& hierarchy = *transform.hierarchy;
+    for (uint32_t i = hierarchy.parentIndices[transform.index]; i != TransformHierarchy::kNoIndex;
+         i = hierarchy.parentIndices[i])
+    {
+        const Float4 scale = Abs(hierarchy.localTransforms[i].scale);
+        if (std::min({scale[0], scale[1], scale[2]}) < kNextToNothing)
+            return true;
+    }
+    return false;
 }
 
 void Transform::SetPositionAndRotationExcluding(const Vector3f& position, const Quaternionf& rotation,
                                                 uint64_t excludedSystems)
 {
-    QueueHierarchyIf(
-        GetTransformAccess().SetPositionAndRotation(position, rotation, {.excludedSystems = excludedSystems}));
+    const TransformAccess access = GetTransformAccess();
+    const TransformWriteOptions options = {.excludedSystems = excludedSystems};
+    if (!IsFlattened(access))
+        return QueueHierarchyIf(access.SetPositionAndRotation(position, rotation, options));
+    // The position doesn't tell where in the parent it is. What hasn't moved is still there when the parent grows.
+    const Vector3f move = GetParent()->InverseTransformVector(position - GetPosition());
+    const bool hasMoved = access.SetLocalPosition(GetLocalPosition() + move, options);
+    const bool hasTurned = access.SetRotation(rotation, options);
+    QueueHierarchyIf(hasMoved || hasTurned);
 }
 
 void Transform::SetPositionWithLocalOffset(const Vector3f& position, const Vector3f& localOffset)

@@ -12,5 +12,5 @@ void SeeFrame(ToldStory& story, const std::function<void()>& look, const std::fu
 
 /// While scripts act in such a frame.
 bool IsFrameSeen();
-/// At some moments of it, scripts may destroy nothing at once.
+/// At some moments of it, scripts may destroy no game object or component at once. Assets they may.
 bool MayScriptsDestroy();

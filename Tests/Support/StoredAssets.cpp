@@ -1,5 +1,6 @@
 #include "Tests/Support/StoredAssets.h"
 
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/TemporaryFolder.h"
@@ -23,6 +24,8 @@ Texture2D* GetStoredTexture(const TemporaryFolder& folder)
 
 void UnloadAsset(Object* asset)
 {
+    if (!CheckDestroyAllowedNow(*asset))
+        return;
     UnregisterObject(asset);
     DeleteUnregisteredObject(asset);
 }

@@ -221,7 +221,7 @@ Vector2f Collider2D::ToShapeSpace(const Matrix4x4f& shapeSpace, const Vector2f& 
 
 void Collider2D::TransformChanged()
 {
-    if (m_Shapes.empty() && m_ErrorState == kNoError && m_Composite.GetInstanceID() == 0)
+    if (!m_PhysicsScene)
         return;
     // Rounding alone makes matrices differ: the more so, the farther the collider is from the origin.
     constexpr float kTolerance = 1e-6F, kLowestTolerance = 1e-5F;

@@ -279,6 +279,20 @@ TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
     EXPECT_EQ(GetHeight(body), 4);
 }
 
+TEST_F(Physics2DTest, BodiesKeepTheirPlacesInWhatShrinksToNothing)
+{
+    GameObject& bubble = MakeGameObject("Bubble", {3, 0, 0});
+    GameObject& fish = MakeGameObject("Fish", {3.5F, 0.25F, 2});
+    fish.GetTransform()->SetParent(bubble.GetTransform());
+    Add<Rigidbody2D>(fish).SetGravityScale(0);
+    for (const Vector3f scale : {Vector3f::kZero, Vector3f(1, 1, 0), Vector3f::kOne})
+    {
+        bubble.GetTransform()->SetLocalScale(scale);
+        Step(2);
+        EXPECT_EQ(fish.GetTransform()->GetLocalPosition(), Vector3f(0.5F, 0.25F, 2));
+    }
+}
+
 /// They are shown where they will be by now: from there a script pushes and turns them.
 TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {

@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Material.h"
@@ -13,11 +14,13 @@
 #include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/QuarterViews.h"
+#include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <fstream>
+#include <functional>
 #include <iterator>
 
 namespace
@@ -39,7 +42,7 @@ constexpr const char* kStoredNames[] = {"", "shader", "texture", "material", "fo
 
 /// Texts share fonts, whose textures begin anew when they are full. In the end they look as if they had always been
 /// there: in their clones, and with fonts that have drawn nothing else.
-struct TextStoriesTest : testing::Test, TextSystem
+struct TextStoriesTest : testing::Test, TextSystem, TestScripts
 {
     TextStoriesTest() : TextSystem(256, 128)
     {
@@ -49,6 +52,8 @@ struct TextStoriesTest : testing::Test, TextSystem
         camera.SetBackgroundColor({0.2F, 0.3F, 0.5F, 1});
         camera.SetClearFlags(kCameraClearSolidColor);
         GetGraphicsCaps().m_MaxTextureSize = 1024; // which is soon full
+        scripting_add_internal_call("Game.Typesetter::Answer", &AnswerOnce);
+        RunScript("Game.Typesetter", "Listen");
 
         std::ifstream serif("/usr/share/fonts/truetype/liberation2/LiberationSerif-Bold.ttf", std::ios::binary);
         GameData::SerializedFile file;
@@ -68,10 +73,18 @@ struct TextStoriesTest : testing::Test, TextSystem
     }
     ~TextStoriesTest() override { GetGraphicsCaps().m_MaxTextureSize = maxTextureSize; }
 
+    /// What a script does when it hears that a font's letters lie elsewhere.
+    static inline std::function<void()> s_Answer;
+    static void AnswerOnce()
+    {
+        if (const auto answer = std::exchange(s_Answer, nullptr))
+            answer();
+    }
+
     static void SetFont(TextMesh& text, Font& font)
     {
-        text.SetFont(&font);
         text.GetGameObject().GetComponent<MeshRenderer>()->SetMaterial(font.GetDefaultMaterial().GetInstanceID(), 0);
+        text.SetFont(&font); // scripts may hear of its letters, and set another one
     }
     void Begin()
     {
@@ -102,6 +115,7 @@ struct TextStoriesTest : testing::Test, TextSystem
     }
     std::string FindDifference()
     {
+        s_Answer = nullptr;
         constexpr size_t kRounded = 30; // letters lie elsewhere in the texture
         const Picture seen = Look();
         const auto isSame = [&] { return seen.CountDifferences(Look()) <= kRounded; };
@@ -159,7 +173,7 @@ void TextStoriesTest::Change(ToldStory& story)
     const int index = story.Pick(3), value = story.Pick(9);
     TextMesh& text = *texts[index];
     Font& font = *(Font*)fonts[value % 2];
-    switch (story.Pick(10))
+    switch (story.Pick(11))
     {
     case 0:
         return SeeFrame(
@@ -177,6 +191,14 @@ void TextStoriesTest::Change(ToldStory& story)
         story.Tell("the stored %s is unloaded", kStoredNames[id]);
         return UnloadAsset(GetStoredAsset("assets", id));
     }
+    case 4:
+        story.Tell("a script waits for the next new texture of a font");
+        s_Answer = [this, &story]
+        {
+            story.Tell("it comes:");
+            Change(story);
+        };
+        return;
     default:
         const TextChange& change = story.Pick(kChanges);
         story.Tell("%s of %d: %d", change.name, index, value);

@@ -140,7 +140,7 @@ void TilemapCollider2D::ProcessTilemapChanges()
 {
     if (!HasTilemapChanges() || !IsActiveAndEnabled() || !GetPhysicsScene())
         return;
-    // Without shapes, nothing tells when the collider moves.
+    // Without shapes, nothing tells when the collider comes to another body.
     if (m_IsStale || m_ChangedCells.size() > m_MaximumTileChangeCount || IsUsedByComposite() || GetShapes().empty())
         RecreateShapes();
     else

@@ -351,7 +351,7 @@ void LightStoriesTest::Change(ToldStory& story)
         scene.Change(story);
     else if (who < 11)
         projectors.Change(story);
-    else if (story.Toss() && MayScriptsDestroy())
+    else if (story.Toss())
     {
         story.Tell("the cookie is destroyed");
         DestroyObjectHighLevel(GetCookie());

@@ -1,7 +1,9 @@
 #include "Runtime/Mono/MonoManager.h"
 
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -46,6 +48,17 @@ TEST_F(MonoManagerTest, KnowsWhatTheGameWasBuiltWith)
     EXPECT_EQ(manager.FindRuntimeClassHash(Transform::GetClassType()).words[0], 4u);
     EXPECT_EQ(manager.FindRuntimeClassHash(GameObject::GetClassType()).words[0], 6u);
     EXPECT_EQ(manager.FindRuntimeClassHash(MonoBehaviour::GetClassType()), Hash128());
+}
+
+TEST_F(MonoManagerTest, ForgetsScriptsThatAreGone)
+{
+    MonoScriptManager& manager = GetMonoScriptManager();
+    const ScriptingClassPtr note = FindGameClass("Game.Note");
+    for (int i = 0; i < 3; ++i)
+        DestroyObjectHighLevel(manager.CreateMonoScriptForClass(note));
+    const MonoScript* const script = manager.CreateMonoScriptForClass(note);
+    EXPECT_EQ(manager.GetScripts(), dynamic_array<PPtr<MonoScript>>{PPtr<MonoScript>(script)});
+    EXPECT_EQ(manager.FindMonoScriptForClass(note), script);
 }
 
 TEST_F(MonoManagerTest, FindsClassesInTheirAssemblies)

@@ -212,14 +212,19 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
     drawn->Release();
 }
 
-TEST_F(SpritePicturesTest, WallsGrowAlsoAfterTheirSpriteWasUnloaded)
+static Sprite& LoadStone(const TemporaryFolder& folder)
 {
     GameData::SerializedFile file;
     const GameData::ObjectRef stone =
-        file.Add(GameData::Texture2D({.width = 4, .height = 4, .pixels = std::string(64, '\xFF')}));
+        file.Add(GameData::Texture2D({.width = 4, .height = 4, .pixels = std::string(64, '\x80')}));
     file.Add(GameData::Sprite({.texture = stone, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4}));
     folder.Write("stone", file.Bytes());
-    SpriteRenderer& wall = Show(*GetStoredAsset<Sprite>("stone", 2), {0, 0});
+    return *GetStoredAsset<Sprite>("stone", 2);
+}
+
+TEST_F(SpritePicturesTest, WallsGrowAlsoAfterTheirSpriteWasUnloaded)
+{
+    SpriteRenderer& wall = Show(LoadStone(folder), {0, 0});
     wall.SetDrawMode(kSpriteDrawTiled);
     UnloadAsset(wall.GetSprite());
     wall.SetSize({3, 1});
@@ -227,6 +232,20 @@ TEST_F(SpritePicturesTest, WallsGrowAlsoAfterTheirSpriteWasUnloaded)
     ASSERT_TRUE(drawn);
     EXPECT_EQ(drawn->vertices.GetVertexCount(), 12U);
     drawn->Release();
+}
+
+TEST_F(SpritePicturesTest, WhatScriptsSetForAMaterialFollowsTheTexture)
+{
+    SpriteRenderer& wall = Show(LoadStone(folder), {0, 0});
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    ShaderPropertySheet block(kMemTempAlloc);
+    block.ComputeHashes();
+    wall.SetPropertyBlockForMaterial(0, &block);
+    UnloadAsset(GetStoredAsset("stone", 1));
+    wall.SetPropertyBlock(nullptr);
+    RenderFrame();
+    EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0U);
 }
 
 TEST_F(SpritePicturesTest, WithoutTrianglesTheLogSaysSoOnce)

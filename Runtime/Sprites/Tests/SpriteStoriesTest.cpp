@@ -444,7 +444,7 @@ void SpriteStoriesTest::Change(ToldStory& story)
     if (kind == 0)
         SeeFrame(
             story, [this] { Look(); }, [&] { Change(story); });
-    else if (kind == 1 && MayScriptsDestroy())
+    else if (kind == 1)
         ChangeAsset(story);
     else if (!object)
         return;

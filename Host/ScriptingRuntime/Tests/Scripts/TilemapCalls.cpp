@@ -79,7 +79,7 @@ void CheckFences()
 }
 
 /// Lights a lamp in another map for each of its own, and asks its own map afterwards.
-struct Lamp : TileBase
+struct Beacon : TileBase
 {
     void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
     {
@@ -101,8 +101,9 @@ struct Lamp : TileBase
     static inline GameObject *s_Light, *s_LastLight;
     static inline std::string s_Started;
 };
-const auto s_Lamp =
-    Class<Lamp, TileBase>("Game.Lamp").Method("GetTileData", &Lamp::GetTileData).Method("StartUp", &Lamp::StartUp);
+const auto s_Beacon = Class<Beacon, TileBase>("Game.Beacon")
+                          .Method("GetTileData", &Beacon::GetTileData)
+                          .Method("StartUp", &Beacon::StartUp);
 
 struct Loner : MonoBehaviour
 {
@@ -114,10 +115,10 @@ void CheckObjects()
 {
     Tilemap* map = MakeMap();
     Tilemap* other = MakeMap(CellLayout::kHexagon);
-    Lamp::s_Other = other;
-    Lamp::s_Light = New<GameObject>("light");
-    map->SetTile({2, 3}, ScriptableObject::CreateInstance<Lamp>());
-    Expect(Lamp::s_Started == "light(Clone) light(Clone) ");
+    Beacon::s_Other = other;
+    Beacon::s_Light = New<GameObject>("light");
+    map->SetTile({2, 3}, ScriptableObject::CreateInstance<Beacon>());
+    Expect(Beacon::s_Started == "light(Clone) light(Clone) ");
     for (Tilemap* each : {map, other})
         Expect(CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetColliderType_Injected", int32_t>(each, Vector3Int{2, 3}) ==
                2);
@@ -126,10 +127,10 @@ void CheckObjects()
     Expect(light->GetTransform()->GetParent() == map->GetTransform());
     Expect(light->GetTransform()->GetPosition() == Vector3{2.5F, 3.5F, 0});
 
-    Lamp::s_Home = map;
+    Beacon::s_Home = map;
     map->RefreshTile({2, 3});
-    Expect(Lamp::s_LastLight == light); // it may say how the tile looks
-    Lamp::s_Home = nullptr;
+    Expect(Beacon::s_LastLight == light); // it may say how the tile looks
+    Beacon::s_Home = nullptr;
     light = map->GetInstantiatedObject({2, 3});
 
     Tilemap* clone = Object::Instantiate(map);
@@ -139,9 +140,9 @@ void CheckObjects()
     map->SetTile({2, 3}, nullptr);
     Expect(!Object::Exists(light) && Object::Exists(other->GetInstantiatedObject({2, 3})));
 
-    Lamp::s_Light->AddComponent<Loner>();
+    Beacon::s_Light->AddComponent<Loner>();
     map->SetTile({2, 3}, other->GetTile({2, 3}));
-    Expect(!map->GetInstantiatedObject({2, 3}) && Lamp::s_Started.ends_with(" nothing "));
+    Expect(!map->GetInstantiatedObject({2, 3}) && Beacon::s_Started.ends_with(" nothing "));
 }
 
 /// A flower grows in its place as soon as it is looked at.
@@ -375,7 +376,7 @@ struct Hedge : Fence
 const auto s_Hedge = Class<Hedge, Fence>("Game.Hedge").Method("GetTileData", &Hedge::GetTileData);
 
 /// Plants something whenever he hears of a change.
-struct Gardener : MonoBehaviour
+struct Planter : MonoBehaviour
 {
     void OnTransformParentChanged() { Plant(); }
     void OnDestroy() { Plant(); }
@@ -394,7 +395,7 @@ struct Gardener : MonoBehaviour
     static inline Tilemap* s_Map;
     static inline TileBase* s_Plants[3]; // the last is none
 };
-const auto s_Gardener = Class<Gardener, MonoBehaviour>("Game.Gardener");
+const auto s_Planter = Class<Planter, MonoBehaviour>("Game.Planter");
 
 /// For random stories: a map, and tiles whose scripts change it.
 void MakeGarden()
@@ -421,11 +422,11 @@ void MakeGarden()
     }
     auto* shed = name(ScriptableObject::CreateInstance<Tile>(), "shed");
     shed->gameObject = New<GameObject>("gardener");
-    shed->gameObject->AddComponent<Gardener>();
-    Gardener::s_Count = 0;
-    Gardener::s_Map = map;
-    std::copy(std::begin(plants), std::end(plants), Gardener::s_Plants);
-    Tilemap::s_TilesChanged = [](Tilemap*, Array<Tilemap::SyncTile>*) { Gardener::Plant(); };
+    shed->gameObject->AddComponent<Planter>();
+    Planter::s_Count = 0;
+    Planter::s_Map = map;
+    std::copy(std::begin(plants), std::end(plants), Planter::s_Plants);
+    Tilemap::s_TilesChanged = [](Tilemap*, Array<Tilemap::SyncTile>*) { Planter::Plant(); };
 }
 
 Sprite* FindSprite(const char* name)

@@ -291,6 +291,19 @@ TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
     EXPECT_NEAR(GetTransform(fly).GetPosition().z, 0.43f, 1e-4f);
 }
 
+TEST_F(RigidbodyTest, BodiesKeepTheirPlacesInWhatShrinksToNothing)
+{
+    Transform& bubble = *MakeGameObject("Bubble", {3, 0, 0}).GetTransform();
+    Transform& fish = GetTransform(MakeBody({3.5F, 0.25F, 2}));
+    fish.SetParent(&bubble);
+    for (const float scale : {0, 1})
+    {
+        bubble.SetLocalScale(Vector3f::kOne * scale);
+        Step(2);
+        EXPECT_EQ(fish.GetLocalPosition(), Vector3f(0.5F, 0.25F, 2));
+    }
+}
+
 TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
 {
     for (const float size : {std::numeric_limits<float>::infinity(), 1e30f})

@@ -117,6 +117,19 @@ TEST_F(Collider2DTest, PolygonsAreCutIntoConvexPieces)
     EXPECT_EQ(polygon.GetErrorState(), Collider2D::kNoShape);
 }
 
+TEST_F(Collider2DTest, WhoShrinksToNothingComesBack)
+{
+    GameObject& balloon = MakeGameObject("Balloon", {});
+    auto& polygon = Add<PolygonCollider2D>(balloon);
+    polygon.CreatePrimitive(6, Vector2f::kOne, Vector2f::kZero, true);
+    for (const float scale : {0.0F, 1.0F, 0.0001F, 1.0F})
+    {
+        balloon.GetTransform()->SetLocalScale({scale, 1, 1});
+        GetPhysics2DManager()->SyncTransforms();
+        EXPECT_EQ(CountShapes(polygon), int32_t(scale));
+    }
+}
+
 TEST_F(Collider2DTest, EdgesDropPointsThatAreTooClose)
 {
     auto& edge = Add<EdgeCollider2D>(MakeGameObject("Edge", {}));

@@ -423,8 +423,6 @@ void CanvasStoriesTest::ChangeAny(ToldStory& story)
             story.Tell("the stored texture is unloaded");
             return UnloadAsset(textures[3]);
         }
-        if (!MayScriptsDestroy())
-            return;
         story.Tell("texture %d is destroyed, and another takes its place", texture);
         ReplaceTexture(texture);
     }

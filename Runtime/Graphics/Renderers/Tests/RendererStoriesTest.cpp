@@ -505,7 +505,7 @@ void RendererStoriesTest::Change(ToldStory& story)
         view.Change(*this, story);
     else if (who == 3)
         ReplaceByClone(story);
-    else if (who == 5 && MayScriptsDestroy())
+    else if (who == 5)
         ReplaceAsset(story);
     else if (who == 4)
     {
