@@ -7,6 +7,7 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/XorshiftRandom.h"
 #include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Player/SteadyVelocity.h"
 
 /// Where an emission stands between two steps, and how the particles of the last one lie in it.
 struct ParticleSystemEmissionState
@@ -107,10 +108,10 @@ struct ParticleSystemRuntimeState
     bool rendererAlignmentIsOne = false;          ///< particles are turned as the world is, whatever the emitter does
 
     Vector3f previousEmitterPosition = Vector3f::kZero;
-    Vector3f emitterWay = Vector3f::kZero;       ///< a second, in this update: new particles lie along it
-    Vector3f emitterVelocity = Vector3f::kZero;  ///< steady, also where fixed steps move the emitter
-    Vector3f measuredVelocity = Vector3f::kZero; ///< that part of it which is no body's
-    float restingTime = 0;                       ///< for which the emitter hasn't moved
+    Vector3f emitterWay = Vector3f::kZero;      ///< a second, in this update: new particles lie along it
+    Vector3f emitterVelocity = Vector3f::kZero; ///< steady, also where fixed steps move the emitter
+    SteadyVelocity measuredVelocity;            ///< that part of it which is no body's
+    float restingTime = 0;                      ///< for which the emitter hasn't moved
     float lastDeltaTime = 0;
 
     ParticleSystemBodyKind bodyKind = ParticleSystemBodyKind::kUnknown;

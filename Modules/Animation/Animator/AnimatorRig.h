@@ -49,7 +49,7 @@ public:
 
     /// Takes over where the object stands. RefreshAccess comes first, on the main thread, whenever transforms may have
     /// been moved about.
-    void ReadRoot() { avatar.memory.avatarX = GetRoot(); }
+    void ReadRoot() { avatar.StandAt(GetRoot()); }
     xform GetRoot() const;
     void RefreshAccess();
 

@@ -191,6 +191,15 @@ void AvatarInstance::EvaluateIK(bool computesHints)
     ClearWeights(placedPose);
 }
 
+void AvatarInstance::StandAt(const xform& root)
+{
+    const xform before = std::exchange(memory.avatarX, root);
+    if (!input.stabilizeFeet || std::memcmp(&before, &root, sizeof(xform)) == 0)
+        return;
+    for (xform& foot : memory.footX)
+        foot = root * RelativeTo(before, foot);
+}
+
 void AvatarInstance::CarryTo(const xform& root)
 {
     const xform before = std::exchange(memory.avatarX, root);

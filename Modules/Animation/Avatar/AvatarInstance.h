@@ -55,6 +55,8 @@ public:
     /// Where values of this layout go. `output` is null before.
     void SetLayout(const ValueArrayConstant& layout);
 
+    /// Where the object is now. Feet that stay where they stand do so on what has carried it there.
+    void StandAt(const xform& root);
     /// By the motion of the step.
     void ApplyMotion();
 

@@ -3,7 +3,6 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
-#include "Runtime/Player/SteadyVelocity.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -33,24 +32,16 @@ void AudioBehaviour::AppearAt(const Vector3f& position)
     m_MeasuredPosition = position;
     m_MeasuredFrame = GetTimeManager().GetDynamicTime().m_CurFrameTime;
     m_MeasuredStep = GetTimeManager().GetFixedTime().m_CurFrameTime;
-    m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
+    m_MeasuredVelocity = {};
 }
 
 void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
-    constexpr float kLargestChange = 40; // what changes more from one update to the next jumps, if only across a room
     const auto getPassed = [](double& last, const TimeHolder& clock)
     { return float(clock.m_CurFrameTime - std::exchange(last, clock.m_CurFrameTime)); };
     const float inFrames = getPassed(m_MeasuredFrame, GetTimeManager().GetDynamicTime());
     const float inSteps = getPassed(m_MeasuredStep, GetTimeManager().GetFixedTime());
-    const Vector3f way = position - m_MeasuredPosition;
-    if (way == Vector3f::kZero && (inFrames > 0) != (inSteps > 0))
-        return; // what moves it has had no turn
-    const Vector3f velocity = GetSteadyVelocity(way, {inFrames, inSteps}, m_MeasuredVelocity);
-    const auto isLike = [&](const Vector3f& known)
-    { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
-    if (isLike(m_MeasuredVelocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
-        m_MeasuredVelocity = velocity;
-    m_VelocityWithJumps = velocity;
-    m_MeasuredPosition = position;
+    const Vector3f way = position - std::exchange(m_MeasuredPosition, position);
+    if (way != Vector3f::kZero || (inFrames > 0) == (inSteps > 0)) // else what moves it has had no turn
+        m_MeasuredVelocity.Measure(way, {inFrames, inSteps});
 }

@@ -1,5 +1,4 @@
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
-#include "Runtime/Player/SteadyVelocity.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,18 +8,17 @@ static void MeasureVelocity(const ParticleSystemUpdateContext& context, const Ve
 {
     ParticleSystemRuntimeState& state = context.state;
     const float lastDeltaTime = std::exchange(state.lastDeltaTime, context.deltaTime);
+    const float step = context.fixedTimeStep;
     if (way != Vector3f::kZero)
     {
-        const bool hasRested = state.restingTime > 0 && state.restingTime < context.fixedTimeStep;
-        state.measuredVelocity = GetSteadyVelocity(
-            way, {context.deltaTime, lastDeltaTime, hasRested ? context.fixedTimeStep : context.timeOfSteps},
-            state.measuredVelocity);
+        const bool hasRested = state.restingTime > 0 && state.restingTime < step;
+        state.measuredVelocity.Measure(way, {context.deltaTime, lastDeltaTime, hasRested ? step : context.timeOfSteps});
         state.restingTime = 0;
     }
-    else if (state.restingTime < context.fixedTimeStep)
+    else if (state.restingTime < step)
         state.restingTime += context.deltaTime;
     else
-        state.measuredVelocity = Vector3f::kZero;
+        state.measuredVelocity.Measure(way, {context.deltaTime});
 }
 
 static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
@@ -40,7 +38,7 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
     }
     MeasureVelocity(context, way);
     state.emitterWay = bodyVelocity + way / context.deltaTime;
-    state.emitterVelocity = bodyVelocity + state.measuredVelocity;
+    state.emitterVelocity = bodyVelocity + state.measuredVelocity.Get();
 }
 
 /// Of the time that has passed, in equal parts that are not too long.
@@ -173,7 +171,7 @@ void UpdateParticleSystem(ParticleSystemUpdateContext& context)
     if (std::exchange(state.justStarted, false))
     {
         state.previousEmitterPosition = state.emitterToSimulation.GetPosition();
-        state.measuredVelocity = Vector3f::kZero;
+        state.measuredVelocity = {};
     }
     if (context.deltaTime > 0.0001f)
         MeasureEmitterVelocity(context);

@@ -1058,6 +1058,12 @@ TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
     playable.playback.footIK = true; // keeps the feet where the clip has them
     RunFrame();
     EXPECT_LT(Magnitude(foot.GetPosition() - before), 1e-3F);
+    animator.SetStabilizeFeet(true);
+    const Vector3f way(3, 0, 2); // as on a ship
+    animator.GetGameObject().GetTransform()->SetPosition(way);
+    RunFrame();
+    EXPECT_LT(Magnitude(foot.GetPosition() - way - before), 1e-3F);
+    animator.GetGameObject().GetTransform()->SetPosition(Vector3f::kZero);
 
     playable.GetGraph()->Destroy();
     animator.SetRuntimeAnimatorController(&MakeController(*sit, *sit));
