@@ -138,7 +138,7 @@ TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
 
 TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
 {
-    const float forceOnLand = 1649; // of the spring
+    const float forceOnLand = 250 * 9.81f;
     float x = 0;
     for (const Vector3f& velocity : {Vector3f(0, 0, 20), Vector3f(0, 3, 0), Vector3f(0, -3, 0)})
     {
