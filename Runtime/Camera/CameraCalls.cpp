@@ -125,6 +125,12 @@ void BindCulling()
                  { self.SetScene(GetSceneManager().GetSceneByHandle(scene.handle)); }>(CAMERA, "scene");
 }
 
+/// Of a display, as it is: the camera knows them.
+RenderSurfaceHandle FindTarget(const ScriptingRenderBuffer& color)
+{
+    return color.renderTexture == 0 ? color.surface : GetColorTarget(color);
+}
+
 void BindTargets()
 {
     BindProperty<[](Camera& self) { return self.GetNormalizedViewportRect(nullptr, false); },
@@ -140,7 +146,7 @@ void BindTargets()
     BindInternalCall(CAMERA "::SetTargetBuffersImpl_Injected",
                      [](Camera& self, const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth)
                      {
-                         const RenderSurfaceHandle surface = GetColorTarget(color);
+                         const RenderSurfaceHandle surface = FindTarget(color);
                          self.SetTargetBuffers(1, &surface, GetDepthTarget(depth));
                      });
     BindInternalCall(CAMERA "::SetTargetBuffersMRTImpl_Injected",
@@ -148,7 +154,7 @@ void BindTargets()
                      {
                          RenderSurfaceHandle surfaces[kMaxSupportedRenderTargets];
                          for (size_t i = 0; i < std::min(colors.size(), std::size(surfaces)); ++i)
-                             surfaces[i] = GetColorTarget(colors[i]);
+                             surfaces[i] = FindTarget(colors[i]);
                          self.SetTargetBuffers(colors.size(), surfaces, GetDepthTarget(depth));
                      });
 }

@@ -635,6 +635,26 @@ TEST_F(JointTest, MachinesGrowAsAWhole)
     ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
 }
 
+TEST_F(JointTest, LimbsGrowOutOfNothing)
+{
+    Transform& seed = *MakeGameObject("Seed", {}).GetTransform();
+    Rigidbody& trunk = MakeBody({0, 1, 0});
+    Rigidbody& branch = MakeBody({2, 1, 0});
+    GetTransform(trunk).SetParent(&seed);
+    GetTransform(branch).SetParent(&seed);
+    seed.SetLocalScale(Vector3f::kZero);
+    Step();
+    auto& joint = Add<FixedJoint>(branch.GetGameObject());
+    joint.SetAnchor({-1, 0, 0});
+    joint.SetConnectedBody(&trunk);
+    for (const float scale : {0.0F, 0.5F, 1.0F})
+    {
+        seed.SetLocalScale(Vector3f::kOne * scale);
+        Step(5);
+    }
+    ExpectNear(GetTransform(branch).GetLocalPosition(), {2, 1, 0});
+}
+
 TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
 {
     GameObject& puppet = MakeGameObject("Puppet", {1, 2, 3});
