@@ -154,9 +154,8 @@ TEST_F(InputStoriesTest, GamesHearWhatTheUserHolds)
             known[index].Press(isDown, hasFocus || isMouse, isTyping && !isMouse);
             // Each modifier key tells of all others, too.
             for (size_t i = 0; i < kButtonCount; ++i)
-                if (button.kind == Button::kModifier && kButtons[i].kind == Button::kModifier && hasFocus &&
-                    !isTyping && known[i].isHeld != known[i].isPressed)
-                    known[i].Press(known[i].isPressed, true, false);
+                if (button.kind == Button::kModifier && kButtons[i].kind == Button::kModifier && hasFocus && !isTyping)
+                    known[i].isHeld = known[i].isPressed;
         };
         const auto findFault = [&]() -> std::string
         {

@@ -136,6 +136,9 @@ TEST_F(InputManagerTest, KeysAreDownHeldAndUp)
     EXPECT_EQ(getState('a'), "held ");
     EXPECT_TRUE(input.GetAnyKey());
     EXPECT_FALSE(input.GetAnyKeyThisFrame());
+    input.ResetInputAxes();
+    input.SetKeyState('a', true, true);
+    EXPECT_EQ(getState('a'), "held ") << "repeats, and is not pressed again";
     input.SetKeyState('a', false);
     EXPECT_EQ(getState('a'), "up");
 
