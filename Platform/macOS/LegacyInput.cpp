@@ -54,6 +54,7 @@ constexpr float kMouseSensitivity = 0.25F;
 
 void RebuildKeyTranslationTables()
 {
+    const KeyTable before = s_LayoutKeyTable;
     // Characters beyond ASCII have no key codes of their own: those keys are numbered.
     uint16_t world = kKeyWorld0;
     for (uint16_t keyCode = 0; keyCode < s_LayoutKeyTable.size() - 1; ++keyCode)
@@ -65,6 +66,12 @@ void RebuildKeyTranslationTables()
         else if (character >= 32 && !IsKeypadKey(kDefaultKeyTable[keyCode]))
             key = character;
     }
+
+    // Whoever holds one that has another name now lets go of that.
+    InputManager* input = IsUsingPhysicalKeys() ? nullptr : GetInputManagerPtr();
+    for (size_t keyCode = 0; input && keyCode < before.size(); ++keyCode)
+        if (before[keyCode] != s_LayoutKeyTable[keyCode])
+            input->SetKeyState(before[keyCode], false);
 }
 
 void OnScreenSizeChanged(int32_t, int32_t, bool)

@@ -240,3 +240,22 @@ TEST_F(InputStoriesTest, GamesHearWhatTheUserHolds)
     };
     TellStories({.count = 15, .length = 30}, tell);
 }
+
+TEST_F(InputStoriesTest, KeysThatGetAnotherNameAreLetGo)
+{
+    constexpr uint8_t kKey = 38;
+    const InputManager& input = GetInputManager();
+    user->PressKey(kKey, true);
+    HearUser();
+    EXPECT_TRUE(input.GetKey('a'));
+    user->ChangeLayout(kKey, 'q');
+    HearUser();
+    EXPECT_TRUE(input.GetKeyUp('a')) << "or it would be held for ever";
+    user->PressKey(kKey, false);
+    user->PressKey(kKey, true);
+    HearUser();
+    EXPECT_TRUE(input.GetKeyDown('q'));
+    user->PressKey(kKey, false);
+    user->ChangeLayout(kKey, 'a');
+    HearUser();
+}
