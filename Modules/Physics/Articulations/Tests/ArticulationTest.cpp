@@ -1,12 +1,14 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -329,6 +331,14 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
                   },
                   {2, 0, 0.5f},
                   0},
+                 {"slides at a speed",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetJointType(kPrismaticArticulation);
+                      body.SetDrive(&S::xDrive, {.damping = 1000, .targetVelocity = 0.25f});
+                  },
+                  {2, 1, 0},
+                  0},
                  {"swings",
                   [&](ArticulationBody& body)
                   {
@@ -475,6 +485,19 @@ TEST_F(ArticulationTest, RefusesWhatIsNoNumber)
     arm.SetInertiaTensorRotation({0, 0, 0, 0}); // scripts forget to fill it
     Step(5);
     ExpectNear(GetTransform(arm).GetPosition(), {1, 0, 0});
+}
+
+/// Such a one took whatever it touched along to nowhere.
+TEST_F(ArticulationTest, NeedlesMayBeImmense)
+{
+    ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);
+    Add<BoxCollider>(needle.GetGameObject()).SetSize({1e8f, 0, 0});
+    Add<BoxCollider>(MakeGameObject("Floor", {500, -1, 0}));
+    GameObject& pebble = MakeGameObject("Pebble", {500, 0, 0});
+    Add<SphereCollider>(pebble);
+    Add<Rigidbody>(pebble).SetUseGravity(true);
+    Step(3);
+    EXPECT_TRUE(IsFinite(pebble.GetTransform()->GetPosition()));
 }
 
 TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
