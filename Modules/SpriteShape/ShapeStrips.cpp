@@ -43,6 +43,8 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
         passed = length - (place - tileWidth);
     }
     add(m_Samples[last], m_Heights[last], sprite);
+    if (path.size() > 1)
+        path.back().position = m_Samples[last]; // it may have been left out: the strip would end before the next one
 }
 
 /// Of the part of the sprite that is repeated.

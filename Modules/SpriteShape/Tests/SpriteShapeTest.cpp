@@ -208,6 +208,25 @@ TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
 }
 
+/// Else there is a gap before the next one.
+TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
+{
+    for (float length = 0.5F; length < 1.5F; length += 0.003F)
+    {
+        const ShapeBuildPoint line[] = {At(0, 0), At(length, 0)};
+        SpriteShapeBuilder builder({}, line, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        float end = 0;
+        for (uint32_t i = 0; i < mesh.vertices.GetVertexCount(); ++i)
+            end = std::max(end, positions[i].x);
+        EXPECT_NEAR(end, length, 1e-5F);
+    }
+}
+
 /// What scripts may ask for ends, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {
