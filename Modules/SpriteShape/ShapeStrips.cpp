@@ -88,7 +88,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
         return;
 
     Vector2f behind = path.back().position; // where the strip goes on without a seam
-    if (end.mode == ShapeBuildPoint::kContinuous)
+    if (end.mode == ShapeBuildPoint::kContinuous || end.mode == ShapeBuildPoint::kBevel)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
     dynamic_array<EdgeQuad> quads(path.size() - 1, kMemTempJobAlloc);
     ComputeEdgeQuads(path, sprite.size.y, behind, quads);
