@@ -66,7 +66,7 @@ struct JointAngleLimits2D
 
 /// A door, or a pendulum. Angles are in degrees.
 ///
-/// As a chain it carries some ten times what a link weighs. More would swing off, unless a DistanceJoint2D with
+/// As a chain it carries some hundred times what a link weighs. More stretches it, unless a DistanceJoint2D with
 /// SetMaxDistanceOnly ties the load to where the chain begins.
 struct HingeJoint2D : AnchoredJoint2D
 {

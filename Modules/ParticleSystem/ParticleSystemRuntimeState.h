@@ -7,6 +7,7 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/XorshiftRandom.h"
 #include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Player/SteadyVelocity.h"
 
 /// Where an emission stands between two steps, and how the particles of the last one lie in it.
 struct ParticleSystemEmissionState
@@ -102,12 +103,16 @@ struct ParticleSystemRuntimeState
     Matrix4x4f emitterToSimulation = Matrix4x4f::identity; ///< in world space: to the world
     Quaternionf emitterRotation = Quaternionf::kIdentity;  ///< in the world
     Matrix3x3f emitterLocalRotation = Matrix3x3f::identity;
-    Vector3f shapeScale = Vector3f::kOne;   ///< of the emission shape
-    Vector3f emitterScale = Vector3f::kOne; ///< that the emitter's matrix has in it
-    bool rendererAlignmentIsOne = false;    ///< particles are turned as the world is, whatever the emitter does
+    Matrix3x3f shapeScale = Matrix3x3f::identity; ///< of the emission shape; skewed below an uneven scale
+    Vector3f emitterScale = Vector3f::kOne;       ///< that the emitter's matrix has in it
+    bool rendererAlignmentIsOne = false;          ///< particles are turned as the world is, whatever the emitter does
 
     Vector3f previousEmitterPosition = Vector3f::kZero;
-    Vector3f emitterVelocity = Vector3f::kZero;
+    Vector3f emitterWay = Vector3f::kZero;      ///< a second, in this update: new particles lie along it
+    Vector3f emitterVelocity = Vector3f::kZero; ///< steady, also where fixed steps move the emitter
+    SteadyVelocity measuredVelocity;            ///< that part of it which is no body's
+    float restingTime = 0;                      ///< for which the emitter hasn't moved
+    float lastDeltaTime = 0;
 
     ParticleSystemBodyKind bodyKind = ParticleSystemBodyKind::kUnknown;
     int32_t bodyInstanceID = 0;

@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -77,7 +78,7 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
     const TransformAccess& emitter = source == TransformSource::kShape ? other : own;
     const bool followsShape = source == TransformSource::kShape;
     const ParticleShapeType shapeType = m_Data->modules.shape.type;
-    m_State.shapeScale = Vector3f::kOne;
+    m_State.shapeScale = Matrix3x3f::identity;
     switch (m_MainSettings.scalingMode)
     {
     case ParticleSystemScalingMode::kHierarchy:
@@ -90,13 +91,13 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
         if (!followsShape)
             m_State.localToWorld.Scale(m_State.emitterScale);
         else if (shapeType == ParticleShapeType::kMeshRenderer)
-            m_State.shapeScale = GetWorldScaleLossy(emitter);
+            m_State.shapeScale = emitter.GetWorldScale();
         break;
     case ParticleSystemScalingMode::kShape:
         m_State.localToWorld = GetUnscaledMatrix(emitter);
         m_State.emitterScale = Vector3f::kOne;
         if (!followsShape || shapeType != ParticleShapeType::kSkinnedMeshRenderer)
-            m_State.shapeScale = GetWorldScaleLossy(emitter);
+            m_State.shapeScale = emitter.GetWorldScale();
         break;
     }
 
@@ -187,6 +188,8 @@ void ParticleSystem::UpdateEmitterBodyVelocity()
     }
     if (!body.component || !body.component->GetGameObjectPtr() || !GetBodyVelocity(body, m_State.bodyVelocity))
         return;
+    if (m_MainSettings.useUnscaledTime) // by its clock, the body is as slow as it looks
+        m_State.bodyVelocity *= GetTimeManager().GetTimeScale();
     const Vector3f position = body.component->GetGameObject().GetTransform()->GetPosition();
     m_State.previousBodyPosition = hadPosition && !m_State.justStarted ? m_State.bodyPosition : position;
     m_State.bodyPosition = position;

@@ -134,6 +134,12 @@ void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
         PxTransform(actor.getCMassLocalPose().p, isRotation ? rotation.getNormalized() : PxQuat(PxIdentity)));
 }
 
+/// The solver's numbers don't reach for shapes without end, nor for needles that are hundreds of kilometres long.
+static bool IsUsable(const PxVec3& inertia)
+{
+    return inertia.isFinite() && inertia.maxElement() < 1e24f * inertia.minElement();
+}
+
 void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, bool isTensorAutomatic)
 {
     if (!isCenterAutomatic && !isTensorAutomatic)
@@ -144,8 +150,7 @@ void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, 
     const bool isSolid = HasSolidShape(actor);
     if (isSolid)
         PxRigidBodyExt::setMassAndUpdateInertia(actor, mass, isCenterAutomatic ? nullptr : &frame.p, false);
-    // The numbers don't reach for the inertia of shapes without end.
-    if (!isSolid || !actor.getMassSpaceInertiaTensor().isFinite() || !actor.getCMassLocalPose().isFinite())
+    if (!isSolid || !IsUsable(actor.getMassSpaceInertiaTensor()) || !actor.getCMassLocalPose().isFinite())
     {
         actor.setMass(mass);
         actor.setCMassLocalPose(isCenterAutomatic ? PxTransform(PxIdentity) : PxTransform(frame.p));

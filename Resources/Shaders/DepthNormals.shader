@@ -22,7 +22,7 @@
 #pragma include TreeVertex.glsl
 in vec3 in_NORMAL0;
 in vec2 in_TEXCOORD0;
-vec3 getNormal() { return mat3(_TerrainEngineBendTree) * in_NORMAL0; }
+vec3 getNormal() { return getNormal(in_NORMAL0); }
 vec2 getUV() { return in_TEXCOORD0; }
 #elif defined(TERRAIN_DETAILS)
 #pragma include StereoVertex.glsl

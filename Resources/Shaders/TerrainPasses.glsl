@@ -12,6 +12,7 @@
 #pragma include TerrainLitVertex.glsl
 #pragma fragment
 #pragma include TerrainSurface.glsl
+#pragma include TerrainBumps.glsl
 #pragma include Fog.glsl
 #pragma include LightAround.glsl
 #pragma include FurtherLamps.glsl
@@ -26,7 +27,7 @@ out vec4 color;
 void main()
 {
     cutHoles(uv);
-    vec3 n = normalize(normal);
+    vec3 n = getBumpyNormal(normalize(normal), uv);
     vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
     float shadow = getImageShadow(), fade = 1.0;
 #ifdef SHADOWS_SCREEN
@@ -50,6 +51,7 @@ void main()
 #pragma include TerrainLitVertex.glsl
 #pragma fragment
 #pragma include TerrainSurface.glsl
+#pragma include TerrainBumps.glsl
 #pragma include Fog.glsl
 #pragma include LampLight.glsl
 #pragma include BakedLight.glsl
@@ -59,7 +61,7 @@ out vec4 color;
 void main()
 {
     cutHoles(uv);
-    vec3 light = getLampLight(place, normalize(normal), getBakedShadow(lightmapCoord));
+    vec3 light = getLampLight(place, getBumpyNormal(normalize(normal), uv), getBakedShadow(lightmapCoord));
     color = vec4(getSurface(uv) * light * getClearness(), 0);
 }
 #pragma pass Shadow

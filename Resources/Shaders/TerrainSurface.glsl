@@ -25,6 +25,7 @@ vec3 getSurface(vec2 uv) { return texture(_MainTex, uv).rgb * tint.rgb; }
 uniform sampler2D _Control, _Splat0, _Splat1, _Splat2, _Splat3;
 uniform vec4 _Control_TexelSize, _Splat0_ST, _Splat1_ST, _Splat2_ST, _Splat3_ST;
 uniform vec4 _DiffuseRemapScale0, _DiffuseRemapScale1, _DiffuseRemapScale2, _DiffuseRemapScale3;
+uniform vec4 _DiffuseRemapOffset0, _DiffuseRemapOffset1, _DiffuseRemapOffset2, _DiffuseRemapOffset3;
 vec4 getWeights(vec2 uv)
 {
     // The outermost texels lie on the border.
@@ -32,13 +33,17 @@ vec4 getWeights(vec2 uv)
 }
 // How much of the ground these layers are. Others add the rest.
 float getShare(vec2 uv) { return dot(getWeights(uv), vec4(1)); }
+vec3 getLayer(sampler2D layer, vec4 place, vec4 range, vec4 darkest, vec2 uv)
+{
+    return texture(layer, uv * place.xy + place.zw).rgb * range.rgb + darkest.rgb;
+}
 vec3 getSurface(vec2 uv)
 {
     vec4 weights = getWeights(uv);
-    return texture(_Splat0, uv * _Splat0_ST.xy + _Splat0_ST.zw).rgb * _DiffuseRemapScale0.rgb * weights.r +
-           texture(_Splat1, uv * _Splat1_ST.xy + _Splat1_ST.zw).rgb * _DiffuseRemapScale1.rgb * weights.g +
-           texture(_Splat2, uv * _Splat2_ST.xy + _Splat2_ST.zw).rgb * _DiffuseRemapScale2.rgb * weights.b +
-           texture(_Splat3, uv * _Splat3_ST.xy + _Splat3_ST.zw).rgb * _DiffuseRemapScale3.rgb * weights.a;
+    return getLayer(_Splat0, _Splat0_ST, _DiffuseRemapScale0, _DiffuseRemapOffset0, uv) * weights.r +
+           getLayer(_Splat1, _Splat1_ST, _DiffuseRemapScale1, _DiffuseRemapOffset1, uv) * weights.g +
+           getLayer(_Splat2, _Splat2_ST, _DiffuseRemapScale2, _DiffuseRemapOffset2, uv) * weights.b +
+           getLayer(_Splat3, _Splat3_ST, _DiffuseRemapScale3, _DiffuseRemapOffset3, uv) * weights.a;
 }
 #else
 uniform sampler2D _MainTex;

@@ -26,7 +26,7 @@ void main()
     place = getPlace().xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
     inImage = getPlaceInImage(gl_Position);
-    normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
+    normal = getNormal(in_NORMAL0);
     uv = in_TEXCOORD0;
 }
 #pragma fragment
@@ -70,7 +70,7 @@ void main()
     place = getPlace().xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
     inImage = getPlaceInImage(gl_Position);
-    normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
+    normal = getNormal(in_NORMAL0);
     uv = in_TEXCOORD0;
 }
 #pragma fragment
@@ -103,7 +103,7 @@ out vec2 uv;
 void main()
 {
     SELECT_EYE
-    gl_Position = getShadowPosition(getPlace().xyz, mat3(_TerrainEngineBendTree) * in_NORMAL0);
+    gl_Position = getShadowPosition(getPlace().xyz, getNormal(in_NORMAL0));
     uv = in_TEXCOORD0;
 }
 #pragma fragment

@@ -10,3 +10,7 @@ vec4 getPlace()
     vec3 flat_ = place - _SquashPlaneNormal.xyz * (dot(_SquashPlaneNormal.xyz, place) + _SquashPlaneNormal.w);
     return quarn_ObjectToWorld * vec4(mix(flat_, place, _SquashAmount), 1);
 }
+vec3 getNormal(vec3 normal)
+{
+    return mat3(_TerrainEngineBendTree) * (normal * sign(_TreeInstanceScale.xyz)); // prefabs may be mirrored
+}

@@ -18,6 +18,7 @@
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/SteadyVelocity.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -232,6 +233,7 @@ void Camera::AddToManager()
     if (m_ImplicitAspect)
         ResetAspect();
     m_TimeOfLastPosition = GetTimeManager().GetCurTime();
+    m_StepsOfLastPosition = GetTimeManager().GetFixedTime().m_CurFrameTime;
     m_FrameOfVelocity = kNotYetRendered;
     m_Velocity = m_VelocityBefore = Vector3f::kZero;
     m_UseCustomNonJitteredProjection = false;
@@ -343,13 +345,18 @@ void Camera::UpdateVelocity()
     if (lastFrame != m_FrameOfVelocity)
     {
         KeepLastView(lastFrame);
-        m_VelocityBefore = std::exchange(m_Velocity, Vector3f::kZero);
+        m_VelocityBefore = std::exchange(m_Velocity, GetVelocityWithoutCuts());
+        m_PositionBefore = m_LastPosition;
         // Frames may have passed in which it wasn't rendered.
-        const auto passed = float(time.GetCurTime() - std::exchange(m_TimeOfLastPosition, time.GetCurTime()));
-        m_InvTimeOfWay = passed > time.GetDeltaTime() ? 1 / passed : time.GetActiveTime().m_InvDeltaTime;
+        const auto getPassed = [](double& last, double now) { return float(now - std::exchange(last, now)); };
+        m_TimeOfWay = getPassed(m_TimeOfLastPosition, time.GetCurTime());
+        m_TimeOfSteps = getPassed(m_StepsOfLastPosition, time.GetFixedTime().m_CurFrameTime);
     }
-    m_Velocity += (position - m_LastPosition) * m_InvTimeOfWay; // it may move between two renders
-    m_LastPosition = position;
+    m_LastPosition = position; // it may move between two renders
+    const Vector3f way = position - m_PositionBefore;
+    const bool mayRest = m_TimeOfSteps == 0 && m_TimeOfWay < time.GetFixedDeltaTime(); // as what moves it had no turn
+    if (m_TimeOfWay > 0 && !(mayRest && way == Vector3f::kZero))
+        m_Velocity = GetSteadyVelocity(way, {m_TimeOfWay, m_TimeOfSteps}, m_Velocity);
 }
 
 Vector3f Camera::GetVelocityWithoutCuts() const

@@ -125,6 +125,12 @@ void BindCulling()
                  { self.SetScene(GetSceneManager().GetSceneByHandle(scene.handle)); }>(CAMERA, "scene");
 }
 
+/// Of a display, as it is: the camera knows them.
+RenderSurfaceHandle FindTarget(const ScriptingRenderBuffer& color)
+{
+    return color.renderTexture == 0 ? color.surface : GetColorTarget(color);
+}
+
 void BindTargets()
 {
     BindProperty<[](Camera& self) { return self.GetNormalizedViewportRect(nullptr, false); },
@@ -139,14 +145,17 @@ void BindTargets()
     BindProperty<&Camera::GetTargetDisplay, &Camera::SetTargetDisplay>(CAMERA, "targetDisplay");
     BindInternalCall(CAMERA "::SetTargetBuffersImpl_Injected",
                      [](Camera& self, const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth)
-                     { self.SetTargetBuffers(1, &color.surface, depth.surface); });
+                     {
+                         const RenderSurfaceHandle surface = FindTarget(color);
+                         self.SetTargetBuffers(1, &surface, GetDepthTarget(depth));
+                     });
     BindInternalCall(CAMERA "::SetTargetBuffersMRTImpl_Injected",
                      [](Camera& self, std::span<const ScriptingRenderBuffer> colors, const ScriptingRenderBuffer& depth)
                      {
                          RenderSurfaceHandle surfaces[kMaxSupportedRenderTargets];
                          for (size_t i = 0; i < std::min(colors.size(), std::size(surfaces)); ++i)
-                             surfaces[i] = colors[i].surface;
-                         self.SetTargetBuffers(colors.size(), surfaces, depth.surface);
+                             surfaces[i] = FindTarget(colors[i]);
+                         self.SetTargetBuffers(colors.size(), surfaces, GetDepthTarget(depth));
                      });
 }
 

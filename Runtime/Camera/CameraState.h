@@ -130,10 +130,13 @@ struct CameraState
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_VelocityBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
     Vector3f m_LastPosition = Vector3f::kZero;
-    double m_TimeOfLastPosition = 0; ///< when the frame of the velocity began
-    int64_t m_FrameOfVelocity = -1;  ///< in which the ways between its renders add up
-    float m_InvTimeOfWay = 0;        ///< since the last frame in which it was rendered
-    float m_OrthographicSize = 5;    ///< half the height of what it sees
+    Vector3f m_PositionBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
+    double m_TimeOfLastPosition = 0;             ///< when the frame of the velocity began
+    double m_StepsOfLastPosition = 0;            ///< and how far fixed steps had come
+    int64_t m_FrameOfVelocity = -1;              ///< in which the ways between its renders add up
+    float m_TimeOfWay = 0;                       ///< since the last frame in which it was rendered
+    float m_TimeOfSteps = 0;                     ///< that have passed since then
+    float m_OrthographicSize = 5;                ///< half the height of what it sees
     float m_NearClip = 0.3F;
     float m_FarClip = 1000;
     int32_t m_RenderingPath = kRenderPathUsePlayerSettings;

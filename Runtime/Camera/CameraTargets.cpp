@@ -8,6 +8,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
 
@@ -24,11 +25,30 @@ void Camera::SetTargetTexture(RenderTexture* texture)
     m_TargetBuffersSetByScript = false;
 }
 
+/// -1 for what is no display's.
+static int32_t FindDisplayOfBuffer(RenderSurfaceHandle color)
+{
+    for (int32_t display = 0; color && display < GetDisplayCount(); ++display)
+    {
+        RenderSurfaceHandle itsColor = nullptr, itsDepth = nullptr;
+        GetDisplayRenderingBuffers(display, itsColor, itsDepth);
+        if (itsColor == color)
+            return display;
+    }
+    return -1;
+}
+
 void Camera::SetTargetBuffers(size_t count, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth)
 {
     if (count < 1 || count > kMaxSupportedRenderTargets)
     {
         LogErrorObject(GetInstanceID(), "Invalid color buffer count for SetTargetBuffers");
+        return;
+    }
+    if (const int32_t display = FindDisplayOfBuffer(colors[0]); display != -1)
+    {
+        SetTargetTexture(nullptr);
+        SetTargetDisplay(display);
         return;
     }
     // What a script has kept for too long counts as the screen's.

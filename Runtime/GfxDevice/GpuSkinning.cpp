@@ -16,6 +16,7 @@ FastPropertyName s_Vertices("inVertices");
 FastPropertyName s_Skin("inSkin");
 FastPropertyName s_OutVertices("outVertices");
 FastPropertyName s_VertexCount("g_VertCount");
+FastPropertyName s_FirstNormalMatrix("g_FirstNormalMatrix");
 FastPropertyName s_MeshVertices("inOutMeshVertices");
 FastPropertyName s_BlendShapeVertices("inBlendShapeVertices");
 FastPropertyName s_FirstVertex("g_FirstVert");
@@ -103,6 +104,7 @@ void GfxDevice::SkinOnGPU(const SkinningDispatch& skin)
     shader->SetBuffer(kernel, s_Vertices, skin.vertices->GetDesc().id);
     shader->SetBuffer(kernel, s_Skin, skin.boneWeights->GetDesc().id);
     shader->SetBuffer(kernel, s_OutVertices, skin.output->GetDesc().id);
+    shader->SetInt(s_FirstNormalMatrix, int32_t(skin.firstNormalMatrix));
     Dispatch(*this, *shader, kernel, skin.vertexCount);
 }
 

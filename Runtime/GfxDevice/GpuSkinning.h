@@ -15,8 +15,9 @@ struct SkinningDispatch
 {
     GfxBuffer* vertices;
     GfxBuffer* boneWeights;
-    GfxBuffer* bones; ///< their matrices
+    GfxBuffer* bones; ///< their matrices, and perhaps those for normals
     GfxBuffer* output;
+    uint32_t firstNormalMatrix; ///< 0: there are none
     uint32_t vertexCount;
     uint32_t bonesPerVertex; ///< 1, 2, 4, or 255 when it varies
     uint32_t channels;       ///< GpuSkinningChannels

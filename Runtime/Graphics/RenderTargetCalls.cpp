@@ -40,13 +40,13 @@ ScriptingExceptionPtr CheckTargets(const Buffers& colors, const ScriptingRenderB
     if (colors.empty())
         return CreateArgumentException("Graphics.SetRenderTarget called with empty (or null) color RenderBuffer "
                                        "array.");
-    setup.depth = GetLivingSurface(depth);
+    setup.depth = GetDepthTarget(depth);
     if (!setup.depth)
         return CreateArgumentException("Graphics.SetRenderTarget called with bad depth RenderBuffer.");
     setup.colorCount = uint32_t(std::min<size_t>(colors.size(), kMaxSupportedRenderTargets));
     for (uint32_t i = 0; i < setup.colorCount; ++i)
     {
-        const RenderSurfaceHandle color = setup.color[i] = GetLivingSurface(colors[i]);
+        const RenderSurfaceHandle color = setup.color[i] = GetColorTarget(colors[i]);
         if (!color)
             return CreateArgumentException("%s", kBadColor);
         if (color->isBackBuffer != setup.color[0]->isBackBuffer)
@@ -155,9 +155,9 @@ void BindTargets()
     BindInternalCall(GRAPHICS "GetActiveDepthBuffer_Injected",
                      []
                      {
-                         const RenderTexture* texture = RenderTexture::GetActive();
-                         return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0,
-                                                      GetGfxDevice()->GetActiveRenderDepthSurface()};
+                         const RenderSurfaceHandle surface = GetGfxDevice()->GetActiveRenderDepthSurface();
+                         const RenderTexture* texture = RenderSurfaceRegistry::Find(surface);
+                         return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0, surface};
                      });
 }
 

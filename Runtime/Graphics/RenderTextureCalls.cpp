@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -17,7 +18,20 @@ RenderSurfaceHandle GetLivingSurface(const ScriptingRenderBuffer& buffer)
     GfxDevice& device = *GetGfxDevice();
     const bool isScreen =
         buffer.surface == device.GetBackBufferColorSurface() || buffer.surface == device.GetBackBufferDepthSurface();
-    return isScreen || RenderSurfaceRegistry::Find(buffer.surface) ? buffer.surface : nullptr;
+    const RenderTexture* const owner = RenderSurfaceRegistry::Find(buffer.surface);
+    return isScreen || (owner && owner->GetInstanceID() == buffer.renderTexture) ? buffer.surface : nullptr;
+}
+
+RenderSurfaceHandle GetColorTarget(const ScriptingRenderBuffer& buffer)
+{
+    const RenderTexture* const texture = PPtr<RenderTexture>(buffer.renderTexture);
+    return texture ? texture->GetColorSurface() : GetLivingSurface(buffer);
+}
+
+RenderSurfaceHandle GetDepthTarget(const ScriptingRenderBuffer& buffer)
+{
+    const RenderTexture* const texture = PPtr<RenderTexture>(buffer.renderTexture);
+    return texture ? texture->GetDepthSurface() : GetLivingSurface(buffer);
 }
 
 namespace

@@ -27,7 +27,7 @@ void ReplaceLostTransform(GameObject& gameObject)
 }
 
 /// Components that no game object lists never awake: their classes rely on having one. Script components without one
-/// are scriptable objects, and transforms are held by their neighbours.
+/// are scriptable objects.
 bool IsLostComponent(Object& object)
 {
     const Component* component = dynamic_object_cast<Component>(&object);
@@ -35,7 +35,7 @@ bool IsLostComponent(Object& object)
     if (!component || (gameObject && gameObject->GetComponentIndex(component) >= 0))
         return false;
     const bool isOnItsWay = gameObject && Object::FindLoaded(gameObject->GetInstanceID()) != gameObject;
-    return !isOnItsWay && !object.Is<Transform>() && !ManagedHostAttribute::Of(object.GetType());
+    return !isOnItsWay && !ManagedHostAttribute::Of(object.GetType());
 }
 } // namespace
 

@@ -9,21 +9,21 @@ SpriteDataBufferInfo GetSpriteChannelInfo(Sprite& sprite, int32_t channel)
 {
     if (channel == kChannelTexCoord0)
         sprite.RefreshRenderData(true);
-    const VertexData& vertices = sprite.GetRenderData().GetMeshData().vertices;
+    const VertexData& vertices = sprite.GetRenderDataForWriting().LendMeshData().vertices;
     const uint32_t known = uint32_t(channel) < kShaderChannelCount ? uint32_t(channel) : kChannelPosition;
     return {vertices.GetData(), int32_t(vertices.GetVertexCount()), int32_t(vertices.GetChannelOffset(known)),
             int32_t(vertices.GetStreamOfChannel(known).stride)};
 }
 
-SpriteDataBufferInfo GetSpriteIndicesInfo(const Sprite& sprite)
+SpriteDataBufferInfo GetSpriteIndicesInfo(Sprite& sprite)
 {
-    const SharedMeshData& mesh = sprite.GetRenderData().GetMeshData();
+    const SharedMeshData& mesh = sprite.GetRenderDataForWriting().LendMeshData();
     return {mesh.indices.data(), int32_t(mesh.GetIndexCount()), 0, sizeof(uint16_t)};
 }
 
-SpriteDataBufferInfo GetSpriteBindPoseInfo(const Sprite& sprite)
+SpriteDataBufferInfo GetSpriteBindPoseInfo(Sprite& sprite)
 {
-    const SharedMeshData& mesh = sprite.GetRenderData().GetMeshData();
+    const SharedMeshData& mesh = sprite.GetRenderDataForWriting().LendMeshData();
     return {mesh.bindPoses.data(), int32_t(mesh.bindPoses.size()), 0, sizeof(Matrix4x4f)};
 }
 

@@ -16,12 +16,12 @@ struct SpriteDataBufferInfo
     int32_t stride = 0; ///< from one to the next
 };
 
-// Where things lie until the sprite's triangles change.
+// Where things lie until somebody changes the sprite's triangles. A new texture or atlas leaves them there.
 
 /// Texture coordinates are up to date.
 SpriteDataBufferInfo GetSpriteChannelInfo(Sprite& sprite, int32_t channel);
-SpriteDataBufferInfo GetSpriteIndicesInfo(const Sprite& sprite);
-SpriteDataBufferInfo GetSpriteBindPoseInfo(const Sprite& sprite);
+SpriteDataBufferInfo GetSpriteIndicesInfo(Sprite& sprite);
+SpriteDataBufferInfo GetSpriteBindPoseInfo(Sprite& sprite);
 /// Of all positions, normals and tangents.
 uint32_t GetSpritePrimaryVertexStreamSize(const Sprite& sprite);
 

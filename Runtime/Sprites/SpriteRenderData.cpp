@@ -54,7 +54,7 @@ struct SpriteVertex
 template <class TransferFunction>
 void SpriteRenderData::TransferMesh(TransferFunction& transfer)
 {
-    SharedMeshData& mesh = UnshareMeshData();
+    SharedMeshData& mesh = CopySharedMeshData(); // clones are written, too
     transfer.Transfer(mesh.subMeshes, "m_SubMeshes", kMetaHidden);
     if (transfer.IsVersionSmallerOrEqual(1) && !transfer.DidReadLastField())
     {
@@ -157,7 +157,20 @@ SharedMeshData* SpriteRenderData::AcquireSharedMeshData() const
     return m_MeshData;
 }
 
+const SharedMeshData& SpriteRenderData::LendMeshData()
+{
+    if (m_LentMeshData.empty() || m_LentMeshData.back().Get() != m_MeshData)
+        m_LentMeshData.emplace_back(m_MeshData);
+    return *m_MeshData;
+}
+
 SharedMeshData& SpriteRenderData::UnshareMeshData()
+{
+    m_LentMeshData.clear();
+    return CopySharedMeshData();
+}
+
+SharedMeshData& SpriteRenderData::CopySharedMeshData()
 {
     if (!m_MeshData->IsOnlyReference())
         std::exchange(m_MeshData, NewWithLabel<SharedMeshData>(kMemSprites, *m_MeshData, kMemSprites))->Release();
@@ -249,7 +262,7 @@ void SpriteRenderData::RefreshUVs(bool force, const Vector2f& pivot, const Rectf
     if (HasOwnUVs() && !force)
         return;
     SetSetting(kOwnUVs, false);
-    VertexData& vertices = UnshareMeshData().vertices;
+    VertexData& vertices = CopySharedMeshData().vertices;
     if (const auto uvs = vertices.GetChannelData<Vector2f>(kChannelTexCoord0))
         GenerateSpriteUVs({*found, *this, pivot, spriteRect}, vertices.GetChannelData<const Vector3f>(kChannelPosition),
                           uvs, vertices.GetVertexCount());

@@ -33,6 +33,9 @@ public:
     SharedMeshData* AcquireSharedMeshData() const;
     /// For writing.
     SharedMeshData& UnshareMeshData();
+    /// For scripts that keep an address in it: it stays until somebody writes, also when the texture coordinates are
+    /// made anew.
+    const SharedMeshData& LendMeshData();
     /// Whether there is exactly one part, and what it takes to draw it.
     bool HasCompleteMesh() const;
 
@@ -91,8 +94,11 @@ public:
 private:
     template <class TransferFunction>
     void TransferMesh(TransferFunction& transfer);
+    /// As UnshareMeshData, but what scripts have been lent stays.
+    SharedMeshData& CopySharedMeshData();
 
     SharedMeshData* m_MeshData;
+    dynamic_array<SharedObjectRef<const SharedMeshData>> m_LentMeshData{kMemSprites};
     SharedMeshRenderingData* m_Buffers;
     const VertexFormat* m_VertexFormat = nullptr; // of what the device has
     bool m_AreUVsDirty = true;

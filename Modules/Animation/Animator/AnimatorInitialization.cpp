@@ -149,18 +149,12 @@ bool Animator::GetSkeletonMatrices(std::span<const uint16_t> nodes, const Matrix
 {
     if (!m_Rig)
         Initialize();
-    const SkeletonPose* pose = m_Rig ? m_Rig->GetGlobalPose() : nullptr;
-    if (!pose)
+    if (!m_Rig || m_Rig->GetGlobalMatrices().empty())
         return false;
     Matrix4x4f rootToSpace;
     MultiplyMatrices3x4(worldToSpace, GetAvatarRoot().GetLocalToWorldMatrix(), rootToSpace);
     for (size_t i = 0; i < nodes.size(); ++i)
-    {
-        const xform& x = (*pose)[nodes[i]];
-        Matrix4x4f matrix;
-        matrix.SetTRS(ToVector(x.t), ToQuaternion(x.q), ToVector(x.s));
-        MultiplyMatrices3x4(rootToSpace, matrix, matrices[i]);
-    }
+        MultiplyMatrices3x4(rootToSpace, m_Rig->GetGlobalMatrices()[nodes[i]], matrices[i]);
     return true;
 }
 

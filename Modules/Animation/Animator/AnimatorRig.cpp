@@ -41,6 +41,7 @@ AnimatorRig::AnimatorRig(Transform& animated, Transform& root, const AvatarConst
     if (!hasTransformHierarchy)
     {
         m_Global = CreateSkeletonPose(avatar.constant.GetNodeCount(), m_Allocator);
+        m_GlobalMatrices.resize(m_Global->size(), Matrix4x4f::identity);
         UpdateGlobalPose();
     }
     else if (avatar.constant.IsHuman())
@@ -216,7 +217,26 @@ void AnimatorRig::ProcessAnimation(std::span<const AnimatorSource> sources, Anim
 void AnimatorRig::UpdateGlobalPose()
 {
     for (uint32_t node = 1; node < m_Global->size(); ++node)
-        (*m_Global)[node] = (*m_Global)[avatar.constant.m_AvatarSkeleton->GetParent(int32_t(node))] * avatar.pose[node];
+    {
+        const int32_t parent = avatar.constant.m_AvatarSkeleton->GetParent(int32_t(node));
+        const xform& local = avatar.pose[node];
+        Matrix4x4f matrix;
+        matrix.SetTRS(ToVector(local.t), ToQuaternion(local.q), ToVector(local.s));
+        MultiplyMatrices3x4(m_GlobalMatrices[parent], matrix, m_GlobalMatrices[node]);
+        (*m_Global)[node] = (*m_Global)[parent] * local;
+        (*m_Global)[node].t = ToLanes(m_GlobalMatrices[node].GetPosition());
+    }
+}
+
+/// Along the axes of that rotation: as near as three numbers come to a skewed matrix.
+static Float4 GetScale(const Matrix4x4f& matrix, Float4 rotation)
+{
+    Matrix3x3f axes;
+    QuaternionToMatrix(ToQuaternion(rotation), axes);
+    Float4 scale{};
+    for (int i = 0; i < 3; ++i)
+        scale[i] = Dot(axes.GetColumn(i), matrix.GetAxis(i));
+    return scale;
 }
 
 bool AnimatorRig::WriteTransforms(const TransformWriteOptions& options)
@@ -237,8 +257,12 @@ bool AnimatorRig::WriteExposedTransforms(const TransformWriteOptions& options)
         return false;
     ValuesToSkeletonPose(avatar.constant, context.skeletonValues, avatar.output->values, avatar.pose);
     UpdateGlobalPose();
+    const dynamic_array<bool>& scaledNodes = m_Bindings->GetScaledNodes();
+    for (uint32_t node = 0; node < scaledNodes.size(); ++node)
+        if (scaledNodes[node])
+            (*m_Global)[node].s = GetScale(m_GlobalMatrices[node], (*m_Global)[node].q);
     TransformBatchWriter writer(context.transform, options);
-    transforms.Write(*m_Global, writer, &m_Bindings->GetScaledNodes());
+    transforms.Write(*m_Global, writer, &scaledNodes);
     return writer.MarkChanges();
 }
 

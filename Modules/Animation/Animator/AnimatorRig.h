@@ -3,6 +3,7 @@
 #include "Modules/Animation/Animator/AnimatorBindings.h"
 #include "Modules/Animation/Avatar/AvatarInstance.h"
 #include "Modules/Animation/Playables/AnimatorEvaluationContext.h"
+#include "Runtime/Math/Matrix4x4f.h"
 
 class AnimationPlayable;
 
@@ -48,7 +49,7 @@ public:
 
     /// Takes over where the object stands. RefreshAccess comes first, on the main thread, whenever transforms may have
     /// been moved about.
-    void ReadRoot() { avatar.memory.avatarX = GetRoot(); }
+    void ReadRoot() { avatar.StandAt(GetRoot()); }
     xform GetRoot() const;
     void RefreshAccess();
 
@@ -63,8 +64,8 @@ public:
     bool WriteRoot(const TransformWriteOptions& options) const;
     /// Values as they were before any clip was played.
     void WriteDefaultValues(bool keepsRoot, const TransformWriteOptions& options);
-    /// The skeleton as it is shown, seen from `root`. Null with a transform hierarchy.
-    const SkeletonPose* GetGlobalPose() const { return m_Global; }
+    /// The skeleton as it is shown, seen from `root`. Empty with a transform hierarchy.
+    const dynamic_array<Matrix4x4f>& GetGlobalMatrices() const { return m_GlobalMatrices; }
 
     Transform& animated;
     Transform& root;
@@ -85,5 +86,8 @@ private:
     ValueArray* m_Shown = nullptr;         // what the object shows, for those who leave it as it is
     std::unique_ptr<Mix> m_Mix;            // for several sources
     SkeletonPose* m_DefaultPose = nullptr; // of a human's transforms
-    SkeletonPose* m_Global = nullptr;      // without a transform hierarchy
+
+    // Without a transform hierarchy
+    SkeletonPose* m_Global = nullptr;
+    dynamic_array<Matrix4x4f> m_GlobalMatrices{kMemAnimation}; // what turns below an uneven scale is skewed
 };

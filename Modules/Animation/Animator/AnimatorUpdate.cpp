@@ -124,8 +124,9 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
             Job& job = m_Jobs.emplace_back(*animator);
             m_AnimatesPhysics |= animator->m_UpdateMode == kAnimatorAnimatesPhysics;
             job.input.deltaTime = timePasses ? GetDeltaTime(output.GetGraph()) : 0;
-            job.input.needsRootMotion =
-                animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours || animator->SupportsOnAnimatorMove();
+            job.input.needsRootMotion = animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours ||
+                                        animator->SupportsOnAnimatorMove() ||
+                                        animator->m_AvatarInput.stabilizeFeet; // which needs to know how fast they are
         }
         AddSource(*animator, output, *source);
     }

@@ -8,6 +8,7 @@
 #include "Modules/Animation/Retargeting/HumanRetargeting.h"
 #include "Runtime/Math/Angles.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -78,13 +79,13 @@ void AvatarInstance::ApplyFeetPivot()
     m_BodyX = memory.avatarX * delta;
 }
 
-/// How far a foot may go in one step, after a body that went so far: feet stand still as long as everything is slow.
+/// How far a foot may go in one step: as far as what carries the body, and else it stands still while all is slow.
 static float GetFootReach(float bodyWay, float footSpeed, float deltaTime, float slow, float fast)
 {
     if (deltaTime == 0)
         return 2 * bodyWay;
     const float speed = bodyWay / deltaTime + footSpeed;
-    return speed <= slow ? 0 : (speed > fast ? 2 * speed : speed) * deltaTime;
+    return speed <= slow ? bodyWay : (speed > fast ? 2 * speed : speed) * deltaTime;
 }
 
 static Float4 LimitLength(Float4 way, float limit)
@@ -116,10 +117,14 @@ void AvatarInstance::SetFootGoal(int32_t foot)
     if (input.stabilizeFeet && !memory.isFirstEvaluation)
     {
         const FootMotion& motion = output->motion.feet[foot];
-        const float bodyWay = Length3(m_BodyX.t - memory.avatarX.t);
-        const float bodyTurn = Length3(GetAngles(QuatMul(QuatConjugate(memory.avatarX.q), m_BodyX.q)));
+        // Somebody may carry the object, or keep it from going where the step leads.
+        const xform &now = memory.avatarX, &before = memory.rootOfFeet;
+        const auto getTurn = [](const xform& from, const xform& to)
+        { return Length3(GetAngles(QuatMul(QuatConjugate(from.q), to.q))); };
+        const float bodyWay = std::max(Length3(now.t - before.t), Length3(m_BodyX.t - now.t));
+        const float bodyTurn = std::max(getTurn(before, now), getTurn(now, m_BodyX));
         const float deltaTime = std::fabs(input.deltaTime);
-        const float reach = GetFootReach(bodyWay, motion.speed, deltaTime, 0.1F, 1);
+        const float reach = GetFootReach(bodyWay, motion.speed * constant.m_Human->m_Scale, deltaTime, 0.1F, 1);
         const float turnReach =
             GetFootReach(bodyTurn, motion.angularSpeed, deltaTime, 10 * kDegreesToRadians, 100 * kDegreesToRadians);
 
@@ -188,7 +193,17 @@ void AvatarInstance::EvaluateIK(bool computesHints)
     (*m_HumanLocal)[0] = placedPose.m_RootX;
     memory.footX[0] = placedPose.m_GoalArray[kLeftFootGoal].m_X;
     memory.footX[1] = placedPose.m_GoalArray[kRightFootGoal].m_X;
+    memory.rootOfFeet = object;
     ClearWeights(placedPose);
+}
+
+void AvatarInstance::StandAt(const xform& root)
+{
+    const xform before = std::exchange(memory.avatarX, root);
+    if (!input.stabilizeFeet || std::memcmp(&before, &root, sizeof(xform)) == 0)
+        return;
+    for (xform& foot : memory.footX)
+        foot = root * RelativeTo(before, foot);
 }
 
 void AvatarInstance::CarryTo(const xform& root)

@@ -19,7 +19,7 @@ struct AvatarInput
     float deltaTime = 0;                ///< in seconds
     int32_t targetBodyPart = kNoTarget; ///< of TargetBodyPart
     float targetTime = 1;               ///< of the state
-    float feetPivotActive = 1; ///< how much the feet that stand on the ground lead the motion
+    float feetPivotActive = 1;          ///< how much the feet that stand on the ground lead the motion
     bool stabilizeFeet = false;
     bool layersAffectMassCenter = false;
     bool linearVelocityBlending = false;
@@ -30,6 +30,7 @@ struct AvatarMemory
 {
     xform avatarX; ///< the object in the world
     xform footX[2];
+    xform rootOfFeet;              ///< where the object was then
     Float4 pivot{};                ///< the point between the feet that stands still
     float pivotWeight = 0.5F;      ///< how near it is to the right foot
     bool isFirstEvaluation = true; ///< until some time has passed
@@ -55,6 +56,8 @@ public:
     /// Where values of this layout go. `output` is null before.
     void SetLayout(const ValueArrayConstant& layout);
 
+    /// Where the object is now. Feet that stay where they stand do so on what has carried it there.
+    void StandAt(const xform& root);
     /// By the motion of the step.
     void ApplyMotion();
 

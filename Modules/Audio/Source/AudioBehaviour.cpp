@@ -32,29 +32,16 @@ void AudioBehaviour::AppearAt(const Vector3f& position)
     m_MeasuredPosition = position;
     m_MeasuredFrame = GetTimeManager().GetDynamicTime().m_CurFrameTime;
     m_MeasuredStep = GetTimeManager().GetFixedTime().m_CurFrameTime;
-    m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
+    m_MeasuredVelocity = {};
 }
 
-/// Scripts move things in frames or in fixed steps, and cameras follow what either has moved. Only by one of the two
-/// clocks it is steady: the one by which it is more like before.
 void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
-    constexpr float kLargestChange = 40; // what changes more from one update to the next jumps, if only across a room
     const auto getPassed = [](double& last, const TimeHolder& clock)
     { return float(clock.m_CurFrameTime - std::exchange(last, clock.m_CurFrameTime)); };
     const float inFrames = getPassed(m_MeasuredFrame, GetTimeManager().GetDynamicTime());
     const float inSteps = getPassed(m_MeasuredStep, GetTimeManager().GetFixedTime());
-    const Vector3f way = position - m_MeasuredPosition;
-    if (way == Vector3f::kZero && (inFrames > 0) != (inSteps > 0))
-        return; // what moves it has had no turn
-    Vector3f velocity = inFrames > 0 ? way / inFrames : Vector3f::kZero;
-    const auto getChange = [&](const Vector3f& to) { return SqrMagnitude(to - m_MeasuredVelocity); };
-    if (inSteps > 0 && (inFrames <= 0 || getChange(way / inSteps) < getChange(velocity)))
-        velocity = way / inSteps;
-    const auto isLike = [&](const Vector3f& known)
-    { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
-    if (isLike(m_MeasuredVelocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
-        m_MeasuredVelocity = velocity;
-    m_VelocityWithJumps = velocity;
-    m_MeasuredPosition = position;
+    const Vector3f way = position - std::exchange(m_MeasuredPosition, position);
+    if (way != Vector3f::kZero || (inFrames > 0) == (inSteps > 0)) // else what moves it has had no turn
+        m_MeasuredVelocity.Measure(way, {inFrames, inSteps});
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/GameCode/Behaviour.h"
-#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Player/SteadyVelocity.h"
 
 /// A component that has a place in the sound of the world: those that play, and the one that hears.
 class AudioBehaviour : public Behaviour
@@ -31,13 +31,12 @@ protected:
     /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
     /// velocity of before.
     void MeasureVelocity(const Vector3f& position);
-    const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity; }
+    const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity.Get(); }
 
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
     Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
     double m_MeasuredFrame = 0; // the clocks then
     double m_MeasuredStep = 0;
-    Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
-    Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
+    SteadyVelocity m_MeasuredVelocity;
 };

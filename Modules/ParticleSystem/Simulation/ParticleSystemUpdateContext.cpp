@@ -4,6 +4,9 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Player/TimeManager.h"
 
+#include <algorithm>
+#include <cmath>
+
 ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSystem& system, uint32_t flags,
                                                                      float deltaTime)
 {
@@ -18,6 +21,13 @@ static float GetFixedTimeStep(const ParticleSystemMainSettings& settings)
     return settings.useUnscaledTime && unscaled > 0 ? unscaled : time.GetFixedDeltaTime();
 }
 
+static int CountStepsOfFrame()
+{
+    const TimeManager& time = GetTimeManager();
+    const double span = time.GetFixedTime().m_CurFrameTime - time.GetDynamicTime().m_LastFrameTime;
+    return int(std::max(0.0, std::ceil(span / time.GetFixedDeltaTime() - 0.001)));
+}
+
 ParticleSystemUpdateContext::ParticleSystemUpdateContext(ParticleSystem& owner, uint32_t updateFlags, float time)
     : SharedObject(kMemParticles)
     , m_Data(owner.ShareData())
@@ -30,6 +40,7 @@ ParticleSystemUpdateContext::ParticleSystemUpdateContext(ParticleSystem& owner, 
     , deltaTime(time)
     , now(owner.GetClock())
     , fixedTimeStep(GetFixedTimeStep(settings))
+    , timeOfSteps(fixedTimeStep * float(CountStepsOfFrame()))
     , longestTimeStep(GetTimeManager().GetMaximumParticleDeltaTime())
 {
 }

@@ -58,6 +58,7 @@ public:
     float deltaTime;  ///< 0 when the system doesn't play
     const double now; ///< by the system's clock
     const float fixedTimeStep;
+    const float timeOfSteps;                                        ///< that this frame has had
     const float longestTimeStep;                                    ///< of the others
     dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles
     dynamic_array<ParticleCollisionPlane> collisionPlanes{kMemParticles};

@@ -264,7 +264,7 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
         modules.lights.SelectParticles(particles, first, count);
 
     const bool isInLocalSpace = context.settings.simulationSpace == ParticleSystemSimulationSpace::kLocal;
-    const Vector3f emitterVelocity = isInLocalSpace ? Vector3f::kZero : emission.emitterVelocity;
+    const Vector3f emitterWay = isInLocalSpace ? Vector3f::kZero : emission.emitterWay;
     const float speed = context.settings.simulationSpeed;
     const float realEmitTime = speed > 0 ? emission.emitTime / speed : 0;
     const bool needsSizes = NeedsSizesInEachStep(modules);
@@ -288,7 +288,7 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
 
         Store4(particles.position, group,
                Load4(particles.position, group) -
-                   Vector3x4(emitterVelocity) * ((fraction + emission.stepsAfter) * realEmitTime));
+                   Vector3x4(emitterWay) * ((fraction + emission.stepsAfter) * realEmitTime));
         const Float4 agePercent = Load4(particles.agePercent, group);
         Store4(particles.agePercent, group,
                agePercent >= 100
@@ -391,6 +391,7 @@ void EmitStep(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t
                                 .stepsAfter = stepsAfter,
                                 .timeOffset = timeOffset,
                                 .emitter = isInLocalSpace ? Matrix4x4f::identity : state.emitterToSimulation,
-                                .emitterVelocity = state.emitterVelocity});
+                                .emitterVelocity = state.emitterVelocity,
+                                .emitterWay = state.emitterWay});
     FinishEmission(context, oldCount, first);
 }

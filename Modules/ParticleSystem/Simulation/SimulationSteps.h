@@ -41,12 +41,13 @@ struct ParticleEmission
     uint64_t count;
     float startTime; ///< within the loop, from 0 to 1
     float endTime;
-    float emitTime = 0;                        ///< in seconds: how long that is
-    float stepsAfter = 0;                      ///< how many more steps will follow
-    float timeOffset = 0;                      ///< how much of their life is still to be simulated
-    Matrix4x4f emitter = Matrix4x4f::identity; ///< to the simulation space
-    Vector3f emitterVelocity = Vector3f::kZero;
-    bool setsAxisOfRotation = true; ///< from the shape
+    float emitTime = 0;                         ///< in seconds: how long that is
+    float stepsAfter = 0;                       ///< how many more steps will follow
+    float timeOffset = 0;                       ///< how much of their life is still to be simulated
+    Matrix4x4f emitter = Matrix4x4f::identity;  ///< to the simulation space
+    Vector3f emitterVelocity = Vector3f::kZero; ///< which particles may inherit
+    Vector3f emitterWay = emitterVelocity;      ///< a second: they lie along it
+    bool setsAxisOfRotation = true;             ///< from the shape
 };
 
 /// How fast new particles are, and how long they live. They have a direction already. `times` are those of the loop,

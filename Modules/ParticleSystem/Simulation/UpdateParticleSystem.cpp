@@ -3,15 +3,42 @@
 #include <algorithm>
 #include <cmath>
 
-static Vector3f MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
+/// What fixed steps move rests in some frames, and what LateUpdate moves has gone its way in the last frame.
+static void MeasureVelocity(const ParticleSystemUpdateContext& context, const Vector3f& way)
 {
-    const ParticleSystemRuntimeState& state = context.state;
+    ParticleSystemRuntimeState& state = context.state;
+    const float lastDeltaTime = std::exchange(state.lastDeltaTime, context.deltaTime);
+    const float step = context.fixedTimeStep;
+    if (way != Vector3f::kZero)
+    {
+        const bool hasRested = state.restingTime > 0 && state.restingTime < step;
+        state.measuredVelocity.Measure(way, {context.deltaTime, lastDeltaTime, hasRested ? step : context.timeOfSteps});
+        state.restingTime = 0;
+    }
+    else if (state.restingTime < step)
+        state.restingTime += context.deltaTime;
+    else
+        state.measuredVelocity.Measure(way, {context.deltaTime});
+}
+
+static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
+{
+    ParticleSystemRuntimeState& state = context.state;
     if (context.settings.emitterVelocityMode == ParticleSystemEmitterVelocityMode::kCustom)
-        return context.modules.initial.customEmitterVelocity;
-    const Vector3f way = state.emitterToSimulation.GetPosition() - state.previousEmitterPosition;
+    {
+        state.emitterWay = state.emitterVelocity = context.modules.initial.customEmitterVelocity;
+        return;
+    }
+    Vector3f way = state.emitterToSimulation.GetPosition() - state.previousEmitterPosition;
+    Vector3f bodyVelocity = Vector3f::kZero;
     if (state.hasPreviousBodyPosition) // and what the emitter has moved on it
-        return state.bodyVelocity + (way - (state.bodyPosition - state.previousBodyPosition)) / context.deltaTime;
-    return way / context.deltaTime;
+    {
+        way -= state.bodyPosition - state.previousBodyPosition;
+        bodyVelocity = state.bodyVelocity;
+    }
+    MeasureVelocity(context, way);
+    state.emitterWay = bodyVelocity + way / context.deltaTime;
+    state.emitterVelocity = bodyVelocity + state.measuredVelocity.Get();
 }
 
 /// Of the time that has passed, in equal parts that are not too long.
@@ -80,8 +107,7 @@ static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledD
         return;
     const float duration = context.settings.lengthInSec, reached = state.time + state.pendingTime;
     const float end = context.settings.looping ? std::fmod(reached, duration) : std::min(reached, duration);
-    const uint64_t count =
-        emission.EmitOverDistance(state.emission, state.emitterVelocity, end, scaledDeltaTime, duration);
+    const uint64_t count = emission.EmitOverDistance(state.emission, state.emitterWay, end, scaledDeltaTime, duration);
     EmitStep(context, count, count, end, scaledDeltaTime, 0, state.pendingTime);
 }
 
@@ -143,9 +169,12 @@ void UpdateParticleSystem(ParticleSystemUpdateContext& context)
     ParticleSystemRuntimeState& state = context.state;
     state.collisionQueryBudget = (uint64_t(std::max(context.collisionQueryBudget, 0)) + 3) & ~uint64_t(3);
     if (std::exchange(state.justStarted, false))
+    {
         state.previousEmitterPosition = state.emitterToSimulation.GetPosition();
+        state.measuredVelocity = {};
+    }
     if (context.deltaTime > 0.0001f)
-        state.emitterVelocity = MeasureEmitterVelocity(context);
+        MeasureEmitterVelocity(context);
     context.particles.collisionEvents.clear();
 
     const float scaledDeltaTime = context.deltaTime * std::max(context.settings.simulationSpeed, 0.0f);

@@ -241,3 +241,34 @@ TEST_F(ParticleMotionTest, TrailsBeginAnewInAnotherSpace)
     ASSERT_EQ(trails.Get(0).count, 1u);
     EXPECT_GT(trails.GetNewest(0).position.x, 100);
 }
+
+TEST_F(ParticleMotionTest, ParticlesInheritASteadyVelocityFromWhatFixedStepsMove)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+    ParticleSystemModules& modules = system.GetModules();
+    modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+    modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, 1000);
+    modules.inheritVelocity.enabled = true;
+    modules.inheritVelocity.curve.Reset(MinMaxCurve::kConstant, 1);
+
+    TimeManager& time = GetTimeManager();
+    for (const int frameRate : {30, 60, 144, 600})
+    {
+        time.SetCaptureDeltaTime(1.0f / float(frameRate));
+        for (int frame = 0; frame < frameRate; ++frame)
+        {
+            time.Update(0);
+            while (time.StepFixedTime())
+                system.GetGameObject().GetTransform()->SetPosition({0, 0, 10 * float(time.GetCurTime())});
+            if (frame == frameRate / 2) // when it is known how it moves
+                system.Clear();
+            ParticleSystemManager::Get().BeginUpdateAll();
+            ParticleSystemManager::Get().EndUpdateAll();
+        }
+        const ParticleBuffer& particles = system.GetParticles();
+        ASSERT_GT(particles.GetCount(), 400u);
+        for (size_t i = 0; i < particles.GetCount(); ++i)
+            ASSERT_NEAR(particles.velocity.z[i], 10, 0.01f) << "at " << frameRate << " frames a second";
+    }
+}

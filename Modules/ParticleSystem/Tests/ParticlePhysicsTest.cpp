@@ -1,9 +1,11 @@
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Physics2DModule.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <algorithm>
@@ -206,4 +208,21 @@ TEST_F(ParticlePhysicsTest, TriggersOfBothKindsAreToldApart)
     EXPECT_THAT(met, testing::ElementsAre(1, 3));
     DestroyAllObjects();
     CleanupPhysics2DModule();
+}
+
+TEST_F(ParticlePhysicsTest, SparksWithoutTimeScaleInheritHowFastTheirBodyLooks)
+{
+    ParticleSystem& system = MakeSystem();
+    system.SetUseUnscaledTime(true);
+    Add<Rigidbody>(system.GetGameObject()).SetVelocity({10, 0, 0});
+    double now = GetTimeSinceStartup();
+    for (const float timeScale : {1.0f, 0.1f, 0.0f})
+    {
+        GetTimeManager().SetTimeScale(timeScale);
+        GetTimeManager().Update(now += 0.02);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        ParticleSystemManager::Get().EndUpdateAll();
+        EXPECT_NEAR(system.GetState().emitterVelocity.x, 10 * timeScale, 0.001f);
+    }
+    GetTimeManager().SetTimeScale(1);
 }

@@ -325,6 +325,9 @@ void CharacterController::ApplyCapsule()
 
 void CharacterController::ScaleChanged()
 {
+    const ScaledCapsule capsule = GetScaledCapsule();
+    if (!m_Controller && m_StepOffset <= capsule.height + 2 * capsule.radius)
+        RecreateIfActive(nullptr); // it was too small for its steps when it was made
     ApplyCapsule();
 }
 

@@ -353,6 +353,12 @@ Joint::Place Joint::GetPlace() const
         GetWayToActor(GetConnectedTransform()).transformInv(GetWayToActor(GetGameObject().GetTransform())));
 }
 
+/// Nobody can tell where in it the joint is, before it has grown.
+static bool HasShrunkToNothing(const Transform* transform)
+{
+    return transform && Magnitude(transform->GetWorldScaleLossy()) < 1e-6F;
+}
+
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
 void Joint::UpdateRest()
 {
@@ -370,7 +376,7 @@ void Joint::UpdateRest()
     if (!isSameBody || isMoved)
         m_Rest.anchor = GetPlace().anchor;
     m_Rest.connected = place.connected;
-    m_Rest.isKnown = true;
+    m_Rest.isKnown = !HasShrunkToNothing(place.connected);
     const Actors actors = GetActors();
     const bool isComplete = place.connected.IsNull() || (actors.first && actors.second);
     if (isComplete) // or else the connected body may still be on its way
@@ -428,6 +434,11 @@ void Joint::BodyScaled()
         return;
     const Transform& own = *GetGameObject().GetTransform();
     const Transform* connected = GetConnectedTransform();
+    if (!m_Rest.isKnown && !HasShrunkToNothing(connected))
+    {
+        m_Rest.anchor = GetSeenPlace().anchor;
+        m_Rest.isKnown = true;
+    }
     const Scales before = m_ScalesOfFrames, now = GetScales();
     const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
     const bool takesOtherAlong = connected && connected->IsChildOf(own);

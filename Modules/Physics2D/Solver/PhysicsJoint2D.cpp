@@ -113,6 +113,19 @@ void PhysicsJoint2D::PrepareIsland()
     linearFactorsB = bodyB.linearFactors;
 }
 
+void PhysicsJoint2D::LimitTurnsUnderTension(float dt)
+{
+    const float pull = Magnitude(GetReactionForce(1)) * dt; // in the last step, as force * dt * dt
+    const auto limit = [pull](float& inverseInertia, const Vector2f& lever)
+    {
+        const float turnPerTilt = pull * Magnitude(lever) * inverseInertia;
+        if (turnPerTilt > 1)
+            inverseInertia /= turnPerTilt;
+    };
+    limit(iA, localAnchorA - localCenterA);
+    limit(iB, localAnchorB - localCenterB);
+}
+
 PhysicsJoint2D::Velocities::Velocities(const PhysicsJoint2D& ownJoint, const SolverData2D& ownData)
     : vA(ownData.velocities[ownJoint.islandIndexA].v)
     , vB(ownData.velocities[ownJoint.islandIndexB].v)

@@ -83,6 +83,8 @@ struct PhysicsJoint2D
 
     /// Reads the bodies, for the island that is going to be solved.
     void PrepareIsland();
+    /// Who is pulled straightens. A light link of a loaded chain would swing over, and further in each step.
+    void LimitTurnsUnderTension(float dt);
 
     const JointType2D type;
     const bool collideConnected;

@@ -1,6 +1,7 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -63,6 +64,56 @@ struct TerrainPictures : TerrainScene
         DeleteObjectInternal(&picture);
         return pixels;
     }
+    ColorRGBA32 TakeMiddlePixel() { return TakePixels()[size_t(window.width) * size_t(window.height + 1) / 2]; }
+    /// The middle of ground that rises by so much a metre, or is even and has a normal map which says so. Its last
+    /// layer covers it.
+    ColorRGBA32 ShowSlope(const Vector2f& rise, bool isPainted, int layerCount)
+    {
+        TerrainData& data = MakeGround(
+            33, {32, 20, 32},
+            [&](float x, float z) { return isPainted ? 0.5F : 0.5F + (rise.x * (x - 16) + rise.y * (z - 16)) / 20; });
+        dynamic_array<PPtr<TerrainLayer>> layers;
+        for (int i = 0; i < layerCount; ++i)
+            layers.push_back(MakeLayer({1, 1, 1, 1}, 1000));
+        if (isPainted)
+        {
+            const Vector3f normal = Normalize(Vector3f(-rise.x / 2, -rise.y / 2, 1));
+            const std::vector<ColorRGBAf> texels(64,
+                                                 {normal.x / 2 + 0.5F, normal.y / 2 + 0.5F, normal.z / 2 + 0.5F, 1});
+            auto* normals = Texture2D::Create();
+            normals->InitTextureFromGraphicsFormat(8, 8, kFormatRGBA8_UNorm);
+            normals->SetPixels({0, 0, 8, 8}, texels.size(), texels.data(), 0);
+            normals->Apply();
+            layers.back()->m_NormalMapTexture = normals;
+            layers.back()->m_NormalScale = 2;
+        }
+        SplatDatabase& splats = data.GetSplatDatabase();
+        splats.SetTerrainLayers({layers.data(), layers.size()});
+        splats.SetAlphamapResolution(16);
+        std::vector<float> weights(size_t(16) * 16 * size_t(layerCount));
+        for (size_t i = size_t(layerCount) - 1; i < weights.size(); i += size_t(layerCount))
+            weights[i] = 1;
+        splats.SetAlphamaps({0, 0, 16, 16}, weights.data());
+        Terrain& terrain = AddTerrain(data);
+        terrain.SetDrawInstanced(layerCount > 1);
+        const ColorRGBA32 middle = TakeMiddlePixel();
+        DestroyObjectImmediate(&terrain.GetGameObject());
+        return middle;
+    }
+    void ExpectNormalMapsToLookLikeSlopes()
+    {
+        sun.SetIntensity(0.5F);
+        Light& moon = Add<Light>({0, 100, 0}, {0.9F, -1.2F, 0}); // has a pass of its own
+        moon.SetType(kLightDirectional);
+        moon.SetIntensity(0.3F);
+        Look({16, 30, 16}, {1.5707963F, 0, 0});
+        for (const Vector2f rise : {Vector2f(0.5F, 0), Vector2f(0, -0.5F)})
+            for (const int layerCount : {1, 5})
+            {
+                SCOPED_TRACE(testing::Message() << rise.x << ", " << layerCount);
+                EXPECT_NEAR(ShowSlope(rise, true, layerCount).g, ShowSlope(rise, false, layerCount).g, 3);
+            }
+    }
     /// Where there is no ground.
     int CountGaps() { return int(std::ranges::count(TakePixels(), ColorRGBA32(255, 0, 255, 255))); }
 };
@@ -87,6 +138,28 @@ TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
         EXPECT_TRUE(window.Shows("BaseMap"));
     }
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TerrainRenderingTest, NormalMapsLookLikeSlopes)
+{
+    ExpectNormalMapsToLookLikeSlopes();
+}
+
+TEST_F(TerrainRenderingTest, LayersKeepToTheirRange)
+{
+    TerrainLayer* const layer = MakeLayer({0.6F, 0.6F, 0.6F, 1}, 1000);
+    layer->m_DiffuseRemapMin = {0.2F, 0.2F, 0.2F, 0};
+    layer->m_DiffuseRemapMax = {0.7F, 0.7F, 0.7F, 1};
+    const PPtr<TerrainLayer> layers[] = {layer};
+    TerrainData& data = MakeHills(0);
+    data.GetSplatDatabase().SetTerrainLayers(layers);
+    Terrain& terrain = AddTerrain(data);
+    sun.SetEnabled(false);
+    GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
+    Look({64, 60, 64}, {1.5707963F, 0, 0});
+    EXPECT_NEAR(TakeMiddlePixel().g, 127, 1);
+    terrain.GetSettings().splatMapDistance = 0;
+    EXPECT_NEAR(TakeMiddlePixel().g, 127, 1);
 }
 
 TEST_F(TerrainRenderingTest, TwoSunsAddUp)
@@ -254,5 +327,7 @@ TEST_F(TerrainOnMetalTest, LooksTheSame)
         RenderFrame();
         EXPECT_TRUE(window.Shows("Layers"));
     }
+    DestroyObjectImmediate(&terrain.GetGameObject());
+    ExpectNormalMapsToLookLikeSlopes();
 }
 } // namespace

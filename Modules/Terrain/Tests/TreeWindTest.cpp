@@ -1,4 +1,5 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
+#include "Modules/Terrain/Trees/TreeFade.h"
 #include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
 #include "Modules/Terrain/Wind/Tree.h"
 #include "Modules/Wind/WindZone.h"
@@ -153,6 +154,17 @@ TEST_F(TreeWindTest, NoWindIsTooStrong)
             Show(tree);
     }
     EXPECT_NEAR(asset.m_Wind.GetForce().z, 1, 1e-4F);
+}
+
+TEST_F(TreeWindTest, StormsLayTreesDownAtMost)
+{
+    zone.Set(&WindZoneSettings::turbulence, 0.0F);
+    for (const auto& [strength, height] : {std::pair(1.0F, 0.9925F), {5.0F, 0.8192F}, {20.0F, 0.0F}})
+    {
+        zone.Set(&WindZoneSettings::main, strength);
+        Vector4f wind;
+        EXPECT_NEAR(ComputeTreeBendMatrix(1, 0, Vector3f::kZero, wind).Get(1, 1), height, 1e-3F) << strength;
+    }
 }
 
 TEST_F(TreeWindTest, WindThatOnlyOneTreeFeelsEndsWithIt)

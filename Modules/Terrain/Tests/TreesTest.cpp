@@ -170,6 +170,30 @@ TEST_F(TreesTest, StandStillFromTheFirstPictureOn)
     }
 }
 
+TEST_F(TreesTest, MirroredPrefabsLookLikeOthers)
+{
+    GameObject& tree = MakePrefab(MakeBark(shader));
+    GameObject& withLevels = *CreateGameObjectWithComponents("tree", false, 0, {"Transform", "LODGroup"});
+    GameObject& level = MakePrefab(Material::CreateMaterial(AddEngineShader("UnlitColor"), 0));
+    level.GetTransform()->SetParent(withLevels.GetTransform());
+    dynamic_array<LOD> lods(1);
+    lods[0].screenRelativeHeight = 0.01F;
+    lods[0].renderers.push_back(level.GetComponent<MeshRenderer>());
+    auto& group = *withLevels.GetComponent<LODGroup>();
+    group.SetSize(8);
+    group.SetLODs(std::move(lods));
+    Picture pictures[2];
+    for (const int mirrored : {0, 1})
+    {
+        for (GameObject* prefab : {&tree, &withLevels})
+            prefab->GetTransform()->SetLocalScale({mirrored ? -1.0F : 1.0F, 1, 1}); // a fir is symmetric
+        Plant({&tree, &withLevels});
+        RenderFrame();
+        pictures[mirrored] = window.GetPicture();
+    }
+    EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
 TEST_F(TreesTest, LampsShineOnTreesNearby)
 {
     Plant({&MakePrefab(MakeBark(shader))});
@@ -200,6 +224,22 @@ TEST_F(TreesTest, PicturesFarAwaySeeTheSunSet)
         RenderFrame();
     }
     EXPECT_TRUE(window.GetPicture().LooksLike(dusk));
+}
+
+TEST_F(TreesTest, AnyShaderHasPicturesFarAway)
+{
+    terrain.GetSettings().treeBillboardDistance = 0;
+    for (const bool isMirrored : {false, true}) // as faces of reflection probes are drawn
+    {
+        GetGfxDevice()->SetUserBackfaceMode(isMirrored);
+        Plant({&MakePrefab(MakeBark(shader))});
+        RenderFrame();
+        const Picture usual = window.GetPicture();
+        Plant({&MakePrefab(MakeBark(AddShaderFile("Samples/Shaders/Lit.shader")))});
+        RenderFrame();
+        EXPECT_TRUE(window.GetPicture().LooksLike(usual)) << isMirrored;
+    }
+    GetGfxDevice()->SetUserBackfaceMode(false);
 }
 
 /// Pictures for both eyes: with light of their own, since the camera may turn without their being drawn again.

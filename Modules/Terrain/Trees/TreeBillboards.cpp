@@ -7,6 +7,7 @@
 #include "Runtime/Math/Plane.h"
 
 #include <algorithm>
+#include <cmath>
 
 // --- Groups ---
 
@@ -194,7 +195,8 @@ void TreeBillboards::BuildMesh(Mesh& mesh, std::span<const uint32_t> trees, cons
         const TreeInstance& tree = data.GetTreeDatabase().m_TreeInstances[index];
         const TreePlace place(data, m_TerrainPosition, tree);
         const PreparedTreePrototype& prototype = place.prototype;
-        const float width = place.scale.x * prototype.scale.x, height = place.scale.y * prototype.scale.y;
+        // Mirrored trees aren't mirrored in the distance: there, light is a part of the picture.
+        const float width = std::abs(place.scale.x * prototype.scale.x), height = place.scale.y * prototype.scale.y;
         const float size = std::max(prototype.treeWidth, prototype.meshHeight);
         const float margin = (size - prototype.meshHeight) * 0.5F;
         const float reach = width * prototype.treeWidth * 0.5F;

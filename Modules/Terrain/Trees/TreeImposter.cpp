@@ -149,11 +149,18 @@ bool TreeImposter::IsUpToDate(float pitch, float yaw, const TreeLight& light) co
     return GetTurn(pitch, m_Pitch) < kTenthOfDegree && GetTurn(yaw, m_Yaw) < kTenthOfDegree;
 }
 
-static void SetupLightAround(GfxDevice& device, const TreeLight& light)
+/// For trees whose own shaders draw their pictures, too: the sun shines alone. Fog is for those who show the pictures.
+static void SetupLight(GfxDevice& device, const TreeLight& light)
 {
     GetRenderSettings().SetupAmbient();
+    BuiltinShaderParams& params = device.GetBuiltinParams();
     for (uint32_t i = 0; i < std::size(light.around); ++i)
-        device.GetBuiltinParams().SetVector(BuiltinShaderVector(kShaderVecSHAr + i), light.around[i]);
+        params.SetVector(BuiltinShaderVector(kShaderVecSHAr + i), light.around[i]);
+    params.SetVector(kShaderVecWorldSpaceLightPos0, light.directions[0]);
+    params.SetVector(kShaderVecLightColor0, light.colors[0]);
+    for (uint32_t i = 0; i < TreeLight::kMostLights; ++i)
+        params.SetVector(BuiltinShaderVector(kShaderVecVertexLightColor0 + i), Vector4f::kZero);
+    params.SetVector(kShaderVecFogParams, Vector4f::kZero);
 }
 
 void TreeImposter::Update(const Vector3f& forward, const TreeLight& light, const TerrainData& data)
@@ -179,7 +186,7 @@ void TreeImposter::Update(const Vector3f& forward, const TreeLight& light, const
     m_Yaw = yaw;
     m_Rotation = EulerToQuaternion({pitch, yaw, 0});
     m_Light = light;
-    SetupLightAround(device, light);
+    SetupLight(device, light);
     if (!m_Normals)
         return DrawTrees(*m_Texture, data, {});
     Shader* const bark = data.FindShader("Hidden/Nature/Grovewright Bark Rendertex");
@@ -200,8 +207,18 @@ void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, co
     device.SetSRGBWrite(false);
     device.SetViewport({0, 0, m_Width, kHeight});
     device.Clear(kGfxClearAll, GammaToActiveColorSpace({0.2F, 0.2F, 0.2F, 0}), 1, 0); // their edges have some of it
+    const bool isMirrored = device.GetUserBackfaceMode(); // whoever looks at them; they themselves aren't
+    device.SetUserBackfaceMode(false);
     for (size_t i = 0; i < m_Pictures.size(); ++i)
         DrawTree(data.GetTreeDatabase().m_PreparedPrototypes[i], m_Pictures[i], replacement);
+    device.SetUserBackfaceMode(isMirrored);
+}
+
+/// Others are for shadows, for each lamp and the like.
+static bool IsForPictures(const ShaderPass& pass)
+{
+    const ShaderLightMode mode = pass.GetLightMode();
+    return mode == kLightModeAlways || mode == kLightModeVertex || mode == kLightModeForwardBase;
 }
 
 static void DrawWithAllPasses(GfxDevice& device, Material& material, const DrawMeshData& mesh, uint32_t subMesh)
@@ -209,8 +226,9 @@ static void DrawWithAllPasses(GfxDevice& device, Material& material, const DrawM
     const Shader* const shader = material.GetShader();
     for (int32_t pass = 0; shader && pass < int32_t(shader->GetPassCount()); ++pass)
     {
-        const uint32_t flags = shader->GetRuntimeShader()->GetActiveSubShader().GetPass(uint32_t(pass)).GetFlags();
-        if (flags & ShaderPass::kSoftVegetation && !GetQualitySettings().GetCurrent().softVegetation)
+        const ShaderPass& about = shader->GetRuntimeShader()->GetActiveSubShader().GetPass(uint32_t(pass));
+        if (!IsForPictures(about) ||
+            (about.GetFlags() & ShaderPass::kSoftVegetation && !GetQualitySettings().GetCurrent().softVegetation))
             continue;
         const uint32_t channels = material.SetPass(pass);
         if (channels == Material::kCannotBeSet)

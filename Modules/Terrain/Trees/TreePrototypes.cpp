@@ -211,8 +211,9 @@ void TreeDatabase::PreparePrototype(const TreePrototype& prototype, PreparedTree
     }
     if (!m_IsLegacy)
         prepared.scale = prefab.GetTransform()->GetWorldScaleLossy();
-    prepared.bounds = {Scale(prepared.bounds.GetCenter(), prepared.scale),
-                       Scale(prepared.bounds.GetExtent(), prepared.scale)};
+    Matrix4x4f scale;
+    scale.SetScale(prepared.scale);
+    prepared.bounds = TransformAABB(prepared.bounds, scale);
 }
 
 static bool IsDisplayWorn()

@@ -22,6 +22,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 
+#include <algorithm>
 #include <cmath>
 
 static FastPropertyName s_MainTex("_MainTex");
@@ -210,7 +211,9 @@ Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& positi
     Quaternionf tilt = Quaternionf::kIdentity;
     if (const float strength = std::hypot(wind.x, wind.z); strength > kStill)
     {
-        const float half = bend * 7 * kDegreesToRadians * strength * 0.5F, sine = std::sin(half) / strength;
+        constexpr float kLying = kPi / 2; // no storm gets them below the ground
+        const float angle = std::clamp(bend * 7 * kDegreesToRadians * strength, -kLying, kLying);
+        const float half = angle * 0.5F, sine = std::sin(half) / strength;
         tilt = {wind.z * sine, 0, -wind.x * sine, std::cos(half)};
     }
     const float sway = wind.w * bend * kDegreesToRadians;

@@ -1,6 +1,7 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/Player/PlayerMain.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -215,6 +216,32 @@ TEST_F(MetalWindowTest, FurtherDisplaysHaveWindowsOfTheirOwn)
     EXPECT_EXIT(play(&TellShownColors), testing::ExitedWithCode(0),
                 testing::AllOf(HasSubstr("window 0: 640x480 0000ff\n"), HasSubstr("window 1: 400x300 ff0000\n"),
                                HasSubstr("picture: 640x480 0000ff\n")));
+}
+
+TEST_F(MetalWindowTest, CamerasGoToTheDisplayWhoseBuffersTheyGet)
+{
+    AddCamera(0, {0, 0, 1});
+    const auto play = [&]
+    {
+        FakeDesktop desktop;
+        desktop.AddScreen({0, 0, 640, 480});
+        desktop.AddScreen({640, 0, 400, 300});
+        Play(
+            [](int32_t display)
+            {
+                static int s_Calls;
+                if (++s_Calls == 4) // the second one is there now
+                {
+                    dynamic_array<Object*> cameras(kMemTempAlloc);
+                    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
+                    RenderSurfaceHandle color = nullptr, depth = nullptr;
+                    GetDisplayRenderingBuffers(1, color, depth);
+                    static_cast<Camera*>(cameras[0])->SetTargetBuffers(1, &color, depth);
+                }
+                TellColor(display);
+            });
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), HasSubstr("display 1: 400x300 0000ff\n"));
 }
 
 /// The last display takes the place of one that was pulled out, and keeps its window.

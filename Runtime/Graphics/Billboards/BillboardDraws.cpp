@@ -44,7 +44,7 @@ struct BillboardDraw
     bool IsVisible() const
     {
         constexpr size_t kMostVertices = 65535;
-        return pose.widthScale > 0 && pose.heightScale > 0 && !data->vertices.empty() &&
+        return pose.widthScale != 0 && pose.heightScale != 0 && !data->vertices.empty() &&
                data->vertices.size() <= kMostVertices;
     }
 };
@@ -66,8 +66,10 @@ void WriteBillboard(const Billboard& billboard, uint32_t firstVertex, Vertex* ve
 {
     const BillboardData& data = *billboard.data;
     const auto last = uint16_t(data.vertices.size() - 1);
-    for (const uint16_t index : data.indices)
-        *indices++ = uint16_t(firstVertex + std::min(index, last));
+    const size_t count = data.indices.size();
+    const bool isMirrored = billboard.pose.widthScale * billboard.pose.heightScale < 0; // one would see its back
+    for (size_t i = 0; i < count; ++i)
+        indices[isMirrored ? count - 1 - i : i] = uint16_t(firstVertex + std::min(data.indices[i], last));
     for (const Vector2f& outline : data.vertices)
         *vertices++ = {billboard.position, outline, billboard.pose};
 }

@@ -342,6 +342,8 @@ void OptimizeReorderVertexBuffer(Mesh& mesh)
 {
     if (!CanBeReordered(mesh, "OptimizeReorderVertexBuffer") || mesh.GetSubMeshCount() == 0)
         return;
+    if (!mesh.GetSharedMeshData().vertices.GetData()) // the device alone has them
+        return;
     dynamic_array<uint32_t> newPlaces(kMemTempAlloc), oldPlaces(kMemTempAlloc);
     newPlaces.resize(mesh.GetVertexCount(), kNone);
     dynamic_array<dynamic_array<uint32_t>> indices(kMemTempAlloc);

@@ -5,6 +5,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/SpriteAtlas.h"
+#include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/EngineValues.h"
@@ -187,6 +188,22 @@ TEST_F(SpriteTest, ChangesLeaveWhatOthersDraw)
               "Invalid triangle index count. The number of supplied triangle indices must be a multiple of 3.\n"
               "Invalid triangle index array. Some indices are referencing out of bounds vertices. IndexCount: 3, "
               "VertexCount: 3.\n");
+}
+
+TEST_F(SpriteTest, ScriptsKeepTheAddressOfVerticesWhenTheTextureChanges)
+{
+    Sprite& sprite = *CreateEngineObject<Sprite>();
+    sprite.Initialize({.texture = &AddTexture(64, 64), .rect = Rectf(0, 0, 64, 64)});
+    const SpriteDataBufferInfo positions = GetSpriteChannelInfo(sprite, kChannelPosition);
+    SharedObjectRef<const SharedMeshData> drawn(&sprite.GetRenderData().GetMeshData()); // by a render thread
+    sprite.SetRenderDataDirty();
+    GetSpriteChannelInfo(sprite, kChannelTexCoord0);
+    WriteStored(sprite); // for a clone
+    EXPECT_EQ(drawn->vertices.GetData(), positions.buffer);
+    EXPECT_FALSE(drawn->IsOnlyReference());
+
+    SetSpriteVertexCount(sprite, 3);
+    EXPECT_TRUE(drawn->IsOnlyReference());
 }
 
 struct Listener : SpriteListener

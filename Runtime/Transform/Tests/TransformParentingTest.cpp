@@ -238,6 +238,15 @@ TEST_F(TransformParentingTest, RefusesWhatCannotBe)
     EXPECT_EQ(root.GetHierarchyCapacity(), 2u);
 }
 
+TEST_F(TransformParentingTest, WhatComesIntoAClosedDrawerIsThereWhenItOpens)
+{
+    Transform& drawer = Add("drawer");
+    Transform& spoon = Add("spoon");
+    drawer.SetLocalScale({2, 0, 0});
+    spoon.SetParent(&drawer);
+    EXPECT_EQ(spoon.GetLocalScale(), Vector3f(0.5F, 1, 1));
+}
+
 TEST_F(TransformParentingTest, LivesWithScriptsThatInterfere)
 {
     // Who hears of the change first, who is destroyed, and whether the change takes place.

@@ -121,7 +121,10 @@ TEST_F(TransformTest, MendsDamagedLinks)
     EXPECT_EQ(roots[2], "e");
     EXPECT_TRUE(roots[3] == "f(g(h))" || roots[3] == "g(h(f))" || roots[3] == "h(f(g))") << roots[3];
     EXPECT_EQ(roots[4], "i");
-    EXPECT_EQ(roots[5], "j"); // with a new transform
+    EXPECT_EQ(roots[5], "j"); // with a new transform: whoever refers to the old one finds nothing
+    dynamic_array<int32_t> transforms;
+    Object::FindAllDerivedObjectIDs(Transform::GetClassType(), transforms, true);
+    EXPECT_EQ(transforms.size(), 10u);
 }
 
 /// Each object on its own, as assets awake while a scene is loaded.

@@ -30,6 +30,16 @@ void CheckRenderTextures()
     Expect(!RenderTexture::GetActive() && !color.GetNativeRenderBufferPtr());
     ExpectThrows<System::ArgumentException>([&] { Graphics::SetRenderTarget(color, depth); });
 
+    // They are good again when it comes back. Until then others may lie where they did.
+    auto* other = New<RenderTexture>(texture->GetDescriptor());
+    Expect(other->Create() && !color.GetNativeRenderBufferPtr() && !depth.GetNativeRenderBufferPtr());
+    ExpectThrows<System::ArgumentException>([&] { Graphics::SetRenderTarget(color, depth); });
+    Expect(texture->Create());
+    Graphics::SetRenderTarget(color, depth);
+    void* const drawnInto = Graphics::GetActiveColorBuffer().GetNativeRenderBufferPtr();
+    Expect(drawnInto == texture->GetColorBuffer().GetNativeRenderBufferPtr());
+    texture->Release();
+
     RenderTexture* borrowed = RenderTexture::GetTemporary({.width = 8, .height = 8});
     RenderTexture::ReleaseTemporary(borrowed);
     Expect(RenderTexture::GetTemporary({.width = 8, .height = 8}) == borrowed);

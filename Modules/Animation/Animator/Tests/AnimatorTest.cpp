@@ -1058,6 +1058,12 @@ TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
     playable.playback.footIK = true; // keeps the feet where the clip has them
     RunFrame();
     EXPECT_LT(Magnitude(foot.GetPosition() - before), 1e-3F);
+    animator.SetStabilizeFeet(true);
+    const Vector3f way(3, 0, 2); // as on a ship
+    animator.GetGameObject().GetTransform()->SetPosition(way);
+    RunFrame();
+    EXPECT_LT(Magnitude(foot.GetPosition() - way - before), 1e-3F);
+    animator.GetGameObject().GetTransform()->SetPosition(Vector3f::kZero);
 
     playable.GetGraph()->Destroy();
     animator.SetRuntimeAnimatorController(&MakeController(*sit, *sit));
@@ -1068,6 +1074,42 @@ TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
         RunFrame();
     EXPECT_FALSE(animator.GetTargetMatch().IsRunning());
     EXPECT_LT(Magnitude(hand.GetPosition() - ledge), 1e-3F);
+}
+
+/// Feet that stay where they stand go along with what a script or a ship moves, and with steps on the spot.
+TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
+{
+    constexpr int32_t kFoot = GameData::kHumanBody + 7; // the left one, likewise
+    auto* swing = CreateEngineObject<AnimationClip>();
+    ReadStored(*swing, GameData::AnimationClip({.name = "swing",
+                                                .sampleRate = 1,
+                                                .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                          {GameData::kHumanBody + 6, {1, 1}},
+                                                          {kFoot + 1, {0.1F, 0.1F}},
+                                                          {kFoot + 2, {-0.3F, 0.3F}},
+                                                          {kFoot + 6, {1, 1}}}}));
+    for (const float speed : {0.0F, 0.05F, 5.0F})
+    {
+        const Transform* feet[2];
+        Transform* roots[2];
+        for (const bool stays : {false, true})
+        {
+            Animator& animator = AddPerson();
+            animator.SetStabilizeFeet(stays);
+            AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *swing);
+            playable.playback.footIK = true;
+            MakeOutput(playable).SetTarget(&animator);
+            feet[stays] = animator.GetBoneTransform(kLeftFoot);
+            roots[stays] = animator.GetGameObject().GetTransform();
+        }
+        for (int i = 0; i < 8; ++i)
+        {
+            for (Transform* root : roots)
+                root->SetPosition({0.1F * speed * float(i), 0, 0});
+            RunFrame();
+            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F) << i << " at " << speed;
+        }
+    }
 }
 
 /// Whatever a script does in the middle of a frame, the frame ends quietly.

@@ -117,7 +117,7 @@ struct HierarchyOptimizationTest : testing::Test, AnimatorSystem
         return transform ? transform->GetPosition() : Vector3f(-1, -1, -1);
     }
 
-    void ExpectSamePictures(const char* sword)
+    void ExpectSamePictures(const char* sword, const char* keptSword = "hips/spine/hand/sword")
     {
         for (int frame = 0; frame < 2; ++frame)
         {
@@ -127,7 +127,7 @@ struct HierarchyOptimizationTest : testing::Test, AnimatorSystem
             for (size_t i = 0; i < 3; ++i)
                 EXPECT_LT(Magnitude(corners[i] - expected[i]), 1e-4F) << i;
             EXPECT_GT(Magnitude(corners[2] - corners[0]), 1);
-            EXPECT_LT(Magnitude(GetPlace(optimized, sword) - GetPlace(kept, "hips/spine/hand/sword")), 1e-4F);
+            EXPECT_LT(Magnitude(GetPlace(optimized, sword) - GetPlace(kept, keptSword)), 1e-4F);
         }
     }
 
@@ -157,6 +157,21 @@ TEST_F(HierarchyOptimizationTest, FiguresLookTheSameWithoutTheirTransforms)
         DeoptimizeTransformHierarchy(optimized);
     ExpectSamePictures("hips/spine/hand/sword");
     EXPECT_EQ(log.TakeText(), "");
+}
+
+/// What turns below a squashed bone is skewed, as it is below a transform.
+TEST_F(HierarchyOptimizationTest, SquashedFiguresLookTheSame)
+{
+    AnimationCurveVec3 squash;
+    squash.AddKey({0, Vector3f(1, 1, 1)});
+    squash.AddKey({1, Vector3f(3, 0.2F, 1)});
+    clip.AddScaleCurve(squash, "hips");
+    clip.GenerateMuscleClip();
+    OptimizeTransformHierarchy(optimized, {});
+    ExpectSamePictures("hand", "hips/spine/hand");
+    const auto getScale = [](GameObject& puppet, const char* path)
+    { return FindRelativeTransformWithPath(*puppet.GetTransform(), path)->GetWorldScaleLossy(); };
+    EXPECT_LT(Magnitude(getScale(optimized, "hand") - getScale(kept, "hips/spine/hand")), 1e-4F);
 }
 
 /// Scripts that merge clothes have no way to name the bones.

@@ -249,6 +249,7 @@ TEST_F(AvatarTest, FeetStandOnTheGround)
         return instance.placedPose.m_GoalArray[kLeftFootGoal].m_X.t;
     };
     instance.memory.footX[0].t = Float4{};
+    instance.memory.rootOfFeet = instance.memory.avatarX;
     motion = {};
     instance.ApplyFeetPivot(); // the body stays
     EXPECT_EQ(Length3(getFoot()), 0);

@@ -1,12 +1,14 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -127,6 +129,24 @@ TEST_F(ArticulationTest, FollowsTheHierarchy)
         if (i % 10 == 0)
             Step();
     }
+}
+
+TEST_F(ArticulationTest, BodiesAreDampedAsOthersAre)
+{
+    ArticulationBody& body = MakeBody({});
+    auto& other = Add<Rigidbody>(MakeGameObject("Other", {0, 5, 0}));
+    body.SetUseGravity(true);
+    body.SetLinearDamping(2);
+    other.SetDrag(2);
+    body.SetAngularDamping(1);
+    other.SetAngularDrag(1);
+    body.SetVelocity({4, 0, 0});
+    other.SetVelocity({4, 0, 0});
+    body.SetAngularVelocity({0, 3, 0});
+    other.SetAngularVelocity({0, 3, 0});
+    Step(50);
+    ExpectNear(body.GetVelocity(), other.GetVelocity(), 0.01f);
+    ExpectNear(body.GetAngularVelocity(), other.GetAngularVelocity(), 0.01f);
 }
 
 TEST_F(ArticulationTest, BodiesComeAndGo)
@@ -457,6 +477,19 @@ TEST_F(ArticulationTest, RefusesWhatIsNoNumber)
     arm.SetInertiaTensorRotation({0, 0, 0, 0}); // scripts forget to fill it
     Step(5);
     ExpectNear(GetTransform(arm).GetPosition(), {1, 0, 0});
+}
+
+/// Such a one took whatever it touched along to nowhere.
+TEST_F(ArticulationTest, NeedlesMayBeImmense)
+{
+    ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);
+    Add<BoxCollider>(needle.GetGameObject()).SetSize({1e8f, 0, 0});
+    Add<BoxCollider>(MakeGameObject("Floor", {500, -1, 0}));
+    GameObject& pebble = MakeGameObject("Pebble", {500, 0, 0});
+    Add<SphereCollider>(pebble);
+    Add<Rigidbody>(pebble).SetUseGravity(true);
+    Step(3);
+    EXPECT_TRUE(IsFinite(pebble.GetTransform()->GetPosition()));
 }
 
 TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)

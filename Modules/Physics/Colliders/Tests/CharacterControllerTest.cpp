@@ -15,6 +15,7 @@
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoryCast.h"
 
@@ -149,6 +150,23 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
             transform.SetParent(nullptr);
             DestroyObjectImmediate(&platform);
         }
+}
+
+TEST_F(CharacterControllerTest, WalksOnceItHasGrownOutOfNothing)
+{
+    GameObject& seed = MakeGameObject("Seed", {5, 1.2f, 0});
+    seed.GetTransform()->SetLocalScale(Vector3f::kZero);
+    CapturedLog log;
+    auto& sprout = Add<CharacterController>(seed);
+    EXPECT_NE(log.TakeText(), "") << "it has no room for its steps";
+    for (const float scale : {0.1f, 0.5f, 1.0f})
+    {
+        seed.GetTransform()->SetLocalScale(Vector3f::kOne * scale);
+        Step();
+    }
+    sprout.Move({0, -1, 0});
+    EXPECT_TRUE(sprout.IsGrounded());
+    EXPECT_EQ(log.TakeText(), "");
 }
 
 /// The physics has walls and floor elsewhere than one sees them: a body is shown between steps, and learns only there

@@ -70,6 +70,33 @@ TEST_F(JointTest, HingesSwingAndTellTheirAngle)
     EXPECT_LT(lowest, -0.99f);
 }
 
+TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
+{
+    constexpr float kLink = 0.25f, kStart = 0.5f;
+    constexpr int kLinks = 12;
+    std::vector<Rigidbody*> bodies;
+    for (int i = 0; i <= kLinks; ++i)
+    {
+        bodies.push_back(&MakeBody({kStart + kLink * float(i), 0, 0}));
+        bodies[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({kLink, 0.05f, 0.05f});
+        bodies[i]->SetUseGravity(true);
+        bodies[i]->SetMass(i < kLinks ? 0.5f : 10);
+        auto& joint = Add<HingeJoint>(bodies[i]->GetGameObject());
+        joint.SetAnchor({-kLink / 2, 0, 0});
+        joint.SetAxis({0, 0, 1});
+        if (i > 0)
+            joint.SetConnectedBody(bodies[i - 1]);
+    }
+    for (int i = 0; i < 200; ++i)
+    {
+        Step();
+        for (const Rigidbody* body : bodies)
+            ASSERT_LT(Magnitude(body->GetVelocity()), 15);
+    }
+    const Vector3f start = Vector3f(kStart - kLink / 2, 0, 0);
+    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5f), 0.5f);
+}
+
 /// Whatever moves the hinge, and in whatever order it is told so.
 TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
 {
@@ -606,6 +633,26 @@ TEST_F(JointTest, MachinesGrowAsAWhole)
     }
     Step(20);
     ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
+}
+
+TEST_F(JointTest, LimbsGrowOutOfNothing)
+{
+    Transform& seed = *MakeGameObject("Seed", {}).GetTransform();
+    Rigidbody& trunk = MakeBody({0, 1, 0});
+    Rigidbody& branch = MakeBody({2, 1, 0});
+    GetTransform(trunk).SetParent(&seed);
+    GetTransform(branch).SetParent(&seed);
+    seed.SetLocalScale(Vector3f::kZero);
+    Step();
+    auto& joint = Add<FixedJoint>(branch.GetGameObject());
+    joint.SetAnchor({-1, 0, 0});
+    joint.SetConnectedBody(&trunk);
+    for (const float scale : {0.0F, 0.5F, 1.0F})
+    {
+        seed.SetLocalScale(Vector3f::kOne * scale);
+        Step(5);
+    }
+    ExpectNear(GetTransform(branch).GetLocalPosition(), {2, 1, 0});
 }
 
 TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)

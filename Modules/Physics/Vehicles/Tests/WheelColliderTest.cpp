@@ -102,9 +102,43 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
 }
 
+TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
+{
+    MakeFloor();
+    const Car car = MakeCar();
+    const auto getWheelSpeed = [&] { return car.wheels[0]->GetRotationSpeed() * 0.0174533f * 0.5f; };
+    for (WheelCollider* wheel : car.wheels)
+        wheel->SetMass(5);
+    Step(100);
+    for (WheelCollider* wheel : car.wheels)
+        wheel->SetMotorTorque(400);
+    Step(200);
+    for (WheelCollider* wheel : car.wheels)
+        wheel->SetMotorTorque(50);
+    for (int i = 0; i < 20; ++i)
+    {
+        Step();
+        EXPECT_NEAR(getWheelSpeed(), car.body->GetVelocity().z, 0.5f);
+    }
+
+    // Brakes lock them until the driver eases the brakes
+    for (const float torque : {5000.0f, 100.0f})
+    {
+        for (WheelCollider* wheel : car.wheels)
+        {
+            wheel->SetMotorTorque(0);
+            wheel->SetBrakeTorque(torque);
+        }
+        Step(25);
+        const float speed = car.body->GetVelocity().z;
+        EXPECT_GT(speed, 5);
+        EXPECT_NEAR(getWheelSpeed(), torque > 1000 ? 0 : speed, 0.5f);
+    }
+}
+
 TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
 {
-    const float forceOnLand = 1649; // of the spring
+    const float forceOnLand = 250 * 9.81f;
     float x = 0;
     for (const Vector3f& velocity : {Vector3f(0, 0, 20), Vector3f(0, 3, 0), Vector3f(0, -3, 0)})
     {

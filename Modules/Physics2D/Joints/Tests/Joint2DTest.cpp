@@ -1,3 +1,4 @@
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
@@ -32,6 +33,24 @@ struct Joint2DTest : testing::Test, Physics2DSystem
         return joint;
     }
 };
+
+TEST_F(Joint2DTest, ChainsOfLightLinksCarryLoads)
+{
+    constexpr float kLink = 0.25f;
+    constexpr int kLinks = 10;
+    std::vector<Rigidbody2D*> bodies;
+    for (int i = 0; i <= kLinks; ++i)
+    {
+        Rigidbody2D& body = MakeBody({kLink * (float(i) + 0.5f), 0, 0});
+        Add<BoxCollider2D>(body.GetGameObject()).SetSize({kLink, 0.05f});
+        body.SetMass(i < kLinks ? 1 : 30);
+        auto& hinge = Join<HingeJoint2D>(body, i > 0 ? bodies.back() : nullptr);
+        hinge.SetAnchor({-kLink / 2, 0});
+        bodies.push_back(&body);
+    }
+    Step(400);
+    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition()), kLink * (kLinks + 0.5f), 0.5f);
+}
 
 /// However often it is built anew, and however far the bodies have turned meanwhile.
 TEST_F(Joint2DTest, HingesKeepTheirAngle)

@@ -198,6 +198,28 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
     EXPECT_EQ(made.m_Velocity, Vector3f::kZero) << "put into its place after it was made";
 }
 
+/// Or else rain flickers behind a car that isn't interpolated: it is drawn as long as the camera is fast.
+TEST_F(CameraRenderingTest, KeepsASteadySpeedBehindWhatFixedStepsMove)
+{
+    Camera& camera = AddCamera({1, 0, 0, 1});
+    TimeManager& time = GetTimeManager();
+    for (const int frameRate : {30, 60, 144})
+    {
+        time.SetCaptureDeltaTime(1.0F / float(frameRate));
+        for (int frame = 0; frame < 40; ++frame)
+        {
+            time.Update(0);
+            while (time.StepFixedTime())
+                camera.GetGameObject().GetTransform()->SetPosition({10 * float(time.GetCurTime()), 0, 0});
+            RenderFrame();
+            if (frame > 10) // it is known by then
+            {
+                ASSERT_NEAR(camera.GetVelocityWithoutCuts().x, 10, 0.01F) << frame << " at " << frameRate;
+            }
+        }
+    }
+}
+
 /// Sparks are drawn as long as the camera is fast, and so are their shadows.
 TEST_F(CameraRenderingTest, CutsToAnotherPlaceAreNoSpeed)
 {

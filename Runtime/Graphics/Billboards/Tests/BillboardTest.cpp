@@ -104,6 +104,34 @@ TEST_F(BillboardTest, TreesTurnToTheCamera)
     EXPECT_TRUE(window.Shows("Billboards"));
 }
 
+TEST_F(BillboardTest, MirroredTreesShowTheirFrontTheOtherWayRound)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -10}}), GameData::Camera());
+    LoadScene(scene);
+    std::string oneSided = kShader;
+    oneSided.replace(oneSided.find("culling Off"), 11, "culling Back");
+    Material* const material = Material::CreateMaterial(AddShader(GameData::ReadShaderSource(oneSided)), 0);
+    const auto makeSail = [&](float top)
+    {
+        BillboardAsset& sail = MakeAsset(3, 2);
+        sail.SetMaterial(material);
+        const Vector2f triangle[] = {{0, 0}, {top, 1}, {1, 0}};
+        const uint16_t corners[] = {0, 1, 2};
+        sail.SetVertices(triangle);
+        sail.SetIndices(corners);
+        return &sail;
+    };
+    BillboardRenderer& tree = AddTree(*makeSail(0), {0, 0, 0}, {0, 0, 0}, 1);
+    RenderFrame();
+    const Picture expected = window.GetPicture();
+    EXPECT_EQ(window.GetPixel(64, 70), (OffscreenDevice::Pixel{255, 255, 255, 255}));
+    tree.SetBillboard(makeSail(1));
+    tree.GetGameObject().GetTransform()->SetLocalScale({-1, 2, 1});
+    RenderFrame();
+    EXPECT_TRUE(expected.LooksLike(window.GetPicture()));
+}
+
 TEST_F(BillboardTest, RenderersFollowTheirAsset)
 {
     BillboardAsset& asset = MakeAsset(2, 4);

@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
+#include "Runtime/Graphics/Mesh/Skinning/NormalMatrices.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinVertices.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 
@@ -53,6 +54,20 @@ static void PlaceVertices(const SkinMeshInfo& info, size_t size)
     }
 }
 
+static void MoveByBones(SkinMeshInfo& info)
+{
+    const std::span<const Matrix4x4f> bones(info.skinMatrices, size_t(info.boneCount));
+    dynamic_array<Matrix4x4f> normalMatrices(kMemTempAlloc);
+    if (info.hasNormals && NeedNormalMatrices(bones))
+    {
+        normalMatrices.resize_uninitialized(bones.size());
+        GetNormalMatrices(bones, normalMatrices.data());
+        info.normalMatrices = normalMatrices.data();
+    }
+    SkinVertices(info);
+    info.normalMatrices = nullptr;
+}
+
 void DeformSkinnedMesh(SkinMeshInfo& info)
 {
     SyncFence(info.matricesFence);
@@ -68,14 +83,14 @@ void DeformSkinnedMesh(SkinMeshInfo& info)
         return PlaceVertices(info, size);
     }
     if (info.blendShapeWeightCount == 0)
-        return SkinVertices(info);
+        return MoveByBones(info);
 
     constexpr size_t kReadBehindLast = 16;
     dynamic_array<uint8_t> moved(kMemTempAlloc);
     moved.resize_uninitialized(size + kReadBehindLast);
     ApplyBlendShapes(info, moved.data());
     const uint8_t* source = std::exchange(info.sourceVertices, moved.data());
-    SkinVertices(info);
+    MoveByBones(info);
     info.sourceVertices = source;
 }
 

@@ -30,10 +30,11 @@ struct SkinMeshInfo : GeometryJobOutput
     bool hasNormals = false;
     bool hasTangents = false; ///< only with normals
 
-    const void* boneInfluences = nullptr; ///< see SharedMeshData::GetBoneWeights
-    int32_t bonesPerVertex = 0;           ///< 1, 2, 4, or SharedMeshData::kVariableBoneCount
-    int32_t boneCount = 0;                ///< 0: only blend shapes move it
-    Matrix4x4f* skinMatrices = nullptr;   ///< one for each bone. Without bones a single one, or null.
+    const void* boneInfluences = nullptr;       ///< see SharedMeshData::GetBoneWeights
+    int32_t bonesPerVertex = 0;                 ///< 1, 2, 4, or SharedMeshData::kVariableBoneCount
+    int32_t boneCount = 0;                      ///< 0: only blend shapes move it
+    Matrix4x4f* skinMatrices = nullptr;         ///< one for each bone. Without bones a single one, or null.
+    const Matrix4x4f* normalMatrices = nullptr; ///< null: normals turn as the surface does
 
     const BlendShapeData* blendShapeData = nullptr;
     float* blendShapeWeights = nullptr;

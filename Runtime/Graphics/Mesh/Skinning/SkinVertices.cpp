@@ -72,22 +72,42 @@ Float4 Lane(Float4 v)
     return Swizzle<kLane, kLane, kLane, kLane>(v);
 }
 
+/// A direction.
+Float4 Turn(const Blend& blend, Float4 v)
+{
+    const Float4* c = blend.columns;
+    return c[0] * Lane<0>(v) + c[1] * Lane<1>(v) + c[2] * Lane<2>(v);
+}
+
 /// Reads and writes 16 bytes for each of the vectors: what comes behind it is written next. The tangent's fourth float
 /// is its side.
 template <int kVectorCount>
 void SkinVertex(const Blend& blend, const float* in, float* out)
 {
-    const Float4* c = blend.columns;
-    const auto turn = [&](Float4 v) { return c[0] * Lane<0>(v) + c[1] * Lane<1>(v) + c[2] * Lane<2>(v); };
-    StoreFloat4(out, turn(LoadFloat4(in)) + c[3]);
+    StoreFloat4(out, Turn(blend, LoadFloat4(in)) + blend.columns[3]);
     if constexpr (kVectorCount > 1)
-        StoreFloat4(out + 3, turn(LoadFloat4(in + 3)));
+        StoreFloat4(out + 3, Turn(blend, LoadFloat4(in + 3)));
     if constexpr (kVectorCount > 2)
     {
         const Float4 tangent = LoadFloat4(in + 6);
-        Float4 turned = turn(tangent);
+        Float4 turned = Turn(blend, tangent);
         turned[3] = tangent[3];
         StoreFloat4(out + 6, turned);
+    }
+}
+
+/// Anew, where they don't turn as the surface does.
+template <class Bones>
+void SkinNormals(const SkinMeshInfo& info)
+{
+    constexpr size_t kPlace = 3 * sizeof(float), kSize = 3 * sizeof(float);
+    const auto* bones = static_cast<const Bones*>(info.boneInfluences);
+    for (uint32_t vertex = 0; vertex < uint32_t(info.vertexCount); ++vertex)
+    {
+        const size_t place = size_t(vertex) * uint32_t(info.stride) + kPlace;
+        const Blend blend = GetBlend(info.normalMatrices, bones, vertex);
+        const Float4 normal = Turn(blend, LoadFloat3(reinterpret_cast<const float*>(info.sourceVertices + place)));
+        memcpy(info.outputVertices + place, &normal, kSize);
     }
 }
 
@@ -118,6 +138,9 @@ void SkinAll(const SkinMeshInfo& info)
         SkinVertex<kVectorCount>(GetBlend(info.skinMatrices, bones, vertex), source, skinned);
         memcpy(out, skinned, kSize);
     }
+    if constexpr (kVectorCount > 1)
+        if (info.normalMatrices)
+            SkinNormals<Bones>(info);
 }
 
 template <int kVectorCount>

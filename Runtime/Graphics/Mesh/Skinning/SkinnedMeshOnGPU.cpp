@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
+#include "Runtime/Graphics/Mesh/Skinning/NormalMatrices.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -119,15 +120,17 @@ void SkinnedMeshRenderer::SkinOnGPU()
     if (boneCount > 0)
     {
         const uint32_t bonesPerVertex = GetBonesPerVertex();
+        const bool hasNormalMatrices = m_BoneBuffer->GetDesc().size > boneCount * sizeof(Matrix4x4f);
         GetGfxDevice()->SkinOnGPU({source, m_CachedMesh->GetBoneWeightGfxBuffer(bonesPerVertex), m_BoneBuffer, &moved,
-                                   vertices.GetVertexCount(), bonesPerVertex, channels});
+                                   hasNormalMatrices ? boneCount : 0, vertices.GetVertexCount(), bonesPerVertex,
+                                   channels});
     }
     if (borrowed)
         RenderBufferManager::Get()->ReleaseTempGraphicsBuffer(borrowed);
     SetSkinned();
 }
 
-/// False when some are missing.
+/// Behind them come matrices for normals, if the bones need any. False when some are missing.
 bool SkinnedMeshRenderer::UploadBones(uint32_t boneCount)
 {
     auto* bones = NewWithLabel<SharedBoneData>(kMemRenderer, kMemRenderer);
@@ -137,8 +140,13 @@ bool SkinnedMeshRenderer::UploadBones(uint32_t boneCount)
         bones->Release();
         return false;
     }
+    if (NeedNormalMatrices(bones->matrices))
+    {
+        bones->matrices.resize_uninitialized(2 * boneCount);
+        GetNormalMatrices({bones->matrices.data(), boneCount}, bones->matrices.data() + boneCount);
+    }
     GfxDevice& device = *GetGfxDevice();
-    const size_t size = boneCount * sizeof(Matrix4x4f);
+    const size_t size = bones->matrices.size() * sizeof(Matrix4x4f);
     if (!m_BoneBuffer || m_BoneBuffer->GetDesc().size != size)
     {
         RenderBufferManager::ReleaseGraphicsBufferDeferred(m_BoneBuffer);

@@ -183,6 +183,12 @@ TEST_F(CombineMeshesTest, OptimizedMeshesLoseWhatNobodyUses)
     const BlendShapeData& shapes = mesh.GetSharedMeshData().blendShapes;
     ASSERT_EQ(shapes.vertices.size(), 1);
     EXPECT_EQ(GetChannel(mesh, kChannelPosition)[shapes.vertices[0].index], corners[2]);
+
+    // Those that the device alone has stay where they are.
+    mesh.UploadMeshData(true);
+    mesh.SetIndices(std::to_array<uint16_t>({3, 1, 2}).data(), 3, 0, kPrimitiveTriangles);
+    OptimizeMesh(mesh);
+    EXPECT_EQ(mesh.GetVertexCount(), 4);
 }
 
 /// Each part has few enough vertices for small indices, all of them together too many.

@@ -228,6 +228,8 @@ TYPED_TEST(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
                 bones.push_back(bones[1]);
                 renderer.SetBones(bones);
                 renderer.SetUpdateWhenOffscreen(true);
+                if (weight > 0) // squashed: normals turn in another way
+                    renderer.GetGameObject().GetTransform()->SetLocalScale({1.5F, 0.5F, 1.5F});
                 this->Bend(renderer, 1);
                 renderer.SetBlendShapeWeight(0, weight);
                 renderer.SetBlendShapeWeight(1, weight * 3);
@@ -245,6 +247,31 @@ TYPED_TEST(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
                 renderer.SetUpdateWhenOffscreen(false);
             }
     EXPECT_EQ(this->log.TakeText(), "");
+}
+
+TEST_F(SkinnedMeshTest, NormalsStandUprightOnWhatIsScaledUnevenly)
+{
+    Mesh& mesh = MakeRibbon();
+    std::vector<Vector3f> positions(mesh.GetVertexCount()); // all in one slope
+    for (size_t i = 0; i < positions.size(); ++i)
+        positions[i] = {float(i % 3), float(i % 5), -float(i % 3 + i % 5)};
+    const std::vector<Vector3f> normals(positions.size(), Normalize(Vector3f(1, 1, 1)));
+    mesh.SetVertices(positions.data(), positions.size());
+    mesh.SetNormals(normals.data(), normals.size());
+    SkinnedMeshRenderer& ribbon = AddRibbon(mesh, 0, 1);
+    Bend(ribbon, 0);
+    for (const Vector3f& scale : {Vector3f(2, 1, 1), Vector3f(1, 0.2F, 3), Vector3f(-1, 2, 1), Vector3f(1, 2, 0)})
+    {
+        ribbon.GetGameObject().GetTransform()->SetLocalScale(scale);
+        Mesh& baked = *Mesh::Create();
+        ribbon.BakeMesh(baked, false);
+        const VertexData& vertices = baked.GetSharedMeshData().vertices;
+        const auto places = vertices.GetChannelData<Vector3f>(kChannelPosition);
+        const Vector3f normal = Normalize(*vertices.GetChannelData<Vector3f>(kChannelNormal));
+        EXPECT_GT(normal.z, 0) << scale.x << " " << scale.y;
+        for (int i = 1; i < 3 && scale.z != 0; ++i) // what is flat is lit as if it had its depth
+            EXPECT_NEAR(Dot(normal, places[i] - places[0]), 0, 1e-5F) << scale.x << " " << scale.y;
+    }
 }
 
 TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Runtime/Math/Matrix4x4f.h"
+
+#include <span>
+
+// Bones that are scaled unevenly don't turn normals as they turn the surface: what is squashed looks more upwards.
+
+/// Whether there are such bones.
+bool NeedNormalMatrices(std::span<const Matrix4x4f> bones);
+/// For normals, one for each bone. Others than the above have their own, so that light doesn't leap when a bone begins
+/// to change its scale.
+void GetNormalMatrices(std::span<const Matrix4x4f> bones, Matrix4x4f* normalMatrices);
