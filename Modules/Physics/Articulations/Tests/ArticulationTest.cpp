@@ -331,6 +331,14 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
                   },
                   {2, 0, 0.5f},
                   0},
+                 {"slides at a speed",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetJointType(kPrismaticArticulation);
+                      body.SetDrive(&S::xDrive, {.damping = 1000, .targetVelocity = 0.25f});
+                  },
+                  {2, 1, 0},
+                  0},
                  {"swings",
                   [&](ArticulationBody& body)
                   {
