@@ -1076,6 +1076,12 @@ TEST_F(AnimatorTest, AnimalsGoTheirWayOnce)
                            .sampleRate = 1,
                            .movements = {{"arm", GameData::ClipMovement::kPosition, {{0, 0, 0}, {2, 0, 0}}}},
                            .human = {{GameData::kHumanBody, {0, 2}}, {GameData::kHumanBody + 6, {1, 1}}}}));
+    puppet.SetStabilizeFeet(true); // it has none
+    PlayableGraph& plain = MakeGraph();
+    MakeOutput(MakePlayable(plain, *trot));
+    RunFrame();
+    EXPECT_THAT(GetWay(3), Are({0.4F, 0.6F, 0.8F}));
+    plain.Destroy();
     for (const bool appliesRootMotion : {true, false})
     {
         root.GetTransform()->SetPosition(Vector3f::kZero);
