@@ -143,9 +143,22 @@ void PhysicsSceneRecord::RemoveBody(Rigidbody& body)
     body.m_SceneDepth = -1;
 }
 
+PhysicsSceneRecord::LateWaking::~LateWaking()
+{
+    s_Current = m_Outer;
+    for (const auto& [scene, box] : m_Boxes)
+        scene->WakeBodiesIn(box);
+}
+
 void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
 {
-    if (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox))
+    if (LateWaking::s_Current)
+    {
+        LateWaking::s_Current->m_Boxes.emplace_back(this, box);
+        return;
+    }
+    const bool hasBodies = m_Scene->getNbActors(PxActorTypeFlag::eRIGID_DYNAMIC) || m_Scene->getNbArticulations();
+    if (!hasBodies || (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox)))
         return;
     struct FoundActors final : PxOverlapCallback
     {
