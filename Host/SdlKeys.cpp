@@ -173,9 +173,11 @@ std::u16string Host::GetTextlessCharacters(const SDL_Keysym& pressed)
     const Key* key = FindKey(pressed.scancode);
     if (key && key->functionCharacter)
         return {key->functionCharacter};
-    // With control or command held, a key types no text, but is still known by its letter.
+    // With control or command held, a key types no text, but is still known by its letter. Else it has been put
+    // together with an accent, and its text comes by itself.
     constexpr SDL_Keycode kFirstPrintable = 32, kLastPrintable = 126;
-    if (pressed.sym < kFirstPrintable || pressed.sym > kLastPrintable)
+    const bool isForText = SDL_IsTextInputActive() && !(pressed.mod & (KMOD_CTRL | KMOD_GUI));
+    if (isForText || pressed.sym < kFirstPrintable || pressed.sym > kLastPrintable)
         return {};
     const bool isControlLetter = (pressed.mod & KMOD_CTRL) && pressed.sym >= 'a' && pressed.sym <= 'z';
     return {char16_t(isControlLetter ? pressed.sym & 0x1F : pressed.sym)};

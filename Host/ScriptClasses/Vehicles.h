@@ -31,6 +31,8 @@ struct WheelHit
 ///
 ///     wheel->SetMotorTorque(400);
 ///     wheel->SetSteerAngle(20);
+///
+/// A car that stands doesn't start while any brake torque is set, be it ever so small.
 struct WheelCollider : Collider
 {
     WheelCollider() {}

@@ -103,6 +103,17 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_EQ(recorder.events[0].modifierFlags, uint32_t(kShiftFlag | kRightShiftFlag));
     EXPECT_EQ(recorder.events[1].characters, u"\xF700");
 
+    // An accent was pressed before.
+    key.key.keysym = {SDL_SCANCODE_E, SDLK_e, 0};
+    SDL_PushEvent(&key);
+    desktop.DispatchEvents();
+    text = {.text = {.type = SDL_TEXTINPUT, .windowID = id, .text = "\xC3\xA9"}};
+    SDL_PushEvent(&text);
+    desktop.DispatchEvents();
+    ASSERT_EQ(recorder.events.size(), 4U);
+    EXPECT_EQ(recorder.events[2].characters, u"");
+    EXPECT_EQ(recorder.events[3].characters, u"\u00E9");
+
     const std::string longText(40, 'n');
     SDL_Event composed = {.edit = {.type = SDL_TEXTEDITING, .windowID = id, .text = "ni"}};
     SDL_PushEvent(&composed);

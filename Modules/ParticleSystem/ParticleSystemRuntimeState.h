@@ -103,9 +103,9 @@ struct ParticleSystemRuntimeState
     Matrix4x4f emitterToSimulation = Matrix4x4f::identity; ///< in world space: to the world
     Quaternionf emitterRotation = Quaternionf::kIdentity;  ///< in the world
     Matrix3x3f emitterLocalRotation = Matrix3x3f::identity;
-    Vector3f shapeScale = Vector3f::kOne;   ///< of the emission shape
-    Vector3f emitterScale = Vector3f::kOne; ///< that the emitter's matrix has in it
-    bool rendererAlignmentIsOne = false;    ///< particles are turned as the world is, whatever the emitter does
+    Matrix3x3f shapeScale = Matrix3x3f::identity; ///< of the emission shape; skewed below an uneven scale
+    Vector3f emitterScale = Vector3f::kOne;       ///< that the emitter's matrix has in it
+    bool rendererAlignmentIsOne = false;          ///< particles are turned as the world is, whatever the emitter does
 
     Vector3f previousEmitterPosition = Vector3f::kZero;
     Vector3f emitterWay = Vector3f::kZero;      ///< a second, in this update: new particles lie along it

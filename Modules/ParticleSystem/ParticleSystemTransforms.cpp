@@ -78,7 +78,7 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
     const TransformAccess& emitter = source == TransformSource::kShape ? other : own;
     const bool followsShape = source == TransformSource::kShape;
     const ParticleShapeType shapeType = m_Data->modules.shape.type;
-    m_State.shapeScale = Vector3f::kOne;
+    m_State.shapeScale = Matrix3x3f::identity;
     switch (m_MainSettings.scalingMode)
     {
     case ParticleSystemScalingMode::kHierarchy:
@@ -91,13 +91,13 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
         if (!followsShape)
             m_State.localToWorld.Scale(m_State.emitterScale);
         else if (shapeType == ParticleShapeType::kMeshRenderer)
-            m_State.shapeScale = GetWorldScaleLossy(emitter);
+            m_State.shapeScale = emitter.GetWorldScale();
         break;
     case ParticleSystemScalingMode::kShape:
         m_State.localToWorld = GetUnscaledMatrix(emitter);
         m_State.emitterScale = Vector3f::kOne;
         if (!followsShape || shapeType != ParticleShapeType::kSkinnedMeshRenderer)
-            m_State.shapeScale = GetWorldScaleLossy(emitter);
+            m_State.shapeScale = emitter.GetWorldScale();
         break;
     }
 

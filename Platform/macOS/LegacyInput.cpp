@@ -54,6 +54,7 @@ constexpr float kMouseSensitivity = 0.25F;
 
 void RebuildKeyTranslationTables()
 {
+    const KeyTable before = s_LayoutKeyTable;
     // Characters beyond ASCII have no key codes of their own: those keys are numbered.
     uint16_t world = kKeyWorld0;
     for (uint16_t keyCode = 0; keyCode < s_LayoutKeyTable.size() - 1; ++keyCode)
@@ -65,6 +66,12 @@ void RebuildKeyTranslationTables()
         else if (character >= 32 && !IsKeypadKey(kDefaultKeyTable[keyCode]))
             key = character;
     }
+
+    // Whoever holds one that has another name now lets go of that.
+    InputManager* input = IsUsingPhysicalKeys() ? nullptr : GetInputManagerPtr();
+    for (size_t keyCode = 0; input && keyCode < before.size(); ++keyCode)
+        if (before[keyCode] != s_LayoutKeyTable[keyCode])
+            input->SetKeyState(before[keyCode], false);
 }
 
 void OnScreenSizeChanged(int32_t, int32_t, bool)
@@ -119,9 +126,10 @@ uint32_t TranslateKeyCode(uint16_t keyCode, bool forceLayout)
     return keyCode < table.size() ? table[keyCode] : uint32_t(kKeyNone);
 }
 
-static void UpdateModifierKeys(uint32_t flags)
+static void UpdateModifierKeys(const Host::Event& event)
 {
     using namespace Host;
+    uint32_t flags = event.modifierFlags;
     // Whoever made the event may not have said which of two keys it was. What is held by now says nothing of a key that
     // was let go.
     constexpr uint32_t kAnyFlag = kControlFlag | kOptionFlag | kCommandFlag | kShiftFlag;
@@ -131,11 +139,16 @@ static void UpdateModifierKeys(uint32_t flags)
         for (const ModifierKey& key : kModifierKeys)
             if (flags & key.eitherFlag)
                 flags |= key.leftFlag;
+    // The event tells of all, of which one has changed. Others are held, but perhaps the manager has forgotten them.
+    const uint16_t changed =
+        event.keyCode < kPhysicalKeyTable.size() ? kPhysicalKeyTable[event.keyCode] : uint16_t(kKeyNone);
     InputManager& input = GetInputManager();
+    const auto update = [&](KeyCode key, bool isDown)
+    { input.SetKeyState(key, isDown, event.keyCode != 0 && key != changed); };
     for (const ModifierKey& key : kModifierKeys)
     {
-        input.SetKeyState(key.leftKey, flags & key.leftFlag);
-        input.SetKeyState(key.rightKey, flags & key.rightFlag);
+        update(key.leftKey, flags & key.leftFlag);
+        update(key.rightKey, flags & key.rightFlag);
     }
 }
 
@@ -216,9 +229,10 @@ void UpdateKeyStates(const Host::Event& event)
         return SetMouseButton(input, event.buttonNumber, false);
     case Host::kKeyDown:
     case Host::kKeyUp:
-        return input.SetKeyState(int32_t(TranslateKeyCode(event.keyCode, false)), event.type == Host::kKeyDown);
+        return input.SetKeyState(int32_t(TranslateKeyCode(event.keyCode, false)), event.type == Host::kKeyDown,
+                                 event.isRepeat);
     case Host::kFlagsChanged:
-        return UpdateModifierKeys(event.modifierFlags);
+        return UpdateModifierKeys(event);
     default:
         return;
     }

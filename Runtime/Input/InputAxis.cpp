@@ -90,7 +90,7 @@ void InputAxis::UpdateFromKeys(const InputManager& input, float deltaTime)
     {
         strength += sensitivity * deltaTime;
         if (strength < 0)
-            strength += fall;
+            strength = std::min(strength + fall, 0.0F);
     }
     m_Value = std::min(strength, 1.0F) * m_RawValue + 0.0F; // scripts would print -0
 }

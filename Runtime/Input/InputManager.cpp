@@ -180,20 +180,21 @@ void InputManager::ResetInputAxes()
     m_MouseDelta = m_MouseScrollDelta = {0, 0};
 }
 
-void InputManager::SetKeyState(int32_t key, bool down)
+void InputManager::SetKeyState(int32_t key, bool down, bool isRepeat)
 {
-    RecordKeyState(key, down);
+    RecordKeyState(key, down, isRepeat);
     // Keyboards have one pair of keys for both names.
     if (m_UsePhysicalKeys && key >= kKeyRightCommand && key <= kKeyRightSuper)
-        RecordKeyState(kKeyRightCommand + kKeyRightSuper - key, down);
+        RecordKeyState(kKeyRightCommand + kKeyRightSuper - key, down, isRepeat);
 }
 
-void InputManager::RecordKeyState(int32_t key, bool down)
+void InputManager::RecordKeyState(int32_t key, bool down, bool isRepeat)
 {
     const bool wasDown = m_CurrentKeyState.Contains(key);
-    if (down && !wasDown) // and not when a held key repeats
+    if (down && !wasDown)
     {
-        m_ThisFrameKeyDown.Add(key);
+        if (!isRepeat)
+            m_ThisFrameKeyDown.Add(key);
         m_CurrentKeyState.Add(key);
     }
     else if (!down && wasDown)

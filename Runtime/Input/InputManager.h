@@ -42,7 +42,8 @@ public:
 
     // --- Keys, mouse buttons and joystick buttons ---
 
-    void SetKeyState(int32_t key, bool down);
+    /// What repeats is held, but wasn't pressed now, even if the manager has forgotten it meanwhile.
+    void SetKeyState(int32_t key, bool down, bool isRepeat = false);
     /// A key that was pressed and released within the frame was held, too.
     bool GetKey(int32_t key) const { return m_CurrentKeyState.Contains(key) || m_ThisFrameKeyDown.Contains(key); }
     bool GetKeyDown(int32_t key) const { return m_ThisFrameKeyDown.Contains(key); }
@@ -115,7 +116,7 @@ public:
 private:
     void MakeDefault();
     static void AddSubmitCancelAxes(dynamic_array<InputAxis>& axes);
-    void RecordKeyState(int32_t key, bool down);
+    void RecordKeyState(int32_t key, bool down, bool isRepeat);
     void CombineJoysticks();
     template <class Function>
     void ForEachAxis(core::string_ref name, Function function) const;

@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace
 {
@@ -93,6 +94,12 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
         WaitForTargetFPS(FramePacingMode::TargetFrameRate);
         StampFrame();
     }
+    else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::TargetFrameRate)
+    {
+        constexpr double kTimeToHearUser = 0.001;
+        WaitForTargetFPS(mode, kTimeToHearUser);
+        s_WaitForTargetFPS.EndSample();
+    }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
     {
         WaitForTargetFPS(mode);
@@ -123,18 +130,22 @@ double TimeManager::GetVSyncInterval() const
     return shortest;
 }
 
-void TimeManager::WaitForTargetFPS(FramePacingMode mode)
+/// Until the frame is due, or only so much time is left.
+void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
 {
     constexpr double kCollectorMargin = 0.001; // its steps end late
     constexpr double kSleepMargin = 0.0001;    // and so does sleep: the rest is waited for awake
 
     s_WaitForTargetFPS.BeginSample(); // until StampFrame
-    const double interval = mode == FramePacingMode::VSync ? GetVSyncInterval() : 1.0 / GetActualTargetFrameRate();
+    const bool hasWaited = std::exchange(m_HasWaited, false);
+    const double interval =
+        (mode == FramePacingMode::VSync ? GetVSyncInterval() : 1.0 / GetActualTargetFrameRate()) - timeLeft;
     if (!(interval > 0))
         return;
+    m_HasWaited = timeLeft > 0;
 
     const auto getElapsed = [this] { return GetTimeSinceStartup() - m_LastFrameStamp; };
-    if (IsGarbageCollectorIncremental())
+    if (!hasWaited && IsGarbageCollectorIncremental())
         CollectIncrementalFor(int64_t(std::max(kCollectorMargin, interval - getElapsed() - kCollectorMargin) * 1e9));
     if (mode == FramePacingMode::VSync)
         return;

@@ -42,5 +42,6 @@ enum class FramePhase
 {
     BeforePresent, ///< the device is going to wait for the display
     AfterPresent,
+    LoopEnd,    ///< the next frame will hear what the user does until this returns
     TimeUpdate, ///< a new frame begins
 };

@@ -88,7 +88,7 @@ private:
     double ChooseGameTime(double now) const;
     void StampFrame();
     double GetVSyncInterval() const;
-    void WaitForTargetFPS(FramePacingMode mode);
+    void WaitForTargetFPS(FramePacingMode mode, double timeLeft = 0);
 
     TimeHolder m_FixedTime; // its delta is the fixed timestep
     TimeHolder m_DynamicTime;
@@ -108,6 +108,7 @@ private:
     float m_MaximumParticleTimestep = 0.03f;
     double m_LastFrameStamp = 0;
     double m_FrameStamps[100] = {}; // of the last frames, in turn
+    bool m_HasWaited = false;       // for the next frame, but for what little time was left
 };
 
 inline TimeManager* GetTimeManagerPtr()

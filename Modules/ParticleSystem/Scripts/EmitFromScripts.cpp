@@ -27,8 +27,8 @@ void ParticleSystem::Emit(int32_t count)
         return;
     EnsurePlayingForEmission();
     const Matrix4x4f localToWorld = m_State.localToWorld, worldToLocal = m_State.worldToLocal;
-    const Matrix3x3f emitterLocalRotation = m_State.emitterLocalRotation;
-    const Vector3f shapeScale = m_State.shapeScale, emitterScale = m_State.emitterScale;
+    const Matrix3x3f emitterLocalRotation = m_State.emitterLocalRotation, shapeScale = m_State.shapeScale;
+    const Vector3f emitterScale = m_State.emitterScale;
     UpdateEmitterTransforms();
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);
     context->Prepare();

@@ -1,6 +1,7 @@
 #include "Modules/ParticleSystem/Shape/ShapeModule.h"
 #include "Modules/ParticleSystem/TransformDirectionBounds.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/Matrix3x3f.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -70,11 +71,11 @@ static bool IsEven(const Vector3f& scale)
 }
 
 /// In which directions they go, before the shape is turned.
-static MinMaxAABB GetDirectionBounds(const ShapeModule& shape, const Vector3f& emitterScale)
+static MinMaxAABB GetDirectionBounds(const ShapeModule& shape, bool isScaledEvenly)
 {
     if (shape.randomDirectionAmount > 0 && shape.type != ParticleShapeType::kConeBase)
         return Around(Vector3f::kOne);
-    if (shape.sphericalDirectionAmount > 0 || !IsEven(shape.scale) || !IsEven(emitterScale))
+    if (shape.sphericalDirectionAmount > 0 || !IsEven(shape.scale) || !isScaledEvenly)
         return Around(Vector3f::kOne);
     switch (shape.type)
     {
@@ -96,21 +97,21 @@ static MinMaxAABB GetDirectionBounds(const ShapeModule& shape, const Vector3f& e
     }
 }
 
-MinMaxAABB ShapeModule::CalculateBounds(const Vector3f& emitterScale, Vector2f distances) const
+MinMaxAABB ShapeModule::CalculateBounds(const Matrix3x3f& emitterScale, Vector2f distances) const
 {
     const Quaternionf turned = GetRotation();
+    const bool isScaledEvenly =
+        IsEven(Vector3f(emitterScale.Get(0, 0), emitterScale.Get(1, 1), emitterScale.Get(2, 2)));
     const bool isMesh = type == ParticleShapeType::kMesh || type >= ParticleShapeType::kMeshRenderer;
     const Vector3f margin = Vector3f::kOne * (randomPositionAmount + (isMesh ? std::abs(meshNormalOffset) : 0));
     const MinMaxAABB start = GetShapeBounds(*this);
     Matrix4x4f matrix;
     matrix.SetTRS(position, turned, scale);
-    const MinMaxAABB shape = TransformMinMaxAABBCorners({start.m_Min - margin, start.m_Max + margin}, matrix);
-    MinMaxAABB box; // a mirrored emitter exchanges the corners
-    box.Encapsulate(Scale(shape.m_Min, emitterScale));
-    box.Encapsulate(Scale(shape.m_Max, emitterScale));
+    const MinMaxAABB box =
+        TransformMinMaxAABBCorners({start.m_Min - margin, start.m_Max + margin}, Matrix4x4f(emitterScale) * matrix);
 
     matrix.SetTRS(Vector3f::kZero, turned, Vector3f::kOne);
-    const MinMaxAABB directions = TransformMinMaxAABBCorners(GetDirectionBounds(*this, emitterScale), matrix);
+    const MinMaxAABB directions = TransformMinMaxAABBCorners(GetDirectionBounds(*this, isScaledEvenly), matrix);
     MinMaxAABB ways(Vector3f::kZero, Vector3f::kZero);
     for (const float distance : {distances.x, distances.y})
     {

@@ -42,14 +42,15 @@ ShapeEmitter::ShapeEmitter(ShapeModule& inModule, const ParticleSystemRuntimeSta
     , m_Particles(particles)
     , m_First(first)
     , m_Emitter(emitter)
-    , m_ShapePosition(Scale(state.shapeScale, inModule.position))
+    , m_ShapePosition(state.shapeScale.MultiplyVector3(inModule.position))
     , m_RandomDirectionAmount(inModule.randomDirectionAmount)
     , m_SetsAxisOfRotation(setsAxisOfRotation)
 {
-    QuaternionToMatrix(module.GetRotation(), m_Shape);
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 3; ++column)
-            m_Shape.Get(row, column) *= state.shapeScale[row] * module.scale[column];
+    Matrix3x3f shape;
+    QuaternionToMatrix(module.GetRotation(), shape);
+    shape.Scale(module.scale);
+    m_Shape = state.shapeScale;
+    m_Shape *= shape;
 }
 
 // --- What all shapes share ---

@@ -8,6 +8,7 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
+class Matrix3x3f;
 class Matrix4x4f;
 class Mesh;
 class MeshRenderer;
@@ -125,7 +126,7 @@ public:
     Quaternionf GetRotation() const;
     /// Where particles may be that go between so far (x and y) in the direction in which they start. In the emitter's
     /// space.
-    MinMaxAABB CalculateBounds(const Vector3f& emitterScale, Vector2f distances) const;
+    MinMaxAABB CalculateBounds(const Matrix3x3f& emitterScale, Vector2f distances) const;
 
     /// Whether the emitter follows another object: the one that has the mesh or the sprite.
     bool FollowsRenderer() const

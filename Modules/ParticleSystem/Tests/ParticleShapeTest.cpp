@@ -1,6 +1,8 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Texture2D.h"
 
 #include <cmath>
@@ -75,7 +77,7 @@ TEST_F(ParticleShapeTest, ParticlesStartOnTheirShape)
         shape.radiusThickness = c.thickness;
         Emit(system, 101);
         const ParticleBuffer& particles = system.GetParticles();
-        const MinMaxAABB bounds = shape.CalculateBounds(Vector3f::kOne, {0, 0});
+        const MinMaxAABB bounds = shape.CalculateBounds(Matrix3x3f::identity, {0, 0});
         for (size_t i = 0; i < 101; ++i)
         {
             const Vector3f place = particles.position.Get(i), direction = particles.velocity.Get(i) / 5;
@@ -226,6 +228,32 @@ TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
     Emit(system, 100);
     EXPECT_EQ(particles.GetCount(), 100u);
     EXPECT_EQ(particles.color[0], 0xFFFF0000);
+}
+
+/// Which is turned below an unevenly scaled parent.
+TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
+{
+    const Vector3f corner = {1, 2, 0};
+    Mesh& mesh = *Mesh::Create();
+    const uint32_t indices[] = {0, 0, 0};
+    mesh.SetVertices(&corner, 1);
+    mesh.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+    GameObject &house = MakeGameObject("house", {4, 0, 0}), &statue = MakeGameObject("statue", {0, 1, 0});
+    house.GetTransform()->SetLocalScale({3, 1, 0.5f});
+    statue.GetTransform()->SetParent(house.GetTransform(), Transform::kKeepLocalPose);
+    statue.GetTransform()->SetLocalRotation(Quaternionf(0, 0, 0.6f, 0.8f));
+    Add<MeshFilter>(statue).SetSharedMesh(PPtr<Mesh>(&mesh));
+    ParticleSystem& system = MakeShape(ParticleShapeType::kMeshRenderer);
+    system.GetModules().shape.meshRenderer = PPtr<MeshRenderer>(&Add<MeshRenderer>(statue));
+    for (const auto mode :
+         {ParticleSystemScalingMode::kHierarchy, ParticleSystemScalingMode::kLocal, ParticleSystemScalingMode::kShape})
+    {
+        system.GetMainSettings().scalingMode = mode;
+        Restart(system);
+        system.Emit(1);
+        const Vector3f place = system.GetState().localToWorld.MultiplyPoint3(system.GetParticles().position.Get(0));
+        EXPECT_LT(Magnitude(place - statue.GetTransform()->TransformPoint(corner)), 1e-4f) << int(mode);
+    }
 }
 
 TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)

@@ -11,6 +11,9 @@
 /// A motor turns it at a speed, or else a spring pulls it to an angle. All angles are in degrees, and count from where
 /// the bodies were when they were connected. A door that is switched off and on again, and hasn't moved meanwhile, is
 /// as far open as it was.
+///
+/// A strong motor of speed 0 holds an arm up, but with the usual 6 solver iterations that still sinks by 4 degrees a
+/// second. With 20, which its body may have, it stays.
 class HingeJoint final : public Joint
 {
     DECLARE_NATIVE_CLASS(HingeJoint, Joint, 59)

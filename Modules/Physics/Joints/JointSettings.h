@@ -110,7 +110,7 @@ struct SoftJointLimit
     float contactDistance = 0;
 };
 
-/// A limit with a spring gives way. 0 is a hard limit.
+/// A limit with a spring gives way. Both 0 are a hard limit; a damper alone holds nobody.
 struct SoftJointLimitSpring
 {
     static const char* GetTypeString() { return "SoftJointLimitSpring"; }

@@ -229,12 +229,17 @@ TEST_F(TreesTest, PicturesFarAwaySeeTheSunSet)
 TEST_F(TreesTest, AnyShaderHasPicturesFarAway)
 {
     terrain.GetSettings().treeBillboardDistance = 0;
-    Plant({&MakePrefab(MakeBark(shader))});
-    RenderFrame();
-    const Picture usual = window.GetPicture();
-    Plant({&MakePrefab(MakeBark(AddShaderFile("Samples/Shaders/Lit.shader")))});
-    RenderFrame();
-    EXPECT_TRUE(window.GetPicture().LooksLike(usual));
+    for (const bool isMirrored : {false, true}) // as faces of reflection probes are drawn
+    {
+        GetGfxDevice()->SetUserBackfaceMode(isMirrored);
+        Plant({&MakePrefab(MakeBark(shader))});
+        RenderFrame();
+        const Picture usual = window.GetPicture();
+        Plant({&MakePrefab(MakeBark(AddShaderFile("Samples/Shaders/Lit.shader")))});
+        RenderFrame();
+        EXPECT_TRUE(window.GetPicture().LooksLike(usual)) << isMirrored;
+    }
+    GetGfxDevice()->SetUserBackfaceMode(false);
 }
 
 /// Pictures for both eyes: with light of their own, since the camera may turn without their being drawn again.

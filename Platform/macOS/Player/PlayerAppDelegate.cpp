@@ -21,6 +21,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/TimeManager.h"
 
 #include <cstdlib>
 
@@ -172,6 +173,7 @@ void PlayerAppDelegate::RunFrame()
     screenManager.UpdateCursorLock();
     screenManager.KeepLockedCursorInMiddle();
     screenManager.GetMainView()->UpdateInputMethods();
+    GetTimeManager().NotifyFramePhase(FramePhase::LoopEnd);
 }
 
 // --- What the user does ---

@@ -1,6 +1,8 @@
 #include "Platform/macOS/Tests/DisplayUser.h"
 
+#include <cctype>
 #include <cstdlib>
+#include <iterator>
 #include <unistd.h>
 #include <xcb/xcb.h>
 #include <xcb/xcbext.h>
@@ -35,6 +37,13 @@ void DisplayUser::PressKey(uint8_t key, bool isDown)
     constexpr uint32_t kMicrosecondsBetween = 3000; // what comes quicker counts as a key that is held, and repeats
     usleep(kMicrosecondsBetween);
     Send(isDown ? kKeyPress : kKeyRelease, key);
+}
+
+void DisplayUser::ChangeLayout(uint8_t key, char letter)
+{
+    const uint32_t symbols[] = {uint32_t(letter), uint32_t(toupper(letter))};
+    xcb_change_keyboard_mapping(m_Connection, 1, key, std::size(symbols), symbols);
+    WaitForServer();
 }
 
 void DisplayUser::LeaveForOtherProgram()

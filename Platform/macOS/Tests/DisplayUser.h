@@ -21,6 +21,7 @@ public:
     void PressKey(uint8_t key, bool isDown);
     void PressButton(uint8_t button, bool isDown) { Send(isDown ? kButtonPress : kButtonRelease, button); }
     void MoveMouse(int16_t x, int16_t y) { Send(kMotion, 0, x, y); }
+    void ChangeLayout(uint8_t key, char letter); ///< which the key types from now on
     /// Goes on in another program's window. It is small, in the screen's upper left corner.
     void LeaveForOtherProgram();
     void ComeBack(); ///< to the window that had the keyboard before

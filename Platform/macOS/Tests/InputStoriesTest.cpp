@@ -154,9 +154,8 @@ TEST_F(InputStoriesTest, GamesHearWhatTheUserHolds)
             known[index].Press(isDown, hasFocus || isMouse, isTyping && !isMouse);
             // Each modifier key tells of all others, too.
             for (size_t i = 0; i < kButtonCount; ++i)
-                if (button.kind == Button::kModifier && kButtons[i].kind == Button::kModifier && hasFocus &&
-                    !isTyping && known[i].isHeld != known[i].isPressed)
-                    known[i].Press(known[i].isPressed, true, false);
+                if (button.kind == Button::kModifier && kButtons[i].kind == Button::kModifier && hasFocus && !isTyping)
+                    known[i].isHeld = known[i].isPressed;
         };
         const auto findFault = [&]() -> std::string
         {
@@ -240,4 +239,23 @@ TEST_F(InputStoriesTest, GamesHearWhatTheUserHolds)
         return fault;
     };
     TellStories({.count = 15, .length = 30}, tell);
+}
+
+TEST_F(InputStoriesTest, KeysThatGetAnotherNameAreLetGo)
+{
+    constexpr uint8_t kKey = 38;
+    const InputManager& input = GetInputManager();
+    user->PressKey(kKey, true);
+    HearUser();
+    EXPECT_TRUE(input.GetKey('a'));
+    user->ChangeLayout(kKey, 'q');
+    HearUser();
+    EXPECT_TRUE(input.GetKeyUp('a')) << "or it would be held for ever";
+    user->PressKey(kKey, false);
+    user->PressKey(kKey, true);
+    HearUser();
+    EXPECT_TRUE(input.GetKeyDown('q'));
+    user->PressKey(kKey, false);
+    user->ChangeLayout(kKey, 'a');
+    HearUser();
 }

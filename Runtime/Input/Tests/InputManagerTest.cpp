@@ -136,6 +136,9 @@ TEST_F(InputManagerTest, KeysAreDownHeldAndUp)
     EXPECT_EQ(getState('a'), "held ");
     EXPECT_TRUE(input.GetAnyKey());
     EXPECT_FALSE(input.GetAnyKeyThisFrame());
+    input.ResetInputAxes();
+    input.SetKeyState('a', true, true);
+    EXPECT_EQ(getState('a'), "held ") << "repeats, and is not pressed again";
     input.SetKeyState('a', false);
     EXPECT_EQ(getState('a'), "up");
 
@@ -198,6 +201,24 @@ TEST_F(InputManagerTest, KeysMoveAxes)
     EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.15f);
     Frame();
     EXPECT_EQ(input.GetAxis("Horizontal"), 0);
+}
+
+TEST_F(InputManagerTest, OppositeKeysTurnAxesAtTheirOwnSpeed)
+{
+    StoredObject stored = DefaultInputManager();
+    Field& steering = stored["m_Axes"][0];
+    steering["snap"] = false;
+    steering["gravity"] = 100.0f;
+    steering["sensitivity"] = 1.0f;
+    ReadStored(input, stored);
+    input.SetKeyState(kKeyRightArrow, true);
+    Frame(1);
+    input.SetKeyState(kKeyRightArrow, false);
+    input.SetKeyState(kKeyLeftArrow, true);
+    Frame();
+    EXPECT_EQ(input.GetAxis("Horizontal"), 0) << "not at the other end at once";
+    Frame();
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.1f);
 }
 
 TEST_F(InputManagerTest, JoysticksAndTheMouseMoveAxes)

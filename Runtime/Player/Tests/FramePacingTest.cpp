@@ -79,6 +79,12 @@ TEST_F(FramePacingTest, HoldsFramesBack)
     SetTargetFrameRate(200);
     const double start = GetTimeSinceStartup(); // the first frame waits for none before it
     for (int i = 0; i < 1 + 4; ++i)
+    {
         GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
-    EXPECT_GE(GetTimeSinceStartup() - start, 4 / 200.0);
+        const double frameStart = GetTimeSinceStartup();
+        GetTimeManager().NotifyFramePhase(FramePhase::LoopEnd);
+        EXPECT_GE(GetTimeSinceStartup() - frameStart, 0.5 / 200) << "what the user does meanwhile is heard in time";
+    }
+    GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
+    EXPECT_GE(GetTimeSinceStartup() - start, 5 / 200.0);
 }

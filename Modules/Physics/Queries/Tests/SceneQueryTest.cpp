@@ -269,6 +269,21 @@ TEST_F(SceneQueryTest, BodiesSweepWithAllTheyHave)
     EXPECT_FALSE(body.SweepTest({-1, 0, 0}, 10, kQueryTriggersUseGlobal, hit));
 }
 
+TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
+{
+    auto& rock = Add<MeshCollider>(MakeGameObject("Rock", {100, 0, 0}));
+    rock.GetGameObject().GetTransform()->SetLocalScale({10, 1, 1});
+    rock.SetConvex(true);
+    rock.SetSharedMesh(&mesh);
+    const auto& ball = Add<SphereCollider>(MakeGameObject("Ball", {100, 9, 0}));
+    Vector3f direction;
+    float distance = 0;
+    ASSERT_TRUE(SceneQuery::ComputePenetration(ball, {95, -0.75f, -0.5f}, Quaternionf::kIdentity, rock, {100, 0, 0},
+                                               Quaternionf::kIdentity, direction, distance));
+    EXPECT_NEAR(distance, 0.75f, 1e-3f);
+    EXPECT_NEAR(direction.y, -1, 1e-3f);
+}
+
 TEST_F(SceneQueryTest, HitsTellWhereInThePictureTheyAre)
 {
     const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
