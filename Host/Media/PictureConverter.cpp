@@ -1,6 +1,7 @@
 #include "Host/Media/PictureConverter.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace
 {
@@ -12,6 +13,16 @@ constexpr size_t kSpareBytes = 1024; // the scaler writes whole registers
 int Align(int size)
 {
     return (size + kAlignment - 1) & -kAlignment;
+}
+
+/// So that rows lie without gaps.
+void JoinRows(Host::MediaPicture::Plane& plane, int rowBytes, int rowCount)
+{
+    auto* const pixels = const_cast<uint8_t*>(plane.pixels); // nobody else has them yet
+    if (rowBytes != plane.rowBytes)
+        for (ptrdiff_t row = 1; row < rowCount; ++row)
+            memmove(pixels + row * rowBytes, pixels + row * plane.rowBytes, size_t(rowBytes));
+    plane.rowBytes = rowBytes;
 }
 
 /// The matrix of its colours. Those who don't tell have the usual one for their size.
@@ -57,7 +68,8 @@ std::shared_ptr<Host::MediaPicture> Host::PictureConverter::MakePicture()
     const LibAV& av = *LibAV::Get();
     const bool isPlanar = m_Pixels != MediaPixels::kRGBA;
     const int colorHeight = (m_Height + 1) / 2;
-    const int rowBytes[4] = {isPlanar ? Align(m_Width) : m_Width * 4, isPlanar ? Align((m_Width + 1) / 2) : 0,
+    // Where a row has no room for a whole register, the scaler leaves its last pixels out.
+    const int rowBytes[4] = {Align(isPlanar ? m_Width : m_Width * 4), isPlanar ? Align((m_Width + 1) / 2) : 0,
                              isPlanar ? Align((m_Width + 1) / 2) : 0, isPlanar && m_HasAlpha ? Align(m_Width) : 0};
     const int rows[4] = {m_Height, colorHeight, colorHeight, m_Height};
     size_t size = 0;
@@ -132,6 +144,8 @@ std::shared_ptr<const Host::MediaPicture> Host::PictureConverter::Convert(const 
             rowBytes[plane] = picture->planes[plane].rowBytes;
         }
         LibAV::Get()->sws_scale(m_Scaler, frame.data, frame.linesize, 0, frame.height, planes, rowBytes);
+        if (m_Pixels == MediaPixels::kRGBA)
+            JoinRows(picture->planes[0], m_Width * 4, m_Height);
     }
     picture->time = time;
     picture->format = m_Pixels;

@@ -1,7 +1,6 @@
 // Copies a side of a cube: 0 to 5 are right, left, up, down, ahead and back.
 #pragma shader Hidden/ConvertTexture
 #pragma property _MainTex cube white
-#pragma property _faceIndex float 0
 #pragma pass
 #pragma state zTest Always zWrite Off culling Off
 #pragma vertex

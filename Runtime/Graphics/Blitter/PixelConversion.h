@@ -95,15 +95,13 @@ uint32_t ConvertChannel(uint32_t value)
     }
 }
 
-/// What a channel becomes that the source lacks: 1, save where people expect black, or where it was ever so.
+/// What a channel becomes that the source lacks: 1, save where people expect black.
 template <GraphicsFormat from, GraphicsFormat to, int channel>
 constexpr uint32_t GetMissingChannel()
 {
     constexpr int kind = GetLoadedKind(kLayoutOf<to>.kinds[channel]);
     constexpr bool isColor = channel < 3;
     if constexpr (from == kFormatAlpha8_UNorm && isColor)
-        return 0;
-    else if constexpr (from == kFormatRG11B10_UFloat && !isColor && kind == 8)
         return 0;
     else if constexpr (kind == kChannelFloat)
         return GetFloatBits(1);

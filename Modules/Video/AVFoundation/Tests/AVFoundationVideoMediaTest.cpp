@@ -218,6 +218,12 @@ TEST_F(AVFoundationVideoMediaTest, ConvertsColorsAndTransparency)
                 EXPECT_NEAR(y.GetRowPtr(46)[70], 255, 3);
             }
         }
+
+    // to the last column, as in films of 854 by 480
+    image.Reformat(54, 48, kFormatRGBA8_UNorm, false);
+    ASSERT_TRUE(Open({.width = 54}));
+    EXPECT_EQ(Read(), 0);
+    EXPECT_THAT(GetPixel(53, 1), near({110, 72, 0, 255}));
 }
 
 TEST_F(AVFoundationVideoMediaTest, PlaysFromTheNetwork)

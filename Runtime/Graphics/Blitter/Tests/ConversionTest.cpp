@@ -169,11 +169,11 @@ TEST(Conversion, RoundsAsEverywhere)
         {kFormatRGBA32_SFloat, "0050C347000080BF0000C07F00000000", kFormatRGB9E5_UFloat, "FF0100F8"},
         {kFormatRGB9E5_UFloat, "00010284", kFormatRGBA32_SFloat, "0000803F0000803F0000803F0000803F"},
         {kFormatR8_UNorm, "FF", kFormatRGB9E5_UFloat, "00010284"},
-        // small floats: without alpha, save among floats
+        // small floats have no alpha
         {kFormatRG11B10_UFloat, "C0030078", kFormatRGBA32_SFloat, "0000803F000000000000803F0000803F"},
         {kFormatRG11B10_UFloat, "01000000", kFormatARGB32_SFloat, "0000803F000002380000000000000000"},
-        {kFormatRG11B10_UFloat, "C0030078", kFormatARGB8_UNorm, "00FF00FF"},
-        {kFormatRG11B10_UFloat, "C0030078", kFormatRGBA8_UNorm, "FF00FF00"},
+        {kFormatRG11B10_UFloat, "C0030078", kFormatARGB8_UNorm, "FFFF00FF"},
+        {kFormatRG11B10_UFloat, "C0030078", kFormatRGBA8_UNorm, "FF00FFFF"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(ToHex(Convert(c.from, FromHex(c.pixels), c.to)), c.expected)

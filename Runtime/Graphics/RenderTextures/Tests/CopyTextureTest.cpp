@@ -227,8 +227,12 @@ TEST_F(CopyTextureTest, ConvertsOnTheDevice)
     ASSERT_TRUE(cube.InitTexture(4, 4, kFormatRGBA8_UNorm) && wideCube.InitTexture(4, 4, kFormatRGBA16_SFloat));
     cube.Apply();
     wideCube.Apply();
-    for (int face = 0; face < 6; ++face)
+    for (int face = 0; face < 6; ++face) // their first corners have four colours in turn
+    {
+        const RectInt corner(face % 2 * 2, face / 2 % 2 * 2, 2, 2);
         EXPECT_TRUE(Graphics::CopyTextureSlice({&source}, {&cube, face}));
+        EXPECT_TRUE(Graphics::CopyTextureRegion({&source}, corner, {&cube, face}, 0, 0));
+    }
     EXPECT_TRUE(Graphics::ConvertTexture(&cube, &wideCube));
     for (const char* const direction :
          {"1, uv - 0.5)", "-1, uv - 0.5)", "uv - 0.5, 1).xzy", "uv - 0.5, -1).xzy", "uv - 0.5, 1)", "uv - 0.5, -1)"})
