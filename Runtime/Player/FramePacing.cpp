@@ -94,12 +94,15 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
         WaitForTargetFPS(FramePacingMode::TargetFrameRate);
         StampFrame();
     }
-    else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::TargetFrameRate)
+    else if (phase == FramePhase::LoopEnd)
     {
         constexpr double kTimeToHearUser = 0.001;
-        WaitForTargetFPS(mode, kTimeToHearUser);
+        if (mode == FramePacingMode::TargetFrameRate)
+        {
+            WaitForTargetFPS(mode, kTimeToHearUser);
+            s_WaitForTargetFPS.EndSample();
+        }
         m_HasWaited = true;
-        s_WaitForTargetFPS.EndSample();
     }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
     {
