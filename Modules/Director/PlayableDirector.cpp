@@ -138,6 +138,7 @@ void PlayableDirector::RemoveFromManager()
 
 void PlayableDirector::Deactivate(DeactivateOperation operation)
 {
+    const int32_t instanceID = GetInstanceID();
     if (operation & (kWillDestroyComponentDeactivate | kWillDestroyGameObjectDeactivate))
     {
         Stop();
@@ -148,7 +149,8 @@ void PlayableDirector::Deactivate(DeactivateOperation operation)
             KeepPlayState();
         DestroyGraph();
     }
-    Super::Deactivate(operation);
+    if (Object::FindLoaded(instanceID) == this) // scripts that hear of it may destroy it
+        Super::Deactivate(operation);
 }
 
 void PlayableDirector::LateUpdate()

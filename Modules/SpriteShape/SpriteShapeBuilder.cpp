@@ -32,8 +32,9 @@ ShapeSpriteInfo::ShapeSpriteInfo(PPtr<Sprite> source) : sprite(source)
     size = rect.GetSize() * unitsPerPixel;
     border = {edges.x, edges.y, edges.z, edges.w};
     pivotY = found->GetPivot().y;
-    uvOrigin = {rect.x * uvPerPixel.x, rect.y * uvPerPixel.y};
-    uvSize = {rect.width * uvPerPixel.x, rect.height * uvPerPixel.y};
+    const Vector2f uvInset = GetUVInset(*texture);
+    uvOrigin = Scale(rect.GetPosition(), uvPerPixel) + uvInset;
+    uvSize = Scale(rect.GetSize(), uvPerPixel) - uvInset * 2;
 }
 
 float ShapeSpriteInfo::GetInnerWidth() const

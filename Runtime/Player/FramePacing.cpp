@@ -94,15 +94,15 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
         WaitForTargetFPS(FramePacingMode::TargetFrameRate);
         StampFrame();
     }
-    else if (phase == FramePhase::LoopEnd)
+    else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::TargetFrameRate)
     {
         constexpr double kTimeToHearUser = 0.001;
-        if (mode == FramePacingMode::TargetFrameRate)
-        {
-            WaitForTargetFPS(mode, kTimeToHearUser);
-            s_WaitForTargetFPS.EndSample();
-        }
-        m_HasWaited = true;
+        WaitForTargetFPS(mode, kTimeToHearUser);
+        s_WaitForTargetFPS.EndSample();
+    }
+    else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::VSync)
+    {
+        m_HasWaited = true; // for the display
     }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
     {
@@ -146,6 +146,7 @@ void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
         (mode == FramePacingMode::VSync ? GetVSyncInterval() : 1.0 / GetActualTargetFrameRate()) - timeLeft;
     if (!(interval > 0))
         return;
+    m_HasWaited = timeLeft > 0;
 
     const auto getElapsed = [this] { return GetTimeSinceStartup() - m_LastFrameStamp; };
     if (!hasWaited && IsGarbageCollectorIncremental())

@@ -100,7 +100,14 @@ dynamic_array<Vector2f> GetPoints(const Sprite& self, ShaderChannel channel)
 dynamic_array<Vector2f> GetUVs(Sprite& self)
 {
     self.RefreshRenderData(true);
-    return GetPoints(self, kChannelTexCoord0);
+    dynamic_array<Vector2f> uvs = GetPoints(self, kChannelTexCoord0);
+    const SpriteRenderData& data = self.GetRenderData();
+    const Texture2D* const texture = data.texture;
+    if (texture && !data.HasOwnUVs()) // exactly at the edges: those that are drawn are not
+        GenerateSpriteUVs({*texture, data, self.GetPivot(), self.GetRect()},
+                          data.GetMeshData().vertices.GetChannelData<const Vector3f>(kChannelPosition),
+                          {uvs.data(), sizeof(uvs[0])}, uvs.size());
+    return uvs;
 }
 
 ScriptingArrayPtr GetTriangles(const Sprite& self)

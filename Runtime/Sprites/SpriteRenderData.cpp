@@ -253,6 +253,21 @@ void SpriteRenderData::SetIndices(const uint16_t* indices, uint32_t count)
     m_IsUploadDirty = true;
 }
 
+/// All sides of what they cover move inwards.
+static void DrawTogether(StrideIterator<Vector2f> uvs, uint32_t count, const Vector2f& inset)
+{
+    Vector2f min = Vector2f::kInfinity, max = -Vector2f::kInfinity;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        min = Min(min, uvs[i]);
+        max = Max(max, uvs[i]);
+    }
+    const Vector2f size = max - min;
+    for (int axis = 0; axis < 2; ++axis)
+        for (uint32_t i = 0; i < count && size[axis] > 2 * inset[axis]; ++i)
+            uvs[i][axis] += inset[axis] * (1 - 2 * (uvs[i][axis] - min[axis]) / size[axis]);
+}
+
 void SpriteRenderData::RefreshUVs(bool force, const Vector2f& pivot, const Rectf& spriteRect)
 {
     const Texture2D* found = m_AreUVsDirty || force ? static_cast<Texture2D*>(texture) : nullptr;
@@ -263,9 +278,11 @@ void SpriteRenderData::RefreshUVs(bool force, const Vector2f& pivot, const Rectf
         return;
     SetSetting(kOwnUVs, false);
     VertexData& vertices = CopySharedMeshData().vertices;
-    if (const auto uvs = vertices.GetChannelData<Vector2f>(kChannelTexCoord0))
+    const auto uvs = vertices.GetChannelData<Vector2f>(kChannelTexCoord0);
+    if (uvs &&
         GenerateSpriteUVs({*found, *this, pivot, spriteRect}, vertices.GetChannelData<const Vector3f>(kChannelPosition),
-                          uvs, vertices.GetVertexCount());
+                          uvs, vertices.GetVertexCount()))
+        DrawTogether(uvs, vertices.GetVertexCount(), GetUVInset(*found));
     m_IsUploadDirty = true;
 }
 
@@ -332,13 +349,13 @@ DrawMeshData SpriteRenderData::GetDrawData() const
 
 // --- For everyone who makes triangles of sprites ---
 
-void GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
+bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
                        StrideIterator<Vector2f> uvs, size_t count)
 {
     const SpriteAtlasData& data = source.data;
     const uint32_t rotation = data.GetPackingRotation();
     if (rotation > kSpriteRotated180)
-        return;
+        return false;
     const Vector2f textureSize(float(source.texture.GetDataWidth()), float(source.texture.GetDataHeight()));
     const Vector4f& transform = data.uvTransform;
     const Vector2f corner(transform.y - source.rect.width * source.pivot.x + data.textureRectOffset.x,
@@ -356,6 +373,13 @@ void GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector
             uv.y = mirror(uv.y, corner.y, data.textureRect.height, textureSize.y);
         uvs[i] = uv * data.downscaleMultiplier;
     }
+    return true;
+}
+
+Vector2f GetUVInset(const Texture& texture)
+{
+    constexpr float kTexels = 1.0F / 256; // devices place edges as exactly, in pixels
+    return Vector2f(texture.GetTexelSizeX(), texture.GetTexelSizeY()) * kTexels;
 }
 
 ColorRGBA32 ToActiveColorSpaceRGBA32(const ColorRGBAf& color)

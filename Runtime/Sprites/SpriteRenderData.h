@@ -116,9 +116,13 @@ struct SpriteUVSource
     Vector2f pivot; ///< the sprite's
     Rectf rect;
 };
-/// Writes nothing when the sprite was rotated in a way that it doesn't know.
-void GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
+/// False, and nothing is written, when the sprite was rotated in a way that it doesn't know.
+bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
                        StrideIterator<Vector2f> uvs, size_t count);
+
+/// By how much the texture coordinates that are drawn stay off the edges of their picture: less than anybody sees.
+/// Where an edge lies in the middle of a pixel, rounding would else show a line of what lies beside the picture.
+Vector2f GetUVInset(const Texture& texture);
 
 /// As vertices have it: in the colour space in which the project renders.
 ColorRGBA32 ToActiveColorSpaceRGBA32(const ColorRGBAf& color);

@@ -76,6 +76,33 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// Also where edges lie in the middle of pixels, as in windows of an odd height.
+TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
+{
+    Texture2D& page = AddTexture(4, "rrrr"
+                                    "rwwr"
+                                    "rwwr"
+                                    "rrrr");
+    Sprite& block = AddSprite({.texture = &page, .rect = Rectf(1, 1, 2, 2), .pixelsToUnits = 2});
+    for (const float x : {-1.5F, -0.5F, 0.5F, 1.5F})
+        Show(block, {x, 0.5F});
+    SpriteRenderer& wall = Show(block, {0, -1});
+    wall.SetDrawMode(kSpriteDrawTiled);
+    wall.SetSize({4, 2});
+    for (int i = 0; i < 16; ++i)
+    {
+        constexpr float kHalfPixel = 0.01F;
+        camera->GetGameObject().GetTransform()->SetPosition(
+            {float(2 * (i % 4) + 1) * kHalfPixel, float(2 * (i / 4) + 1) * kHalfPixel, -5});
+        RenderFrame();
+        const Picture seen = window.GetPicture();
+        size_t redCount = 0;
+        for (size_t pixel = 0; pixel < seen.rows.size(); pixel += 4)
+            redCount += seen.rows[pixel + 1] == 0;
+        EXPECT_EQ(redCount, 0U) << i;
+    }
+}
+
 /// Red: seen from its front. Green: its picture goes up. Blue: its normal is upright.
 TEST_F(SpritePicturesTest, LampsShineOnTheSameSideHoweverAFigureIsTurned)
 {

@@ -5,6 +5,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -16,6 +17,7 @@ struct SlicedSpriteJob
     SharedObjectRef<SharedMeshData> mesh;
     SpriteSlices slices;
     Vector2f minUV, maxUV; ///< of the whole sprite
+    Vector2f uvInset = Vector2f::kZero;
     Vector2f spriteSize;
     SpriteTilingRule rule;
 };
@@ -61,8 +63,8 @@ void FillMesh(void* userData)
         const Rectf& source = slice.source;
         const SpriteTiles columns(source.width, slice.destination.width, job->rule);
         const SpriteTiles rows(source.height, slice.destination.height, job->rule);
-        const Vector2f minUV = getUV(source.x, source.y);
-        const Vector2f maxUV = getUV(source.GetRight(), source.GetBottom());
+        const Vector2f minUV = getUV(source.x, source.y) + job->uvInset;
+        const Vector2f maxUV = getUV(source.GetRight(), source.GetBottom()) - job->uvInset;
         const Vector2f tileSize(columns.length, rows.length);
         for (float y = 0; y < rows.GetCount(); ++y)
             for (float x = 0; x < columns.GetCount(); ++x)
@@ -91,8 +93,12 @@ void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const Vecto
     const Vector3f corners[2] = {Vector3f(corner.x, corner.y, 0),
                                  Vector3f(corner.x + job->spriteSize.x, corner.y + job->spriteSize.y, 0)};
     if (const Texture2D* texture = sprite.GetRenderData().texture)
+    {
         GenerateSpriteUVs({*texture, sprite.GetRenderData(), sprite.GetPivot(), sprite.GetRect()},
                           {corners, sizeof(corners[0])}, {uvs, sizeof(uvs[0])}, 2);
+        const Vector2f inset = GetUVInset(*texture); // pages of atlases may have it mirrored
+        job->uvInset = {std::copysign(inset.x, uvs[1].x - uvs[0].x), std::copysign(inset.y, uvs[1].y - uvs[0].y)};
+    }
     job->minUV = uvs[0];
     job->maxUV = uvs[1];
 
