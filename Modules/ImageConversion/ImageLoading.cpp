@@ -44,14 +44,22 @@ bool DecodeCompressed(Texture2D& texture, ImageDecoder& decoder)
     return true;
 }
 
+/// Whether the texture is compressed, and can be with that picture.
+bool StaysCompressed(const Texture2D& texture, const ImageDecoder& decoder)
+{
+    constexpr int kBlock = GetDecompressionBlockDimension(kFormatBC3_UNorm);
+    const SharedTextureData* data = texture.GetSharedTextureData();
+    return IsDXTCFormat(texture.GetStoredGraphicsFormat()) && !(data && data->IsCrunched()) &&
+           decoder.GetWidth() % kBlock == 0 && decoder.GetHeight() % kBlock == 0 &&
+           GetGraphicsCaps().IsFormatSupported(kFormatBC3_UNorm, kUsageSample);
+}
+
 bool Decode(Texture2D& texture, std::span<const uint8_t> file)
 {
     const std::unique_ptr<ImageDecoder> decoder = ImageDecoder::Open(file);
     if (!decoder)
         return false;
-    const SharedTextureData* data = texture.GetSharedTextureData();
-    const bool isCompressed = IsDXTCFormat(texture.GetStoredGraphicsFormat()) && !(data && data->IsCrunched());
-    if (isCompressed && GetGraphicsCaps().IsFormatSupported(kFormatBC3_UNorm, kUsageSample))
+    if (StaysCompressed(texture, *decoder))
         return DecodeCompressed(texture, *decoder);
     ImageReference image;
     return PrepareTexture(texture, decoder->GetWidth(), decoder->GetHeight(), decoder->GetNaturalFormat()) &&

@@ -18,7 +18,6 @@
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerSceneManager.h"
-#include "Runtime/Player/SteadyVelocity.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -235,7 +234,7 @@ void Camera::AddToManager()
     m_TimeOfLastPosition = GetTimeManager().GetCurTime();
     m_StepsOfLastPosition = GetTimeManager().GetFixedTime().m_CurFrameTime;
     m_FrameOfVelocity = kNotYetRendered;
-    m_Velocity = m_VelocityBefore = Vector3f::kZero;
+    m_Velocity = {};
     m_UseCustomNonJitteredProjection = false;
     if (GetStereoEnabled())
         std::fill_n(m_UseCustomStereoNonJitteredProjection, 2, false);
@@ -345,7 +344,7 @@ void Camera::UpdateVelocity()
     if (lastFrame != m_FrameOfVelocity)
     {
         KeepLastView(lastFrame);
-        m_VelocityBefore = std::exchange(m_Velocity, GetVelocityWithoutCuts());
+        m_VelocityBefore = m_Velocity;
         m_PositionBefore = m_LastPosition;
         // Frames may have passed in which it wasn't rendered.
         const auto getPassed = [](double& last, double now) { return float(now - std::exchange(last, now)); };
@@ -355,16 +354,9 @@ void Camera::UpdateVelocity()
     m_LastPosition = position; // it may move between two renders
     const Vector3f way = position - m_PositionBefore;
     const bool mayRest = m_TimeOfSteps == 0 && m_TimeOfWay < time.GetFixedDeltaTime(); // as what moves it had no turn
+    m_Velocity = m_VelocityBefore;
     if (m_TimeOfWay > 0 && !(mayRest && way == Vector3f::kZero))
-        m_Velocity = GetSteadyVelocity(way, {m_TimeOfWay, m_TimeOfSteps}, m_Velocity);
-}
-
-Vector3f Camera::GetVelocityWithoutCuts() const
-{
-    constexpr float kLargestChange = 40; // in metres a second, from one frame to the next
-    if (SqrMagnitude(m_Velocity - m_VelocityBefore) <= kLargestChange * kLargestChange)
-        return m_Velocity;
-    return SqrMagnitude(m_Velocity) < SqrMagnitude(m_VelocityBefore) ? m_Velocity : m_VelocityBefore;
+        m_Velocity.Measure(way, {m_TimeOfWay, m_TimeOfSteps});
 }
 
 RuntimeScene* Camera::GetScene() const

@@ -381,8 +381,8 @@ public:
     void ReleaseTemporaryRenderTextures();
     /// How fast it has moved since the last time. The first call in a frame also keeps what it saw in the one before.
     void UpdateVelocity();
-    /// Without cuts, which would smear whatever is drawn along it: who is as fast twice in a row really is.
-    Vector3f GetVelocityWithoutCuts() const;
+    /// Cuts would smear whatever is drawn along it.
+    const Vector3f& GetVelocityWithoutCuts() const { return m_Velocity.Get(); }
 
     /// Finds out what it sees. Scripts hear "OnPreCull" before, and may have the camera see something else, or nothing:
     /// then `cull.isCulled` stays false.

@@ -56,7 +56,7 @@ void BindView()
     BindField<&Camera::m_Depth, &Camera::SetDepth>("depth");
     BindField<&Camera::m_Aspect, &Camera::SetAspect>("aspect");
     BindInternalCall<&Camera::ResetAspect>(CAMERA "::ResetAspect");
-    BindProperty<kRead<&Camera::m_Velocity>>(CAMERA, "velocity");
+    BindProperty<[](Camera& self) { return self.m_Velocity.GetWithJumps(); }>(CAMERA, "velocity");
     BindInternalCall(CAMERA "::Reset",
                      [](Camera& self)
                      {

@@ -8,6 +8,7 @@
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Rectf.h"
+#include "Runtime/Player/SteadyVelocity.h"
 
 class RenderTexture;
 class Shader;
@@ -127,8 +128,8 @@ struct CameraState
     BitField m_CullingMask = {~0U};                     ///< the layers that it sees
     uint32_t m_EventMask = ~0U;                         ///< the layers that get mouse events through it
     float m_Depth = 0;                                  ///< cameras render from the lowest to the highest
-    Vector3f m_Velocity = Vector3f::kZero;
-    Vector3f m_VelocityBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
+    SteadyVelocity m_Velocity;
+    SteadyVelocity m_VelocityBefore; ///< in the last frame in which it was rendered
     Vector3f m_LastPosition = Vector3f::kZero;
     Vector3f m_PositionBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
     double m_TimeOfLastPosition = 0;             ///< when the frame of the velocity began

@@ -318,10 +318,15 @@ void Renderer::Deactivate(DeactivateOperation operation)
 {
     Super::Deactivate(operation);
     SortingGroup::ClearRendererSortingGroup(*this);
+    const int32_t instanceID = GetInstanceID();
     if (IsInScene())
         RemoveFromScene();
     else
         GetRendererScene().CancelPendingAdd(*this);
+    if (operation != kWillDestroyComponentDeactivate || Object::FindLoaded(instanceID) != this || !IsInScene())
+        return;
+    m_Enabled = false; // scripts that heard of it have switched the game object off and on: it mustn't come back
+    RemoveFromScene();
 }
 
 void Renderer::RegisterProbeAnchor()

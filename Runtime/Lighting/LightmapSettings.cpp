@@ -1,8 +1,10 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
@@ -67,6 +69,20 @@ void LightmapSettings::UpdateLightmapData()
     data.decodeValues = first ? GetTextureDecodeValues(first->GetUsageMode(), first->GetActiveTextureColorSpace())
                               : GetTextureDecodeValues(0, 0);
     GetTextureStreamingManager().LightmapsChanged();
+}
+
+static bool IsDestroyed(const LightmapTextureIDs& lightmap)
+{
+    return IsFreedTextureID(lightmap.color) || IsFreedTextureID(lightmap.directional) ||
+           IsFreedTextureID(lightmap.shadowMask);
+}
+
+SharedObjectRef<const LightmapSettingsData> LightmapSettings::GetSharedData()
+{
+    const uint32_t count = GetDestroyedTextureCount();
+    if (std::exchange(m_DestroyedTextureCount, count) != count && std::ranges::any_of(m_Data->lightmaps, &IsDestroyed))
+        UpdateLightmapData();
+    return SharedObjectRef<const LightmapSettingsData>(m_Data);
 }
 
 void LightmapSettings::SetLightmapsMode(int32_t mode)
@@ -177,7 +193,7 @@ LightingSettings* LightmapSettings::GetLightingSettingsOrDefault() const
 
 SharedObjectRef<const LightmapSettingsData> GetLightmapSettingsData()
 {
-    if (const LightmapSettings* settings = GetLightmapSettingsIfExists())
+    if (LightmapSettings* settings = GetLightmapSettingsIfExists())
         return settings->GetSharedData();
     return Adopt<const LightmapSettingsData>(NewWithLabel<LightmapSettingsData>(kMemDefault, kMemDefault));
 }

@@ -42,10 +42,8 @@ public:
     void Reset() override; ///< what has to do with global illumination alone
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    SharedObjectRef<const LightmapSettingsData> GetSharedData() const
-    {
-        return SharedObjectRef<const LightmapSettingsData>(m_Data);
-    }
+    /// Lightmaps that were only unloaded are loaded again.
+    SharedObjectRef<const LightmapSettingsData> GetSharedData();
 
     const dynamic_array<LightmapData>& GetLightmaps() const { return m_Lightmaps; }
     void SetLightmaps(const dynamic_array<LightmapData>& lightmaps);
@@ -88,6 +86,7 @@ private:
     void UpdateLightmapData();
 
     LightmapSettingsData* m_Data; // a reference; never null
+    uint32_t m_DestroyedTextureCount = 0;
     PPtr<LightProbes> m_LightProbes;
     dynamic_array<LightmapData> m_Lightmaps;
     dynamic_array<SceneDataRange> m_SceneRanges; // of m_Lightmaps

@@ -98,8 +98,11 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
     {
         constexpr double kTimeToHearUser = 0.001;
         WaitForTargetFPS(mode, kTimeToHearUser);
-        m_HasWaited = true;
         s_WaitForTargetFPS.EndSample();
+    }
+    else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::VSync)
+    {
+        m_HasWaited = true; // for the display
     }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
     {
@@ -143,6 +146,7 @@ void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
         (mode == FramePacingMode::VSync ? GetVSyncInterval() : 1.0 / GetActualTargetFrameRate()) - timeLeft;
     if (!(interval > 0))
         return;
+    m_HasWaited = timeLeft > 0;
 
     const auto getElapsed = [this] { return GetTimeSinceStartup() - m_LastFrameStamp; };
     if (!hasWaited && IsGarbageCollectorIncremental())

@@ -1,9 +1,11 @@
 #include "Runtime/Player/SteadyVelocity.h"
 
+#include <algorithm>
 #include <cmath>
 
-Vector3f GetSteadyVelocity(const Vector3f& way, std::initializer_list<float> times, const Vector3f& before)
+Vector3f SteadyVelocity::FindSteadiest(const Vector3f& way, std::initializer_list<float> times) const
 {
+    constexpr float kRounding = 1e-4F; // of its square: when several are as steady, the first one counts
     Vector3f steadiest = Vector3f::kZero;
     float leastChange = INFINITY;
     for (const float time : times)
@@ -11,8 +13,9 @@ Vector3f GetSteadyVelocity(const Vector3f& way, std::initializer_list<float> tim
         if (time <= 0)
             continue;
         const Vector3f velocity = way / time;
-        const float change = SqrMagnitude(velocity - before);
-        if (change < leastChange)
+        const float change =
+            std::min(SqrMagnitude(velocity - m_Velocity), SqrMagnitude(velocity - m_VelocityWithJumps));
+        if (change + kRounding * SqrMagnitude(velocity) < leastChange)
         {
             steadiest = velocity;
             leastChange = change;
@@ -24,10 +27,11 @@ Vector3f GetSteadyVelocity(const Vector3f& way, std::initializer_list<float> tim
 void SteadyVelocity::Measure(const Vector3f& way, std::initializer_list<float> times)
 {
     constexpr float kLargestChange = 40; // what changes more from one time to the next jumps, if only across a room
-    const Vector3f velocity = GetSteadyVelocity(way, times, m_Velocity);
+    const Vector3f velocity = FindSteadiest(way, times);
     const auto isLike = [&](const Vector3f& known)
     { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
-    if (isLike(m_Velocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
+    const bool isSlower = SqrMagnitude(velocity) < SqrMagnitude(m_Velocity);
+    if (isSlower || isLike(m_Velocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
         m_Velocity = velocity;
     m_VelocityWithJumps = velocity;
 }

@@ -4,21 +4,22 @@
 
 #include <initializer_list>
 
-/// Scripts move things in frames or in fixed steps, and cameras follow what either has moved. Only by one of these
-/// times the velocity is steady: the one by which it is most like before. Times of 0 don't count.
+/// How fast something is, by the ways that it goes. Scripts move things in frames or in fixed steps, and cameras follow
+/// what either has moved. Only by one of these times the velocity is steady: the one by which it is most like before.
 ///
-///     velocity = GetSteadyVelocity(way, {timeOfFrame, timeOfSteps}, velocity);
-Vector3f GetSteadyVelocity(const Vector3f& way, std::initializer_list<float> times, const Vector3f& before);
-
-/// The same of what may be put elsewhere, alone or with the whole world: it keeps its velocity then.
+///     velocity.Measure(way, {timeOfFrame, timeOfSteps});
 class SteadyVelocity
 {
 public:
-    /// `way`: since the last time.
+    /// `way`: since the last time. Times of 0 don't count.
     void Measure(const Vector3f& way, std::initializer_list<float> times);
+    /// Who is put elsewhere, alone or with the whole world, keeps his velocity.
     const Vector3f& Get() const { return m_Velocity; }
+    const Vector3f& GetWithJumps() const { return m_VelocityWithJumps; }
 
 private:
+    Vector3f FindSteadiest(const Vector3f& way, std::initializer_list<float> times) const;
+
     Vector3f m_Velocity = Vector3f(0, 0, 0);
     Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
 };

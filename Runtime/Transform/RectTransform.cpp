@@ -241,6 +241,8 @@ void RectTransform::UpdateRectTransform(bool notify)
         RectTransform* child = dynamic_object_cast<RectTransform>(&GetChild(i));
         if (!child)
             continue;
+        if (notify)
+            child->SyncOwnAnchoredPosition();
         child->UpdateRectTransform(notify);
         if (notify && FindRectTransform(instanceID) != this)
             return;
@@ -324,10 +326,25 @@ void RectTransform::UpdateAnchoredPositionFromLocalPosition(bool notify)
         m_AnchoredPosition = anchoredPosition;
 }
 
+/// A script that hears of sizes may move this one in the middle of a layout. Those below it may have no place yet.
+void RectTransform::SyncOwnAnchoredPosition()
+{
+    const TransformAccess access = GetTransformAccess();
+    if (!(access.hierarchy->changedMask[access.index] & 1ull << s_Moved))
+        return;
+    access.hierarchy->SetChangedBits(access.index, GetOwnSystems(), false);
+    UpdateAnchoredPositionFromLocalPosition(false);
+}
+
 bool RectTransform::SyncAnchoredPositions(bool notify)
 {
-    if (s_Nesting > 1 || !HasHierarchy())
+    if (!HasHierarchy())
         return true;
+    if (s_Nesting > 1)
+    {
+        SyncOwnAnchoredPosition();
+        return true;
+    }
     TransformAccess top = GetTransformAccess();
     TransformHierarchy& hierarchy = *top.hierarchy;
     const uint64_t movedInWorld = 1ull << s_MovedInWorld;

@@ -94,6 +94,7 @@ private:
     void UpdateRectTransform(bool notify);
     bool UpdatePositionAndRect();
     void UpdateAnchoredPositionFromLocalPosition(bool notify);
+    void SyncOwnAnchoredPosition();
 
     void OnBeforeParentChanged() { UpdateChangedRectTransforms(); }
 

@@ -124,9 +124,10 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
             Job& job = m_Jobs.emplace_back(*animator);
             m_AnimatesPhysics |= animator->m_UpdateMode == kAnimatorAnimatesPhysics;
             job.input.deltaTime = timePasses ? GetDeltaTime(output.GetGraph()) : 0;
+            const bool needsSpeedOfFeet =
+                animator->m_AvatarInput.stabilizeFeet && animator->m_Rig->avatar.constant.IsHuman();
             job.input.needsRootMotion = animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours ||
-                                        animator->SupportsOnAnimatorMove() ||
-                                        animator->m_AvatarInput.stabilizeFeet; // which needs to know how fast they are
+                                        animator->SupportsOnAnimatorMove() || needsSpeedOfFeet;
         }
         AddSource(*animator, output, *source);
     }

@@ -70,16 +70,16 @@ void AnimatorController::TransferController(TransferFunction& transfer)
 void AnimatorController::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (!m_Controller || m_ClipBindingSet)
-        return;
-    SetDependencies(m_AnimationClips);
     GetAnimationSetBindings(); // now rather than when somebody plays
 }
 
 std::shared_ptr<const ClipBindingSet> AnimatorController::GetAnimationSetBindings()
 {
     if (!m_ClipBindingSet && m_Controller)
+    {
+        SetDependencies(m_AnimationClips); // each time: clips that were unloaded are other objects now
         m_ClipBindingSet = BuildClipBindingSet(m_AnimationClips);
+    }
     return m_ClipBindingSet;
 }
 
@@ -92,5 +92,6 @@ core::string AnimatorController::StringFromID(uint32_t id)
 void AnimatorController::OnClipChanged()
 {
     m_ClipBindingSet = nullptr;
+    GetChangeListeners().Notify(kAssetChanged);
     GetUsers().SendMessage(kOnDidModifyAnimatorController);
 }

@@ -52,8 +52,6 @@ void AnimatorOverrideController::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (dynamic_object_cast<AnimatorOverrideController>(GetBaseAnimatorController(this)))
         m_Controller = {};
-    if (RuntimeAnimatorController* controller = m_Controller)
-        m_ControllerLink.Attach(controller->GetUsers());
     GetUsers().SendMessage(kOnDidModifyAnimatorController);
     if (!m_ClipBindingSet)
         Rebuild();
@@ -148,10 +146,9 @@ void AnimatorOverrideController::Rebuild()
     ClearCaches(kAssetClipsChanged);
     if (!GetAsset())
         return m_Clips.clear();
-    dynamic_array<PPtr<AnimationClip>> overrides(kMemTempAlloc);
-    for (const PPtr<AnimationClip> original : GetOriginalClips())
-        overrides.push_back(GetOverrideClip(original));
-    SetDependencies(overrides);
+    // Each time: what was unloaded is another object now.
+    m_ControllerLink.Attach(m_Controller->GetUsers());
+    SetDependencies(GetAnimationClips());
     m_ClipBindingSet = BuildClipBindingSet(GetAnimationClips());
 }
 

@@ -288,7 +288,7 @@ void Animation::RemoveClip(const AnimationClip& clip)
     {
         const AnimationClip& clip;
         bool operator()(const AnimationClip& other) const { return &other == &clip; }
-        bool operator()(const AnimationState& state) const { return state.GetClip() == &clip; }
+        bool operator()(AnimationState& state) const { return state.GetClip() == &clip; }
     } matches{clip};
     RemoveClips(matches);
 }
@@ -361,7 +361,8 @@ void Animation::UpdateAnimation(double globalTime, bool poseMayWait)
 
 bool Animation::HasStateToSample() const
 {
-    return std::any_of(m_States.begin(), m_States.end(), [](const auto& state) { return state->Counts(); });
+    return std::any_of(m_States.begin(), m_States.end(),
+                       [](const auto& state) { return state->GetClip() && state->Counts(); });
 }
 
 void Animation::Sample()

@@ -23,7 +23,7 @@ AnimationState::AnimationState(const core::string& name, AnimationClip* clip, in
 }
 
 AnimationState::AnimationState(AnimationState& original, double globalTime)
-    : AnimationState(original.m_Name + " - Queued Clone", original.m_Clip, original.m_WrapMode, globalTime)
+    : AnimationState(original.m_Name + " - Queued Clone", original.GetClip(), original.m_WrapMode, globalTime)
 {
     m_OriginalName = original.m_Name;
     m_Original = &original;
@@ -58,6 +58,17 @@ void AnimationState::SetClip(AnimationClip* clip)
     ReadClip();
 }
 
+AnimationClip* AnimationState::GetClip()
+{
+    if (AnimationClip* clip = m_LostClip.IsNull() ? nullptr : std::exchange(m_LostClip, {}))
+    {
+        SetClip(clip);
+        UpdateStopTime(m_Speed >= 0);
+        m_DirtyMask |= kCurvesDirty;
+    }
+    return m_Clip;
+}
+
 void AnimationState::ReadClip()
 {
     m_HasEvents = m_Clip && m_Clip->HasEvents();
@@ -69,6 +80,8 @@ void AnimationState::OnClipChanged(AnimationClip* clip, IntrusiveList<AnimationS
 {
     for (AnimationState& state : states)
     {
+        if (!clip)
+            state.m_LostClip = state.m_Clip;
         state.m_Clip = clip;
         state.ReadClip();
         state.UpdateStopTime(state.m_Speed >= 0);
@@ -186,6 +199,7 @@ void AnimationState::Stop()
 
 bool AnimationState::UpdateTime(Animation& player, double globalTime)
 {
+    GetClip(); // has the events
     const float deltaTime = float(globalTime - std::exchange(m_LastGlobalTime, globalTime));
     if (const float delta = m_SyncedSpeed * deltaTime; delta != 0)
         Advance(player, delta);

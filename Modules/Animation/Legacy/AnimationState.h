@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Animation/Legacy/StateCurves.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
@@ -48,7 +49,8 @@ public:
 
     const core::string& GetName() const { return m_Name; }
     void SetName(const core::string& name) { m_Name = name; }
-    AnimationClip* GetClip() const { return m_Clip; } ///< null once it has been destroyed
+    /// Null once it has been destroyed. One that was only unloaded is loaded again.
+    AnimationClip* GetClip();
     float GetLength() const { return m_StopTimeOfClip; }
     const AnimationState* GetOriginal() const { return m_Original; } ///< of a copy
     const core::string& GetOriginalName() const { return m_OriginalName; }
@@ -161,6 +163,7 @@ private:
     core::string m_OriginalName;
     const AnimationState* m_Original = nullptr;
     AnimationClip* m_Clip = nullptr;
+    PPtr<AnimationClip> m_LostClip; // until somebody asks for it
     ListNode<AnimationState> m_ClipNode{this};
     float m_StartTimeOfClip = 0;
     float m_StopTimeOfClip = 0;

@@ -2,10 +2,12 @@
 #include "Modules/IMGUI/Tests/GUISystem.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace
@@ -29,6 +31,14 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
             return Rectf(place.x, place.y, size.x, size.y);
         }
     };
+
+    /// What a script does once a button is clicked.
+    static inline std::function<void()> s_Answer;
+    GUIWindowStoriesTest()
+    {
+        scripting_add_internal_call(
+            "Game.Desk::Answer", +[] { s_Answer ? s_Answer() : void(); });
+    }
 
     void Begin()
     {
@@ -68,6 +78,8 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
         const auto found = std::find_if(order.begin(), order.end(), contains);
         return found != order.end() ? *found : -1;
     }
+    void OpenOrClose(ToldStory& story, int index);
+    void ChangeModality(ToldStory& story, int index);
     std::string Change(ToldStory& story);
 
     GameObject* desk = nullptr;
@@ -75,29 +87,40 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
     std::vector<int> order; // of those that are shown, from the front
 };
 
+void GUIWindowStoriesTest::OpenOrClose(ToldStory& story, int index)
+{
+    Window& window = windows[size_t(index)];
+    window.isShown = !window.isShown;
+    story.Tell("window %d is shown: %d", index, window.isShown);
+    window.transform.SetLocalScale(window.isShown ? Vector3f(110, 70, 1) : Vector3f::kZero);
+    Raise(index);
+}
+
+void GUIWindowStoriesTest::ChangeModality(ToldStory& story, int index)
+{
+    Window& window = windows[size_t(index)];
+    if (!window.isShown || std::any_of(windows.begin(), windows.end(),
+                                       [&](const Window& other) { return &other != &window && other.isModal; }))
+        return; // two would be an error
+    window.isModal = !window.isModal;
+    story.Tell("window %d is modal: %d", index, window.isModal);
+    const Vector3f corner = window.transform.GetLocalPosition();
+    window.transform.SetLocalPosition({corner.x, corner.y, window.isModal ? 1.0F : 0.0F});
+    Raise(index);
+}
+
 /// Returns what is wrong.
 std::string GUIWindowStoriesTest::Change(ToldStory& story)
 {
     const int index = story.Pick(kCount);
-    Window& window = windows[size_t(index)];
     const Vector2f place(float(story.Pick(30) * 10 + 5), float(story.Pick(18) * 10 + 5));
-    const Vector3f corner = window.transform.GetLocalPosition();
     switch (story.Pick(6))
     {
     case 0:
-        window.isShown = !window.isShown;
-        story.Tell("window %d is shown: %d", index, window.isShown);
-        window.transform.SetLocalScale(window.isShown ? Vector3f(110, 70, 1) : Vector3f::kZero);
-        Raise(index);
+        OpenOrClose(story, index);
         break;
     case 1:
-        if (!window.isShown || std::any_of(windows.begin(), windows.end(),
-                                           [&](const Window& other) { return &other != &window && other.isModal; }))
-            break; // two would be an error
-        window.isModal = !window.isModal;
-        story.Tell("window %d is modal: %d", index, window.isModal);
-        window.transform.SetLocalPosition({corner.x, corner.y, window.isModal ? 1.0F : 0.0F});
-        Raise(index);
+        ChangeModality(story, index);
         break;
     case 2:
     {
@@ -119,9 +142,19 @@ std::string GUIWindowStoriesTest::Change(ToldStory& story)
         const int clicked = FindWindowAt(place);
         story.Tell("a click at %g, %g, on %d", place.x, place.y, clicked);
         const bool isOnButton = clicked >= 0 && place.y >= windows[size_t(clicked)].GetRect().y + kHandle;
-        Click(place);
+        Send(InputEvent::kMouseDown, place);
         if (clicked >= 0)
             Raise(clicked);
+        const int answer = story.Pick(4);
+        s_Answer = [&]
+        {
+            if (answer == 0)
+                OpenOrClose(story, index);
+            else if (answer == 1)
+                ChangeModality(story, index);
+        };
+        Send(InputEvent::kMouseUp, place);
+        s_Answer = nullptr;
         const std::string heard = log.TakeText(), expected = isOnButton ? std::to_string(clicked + 1) + "\n" : "";
         return heard == expected ? "" : "instead, this is heard: " + heard;
     }

@@ -117,6 +117,10 @@ TEST_F(ImageLoadingTest, MipLevelsAndCompressionStay)
     EXPECT_NEAR(GetPixels().back(), 50, 3);
     EXPECT_TRUE(texture->IgnoreMipmapLimit());
 
+    ASSERT_TRUE(texture->InitTexture(4, 4, kTextureFormatDXT1));
+    EXPECT_TRUE(LoadImageIntoTexture(*texture, MakeJPG(15, 8), false)) << "which blocks can't cover";
+    EXPECT_EQ(GetKind(), "15 x 8 RGB8 UNorm, 1 levels");
+
     ASSERT_TRUE(texture->InitTexture(4, 4, kTextureFormatDXT1, {.flags = kTextureCreateMipChain}));
     device.TakeCalls();
     EXPECT_TRUE(LoadImageIntoTexture(*texture, MakeJPG(16, 8), true));

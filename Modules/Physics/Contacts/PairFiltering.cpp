@@ -84,6 +84,29 @@ static bool DetectsContinuously(uint32_t traits, uint32_t otherTraits)
     return traits >> 2 & otherTraits & (kOnStaticActor | kOnBody);
 }
 
+static bool IsFixedRobot(PxFilterObjectAttributes attributes, const PxFilterData& words)
+{
+    if (PxGetFilterObjectType(attributes) != PxFilterObjectType::eARTICULATION)
+        return false;
+    const auto& link = static_cast<const PxArticulationLink&>(*GetCollider(words)->GetActor());
+    const auto& articulation = static_cast<const PxArticulationReducedCoordinate&>(link.getArticulation());
+    return !link.getInboundJoint() && articulation.getArticulationFlags() & PxArticulationFlag::eFIX_BASE;
+}
+
+/// PhysX leaves out what touches the fixed root of a robot and can't move either, but only when the two meet: if it
+/// decides anew, as after a change of layers, its solver would get a pair that it has no place for.
+static bool IsPairOfFixedRobot(PxFilterObjectAttributes attributes0, const PxFilterData& words0,
+                               PxFilterObjectAttributes attributes1, const PxFilterData& words1)
+{
+    const auto isStill = [](PxFilterObjectAttributes attributes)
+    {
+        return PxGetFilterObjectType(attributes) == PxFilterObjectType::eRIGID_STATIC ||
+               PxFilterObjectIsKinematic(attributes);
+    };
+    const bool isFixed0 = IsFixedRobot(attributes0, words0), isFixed1 = IsFixedRobot(attributes1, words1);
+    return (isFixed0 && (isFixed1 || isStill(attributes1))) || (isFixed1 && isStill(attributes0));
+}
+
 PxFilterFlags PhysicsFilterShader(PxFilterObjectAttributes attributes0, PxFilterData words0,
                                   PxFilterObjectAttributes attributes1, PxFilterData words1, PxPairFlags& pairFlags,
                                   const void*, uint32_t)
@@ -93,6 +116,8 @@ PxFilterFlags PhysicsFilterShader(PxFilterObjectAttributes attributes0, PxFilter
         return PxFilterFlag::eSUPPRESS;
 
     const bool isTrigger = PxFilterObjectIsTrigger(attributes0) || PxFilterObjectIsTrigger(attributes1);
+    if (!isTrigger && IsPairOfFixedRobot(attributes0, words0, attributes1, words1))
+        return PxFilterFlag::eSUPPRESS;
     pairFlags = isTrigger ? PxPairFlag::eTRIGGER_DEFAULT : PxPairFlag::eCONTACT_DEFAULT;
     pairFlags |= PxPairFlags(uint16_t(GetPairFlags(words0) | GetPairFlags(words1)));
 

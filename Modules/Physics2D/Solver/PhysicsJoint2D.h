@@ -83,8 +83,10 @@ struct PhysicsJoint2D
 
     /// Reads the bodies, for the island that is going to be solved.
     void PrepareIsland();
-    /// Who is pulled straightens. A light link of a loaded chain would swing over, and further in each step.
-    void LimitTurnsUnderTension(float dt);
+    /// Who is pulled straightens. A light link of a loaded chain would swing over, and further in each step, unless it
+    /// turns as one with more inertia. It does so for all its joints: else some would be stronger than others.
+    void TellTension(const SolverData2D& data) const;
+    void LimitTurnsUnderTension(const SolverData2D& data);
 
     const JointType2D type;
     const bool collideConnected;

@@ -6,6 +6,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/QuarterViews.h"
+#include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <atomic>
@@ -361,22 +362,19 @@ TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
             for (const auto& member : shapes.members)
                 DestroyObjectHighLevel(&member.owner->GetGameObject());
         };
+        const auto change = [&]
+        {
+            if (story.Pick(8) > 0)
+                return shapes.Change(story);
+            story.Tell("the stored texture is unloaded");
+            UnloadAsset(GetStoredTexture(folder));
+        };
         shapes.MakeAll(make);
         while (story.NextStep())
-        {
             if (story.Pick(4) == 0)
-            {
-                story.Tell("a frame is seen");
-                RenderFrame();
-            }
-            else if (story.Pick(8) == 0)
-            {
-                story.Tell("the stored texture is unloaded");
-                UnloadAsset(GetStoredTexture(folder));
-            }
+                SeeFrame(story, &RenderFrame, change);
             else
-                shapes.Change(story);
-        }
+                change();
         const Picture seen = look();
         std::string fault = seen.LooksLike(look()) ? "" : "the next frame looks different";
         if (fault.empty())

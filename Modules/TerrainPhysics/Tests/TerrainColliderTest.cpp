@@ -130,6 +130,10 @@ TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
     EXPECT_NEAR(Probe(107, 5), 11.75f, 1e-3f);
     EXPECT_EQ(Probe(117, 5), -1);
 
+    // A post goes through the middle of a triangle, far from its edges.
+    EXPECT_TRUE(SceneQuery::Check(GetDefaultPhysicsScene(),
+                                  QueryShape::Capsule({105.7f, 9, 5.3f}, {105.7f, 13, 5.3f}, 0.1f), {}));
+
     // It moves, but neither turns nor grows.
     Transform& transform = *ground.GetGameObject().GetTransform();
     transform.SetLocalScale({3, 3, 3});

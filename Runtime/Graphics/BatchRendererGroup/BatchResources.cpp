@@ -112,7 +112,7 @@ void BatchResources<Record, Resource>::UpdateAll()
 template <class Record, class Resource>
 void BatchResources<Record, Resource>::Update(Entry& entry)
 {
-    auto* const resource = static_cast<Resource*>(Object::FindLoaded(entry.resource.GetInstanceID()));
+    Resource* const resource = PPtr<Resource>(entry.resource.GetInstanceID()); // loaded again if it was only unloaded
     const Record* const record = resource ? NewWithLabel<Record>(kMemRenderer, *resource) : nullptr;
     if (const Record* old = std::exchange(entry.record, record))
         old->Release();

@@ -1,6 +1,8 @@
 #include "Runtime/Mono/GarbageCollector.h"
 
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
@@ -70,4 +72,18 @@ TEST_F(GarbageCollectorTest, CollectsInStepsWhileThereIsTime)
         SetGarbageCollectorMode(1); // counts from the end of both
     }
     EXPECT_EQ(s_Calls, "step mode 0 mode 0 mode 1 ");
+}
+
+TEST_F(GarbageCollectorTest, CollectsOnceInEachFrame)
+{
+    for (const int frameRate : {200, 5000})
+    {
+        SetTargetFrameRate(frameRate);
+        s_Calls.clear();
+        s_StepsLeft = 1;
+        GetTimeManager().NotifyFramePhase(FramePhase::LoopEnd);
+        GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
+        EXPECT_EQ(s_Calls, "step ") << frameRate;
+    }
+    SetTargetFrameRate(-1);
 }

@@ -1,7 +1,10 @@
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Transform/RectTransform.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
+#include "Tests/Support/MessageAnswer.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <cmath>
@@ -9,6 +12,20 @@
 
 namespace
 {
+/// Hears of other sizes, and answers at once.
+class SizeListener : public Component
+{
+    DECLARE_NATIVE_CLASS(SizeListener, Component, 5436)
+
+public:
+    using Component::Component;
+    static void InitializeClass()
+    {
+        MessageAnswer::Register(GetClassType(), {&kOnRectTransformDimensionsChange, &kOnTransformParentChanged});
+    }
+};
+REGISTER_NATIVE_CLASS(SizeListener, "Test", {.initialize = &SizeListener::InitializeClass})
+
 /// Rectangles are moved, stretched and put into each other. They lie where their anchors say, in their clones, too, and
 /// whether or not somebody asked in between.
 struct RectTransformStoriesTest : testing::Test, TransformSystem
@@ -180,5 +197,60 @@ TEST_F(RectTransformStoriesTest, LieWhereTheirAnchorsSay)
                     }
                     return fault.empty() ? fault : story.GetText() + fault;
                 });
+}
+
+TEST_F(RectTransformStoriesTest, LieThereAlsoWhenScriptsAnswer)
+{
+    TellStories({.count = 1000, .length = 20},
+                [](ToldStory& story) -> std::string
+                {
+                    Tree tree;
+                    for (Transform* transform : tree.all)
+                        AddComponentByName(transform->GetGameObject(), "SizeListener");
+                    while (story.NextStep())
+                    {
+                        if (story.Pick(3) == 0)
+                            MessageAnswer::s_Next = [&]
+                            {
+                                story.Tell("a script hears of it, and at once");
+                                Change(tree, story);
+                            };
+                        Change(tree, story);
+                    }
+                    MessageAnswer::s_Next = nullptr;
+                    std::string fault = FindMisplaced(*tree.top, {0, 0}, {0, 0});
+                    if (!fault.empty())
+                        return fault;
+                    auto& clone = static_cast<GameObject&>(*CloneObject(tree.top->GetGameObject()));
+                    fault = Compare(*tree.top, *clone.GetTransform(), " in the clone");
+                    DestroyObjectHighLevel(&clone);
+                    return fault;
+                });
+}
+/// Once by a brother that has its place already, and once before it has one.
+TEST_F(RectTransformStoriesTest, ScriptsMoveOthersWhenTheyHearOfSizes)
+{
+    Tree tree;
+    auto& panel = static_cast<RectTransform&>(*tree.all[0]);
+    RectTransform* const icons[] = {static_cast<RectTransform*>(tree.all[1]), static_cast<RectTransform*>(tree.all[3])};
+    for (RectTransform* icon : icons)
+    {
+        AddComponentByName(icon->GetGameObject(), "SizeListener");
+        icon->SetParent(&panel, Transform::kKeepLocalPose);
+        icon->SetAnchorMin({0, 0});
+    }
+    for (RectTransform* icon : icons)
+    {
+        MessageAnswer::s_Next = [icon]
+        {
+            icon->SetLocalPosition({50, 60, 0});
+            icon->SetSizeDelta(icon->GetSizeDelta() + Vector2f(1, 1));
+        };
+        panel.SetSizeDelta(panel.GetSizeDelta() * 2);
+        EXPECT_EQ(icon->GetLocalPosition(), Vector3f(50, 60, 0));
+        MessageAnswer::s_Next = [icon] { icon->SetLocalPosition({20, 30, 0}); };
+        panel.SetSizeDelta(panel.GetSizeDelta() * 2);
+        EXPECT_EQ(icon->GetLocalPosition(), Vector3f(20, 30, 0));
+    }
 }
 } // namespace

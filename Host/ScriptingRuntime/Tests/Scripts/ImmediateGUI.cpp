@@ -89,8 +89,8 @@ struct Fugitive : MonoBehaviour
     }
 };
 
-/// A window for each child, as large as that is scaled, with a button that tells its number. Children in front are
-/// modal.
+/// A window for each child, as large as that is scaled, with a button that tells its number, and asks the test for an
+/// answer. Children in front are modal.
 struct Desk : MonoBehaviour
 {
     void OnGUI()
@@ -110,7 +110,11 @@ struct Desk : MonoBehaviour
     static void ShowWindow(int32_t id)
     {
         if (GUI::Button({0, 10, 300, 200}, std::to_string(id)))
+        {
             Debug::Log(std::to_string(id));
+            static InternalCall<void()> s_Answer("Game.Desk::Answer");
+            s_Answer();
+        }
         GUI::DragWindow({0, 0, 300, 10});
     }
 };

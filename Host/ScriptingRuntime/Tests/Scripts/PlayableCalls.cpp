@@ -333,6 +333,18 @@ void CheckDirector()
     director->ClearReferenceValue({7});
     Expect(!director->GetReferenceValue({7}, isKnown) && !isKnown);
 
+    PlayableDirector* next = nullptr;
+    PlayableDirector* brief = MakeDirector();
+    brief->stopped = [&]
+    {
+        Object::DestroyImmediate(brief);
+        next = MakeDirector(); // often where the other was
+    };
+    brief->Play();
+    Object::DestroyImmediate(brief);
+    next->Play();
+    Expect(next->GetState() == PlayState::Playing);
+
     director->Stop();
     BandAsset::s_DestroysOwner = true;
     director->Play();

@@ -24,6 +24,7 @@
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/GameData/Avatar.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <functional>
@@ -263,6 +264,68 @@ TEST_F(AnimatorTest, BeginsAnewWhenItsClipsHaveChanged)
         GetWay(1);
         EXPECT_THAT(GetWay(3), Are({0.2F, 0.4F, 0.6F})) << &change - changes;
     }
+}
+
+TEST_F(AnimatorTest, BeginsAnewWheneverWhatItPlaysIsUnloaded)
+{
+    enum : int32_t
+    {
+        kWave = 1,
+        kWaveHigher,
+        kController,
+        kOverrides
+    };
+    const auto wave = [](std::string name, float y)
+    {
+        return GameData::AnimationClip({.name = name,
+                                        .sampleRate = 1,
+                                        .movements = {{"arm", GameData::ClipMovement::kPosition, {{0, y}, {2, y}}}}});
+    };
+    GameData::SerializedFile file;
+    const GameData::ObjectRef low = file.Add(wave("wave", 0)), high = file.Add(wave("wave higher", 1));
+    const std::vector<GameData::BlendTreeNode> motion = {{.clip = 0}};
+    const GameData::ObjectRef controller = file.Add(GameData::AnimatorController(
+        {.name = "Person", .stateMachines = {{.states = {{.name = "Wave", .motions = {motion}}}}}, .clips = {low}}));
+    file.Add(GameData::AnimatorOverrideController("Tall person", controller, {{low, high}}));
+    folder.Write("person", file.Bytes());
+
+    PlayableGraph& graph = MakeGraph();
+    const auto playInGraph = [&](int32_t id)
+    {
+        auto& playable = graph.CreatePlayable<AnimatorControllerPlayable>();
+        playable.SetController(GetStoredAsset<RuntimeAnimatorController>("person", id));
+        MakeOutput(playable);
+    };
+    const auto play = [&](int32_t id)
+    { puppet.SetRuntimeAnimatorController(GetStoredAsset<RuntimeAnimatorController>("person", id)); };
+    const struct
+    {
+        const char* name;
+        std::function<void()> play;
+        std::vector<int32_t> unloaded;
+    } cases[] = {{"controller", [&] { play(kController); }, {kWave, kController, kWave}},
+                 {"overrides", [&] { play(kOverrides); }, {kWaveHigher, kController, kWaveHigher, kOverrides}},
+                 {"graph", [&] { play(0), playInGraph(kController); }, {kWave, kController, kWave}}};
+    for (const auto& [name, play, unloaded] : cases)
+    {
+        play();
+        GetWay(2);
+        for (const int32_t id : unloaded)
+            for (int round = 0; round < 2; ++round)
+            {
+                SCOPED_TRACE(testing::Message() << name << ": " << id << ", " << round);
+                UnloadAsset(GetStoredAsset("person", id));
+                GetWay(1);
+                EXPECT_THAT(GetWay(3), Are({0.2F, 0.4F, 0.6F}));
+            }
+    }
+
+    graph.Destroy();
+    PlayableGraph& clips = MakeGraph();
+    MakeOutput(MakePlayable(clips, *GetStoredAsset<AnimationClip>("person", kWave)));
+    EXPECT_THAT(GetWay(2), Are({0.2F, 0.4F}));
+    UnloadAsset(GetStoredAsset("person", kWave));
+    EXPECT_THAT(GetWay(2), Are({0.6F, 0.8F})) << "its graph goes on";
 }
 
 TEST_F(AnimatorTest, PlaysAController)
@@ -1020,6 +1083,12 @@ TEST_F(AnimatorTest, AnimalsGoTheirWayOnce)
                            .sampleRate = 1,
                            .movements = {{"arm", GameData::ClipMovement::kPosition, {{0, 0, 0}, {2, 0, 0}}}},
                            .human = {{GameData::kHumanBody, {0, 2}}, {GameData::kHumanBody + 6, {1, 1}}}}));
+    puppet.SetStabilizeFeet(true); // it has none
+    PlayableGraph& plain = MakeGraph();
+    MakeOutput(MakePlayable(plain, *trot));
+    RunFrame();
+    EXPECT_THAT(GetWay(3), Are({0.4F, 0.6F, 0.8F}));
+    plain.Destroy();
     for (const bool appliesRootMotion : {true, false})
     {
         root.GetTransform()->SetPosition(Vector3f::kZero);

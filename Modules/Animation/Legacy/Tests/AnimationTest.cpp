@@ -10,6 +10,8 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
@@ -100,6 +102,25 @@ TEST_F(AnimationTest, ClipsGoWithTheLastWhoPlaysThem)
         DestroyObjectImmediate(other);
     }
     EXPECT_FALSE(Object::FindLoaded(clipID));
+}
+
+TEST_F(AnimationTest, GoesOnWhenItsClipsAreUnloaded)
+{
+    GameData::SerializedFile file;
+    file.Add(TakeStored(MakeClip("wave", "", "m_LocalPosition.x", 0, 8)));
+    folder.Write("wave", file.Bytes());
+    puppet.AddClip(*GetStoredAsset<AnimationClip>("wave"), "wave");
+    puppet.SetClip(GetStoredAsset<AnimationClip>("wave"));
+    puppet.Play("wave", kStopSameLayer);
+    for (const float expected : {1, 2, 3})
+    {
+        UnloadAsset(GetStoredAsset("wave"));
+        Advance(0.125F);
+        EXPECT_EQ(root.GetTransform()->GetLocalPosition().x, expected);
+    }
+    puppet.Stop();
+    UnloadAsset(GetStoredAsset("wave"));
+    EXPECT_TRUE(puppet.PlayDefaultAnimation(kStopSameLayer));
 }
 
 TEST_F(AnimationTest, ClipsEndInTheirLastPoseHoweverTheyBegan)

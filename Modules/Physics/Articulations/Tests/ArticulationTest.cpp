@@ -200,7 +200,9 @@ TEST_F(ArticulationTest, SettingsOutliveTheirLink)
     arm.SetMaxAngularVelocity(3);
     arm.SetMaxJointVelocity(2);
     const std::function<void()> changes[] = {
-        [&] { MakeBody({2, 0, 0}, &arm); },
+        [&] {
+            MakeBody({2, 0, 0}, &arm);
+        },
         [&]
         {
             root.GetGameObject().SetActive(false);
@@ -488,6 +490,31 @@ TEST_F(ArticulationTest, RefusesWhatIsNoNumber)
 }
 
 /// Such a one took whatever it touched along to nowhere.
+/// While it touches another one: the solver has no place for two that can't move.
+TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
+{
+    const auto makeRobot = [](const Vector3f& place) -> GameObject&
+    {
+        GameObject& robot = MakeGameObject("robot", place);
+        Add<ArticulationBody>(robot).SetImmovable(true);
+        Add<BoxCollider>(robot);
+        return robot;
+    };
+    GameObject& robot = makeRobot({0, 1, 0});
+    makeRobot({0.3f, 1.3f, 0});
+    const PxScene& scene = *GetPhysicsSceneForGameObject(robot)->GetPxScene();
+    for (const uint32_t layer : {1, 2, 0})
+    {
+        Step();
+        PxSimulationStatistics statistics;
+        scene.getSimulationStatistics(statistics);
+        EXPECT_EQ(statistics.getRbPairStats(PxSimulationStatistics::eDISCRETE_CONTACT_PAIRS, PxGeometryType::eBOX,
+                                            PxGeometryType::eBOX),
+                  0u);
+        robot.SetLayer(layer);
+    }
+}
+
 TEST_F(ArticulationTest, NeedlesMayBeImmense)
 {
     ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);

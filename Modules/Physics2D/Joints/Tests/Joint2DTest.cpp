@@ -52,6 +52,20 @@ TEST_F(Joint2DTest, ChainsOfLightLinksCarryLoads)
     EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition()), kLink * (kLinks + 0.5f), 0.5f);
 }
 
+TEST_F(Joint2DTest, WeakMotorsLiftNoHeavyLoads)
+{
+    constexpr float kLoad = 50;
+    Rigidbody2D &arm = MakeBody({}), &load = MakeBody({0.5F, 0, 0});
+    Add<BoxCollider2D>(arm.GetGameObject()).SetSize({1, 0.05F});
+    Add<BoxCollider2D>(load.GetGameObject()).SetSize({0.1F, 0.1F});
+    load.SetMass(kLoad);
+    Join<FixedJoint2D>(load, &arm);
+    Join<HingeJoint2D>(arm).SetSettings(
+        {.useMotor = true, .motor = {.m_MotorSpeed = -30, .m_MaximumMotorForce = 0.8F * kLoad * 9.81F * 0.5F}});
+    Step(50);
+    EXPECT_LT(arm.GetRotation(), -40);
+}
+
 /// However often it is built anew, and however far the bodies have turned meanwhile.
 TEST_F(Joint2DTest, HingesKeepTheirAngle)
 {

@@ -183,7 +183,7 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
         for (int i = 0; i < 2; ++i)
         {
             RenderFrame();
-            EXPECT_EQ(camera.m_Velocity, Vector3f(speed, 0, 0)) << i;
+            EXPECT_EQ(camera.m_Velocity.GetWithJumps(), Vector3f(speed, 0, 0)) << i;
         }
     }
     for (int i = 0; i < 4; ++i) // the last of which is rendered
@@ -194,8 +194,8 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
     Camera& made = AddCamera({0, 1, 0, 1});
     made.GetGameObject().GetTransform()->SetPosition({100, 0, 0});
     RenderFrame();
-    EXPECT_EQ(camera.m_Velocity, Vector3f(2, 0, 0));
-    EXPECT_EQ(made.m_Velocity, Vector3f::kZero) << "put into its place after it was made";
+    EXPECT_EQ(camera.m_Velocity.GetWithJumps(), Vector3f(2, 0, 0));
+    EXPECT_EQ(made.m_Velocity.GetWithJumps(), Vector3f::kZero) << "put into its place after it was made";
 }
 
 /// Or else rain flickers behind a car that isn't interpolated: it is drawn as long as the camera is fast.
@@ -234,7 +234,7 @@ TEST_F(CameraRenderingTest, CutsToAnotherPlaceAreNoSpeed)
         time.Update(now += 0.5);
         camera.GetGameObject().GetTransform()->SetPosition({place += speed / 2, 0, 0});
         RenderFrame();
-        EXPECT_EQ(camera.m_Velocity, Vector3f(speed, 0, 0));
+        EXPECT_EQ(camera.m_Velocity.GetWithJumps(), Vector3f(speed, 0, 0));
         EXPECT_EQ(camera.GetVelocityWithoutCuts(), Vector3f(withoutCuts, 0, 0)) << speed;
         SceneCullingParameters parameters;
         camera.CalculateCullingParameters(parameters);

@@ -187,23 +187,37 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         GetGraphicsSettings().m_DepthNormals.m_Shader = s_Replacement;
         s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
         s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
-        for (PPtr<RenderTexture>& texture : s_Textures)
-        {
-            RenderTexture& made = *MakeObject<RenderTexture>();
-            made.Reset();
-            made.AwakeFromLoad(kAwakeInstantiated);
-            made.SetWidth(&texture == s_Textures ? 32 : 80);
-            made.SetHeight(48);
-            made.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
-            made.Create();
-            texture = &made;
-        }
+        for (size_t i = 0; i < std::size(s_Textures); ++i)
+            s_Textures[i] = &MakeTexture(i);
     }
 
     ~CameraStoriesTest() override
     {
         detour.Release();
         crateBuffer.Release();
+    }
+
+    static RenderTexture& MakeTexture(size_t index)
+    {
+        RenderTexture& made = *MakeObject<RenderTexture>();
+        made.Reset();
+        made.AwakeFromLoad(kAwakeInstantiated);
+        made.SetWidth(index == 0 ? 32 : 80);
+        made.SetHeight(48);
+        made.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
+        made.Create();
+        return made;
+    }
+    /// As mirrors do once they want another size, also while a camera draws into it.
+    void ReplaceTexture(ToldStory& story)
+    {
+        const auto index = size_t(story.Pick(2));
+        story.Tell("texture %zu is destroyed, and another takes its place", index + 1);
+        DestroyObjectHighLevel(s_Textures[index]);
+        s_Textures[index] = &MakeTexture(index);
+        for (const auto& member : cameras.members)
+            if (member.values[kTarget] == int(index) + 1)
+                member.owner->SetTargetTexture(s_Textures[index]);
     }
 
     static Camera& MakeCamera()
@@ -476,7 +490,8 @@ TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
                         }
                         else if (kind == 1)
                             SeeFrame(
-                                story, [this] { Look(); }, [&] { cameras.Change(story); });
+                                story, [this] { Look(); },
+                                [&] { story.Pick(4) ? cameras.Change(story) : ReplaceTexture(story); });
                         else
                         {
                             const bool isSmall = story.Toss();

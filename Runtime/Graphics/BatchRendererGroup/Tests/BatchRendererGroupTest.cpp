@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -21,6 +22,7 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 
 #include <fstream>
 
@@ -42,9 +44,12 @@ struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
         sun.SetType(kLightDirectional);
         sun.SetShadows(kShadowHard);
         Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderFile(INSTANCES_SHADER)), 0);
-        AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0.8F}, {5, 5, 0.2F})
-            .GetGameObject()
-            .SetName("cube");
+        GameData::SerializedFile file;
+        file.Add(GameData::Mesh(GameData::CubeMesh()));
+        folder.Write("mesh", file.Bytes());
+        GameObject& cube =
+            AddMeshObject(*GetStoredAsset<Mesh>("mesh"), material, {0, 0, 0.8F}, {5, 5, 0.2F}).GetGameObject();
+        cube.SetName("cube");
 
         GraphicsSettings::SetUseSRPBatching(true);
         RunScript("Game.TestPipeline", "Use");
@@ -60,6 +65,10 @@ struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
             EXPECT_EQ(log.GetText(), "");
             BatchRendererGroup::FlushAll();
         }
+        DestroyObjectImmediate(&cube);
+        UnloadAsset(GetStoredAsset("mesh")); // which only the group has now
+        RenderFrame();
+        EXPECT_TRUE(BatchRendererGroup::GetSlots()[0]->GetRegisteredMesh(1));
         GraphicsSettings::SetUseSRPBatching(false);
         RenderFrame();
         EXPECT_NE(log.TakeText().find("with SRP Batcher OFF"), std::string::npos);

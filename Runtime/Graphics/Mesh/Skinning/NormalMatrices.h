@@ -8,6 +8,6 @@
 
 /// Whether there are such bones.
 bool NeedNormalMatrices(std::span<const Matrix4x4f> bones);
-/// For normals, one for each bone. Others than the above have their own, so that light doesn't leap when a bone begins
-/// to change its scale.
+/// For normals, one for each bone. Those of evenly scaled bones turn as the bones do: light doesn't leap when one begins
+/// to be squashed.
 void GetNormalMatrices(std::span<const Matrix4x4f> bones, Matrix4x4f* normalMatrices);

@@ -97,6 +97,16 @@ TEST_F(RendererSceneTest, TellsRenderersWhenTheyAreSeen)
     scene.NotifyInvisible();
     EXPECT_EQ(ListNodes(), "bc");
 
+    b.onSeen = nullptr;
+    Cull({&b});
+    b.onSeen = [&gameObject = b.GetGameObject()]
+    {
+        gameObject.SetActive(false);
+        gameObject.SetActive(true);
+    };
+    DestroyObjectHighLevel(&b);
+    EXPECT_EQ(ListNodes(), "c"); // it didn't come back
+
     EXPECT_EQ(scene.RemoveRenderer(2), nullptr);
     EXPECT_EQ(log.TakeText(), "Invalid SceneHandle\n");
 }

@@ -24,6 +24,7 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
@@ -112,6 +113,17 @@ TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
         RenderFrame();
         EXPECT_TRUE(window.Shows("RedAndBlue"));
     }
+}
+
+TEST_F(BakedLightTest, LightmapsThatWereUnloadedAreLoadedAgain)
+{
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetStoredTexture(folder)}});
+    AddBox({0, -0.5F, 0}, {8, 1, 8}).SetLightmapIndex(0, kStaticLightmap);
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    UnloadAsset(GetStoredTexture(folder));
+    RenderFrame();
+    EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u);
 }
 
 TEST_F(BakedLightTest, ShadowsLieOnTheGroundAndOnWhatMovesAboveIt)
