@@ -150,25 +150,21 @@ static bool IsKinematic(const PxRigidActor& actor)
     return body && body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC;
 }
 
-/// Those that can be woken.
-static dynamic_array<PxRigidActor*> FindBodiesIn(const PxScene& scene, const AABB& box)
+static void FindBodiesIn(const PxScene& scene, const AABB& box, PxOverlapCallback& found)
 {
-    struct FoundActors final : PxOverlapCallback
-    {
-        FoundActors() : PxOverlapCallback(buffer, uint32_t(std::size(buffer))) {}
-        PxAgain processTouches(const PxOverlapHit* hits, PxU32 count) override
-        {
-            for (uint32_t i = 0; i < count; ++i)
-                if (!IsKinematic(*hits[i].actor))
-                    actors.push_back(hits[i].actor);
-            return true;
-        }
-        PxOverlapHit buffer[64];
-        dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
-    } found;
     scene.overlap(PxBoxGeometry(ToPx(box.m_Extent)), PxTransform(ToPx(box.m_Center)), found,
                   PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
-    return std::move(found.actors);
+}
+
+/// Whether somebody is there who can be woken. Among many others it isn't worth the search: then there may be.
+static bool MayHaveSleepers(const PxScene& scene, const AABB& box)
+{
+    PxOverlapBufferN<64> found; // ends the search when it is full
+    FindBodiesIn(scene, box, found);
+    const PxOverlapHit* const hits = found.getTouches();
+    const uint32_t count = found.getNbTouches();
+    return count == found.getMaxNbTouches() ||
+           std::any_of(hits, hits + count, [](const PxOverlapHit& hit) { return !IsKinematic(*hit.actor); });
 }
 
 void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
@@ -180,7 +176,20 @@ void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
     }
     if (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox))
         return;
-    for (PxRigidActor* actor : FindBodiesIn(*m_Scene, box))
+    struct FoundActors final : PxOverlapCallback
+    {
+        FoundActors() : PxOverlapCallback(buffer, uint32_t(std::size(buffer))) {}
+        PxAgain processTouches(const PxOverlapHit* hits, PxU32 count) override
+        {
+            for (uint32_t i = 0; i < count; ++i)
+                actors.push_back(hits[i].actor);
+            return true;
+        }
+        PxOverlapHit buffer[64];
+        dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
+    } found;
+    FindBodiesIn(*m_Scene, box, found);
+    for (PxRigidActor* actor : found.actors)
         WakeActor(actor);
     m_WokenBox = box;
     m_WokenStep = m_StepCount;
@@ -197,7 +206,7 @@ PhysicsSceneRecord::LateWaking::~LateWaking()
         MinMaxAABB all;
         for (end = first; end < std::min(first + kMostTogether, m_Boxes.size()) && m_Boxes[end].first == scene; ++end)
             all.Encapsulate(MinMaxAABB(m_Boxes[end].second));
-        if (!FindBodiesIn(*scene->m_Scene, all.ToAABB()).empty())
+        if (MayHaveSleepers(*scene->m_Scene, all.ToAABB()))
             for (size_t i = first; i < end; ++i)
                 scene->WakeBodiesIn(m_Boxes[i].second);
     }
