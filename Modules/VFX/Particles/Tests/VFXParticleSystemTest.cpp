@@ -9,12 +9,14 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 
 #include <random>
@@ -154,6 +156,35 @@ TEST_F(VFXParticleSystemTest, MirroredEffectsShowTheirFronts)
             DestroyObjectImmediate(&effect->GetGameObject());
     }
     EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
+TEST_F(VFXParticleSystemTest, EffectsWithoutPictureDontShowThatOfOthers)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), GameData::OrthographicCamera(8));
+    LoadScene(scene);
+    ParticleEffect stored = MakeLanterns();
+    const int picture = stored.AddExpression(kVFXValueTexture2D);
+    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Picture", picture);
+    stored.GetParticles()["instanceSplitDescs"].Append()["values"] = std::vector<uint32_t>{uint32_t(picture)};
+    GameData::Field& output = stored.GetParticles()["tasks"][2];
+    StoredEffect::Map(output["values"], "_Picture", picture);
+    output["instanceSplitIndex"] = 1;
+
+    VisualEffectAsset& asset = MakeAsset(stored.stored);
+    VisualEffect *const plain = &MakeEffect(asset), *const black = &MakeEffect(asset);
+    black->GetGameObject().GetComponent<Transform>()->SetLocalPosition(Vector3f(8, 0, 0));
+    const Texture2D& texture = MakeTexture({.name = "Black", .width = 1, .height = 1, .pixels = {"\0\0\0\xFF", 4}});
+    const uint32_t row = black->GetExposedValues().FindIndex(FastPropertyName("Picture"));
+    black->GetValueStore().SetObject(black->GetExposedValues().rows[row].valueIndex, texture.GetInstanceID());
+    Frame(0);
+    for (VisualEffect* effect : {plain, black})
+        AskForMore(*effect, 64);
+    Frame(0);
+    RenderFrame();
+    constexpr int kGreen = 1, kLastColumn = 29, kMiddle = 17;
+    EXPECT_GT(window.GetPixel(kLastColumn, kMiddle)[kGreen], 200);
+    EXPECT_EQ(window.GetPixel(kLastColumn + 32, kMiddle)[kGreen], 0);
 }
 
 TEST_F(VFXParticleSystemTest, TellsEffectsApartByTheMeshesThatTheyRead)
