@@ -2,6 +2,7 @@
 
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_syswm.h>
+#include <utility>
 
 static bool AreSame(const SDL_Point& a, const SDL_Point& b)
 {
@@ -34,4 +35,16 @@ SDL_Point Host::RestingMouse::GetLocation(SDL_Window* window)
         AskDisplayServer(window, m_Actual);
     }
     return AreSame(told, m_Told) ? m_Actual : told;
+}
+
+SDL_Point Host::RestingMouse::GetMovement(SDL_Window* window, const SDL_MouseMotionEvent& motion)
+{
+    SDL_Point windowLocation;
+    SDL_GetWindowPosition(window, &windowLocation.x, &windowLocation.y);
+    m_HasWindowMoved |= !AreSame(std::exchange(m_WindowWhenMoved, windowLocation), windowLocation);
+    const SDL_Point movement = {motion.xrel, motion.yrel};
+    if (AreSame(movement, {0, 0})) // comes when the window changes
+        return movement;
+    const bool isJump = std::exchange(m_HasWindowMoved, false) && !SDL_GetRelativeMouseMode();
+    return isJump ? SDL_Point() : movement;
 }

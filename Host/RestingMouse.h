@@ -1,9 +1,8 @@
 #pragma once
 
+#include <SDL2/SDL_events.h>
 #include <SDL2/SDL_rect.h>
 #include <optional>
-
-struct SDL_Window;
 
 namespace Host
 {
@@ -14,10 +13,14 @@ class RestingMouse
 public:
     SDL_Point GetLocation(SDL_Window* window);
     void OnWarp() { m_WindowLocation.reset(); }
+    /// SDL counts from the window's corner. When this has moved, nobody can tell how far the mouse has: that is 0 then.
+    SDL_Point GetMovement(SDL_Window* window, const SDL_MouseMotionEvent& motion);
 
 private:
     std::optional<SDL_Point> m_WindowLocation; // when the display server was asked
     SDL_Point m_Told = {};                     // by SDL then
     SDL_Point m_Actual = {};
+    SDL_Point m_WindowWhenMoved = {};
+    bool m_HasWindowMoved = false; // since the mouse has
 };
 } // namespace Host

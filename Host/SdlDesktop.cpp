@@ -328,7 +328,8 @@ void Host::SdlDesktop::OnMotion(const SDL_MouseMotionEvent& motion)
     event.window = &window->GetWindow();
     event.location = GetCursorLocation(*event.window, window->GetLocation(motion.x, motion.y));
     event.modifierFlags = GetModifierFlags();
-    event.delta = {double(motion.xrel), double(motion.yrel)};
+    const SDL_Point movement = m_Mouse.GetMovement(SDL_GetWindowFromID(motion.windowID), motion);
+    event.delta = {double(movement.x), double(movement.y)};
     event.pressure = motion.state ? 1 : 0;
     Send(event);
 }

@@ -85,6 +85,10 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_EQ(window.GetMouseLocation(), (Point{100, 10}));
     window.SetContentRect({moved.x - 5, moved.y + 2, moved.width, moved.height});
     EXPECT_EQ(desktop.GetMouseLocation(), (Point{110, 30})) << "where it rests";
+    recorder.events.clear();
+    desktop.WarpMouse({113, 30});
+    EXPECT_TRUE(WaitFor([&] { return !recorder.events.empty() && recorder.events.back().type == kMouseMoved; }));
+    EXPECT_EQ(recorder.events.back().delta, Point()) << "or the game's camera would jump";
     recorder.TakeTrace();
 
     const uint32_t id = 1;

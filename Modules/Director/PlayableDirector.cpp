@@ -1,6 +1,6 @@
 #include "Modules/Director/PlayableDirector.h"
 
-#include "Modules/Animation/Clips/Motion.h"
+#include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Director/DirectorScriptingClasses.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Director/DirectorManager.h"
@@ -18,9 +18,7 @@ REGISTER_NATIVE_CLASS(PlayableDirector, "Director", {.initialize = &PlayableDire
 
 void PlayableDirector::InitializeClass()
 {
-    GetMessageHandler().RegisterMessageCallback(GetClassType(), kOnDidDeleteMotion,
-                                                [](Object* director, int32_t, MessageArgument&)
-                                                { static_cast<PlayableDirector*>(director)->DestroyGraph(); });
+    GetMessageHandler().Register<PlayableDirector, &PlayableDirector::OnClipDeleted>(kOnDidDeleteMotion);
 }
 
 PlayableDirector::PlayableDirector(MemLabelId label, ObjectCreationMode mode) : Super(label, mode, true) {}
@@ -230,6 +228,12 @@ void PlayableDirector::DestroyGraph()
     m_Root = {};
     m_Graph = {};
     m_Motions.Clear();
+}
+
+void PlayableDirector::OnClipDeleted(AnimationClip* clip)
+{
+    if (!clip->IsPersistent()) // else playables find it again if it was only unloaded
+        DestroyGraph();
 }
 
 /// They tell when they are deleted.

@@ -7,6 +7,8 @@
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/NotificationLinks.h"
 
+class AnimationClip;
+
 /// An object of a scene for an output of the asset, which names itself by an object of its own.
 struct DirectorGenericBinding
 {
@@ -105,6 +107,7 @@ private:
 
     void BuildGraph(ScriptingExceptionPtr* exception);
     void DestroyGraph();
+    void OnClipDeleted(AnimationClip* clip);
     void LinkMotions(const PlayableGraph& graph);
     void PlayWith(const FrameRate* frameRate, ScriptingExceptionPtr* exception);
     void PlayInternal(const FrameRate* frameRate);

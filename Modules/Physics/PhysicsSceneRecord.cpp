@@ -11,6 +11,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -143,28 +144,63 @@ void PhysicsSceneRecord::RemoveBody(Rigidbody& body)
     body.m_SceneDepth = -1;
 }
 
-void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
+static bool IsKinematic(const PxRigidActor& actor)
 {
-    if (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox))
-        return;
+    const auto* body = actor.is<PxRigidDynamic>();
+    return body && body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC;
+}
+
+/// Those that can be woken.
+static dynamic_array<PxRigidActor*> FindBodiesIn(const PxScene& scene, const AABB& box)
+{
     struct FoundActors final : PxOverlapCallback
     {
         FoundActors() : PxOverlapCallback(buffer, uint32_t(std::size(buffer))) {}
         PxAgain processTouches(const PxOverlapHit* hits, PxU32 count) override
         {
             for (uint32_t i = 0; i < count; ++i)
-                actors.push_back(hits[i].actor);
+                if (!IsKinematic(*hits[i].actor))
+                    actors.push_back(hits[i].actor);
             return true;
         }
         PxOverlapHit buffer[64];
         dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
     } found;
-    m_Scene->overlap(PxBoxGeometry(ToPx(box.m_Extent)), PxTransform(ToPx(box.m_Center)), found,
-                     PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
-    for (PxRigidActor* actor : found.actors)
+    scene.overlap(PxBoxGeometry(ToPx(box.m_Extent)), PxTransform(ToPx(box.m_Center)), found,
+                  PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
+    return std::move(found.actors);
+}
+
+void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
+{
+    if (LateWaking::s_Current)
+    {
+        LateWaking::s_Current->m_Boxes.emplace_back(this, box);
+        return;
+    }
+    if (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox))
+        return;
+    for (PxRigidActor* actor : FindBodiesIn(*m_Scene, box))
         WakeActor(actor);
     m_WokenBox = box;
     m_WokenStep = m_StepCount;
+}
+
+/// Boxes that follow each other are often parts of one figure, with nobody near: then one look is enough for them.
+PhysicsSceneRecord::LateWaking::~LateWaking()
+{
+    constexpr size_t kMostTogether = 16;
+    s_Current = m_Outer;
+    for (size_t first = 0, end; first < m_Boxes.size(); first = end)
+    {
+        PhysicsSceneRecord* const scene = m_Boxes[first].first;
+        MinMaxAABB all;
+        for (end = first; end < std::min(first + kMostTogether, m_Boxes.size()) && m_Boxes[end].first == scene; ++end)
+            all.Encapsulate(MinMaxAABB(m_Boxes[end].second));
+        if (!FindBodiesIn(*scene->m_Scene, all.ToAABB()).empty())
+            for (size_t i = first; i < end; ++i)
+                scene->WakeBodiesIn(m_Boxes[i].second);
+    }
 }
 
 // --- A step ---

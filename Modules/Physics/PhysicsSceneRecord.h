@@ -8,6 +8,7 @@
 #include "Runtime/Math/AABB.h"
 
 #include <functional>
+#include <utility>
 
 class PhysicsSceneCallbacks;
 class Rigidbody;
@@ -72,6 +73,22 @@ public:
     /// Wakes all that reach into the box. Asked again for a part of it, it needn't look: a thousand bodies that are
     /// built in one place, and moved apart later, would be woken by each.
     void WakeBodiesIn(const AABB& box);
+    /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. For many changes at once: PhysX
+    /// brings its trees up to date before each look at them, which takes longer the more there is in the scene.
+    class LateWaking
+    {
+    public:
+        LateWaking() : m_Outer(std::exchange(s_Current, this)) {}
+        LateWaking(const LateWaking&) = delete;
+        ~LateWaking();
+
+    private:
+        friend PhysicsSceneRecord;
+        static inline LateWaking* s_Current = nullptr;
+
+        LateWaking* const m_Outer;
+        dynamic_array<std::pair<PhysicsSceneRecord*, AABB>> m_Boxes{kMemTempAlloc};
+    };
     void ForgetWokenBox() { m_WokenStep = 0; } ///< when something is put to sleep
 
     /// Of bodies that are shown between two steps. The entry's place is the body's to keep.

@@ -5,6 +5,7 @@
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
@@ -131,6 +132,7 @@ void SyncColliders()
     const uint64_t systems = Bit(s_Systems.colliderScale) | Bit(s_Systems.colliderPose);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
+    const PhysicsSceneRecord::LateWaking wakesOnce;
     for (const TransformChangeRecord& change : changes)
         ForEachComponent<Collider>(GetTransform({change.hierarchy, change.index}).GetGameObject(),
                                    [&](Collider& collider) {

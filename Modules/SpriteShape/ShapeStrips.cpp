@@ -43,6 +43,8 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
         passed = length - (place - tileWidth);
     }
     add(m_Samples[last], m_Heights[last], sprite);
+    if (path.size() > 1)
+        path.back().position = m_Samples[last]; // it may have been left out: the strip would end before the next one
 }
 
 /// Of the part of the sprite that is repeated.
@@ -86,7 +88,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
         return;
 
     Vector2f behind = path.back().position; // where the strip goes on without a seam
-    if (end.mode == ShapeBuildPoint::kContinuous)
+    if (end.mode == ShapeBuildPoint::kContinuous || end.mode == ShapeBuildPoint::kBevel)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
     dynamic_array<EdgeQuad> quads(path.size() - 1, kMemTempJobAlloc);
     ComputeEdgeQuads(path, sprite.size.y, behind, quads);

@@ -211,7 +211,7 @@ void Canvas::AddToManager()
     m_IsBeingDestroyed = false;
     BroadcastHierarchyChanged(); // it hears of it first itself, and finds its parent
     UpdateCanvasRectTransform(true);
-    RefreshWorldToCanvas();
+    m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
     if (m_ParentCanvas)
         m_ParentCanvas->m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
@@ -288,7 +288,7 @@ void Canvas::OnCanvasHierarchyChanged()
     if (!IsAddedToManager())
         return;
     UpdateParentCanvas();
-    RefreshWorldToCanvas();
+    m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
 
 void Canvas::OnParentHierarchyChanged(const TransformAccess* transforms, uint32_t count)
@@ -386,7 +386,7 @@ void Canvas::ChangeListForSorting()
     }
     ForgetDirtyRenderers();
     BroadcastHierarchyChanged();
-    RefreshWorldToCanvas();
+    m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
 
 void Canvas::MarkBoundsDirtyUpwards()
@@ -412,18 +412,6 @@ bool Canvas::HasPlaceInParents() const
         if (!canvas->m_PlaceInParent.IsAttached())
             return false;
     return true;
-}
-
-void Canvas::UpdateWorldToCanvas()
-{
-    m_BatchData.worldToCanvas = GetRootCanvas().GetTransform().GetWorldToLocalMatrix();
-}
-
-/// When it has another root, or may have.
-void Canvas::RefreshWorldToCanvas()
-{
-    UpdateWorldToCanvas();
-    m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
 
 // --- Changed renderers ---

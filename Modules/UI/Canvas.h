@@ -185,8 +185,6 @@ private:
     void ChangeListForSorting();
     void LeaveParentOrManager();
     void MarkBoundsDirtyUpwards();
-    void UpdateWorldToCanvas();
-    void RefreshWorldToCanvas();
     void RefreshSortingLayerValue();
     void ApplyChangedValues();
     void PlaceOnScreen(RectTransform& transform, const Vector2f& size, float scale);

@@ -153,7 +153,6 @@ public:
     void Clear();
     void ClearAndFree();
 
-    Matrix4x4f worldToCanvas = Matrix4x4f::identity;            ///< of the root canvas
     dynamic_array<CanvasRendererHandle*> handles{kMemRenderer}; ///< in the order of the hierarchy; null: gone
     // Of all renderers' meshes
     uint32_t vertexTotal = 0;

@@ -101,13 +101,14 @@ public:
         kDirtyCulling = 0x200,
         kDirtyWhileInactive = 0x400, ///< tell it also while the game object is not active
         kDirtyBatches = 0x800,
-        kDirtyPlace = kDirtyCanvasBox | kDirtyTransform | kDirtyClipping | kDirtyBatches
+        kDirtyPlace = kDirtyCanvasBox | kDirtyTransform | kDirtyBatches
     };
 
     /// Its place among all that the canvas collects for a rebuild. `isPop`: the one behind everything below it.
     void AddHandle(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles);
     /// Writes what has changed into its instructions.
     void SyncDirtyState();
+    Matrix4x4f GetToCanvas() const; ///< to the root canvas, wherever that is
 
     // All renderers that were moved, or changed their order, since the last call.
     static void ProcessTransformChanges();

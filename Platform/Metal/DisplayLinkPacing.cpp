@@ -5,6 +5,8 @@
 #include "Platform/Metal/MetalSurface.h"
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
@@ -66,6 +68,18 @@ void SetDisplayLinkInterval(int32_t interval)
 bool IsPacedByDisplayLink()
 {
     return s_DisplayLinkBlit && s_HasDisplayLink && s_Interval >= 1 && GetActiveMetalSurface();
+}
+
+bool WaitForDisplayLink()
+{
+    if (!IsPacedByDisplayLink())
+        return false;
+    TimeManager& clock = GetTimeManager();
+    clock.NotifyFramePhase(FramePhase::BeforePresent);
+    GetFramesInFlight().Wait();
+    GetFramesInFlight().Signal(); // the frame itself takes it
+    clock.NotifyFramePhase(FramePhase::AfterPresent);
+    return true;
 }
 
 void AddPendingDisplayLinkSignal()

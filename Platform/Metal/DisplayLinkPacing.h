@@ -16,6 +16,9 @@ void SetDisplayLinkInterval(int32_t interval);
 
 /// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
 bool IsPacedByDisplayLink();
+/// Until another frame may begin, which then hears what the user did meanwhile. False when the screen doesn't pace
+/// them.
+bool WaitForDisplayLink();
 /// For one more frame, which the GPU is about to get.
 void AddPendingDisplayLinkSignal();
 /// The GPU is done with one of these frames. Any thread may tell.

@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/ComponentBeingDestroyed.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectManager.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
@@ -153,7 +154,8 @@ void GameObject::TellComponentsOfActivation(bool isActive, DeactivateOperation o
         if (isActive)
         {
             component.SetGameObjectInternal(this);
-            queue.Add(component);
+            if (!ComponentBeingDestroyed::Is(component))
+                queue.Add(component);
         }
         else
         {

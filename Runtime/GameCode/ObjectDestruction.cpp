@@ -6,6 +6,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/BatchDelete.h"
+#include "Runtime/GameCode/ComponentBeingDestroyed.h"
 #include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -331,6 +332,7 @@ static void DestroyComponent(Component& component)
     // Both callbacks may destroy it themselves.
     const int32_t instanceID = component.GetInstanceID();
     const auto isGone = [&] { return Object::FindLoaded(instanceID) != &component; };
+    const ComponentBeingDestroyed scope(component);
 
     if (GameObject* gameObject = component.GetGameObjectPtr(); gameObject && gameObject->IsActive())
         component.Deactivate(kWillDestroyComponentDeactivate);

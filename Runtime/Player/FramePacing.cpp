@@ -100,6 +100,10 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
         WaitForTargetFPS(mode, kTimeToHearUser);
         s_WaitForTargetFPS.EndSample();
     }
+    else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::VSync)
+    {
+        m_HasWaited = true; // for the display
+    }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
     {
         WaitForTargetFPS(mode);

@@ -167,6 +167,8 @@ void AnimationClipPlayable::DeallocateMemory()
 
 void AnimationClipPlayable::CollectAnimationClips(dynamic_array<AnimationClip*>& clips)
 {
+    if (!m_Clip) // it may only have been unloaded
+        SetClipAndWatch(PPtr<AnimationClip>(m_ClipReference.GetInstanceID()));
     if (m_Clip)
         clips.push_back(m_Clip);
     AnimationPlayable::CollectAnimationClips(clips);

@@ -93,6 +93,8 @@ void AnimatorControllerPlayable::Rebuild()
 {
     TearDown();
     m_IsOutdated = false;
+    if (!m_Controller) // it may only have been unloaded
+        WatchController(PPtr<RuntimeAnimatorController>(m_ControllerReference.GetInstanceID()));
     InvalidateBindings();
     if (m_Controller)
     {

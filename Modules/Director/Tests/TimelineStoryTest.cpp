@@ -8,7 +8,9 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/TemporaryFolder.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -21,7 +23,7 @@ constexpr double kLength = 5;
 /// One clip of a track. It overlaps its neighbours, and fades over to them meanwhile.
 struct Scene
 {
-    AnimationClip* clip;
+    PPtr<AnimationClip> clip; ///< stored
     double start, end;
     double clipIn; ///< where the clip begins
     double speed;
@@ -31,13 +33,14 @@ struct Scene
 class Film
 {
 public:
-    explicit Film(ToldStory& story);
+    Film(ToldStory& story, const TemporaryFolder& folder);
     ~Film();
 
     /// Below the playable that the asset has made.
     void Build(Playable& root) const;
     /// Clips follow the time of all.
     void PrepareFrame(Playable& root) const;
+    void UnloadClip(int choice) const { UnloadAsset(m_Scenes[choice % kTrackCount][choice % kSceneCount].clip); }
 
     MonoBehaviour* asset;
     GameObject* tracks[kTrackCount]; ///< whatever it is: outputs refer to it
@@ -47,11 +50,14 @@ private:
     Scene m_Scenes[kTrackCount][kSceneCount];
 };
 
-Film::Film(ToldStory& story)
+Film::Film(ToldStory& story, const TemporaryFolder& folder)
     : asset(static_cast<MonoBehaviour*>(
           GetCachedPtrFromScriptingWrapper(TestScripts::RunScript("Game.PlayableCalls", "MakeFilm"))))
 {
     s_Shown = this;
+    static int s_Count;
+    const std::string fileName = "film " + std::to_string(++s_Count);
+    GameData::SerializedFile file;
     for (int i = 0; i < kTrackCount; ++i)
     {
         tracks[i] = &GameObjectSystem::MakeGameObject("track", Vector3f::kZero);
@@ -63,11 +69,18 @@ Film::Film(ToldStory& story)
             auto* clip = CreateEngineObject<AnimationClip>();
             AddStoryCurves(*clip, story, true);
             clip->GenerateMuscleClip();
-            scene = {clip, start, end, 0.19 * story.Pick(3), story.Pick({1.0, 1.0, 0.5, 2.0})};
+            file.Add(TakeStored(*clip));
+            DestroyObjectImmediate(clip);
+            scene = {{}, start, end, 0.19 * story.Pick(3), story.Pick({1.0, 1.0, 0.5, 2.0})};
             story.Tell("track %d: a clip from %g to %g, begins at %g, speed %g", i, start, end, scene.clipIn,
                        scene.speed);
         }
     }
+    folder.Write(fileName, file.Bytes());
+    int32_t id = 0;
+    for (auto& track : m_Scenes)
+        for (Scene& scene : track)
+            scene.clip = GetStoredAsset<AnimationClip>(fileName.c_str(), ++id);
 }
 
 Film::~Film()
@@ -257,6 +270,13 @@ const Change kChanges[] = {
      },
      true},
     {"rebuild", [](const Stage& stage, int) { stage.director.RebuildGraph(&Stage::exception); }},
+    {"unload clip",
+     [](const Stage& stage, int choice)
+     {
+         const bool wasShown = stage.director.GetGraphHandle().IsValid();
+         Film::s_Shown->UnloadClip(choice);
+         EXPECT_EQ(stage.director.GetGraphHandle().IsValid(), wasShown);
+     }},
 };
 
 struct TimelineStoryTest : testing::Test, AnimatorSystem
@@ -304,11 +324,11 @@ struct TimelineStoryTest : testing::Test, AnimatorSystem
 TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
 {
     TellStories({.count = 200, .length = 20},
-                [](ToldStory& story) -> std::string
+                [this](ToldStory& story) -> std::string
                 {
                     if (!story.NextStep())
                         return "";
-                    const Film film(story);
+                    const Film film(story, folder);
                     const Stage stage(film);
                     int bindings[kTrackCount];
                     const auto bind = [&](int track, int figure)
@@ -360,11 +380,11 @@ TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
 TEST_F(TimelineStoryTest, FiguresGoOnWithTheirOwnLives)
 {
     TellStories({.count = 200, .length = 15},
-                [](ToldStory& story) -> std::string
+                [this](ToldStory& story) -> std::string
                 {
                     if (!story.NextStep())
                         return "";
-                    const Film film(story);
+                    const Film film(story, folder);
                     const Life life(story);
                     const Stage stage(film);
                     const StoryFigure calm;

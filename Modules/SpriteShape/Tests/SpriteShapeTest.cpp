@@ -209,6 +209,47 @@ TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
 }
 
+/// Else there is a gap before the next one.
+TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
+{
+    for (float length = 0.5F; length < 1.5F; length += 0.003F)
+    {
+        const ShapeBuildPoint line[] = {At(0, 0), At(length, 0)};
+        SpriteShapeBuilder builder({}, line, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        float end = 0;
+        for (uint32_t i = 0; i < mesh.vertices.GetVertexCount(); ++i)
+            end = std::max(end, positions[i].x);
+        EXPECT_NEAR(end, length, 1e-5F);
+    }
+}
+
+TEST_F(SpriteShapeTest, BevelsLeaveNoGapsInTheStrip)
+{
+    SpriteShapeBuildSettings bevelled = m_Closed;
+    bevelled.hasFill = false;
+    bevelled.bevelAngleLimit = 120;
+    bevelled.bevelFraction = 0.2F;
+    const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
+    SpriteShapeBuilder builder(bevelled, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
+    builder.Build();
+    SpriteRenderData data;
+    SharedMeshData& mesh = data.UnshareMeshData();
+    builder.WriteMesh(mesh);
+    const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+    const uint32_t count = mesh.vertices.GetVertexCount();
+    for (uint32_t quad = 0; quad < count; quad += 4)
+        for (const uint32_t row : {0, 2})
+        {
+            const Vector3f gap = positions[quad + row + 1] - positions[(quad + 4) % count + row];
+            EXPECT_LT(std::hypot(gap.x, gap.y), 1e-4F) << quad;
+        }
+}
+
 /// What scripts may ask for ends, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {

@@ -48,6 +48,11 @@ void CanvasRenderer::SyncDirtyState()
     if (!m_Push.IsAttached() || m_Push.isHidden || m_DirtyFlags == 0 ||
         (!isActive && !(m_DirtyFlags & kDirtyWhileInactive)))
         return;
+    if (m_DirtyFlags == kDirtyPlace && m_Push.instruction.toCanvas == GetToCanvas())
+    {
+        m_DirtyFlags = 0; // the whole canvas has moved
+        return;
+    }
     CanvasBatchData& data = *m_Push.batchData;
     constexpr uint32_t kAlwaysSeen = kDirtyLocalBox | kDirtyMaterials | kDirtyGeometry | kDirtyColor |
                                      kDirtyInheritedAlpha | kDirtyInstruction | kDirtyCulling | kDirtyBatches;
@@ -62,13 +67,26 @@ void CanvasRenderer::SyncDirtyState()
     ReportObjectChanged(this);
 }
 
+/// The canvas's own place plays no part, so that this stays the same to the last bit while it moves.
+Matrix4x4f CanvasRenderer::GetToCanvas() const
+{
+    const Transform* const root = &m_Canvas->GetRootCanvas().GetTransform();
+    Matrix4x4f toCanvas = Matrix4x4f::identity;
+    for (const Transform* level = GetGameObject().GetTransform(); level && level != root; level = level->GetParent())
+    {
+        Matrix4x4f toParent;
+        toParent.SetTRS(level->GetLocalPosition(), level->GetLocalRotation(), level->GetLocalScale());
+        toCanvas = toParent * toCanvas;
+    }
+    return toCanvas;
+}
+
 void CanvasRenderer::SyncInstruction(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials)
 {
     if (m_DirtyFlags & kDirtyTransform)
     {
         const ProfilerMarker::AutoSample sample(s_SyncTransform);
-        instruction.toCanvas =
-            m_Push.batchData->worldToCanvas * GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+        instruction.toCanvas = GetToCanvas();
     }
     if (m_DirtyFlags & kDirtyCulling)
     {

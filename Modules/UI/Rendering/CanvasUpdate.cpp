@@ -30,12 +30,7 @@ void Canvas::ProcessChanges()
     RectTransform::UpdateChangedRectTransforms();
     CanvasRenderer::ProcessTransformChanges();
     CanvasRenderer::ProcessSiblingOrderChanges();
-    ForEachChangedCanvas(s_TransformSystem,
-                         [](Canvas& canvas)
-                         {
-                             canvas.UpdateWorldToCanvas(); // its renderers have moved, too, and tell where they are
-                             canvas.m_BatchData.Mark(CanvasBatchData::kRebatch);
-                         });
+    ForEachChangedCanvas(s_TransformSystem, [](Canvas& canvas) { canvas.MarkBoundsDirtyUpwards(); });
     ForEachChangedCanvas(s_SiblingSystem,
                          [](const Canvas& canvas)
                          {

@@ -166,6 +166,19 @@ TEST_F(CanvasTest, FitsTheScreenOrItsCamera)
     EXPECT_EQ(canvas.GetRenderMode(), Canvas::kScreenSpaceOverlay);
 }
 
+TEST_F(CanvasTest, ThingsStayInPlaceOnACanvasThatMoves)
+{
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kWorldSpace);
+    const auto& image = *Make("image", {"RectTransform", "CanvasRenderer"}, &canvas).GetComponent<CanvasRenderer>();
+    image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(0.1F, 0.2F, 0));
+    const Matrix4x4f place = image.GetToCanvas();
+    canvas.GetRectTransform()->SetPosition(Vector3f(1000.1F, -70.7F, 0.3F));
+    EXPECT_EQ(image.GetToCanvas(), place); // to the last bit: or else all is batched anew
+    image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(0.1F, 0.3F, 0));
+    EXPECT_NE(image.GetToCanvas(), place);
+}
+
 TEST_F(CanvasTest, RenderersKeepWhatScriptsGiveThem)
 {
     CanvasRenderer& renderer = *Make("image", {"RectTransform", "CanvasRenderer"}).GetComponent<CanvasRenderer>();

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Screens/HDROutputSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeSystemInformation.h"
@@ -233,5 +234,19 @@ TEST_F(FramePacingTest, FramesDoNotPileUpWhenTheCardIsSlow)
         EXPECT_LE(GetCurrentFrame().value - GetCompletedFrame().value, kMaxMetalFramesInFlight);
         OnDisplayRefresh(); // within a frame, too
         MetalView::DrawFrame({});
+    }
+}
+
+TEST_F(FramePacingTest, TheUserIsHeardBehindTheWaitForTheScreen)
+{
+    SetManagerPtrInContext(kTimeManager, MakeObject<TimeManager>());
+    quality.SetVSyncCount(1);
+    const MetalView view({64, 32});
+    for (uint32_t frame = 0; frame < 2 * kMaxMetalFramesInFlight; ++frame)
+    {
+        metal.device.GetLastPresentationTime();
+        MetalView::DrawFrame({});
+        EXPECT_TRUE(WaitForDisplayLink());
+        EXPECT_GT(GetFramesInFlight().GetCount(), 0U) << "the next frame begins at once";
     }
 }

@@ -3,6 +3,7 @@
 #include "Host/Bundle.h"
 #include "Host/Paths.h"
 #include "Host/Preferences.h"
+#include "Platform/Metal/DisplayLinkPacing.h"
 #include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/InputSystemProvider.h"
 #include "Platform/macOS/Player/StartPlayer.h"
@@ -173,7 +174,8 @@ void PlayerAppDelegate::RunFrame()
     screenManager.UpdateCursorLock();
     screenManager.KeepLockedCursorInMiddle();
     screenManager.GetMainView()->UpdateInputMethods();
-    GetTimeManager().NotifyFramePhase(FramePhase::LoopEnd);
+    if (GetFramePacingMode() != FramePacingMode::VSync || WaitForDisplayLink())
+        GetTimeManager().NotifyFramePhase(FramePhase::LoopEnd);
 }
 
 // --- What the user does ---

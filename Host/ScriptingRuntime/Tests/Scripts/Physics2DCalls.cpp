@@ -39,6 +39,19 @@ struct Bumper2D : MonoBehaviour
 };
 const auto s_Bumper2D = Class<Bumper2D, MonoBehaviour>("Game.Bumper2D");
 
+/// Begins anew whenever somebody leaves.
+struct Restarter2D : MonoBehaviour
+{
+    void OnTriggerExit2D(Collider2D*)
+    {
+        GetGameObject()->SetActive(false);
+        GetGameObject()->SetActive(true);
+        ++count;
+    }
+    static inline int count;
+};
+const auto s_Restarter2D = Class<Restarter2D, MonoBehaviour>("Game.Restarter2D");
+
 template <class T>
 T* Make(const char* name, const Vector2& position)
 {
@@ -167,6 +180,19 @@ void CheckCoins()
     auto* bumper = player->GetGameObject()->AddComponent<Bumper2D>();
     Simulate(50);
     Expect(bumper->heard == "into coin out of coin ");
+
+    auto* zone = Make<BoxCollider2D>("zone", {50, 50});
+    zone->SetTrigger(true);
+    zone->GetGameObject()->AddComponent<Restarter2D>();
+    auto* visitor = Make<CircleCollider2D>("visitor", {50, 50});
+    visitor->GetGameObject()->AddComponent<Rigidbody2D>();
+    Simulate(1);
+    Object::DestroyImmediate(zone);
+    Expect(Restarter2D::count == 1);
+    auto* next = Make<CircleCollider2D>("next", {50, 50});
+    next->GetGameObject()->AddComponent<Rigidbody2D>();
+    Simulate(1);
+    Expect(Physics2D::OverlapCircleAll({50, 50}, 0.5F)->Length() == 2); // the zone is gone
 }
 
 /// What sleeps on a floor falls when a script takes its shapes away, or puts them elsewhere.

@@ -305,7 +305,7 @@ TEST_F(AnimatorTest, BeginsAnewWheneverWhatItPlaysIsUnloaded)
         std::vector<int32_t> unloaded;
     } cases[] = {{"controller", [&] { play(kController); }, {kWave, kController, kWave}},
                  {"overrides", [&] { play(kOverrides); }, {kWaveHigher, kController, kWaveHigher, kOverrides}},
-                 {"graph", [&] { play(0), playInGraph(kController); }, {kWave}}};
+                 {"graph", [&] { play(0), playInGraph(kController); }, {kWave, kController, kWave}}};
     for (const auto& [name, play, unloaded] : cases)
     {
         play();
@@ -319,6 +319,13 @@ TEST_F(AnimatorTest, BeginsAnewWheneverWhatItPlaysIsUnloaded)
                 EXPECT_THAT(GetWay(3), Are({0.2F, 0.4F, 0.6F}));
             }
     }
+
+    graph.Destroy();
+    PlayableGraph& clips = MakeGraph();
+    MakeOutput(MakePlayable(clips, *GetStoredAsset<AnimationClip>("person", kWave)));
+    EXPECT_THAT(GetWay(2), Are({0.2F, 0.4F}));
+    UnloadAsset(GetStoredAsset("person", kWave));
+    EXPECT_THAT(GetWay(2), Are({0.6F, 0.8F})) << "its graph goes on";
 }
 
 TEST_F(AnimatorTest, PlaysAController)

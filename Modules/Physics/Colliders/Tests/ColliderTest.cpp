@@ -230,6 +230,29 @@ TEST_F(ColliderTest, SleepersFeelTheGroundThatScriptsBuild)
     EXPECT_FALSE(body.IsSleeping());
 }
 
+TEST_F(ColliderTest, SleepersFeelWhenManyBoardsMoveAtOnce)
+{
+    std::vector<Transform*> boards;
+    std::vector<Rigidbody*> bodies;
+    for (const float x : {0.0f, 5.0f, 10.0f})
+    {
+        GameObject& board = MakeGameObject("Board", {x, 0, 0});
+        Add<BoxCollider>(board);
+        boards.push_back(board.GetTransform());
+        GameObject& crate = MakeGameObject("Crate", {x, 1, 0});
+        Add<BoxCollider>(crate);
+        bodies.push_back(&Add<Rigidbody>(crate));
+    }
+    Step(100);
+    for (const Rigidbody* body : bodies)
+        ASSERT_TRUE(body->IsSleeping());
+    for (Transform* board : boards)
+        board->SetPosition(board->GetPosition() - Vector3f(0, 0.01f, 0));
+    SyncTransforms();
+    for (const Rigidbody* body : bodies)
+        EXPECT_FALSE(body->IsSleeping());
+}
+
 TEST_F(ColliderTest, WhoseContactsMayBeModifiedRunsOnAsBefore)
 {
     Mesh& valley = *Mesh::Create(); // a floor, and a steep slope behind it
