@@ -436,6 +436,55 @@ TEST_F(VFXMeshesTest, HaveTheirPlaceWhateverTheMaterialAllows)
     EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
 }
 
+TEST_F(VFXMeshesTest, EachEffectShowsItsOwn)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), GameData::OrthographicCamera(8));
+    LoadScene(scene);
+    Material& instanced =
+        *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/LanternMeshes.shader"), 0);
+    instanced.SetEnableInstancingVariants(true);
+    ParticleEffect stored(0);
+    stored.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
+                       ParticleEffect::Refer(instanced));
+    stored.AddBuffer("deadList", 64);
+    stored.AddBuffer("deadListCount", 1);
+    stored.GetParticles()["flags"] = kVFXReadsEventAttributes | kVFXParticlesDie;
+    const int mesh = stored.Add(kVFXValueMesh, "m_NamedObject", ParticleEffect::Refer(square));
+    GameData::Field& output = stored.GetParticles()["tasks"][2];
+    output["type"] = int(kVFXTaskMeshOutput);
+    StoredEffect::Map(output["params"], "mesh", mesh);
+    StoredEffect::Map(output["params"], "subMeshMask", 0);
+    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Mesh", mesh);
+
+    VisualEffectAsset& asset = MakeAsset(stored.stored);
+    VisualEffect *const squares = &MakeEffect(asset), *const nothing = &MakeEffect(asset),
+                        *const triangles = &MakeEffect(asset);
+    nothing->GetGameObject().GetComponent<Transform>()->SetLocalPosition(Vector3f(0, 8, 0));
+    triangles->GetGameObject().GetComponent<Transform>()->SetLocalPosition(Vector3f(8, 0, 0));
+    const auto show = [](VisualEffect& effect, int32_t id)
+    {
+        const uint32_t row = effect.GetExposedValues().FindIndex(FastPropertyName("Mesh"));
+        effect.GetValueStore().SetObject(effect.GetExposedValues().rows[row].valueIndex, id);
+    };
+    const Mesh& triangle =
+        MakeMesh({.name = "Triangle",
+                  .vertices = {{.position = {0, 0, 0}}, {.position = {0, 1, 0}}, {.position = {1, 0, 0}}},
+                  .subMeshes = {{0, 1, 2}}});
+    show(*nothing, 0);
+    show(*triangles, triangle.GetInstanceID());
+    Frame(0);
+    for (VisualEffect* effect : {squares, nothing, triangles})
+        AskForMore(*effect, 64);
+    Frame(0);
+    RenderFrame();
+    const auto isLit = [&](int x, int y) { return window.GetPixel(x, y)[0] == 255; };
+    // The lower left and the upper right corner of a lantern, which is 4 pixels large
+    EXPECT_TRUE(isLit(8, 8) && isLit(11, 11));
+    EXPECT_TRUE(isLit(40, 8) && !isLit(43, 11));
+    EXPECT_FALSE(isLit(8, 40));
+}
+
 struct VFXEyesTest : VFXMeshesTest, VRPlayer
 {
     VFXEyesTest() : VRPlayer({"MockHMD"}) { AddEngineShader("BlitTexArraySlice"); }
