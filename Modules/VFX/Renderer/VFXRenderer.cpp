@@ -214,8 +214,8 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
         node.capabilities = RenderNode::kCanBeInstanced;
         // Only with effects of the same one, which show the same meshes
         node.geometryFlags = uint32_t(reinterpret_cast<uintptr_t>(batch));
-        for (size_t i = 0; i < m_Entries.size(); ++i)
-            node.geometryFlags = node.geometryFlags * 31 + (records[i].data ? records[i].data->meshKey + 1 : 0);
+        for (size_t i = 0; i < m_DrawnEntries.size(); ++i) // whatever else of them sleeps
+            node.geometryFlags += (records[i].data ? records[i].data->meshKey : 1) * (2 * m_DrawnEntries[i] + 1);
     }
     return index;
 }
