@@ -6,6 +6,7 @@
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -72,7 +73,7 @@ bool IsPacedByDisplayLink()
 
 bool WaitForDisplayLink()
 {
-    if (!IsPacedByDisplayLink())
+    if (!IsPacedByDisplayLink() || !WillCurrentFrameRender())
         return false;
     TimeManager& clock = GetTimeManager();
     clock.NotifyFramePhase(FramePhase::BeforePresent);

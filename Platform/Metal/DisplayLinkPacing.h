@@ -17,7 +17,7 @@ void SetDisplayLinkInterval(int32_t interval);
 /// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
 bool IsPacedByDisplayLink();
 /// Until another frame may begin, which then hears what the user did meanwhile. False when the screen doesn't pace
-/// them.
+/// them, or hasn't got this one: it keeps time by itself.
 bool WaitForDisplayLink();
 /// For one more frame, which the GPU is about to get.
 void AddPendingDisplayLinkSignal();

@@ -362,7 +362,7 @@ void Animation::UpdateAnimation(double globalTime, bool poseMayWait)
 bool Animation::HasStateToSample() const
 {
     return std::any_of(m_States.begin(), m_States.end(),
-                       [](const auto& state) { return state->GetClip() && state->Counts(); });
+                       [](const auto& state) { return state->GetClipToPlay() && state->Counts(); });
 }
 
 void Animation::Sample()

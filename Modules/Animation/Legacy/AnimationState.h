@@ -51,6 +51,8 @@ public:
     void SetName(const core::string& name) { m_Name = name; }
     /// Null once it has been destroyed. One that was only unloaded is loaded again.
     AnimationClip* GetClip();
+    /// As above, but what was unloaded while nobody plays it stays so.
+    AnimationClip* GetClipToPlay() { return m_IsEnabled ? GetClip() : m_Clip; }
     float GetLength() const { return m_StopTimeOfClip; }
     const AnimationState* GetOriginal() const { return m_Original; } ///< of a copy
     const core::string& GetOriginalName() const { return m_OriginalName; }

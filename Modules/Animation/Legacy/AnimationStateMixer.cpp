@@ -169,7 +169,7 @@ void AnimationStateMixer::Bind(const AnimationStateList& states, Transform& root
     Unbind();
     Keys keys;
     for (const auto& state : states)
-        if (const AnimationClip* clip = state->GetClip())
+        if (const AnimationClip* clip = state->GetClipToPlay())
             Keys::ForEachCurve(*clip, [&](const auto& curve, const Keys::Key& key) { keys.Add(curve, key); });
 
     m_Curves = std::make_unique<BoundCurves>();
@@ -199,7 +199,7 @@ void AnimationStateMixer::Bind(const AnimationStateList& states, Transform& root
         std::get<0>(played).assign(keys.GetKeys<Quaternionf>().size(), {});
         std::get<1>(played).assign(keys.GetKeys<Vector3f>().size(), {});
         std::get<2>(played).assign(keys.GetKeys<float>().size(), {});
-        const AnimationClip* clip = state->GetClip();
+        const AnimationClip* clip = state->GetClipToPlay();
         if (!clip)
             continue;
         const AnimationState& owner = state->GetOriginal() ? *state->GetOriginal() : *state;

@@ -43,6 +43,7 @@ struct VFXDrawData
     virtual ~VFXDrawData() = default;
 
     uint32_t batchCapacity = kVFXNoIndex; ///< effects for which the batch has room, if it matters
+    uint32_t meshKey = 0;                 ///< effects with different ones aren't drawn together
 };
 
 /// One output in one frame. Nothing is drawn without data, or without a function.

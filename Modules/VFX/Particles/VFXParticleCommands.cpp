@@ -283,9 +283,10 @@ void VFXParticleSystemBatchData::CopyDrawCount(const Task& task)
 
 void VFXParticleSystemBatchData::ApplyOutputValues(const Task& task)
 {
+    const uint32_t index = m_Info.GetFirstOutput() + task.index;
     if (Material* material = m_OutputMaterials[task.index])
-        PrepareTaskMaterial(*m_Effect, *material, m_Info.desc.tasks[m_Info.GetFirstOutput() + task.index],
-                            GetVFXManager()->GetCurrentCamera() != nullptr);
+        PrepareTaskMaterial(*m_Effect, *material, m_Info.desc.tasks[index],
+                            GetVFXManager()->GetCurrentCamera() != nullptr, m_Info.splitValues[index]);
 }
 
 void VFXParticleSystemBatchData::ReadCounts(const Task&)

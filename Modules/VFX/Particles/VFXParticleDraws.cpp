@@ -63,6 +63,7 @@ struct VFXMeshDrawData final : VFXParticleDrawData
 {
     explicit VFXMeshDrawData(const VFXOutputMesh& output) : subMeshMask(output.subMeshMask)
     {
+        meshKey = uint32_t(output.mesh->GetInstanceID()) * 31 + output.subMeshMask;
         canBeDrawn = output.mesh->GetDrawData(mesh);
         if (canBeDrawn)
             mesh.AddRef();

@@ -212,7 +212,10 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
     {
         node.drawBatch = &DrawNodes;
         node.capabilities = RenderNode::kCanBeInstanced;
-        node.geometryFlags = uint32_t(reinterpret_cast<uintptr_t>(batch)); // only with effects of the same one
+        // Only with effects of the same one, which show the same meshes
+        node.geometryFlags = uint32_t(reinterpret_cast<uintptr_t>(batch));
+        for (size_t i = 0; i < m_DrawnEntries.size(); ++i) // whatever else of them sleeps
+            node.geometryFlags += (records[i].data ? records[i].data->meshKey : 1) * (2 * m_DrawnEntries[i] + 1);
     }
     return index;
 }

@@ -91,10 +91,16 @@ void FillTaskProperties(VisualEffect& effect, ShaderPropertySheet& properties, c
     properties.SetTexture(s_BakedTexture, SkipDefaultTexture(batch.GetBakeTexture()));
 }
 
-void PrepareTaskMaterial(VisualEffect& effect, Material& material, const VFXTaskDesc& task, bool perCamera)
+void PrepareTaskMaterial(VisualEffect& effect, Material& material, const VFXTaskDesc& task, bool perCamera,
+                         std::span<const VFXMapping> ownValues)
 {
     material.GetProperties(); // has them built
     SharedMaterialData& data = material.GetWritableSharedData();
     FillTaskProperties(effect, *data.properties, task, perCamera);
+    // Effects that have no texture would show this one's.
+    const dynamic_array<Expression>& expressions = effect.GetAssetData()->GetExpressions().expressions;
+    for (const VFXMapping& value : ownValues)
+        if (IsTextureValueType(GetExpressionValueType(expressions[value.index])))
+            data.properties->SetTexture(value.name, nullptr);
     data.needsUpdate = true;
 }

@@ -4,14 +4,15 @@
 #include "Platform/Metal/MetalFrames.h"
 #include "Platform/Metal/MetalSurface.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
-#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Screens/HDROutputSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeSystemInformation.h"
+#include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/MetalDevice.h"
-#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <gmock/gmock.h>
 
@@ -56,7 +57,7 @@ public:
     HDROutputSettings output;
 };
 
-struct DisplaySurfaceTest : testing::Test, ObjectSystem
+struct DisplaySurfaceTest : testing::Test, GameObjectSystem
 {
     explicit DisplaySurfaceTest(Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice())
         : metal(std::move(card))
@@ -239,7 +240,6 @@ TEST_F(FramePacingTest, FramesDoNotPileUpWhenTheCardIsSlow)
 
 TEST_F(FramePacingTest, TheUserIsHeardBehindTheWaitForTheScreen)
 {
-    SetManagerPtrInContext(kTimeManager, MakeObject<TimeManager>());
     quality.SetVSyncCount(1);
     const MetalView view({64, 32});
     for (uint32_t frame = 0; frame < 2 * kMaxMetalFramesInFlight; ++frame)
@@ -249,4 +249,14 @@ TEST_F(FramePacingTest, TheUserIsHeardBehindTheWaitForTheScreen)
         EXPECT_TRUE(WaitForDisplayLink());
         EXPECT_GT(GetFramesInFlight().GetCount(), 0U) << "the next frame begins at once";
     }
+
+    const TestScripts scripts;
+    for (const auto& [method, isDrawn] : {std::pair("DrawEachThirdFrame", false), std::pair("DrawEachFrame", true)})
+    {
+        TestScripts::RunScript("Game.PlayerLoopCalls", method);
+        BeginPlayerLoopFrame();
+        PlayerLoop();
+        EXPECT_EQ(WaitForDisplayLink(), isDrawn) << "frames that aren't drawn keep the pace by themselves";
+    }
+    ShutdownPlayerLoop();
 }

@@ -103,6 +103,18 @@ TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
     }
 }
 
+/// By rounding, the middle of this one is some millionths of a texel wide.
+TEST_F(SpritePicturesTest, WhatLiesBetweenBordersThatMeetIsOfOneColor)
+{
+    Texture2D& page = AddTexture(5, "rrrrg");
+    Sprite& sprite = AddSprite({.texture = &page, .rect = Rectf(0, 0, 5, 1), .border = Vector4f(4, 0, 1, 0)});
+    SpriteRenderer& renderer = Show(sprite, {0, 0});
+    renderer.SetDrawMode(kSpriteDrawSliced);
+    renderer.SetSize({4, 3});
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(50, 75), window.GetPixel(150, 75));
+}
+
 /// Red: seen from its front. Green: its picture goes up. Blue: its normal is upright.
 TEST_F(SpritePicturesTest, LampsShineOnTheSameSideHoweverAFigureIsTurned)
 {

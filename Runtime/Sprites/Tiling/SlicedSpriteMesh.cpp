@@ -51,6 +51,13 @@ private:
     uint32_t m_Vertex = 0;
 };
 
+/// Where borders meet, rounding may leave a part of no width between them: it mustn't turn over.
+Vector2f LimitInset(const Vector2f& inset, const Vector2f& size)
+{
+    const auto limit = [](float inset, float size) { return std::abs(size) > 2 * std::abs(inset) ? inset : size / 2; };
+    return {limit(inset.x, size.x), limit(inset.y, size.y)};
+}
+
 void FillMesh(void* userData)
 {
     const ProfilerMarker::AutoSample sample(s_FillMesh);
@@ -63,8 +70,10 @@ void FillMesh(void* userData)
         const Rectf& source = slice.source;
         const SpriteTiles columns(source.width, slice.destination.width, job->rule);
         const SpriteTiles rows(source.height, slice.destination.height, job->rule);
-        const Vector2f minUV = getUV(source.x, source.y) + job->uvInset;
-        const Vector2f maxUV = getUV(source.GetRight(), source.GetBottom()) - job->uvInset;
+        Vector2f minUV = getUV(source.x, source.y), maxUV = getUV(source.GetRight(), source.GetBottom());
+        const Vector2f inset = LimitInset(job->uvInset, maxUV - minUV);
+        minUV += inset;
+        maxUV -= inset;
         const Vector2f tileSize(columns.length, rows.length);
         for (float y = 0; y < rows.GetCount(); ++y)
             for (float x = 0; x < columns.GetCount(); ++x)

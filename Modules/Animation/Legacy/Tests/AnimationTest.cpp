@@ -106,18 +106,27 @@ TEST_F(AnimationTest, ClipsGoWithTheLastWhoPlaysThem)
 
 TEST_F(AnimationTest, GoesOnWhenItsClipsAreUnloaded)
 {
-    GameData::SerializedFile file;
-    file.Add(TakeStored(MakeClip("wave", "", "m_LocalPosition.x", 0, 8)));
-    folder.Write("wave", file.Bytes());
-    puppet.AddClip(*GetStoredAsset<AnimationClip>("wave"), "wave");
+    for (const char* name : {"wave", "rest"})
+    {
+        GameData::SerializedFile file;
+        file.Add(TakeStored(MakeClip(name, "", "m_LocalPosition.x", 0, 8)));
+        folder.Write(name, file.Bytes());
+        puppet.AddClip(*GetStoredAsset<AnimationClip>(name), name);
+    }
     puppet.SetClip(GetStoredAsset<AnimationClip>("wave"));
     puppet.Play("wave", kStopSameLayer);
+    const int32_t restID = GetStoredAsset("rest")->GetInstanceID();
+    UnloadAsset(GetStoredAsset("rest"));
     for (const float expected : {1, 2, 3})
     {
         UnloadAsset(GetStoredAsset("wave"));
         Advance(0.125F);
         EXPECT_EQ(root.GetTransform()->GetLocalPosition().x, expected);
     }
+    EXPECT_FALSE(Object::FindLoaded(restID)) << "nobody plays it";
+    puppet.Play("rest", kStopSameLayer);
+    Advance(0.125F);
+    EXPECT_TRUE(Object::FindLoaded(restID));
     puppet.Stop();
     UnloadAsset(GetStoredAsset("wave"));
     EXPECT_TRUE(puppet.PlayDefaultAnimation(kStopSameLayer));

@@ -489,7 +489,6 @@ TEST_F(ArticulationTest, RefusesWhatIsNoNumber)
     ExpectNear(GetTransform(arm).GetPosition(), {1, 0, 0});
 }
 
-/// Such a one took whatever it touched along to nowhere.
 /// While it touches another one: the solver has no place for two that can't move.
 TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
 {
@@ -515,6 +514,7 @@ TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
     }
 }
 
+/// Such a one took whatever it touched along to nowhere.
 TEST_F(ArticulationTest, NeedlesMayBeImmense)
 {
     ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);

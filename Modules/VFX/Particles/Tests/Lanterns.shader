@@ -2,6 +2,7 @@
 #pragma shader Lanterns
 #pragma property _InstanceIndex float 0
 #pragma property _Culling float 0
+#pragma property _Picture texture white
 #pragma pass
 #pragma state culling [_Culling]
 #pragma keywords _ INSTANCING_ON
@@ -41,9 +42,10 @@ void main()
     gl_Position = quarn_MatrixVP * TO_WORLD * vec4(lantern.xyz + vec3(corner, 0), 1);
 }
 #pragma fragment
+uniform sampler2D _Picture;
 in vec4 light;
 out vec4 color;
 void main()
 {
-    color = light;
+    color = light * texture(_Picture, vec2(0));
 }

@@ -9,12 +9,14 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 
 #include <random>
@@ -154,6 +156,35 @@ TEST_F(VFXParticleSystemTest, MirroredEffectsShowTheirFronts)
             DestroyObjectImmediate(&effect->GetGameObject());
     }
     EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
+TEST_F(VFXParticleSystemTest, EffectsWithoutPictureDontShowThatOfOthers)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), GameData::OrthographicCamera(8));
+    LoadScene(scene);
+    ParticleEffect stored = MakeLanterns();
+    const int picture = stored.AddExpression(kVFXValueTexture2D);
+    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Picture", picture);
+    stored.GetParticles()["instanceSplitDescs"].Append()["values"] = std::vector<uint32_t>{uint32_t(picture)};
+    GameData::Field& output = stored.GetParticles()["tasks"][2];
+    StoredEffect::Map(output["values"], "_Picture", picture);
+    output["instanceSplitIndex"] = 1;
+
+    VisualEffectAsset& asset = MakeAsset(stored.stored);
+    VisualEffect *const plain = &MakeEffect(asset), *const black = &MakeEffect(asset);
+    black->GetGameObject().GetComponent<Transform>()->SetLocalPosition(Vector3f(8, 0, 0));
+    const Texture2D& texture = MakeTexture({.name = "Black", .width = 1, .height = 1, .pixels = {"\0\0\0\xFF", 4}});
+    const uint32_t row = black->GetExposedValues().FindIndex(FastPropertyName("Picture"));
+    black->GetValueStore().SetObject(black->GetExposedValues().rows[row].valueIndex, texture.GetInstanceID());
+    Frame(0);
+    for (VisualEffect* effect : {plain, black})
+        AskForMore(*effect, 64);
+    Frame(0);
+    RenderFrame();
+    constexpr int kGreen = 1, kLastColumn = 29, kMiddle = 17;
+    EXPECT_GT(window.GetPixel(kLastColumn, kMiddle)[kGreen], 200);
+    EXPECT_EQ(window.GetPixel(kLastColumn + 32, kMiddle)[kGreen], 0);
 }
 
 TEST_F(VFXParticleSystemTest, TellsEffectsApartByTheMeshesThatTheyRead)
@@ -403,6 +434,55 @@ TEST_F(VFXMeshesTest, HaveTheirPlaceWhateverTheMaterialAllows)
         DestroyObjectImmediate(&effect.GetGameObject());
     }
     EXPECT_TRUE(pictures[0].LooksLike(pictures[1]));
+}
+
+TEST_F(VFXMeshesTest, EachEffectShowsItsOwn)
+{
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), GameData::OrthographicCamera(8));
+    LoadScene(scene);
+    Material& instanced =
+        *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/LanternMeshes.shader"), 0);
+    instanced.SetEnableInstancingVariants(true);
+    ParticleEffect stored(0);
+    stored.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
+                       ParticleEffect::Refer(instanced));
+    stored.AddBuffer("deadList", 64);
+    stored.AddBuffer("deadListCount", 1);
+    stored.GetParticles()["flags"] = kVFXReadsEventAttributes | kVFXParticlesDie;
+    const int mesh = stored.Add(kVFXValueMesh, "m_NamedObject", ParticleEffect::Refer(square));
+    GameData::Field& output = stored.GetParticles()["tasks"][2];
+    output["type"] = int(kVFXTaskMeshOutput);
+    StoredEffect::Map(output["params"], "mesh", mesh);
+    StoredEffect::Map(output["params"], "subMeshMask", 0);
+    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Mesh", mesh);
+
+    VisualEffectAsset& asset = MakeAsset(stored.stored);
+    VisualEffect *const squares = &MakeEffect(asset), *const nothing = &MakeEffect(asset),
+                        *const triangles = &MakeEffect(asset);
+    nothing->GetGameObject().GetComponent<Transform>()->SetLocalPosition(Vector3f(0, 8, 0));
+    triangles->GetGameObject().GetComponent<Transform>()->SetLocalPosition(Vector3f(8, 0, 0));
+    const auto show = [](VisualEffect& effect, int32_t id)
+    {
+        const uint32_t row = effect.GetExposedValues().FindIndex(FastPropertyName("Mesh"));
+        effect.GetValueStore().SetObject(effect.GetExposedValues().rows[row].valueIndex, id);
+    };
+    const Mesh& triangle =
+        MakeMesh({.name = "Triangle",
+                  .vertices = {{.position = {0, 0, 0}}, {.position = {0, 1, 0}}, {.position = {1, 0, 0}}},
+                  .subMeshes = {{0, 1, 2}}});
+    show(*nothing, 0);
+    show(*triangles, triangle.GetInstanceID());
+    Frame(0);
+    for (VisualEffect* effect : {squares, nothing, triangles})
+        AskForMore(*effect, 64);
+    Frame(0);
+    RenderFrame();
+    const auto isLit = [&](int x, int y) { return window.GetPixel(x, y)[0] == 255; };
+    // The lower left and the upper right corner of a lantern, which is 4 pixels large
+    EXPECT_TRUE(isLit(8, 8) && isLit(11, 11));
+    EXPECT_TRUE(isLit(40, 8) && !isLit(43, 11));
+    EXPECT_FALSE(isLit(8, 40));
 }
 
 struct VFXEyesTest : VFXMeshesTest, VRPlayer
