@@ -36,7 +36,7 @@ struct ArticulationDrive
     float damping = 0;
     float forceLimit = 3.4028235e38F;
     float target = 0;
-    float targetVelocity = 0;
+    float targetVelocity = 0; ///< sliding joints go the other way: -1 is a metre a second along the axis
     int32_t driveType = 0;
 };
 

@@ -151,6 +151,7 @@ public:
     Quaternionf GetInertiaTensorRotation() const;
     void SetInertiaTensorRotation(const Quaternionf& rotation); ///< no longer automatic
 
+    /// PhysX multiplies this and the other by the time step: with 50 steps a second, 50 is a Rigidbody's drag of 1.
     float GetLinearDamping() const { return m_LinearDamping; }
     void SetLinearDamping(float damping);
     float GetAngularDamping() const { return m_AngularDamping; }

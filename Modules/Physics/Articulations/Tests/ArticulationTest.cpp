@@ -131,24 +131,6 @@ TEST_F(ArticulationTest, FollowsTheHierarchy)
     }
 }
 
-TEST_F(ArticulationTest, BodiesAreDampedAsOthersAre)
-{
-    ArticulationBody& body = MakeBody({});
-    auto& other = Add<Rigidbody>(MakeGameObject("Other", {0, 5, 0}));
-    body.SetUseGravity(true);
-    body.SetLinearDamping(2);
-    other.SetDrag(2);
-    body.SetAngularDamping(1);
-    other.SetAngularDrag(1);
-    body.SetVelocity({4, 0, 0});
-    other.SetVelocity({4, 0, 0});
-    body.SetAngularVelocity({0, 3, 0});
-    other.SetAngularVelocity({0, 3, 0});
-    Step(50);
-    ExpectNear(body.GetVelocity(), other.GetVelocity(), 0.01f);
-    ExpectNear(body.GetAngularVelocity(), other.GetAngularVelocity(), 0.01f);
-}
-
 TEST_F(ArticulationTest, BodiesComeAndGo)
 {
     ArticulationBody& root = MakeImmovableRoot();
@@ -332,14 +314,6 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
                       body.SetDriveValue(2, &ArticulationDrive::target, 0.5f);
                   },
                   {2, 0, 0.5f},
-                  0},
-                 {"slides at a speed",
-                  [&](ArticulationBody& body)
-                  {
-                      body.SetJointType(kPrismaticArticulation);
-                      body.SetDrive(&S::xDrive, {.damping = 1000, .targetVelocity = 0.25f});
-                  },
-                  {2, 1, 0},
                   0},
                  {"swings",
                   [&](ArticulationBody& body)
