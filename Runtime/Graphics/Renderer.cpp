@@ -325,7 +325,7 @@ void Renderer::Deactivate(DeactivateOperation operation)
         GetRendererScene().CancelPendingAdd(*this);
     if (operation != kWillDestroyComponentDeactivate || Object::FindLoaded(instanceID) != this || !IsInScene())
         return;
-    m_Enabled = false; // scripts that heard of it have switched the game object off and on: it mustn't come back
+    m_Enabled = false; // scripts that heard of it have switched it off and on: it mustn't come back
     RemoveFromScene();
 }
 

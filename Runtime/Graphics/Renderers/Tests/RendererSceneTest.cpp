@@ -99,10 +99,10 @@ TEST_F(RendererSceneTest, TellsRenderersWhenTheyAreSeen)
 
     b.onSeen = nullptr;
     Cull({&b});
-    b.onSeen = [&gameObject = b.GetGameObject()]
+    b.onSeen = [&]
     {
-        gameObject.SetActive(false);
-        gameObject.SetActive(true);
+        b.SetEnabled(false);
+        b.SetEnabled(true);
     };
     DestroyObjectHighLevel(&b);
     EXPECT_EQ(ListNodes(), "c"); // it didn't come back
