@@ -284,6 +284,60 @@ TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
     EXPECT_NEAR(direction.y, -1, 1e-3f);
 }
 
+/// However small the triangles of the room are, and however deep the crate is in its floor and walls.
+TEST_F(SceneQueryTest, CratesLeaveRoomsByTheWayThatTheyAreTold)
+{
+    constexpr int32_t kTiles = 24;
+    constexpr float kTile = 0.25f;
+    std::vector<Vector3f> corners;
+    std::vector<uint16_t> triangles;
+    const auto addSheet = [&](const Vector3f& right, const Vector3f& forth) // seen from where their cross product goes
+    {
+        const auto first = uint16_t(corners.size());
+        for (int32_t i = 0; i < (kTiles + 1) * (kTiles + 1); ++i)
+            corners.push_back(kTile * (right * float(i % (kTiles + 1)) + forth * float(i / (kTiles + 1))));
+        for (int32_t y = 0; y < kTiles; ++y)
+            for (int32_t x = 0; x < kTiles; ++x)
+                for (const int32_t corner : {0, kTiles + 1, 1, 1, kTiles + 1, kTiles + 2})
+                    triangles.push_back(uint16_t(first + y * (kTiles + 1) + x + corner));
+    };
+    addSheet({1, 0, 0}, {0, 0, 1});
+    addSheet({0, 0, 1}, {0, 1, 0});
+    addSheet({0, 1, 0}, {1, 0, 0});
+    Mesh& room = *Mesh::Create();
+    room.SetVertices(corners.data(), corners.size());
+    room.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
+    auto& walls = Add<MeshCollider>(MakeGameObject("Room", {0, 0, 0}));
+    walls.SetSharedMesh(&room);
+    const auto& crate = Add<BoxCollider>(MakeGameObject("Crate", {100, 9, 0}));
+
+    const Quaternionf none = Quaternionf::kIdentity, leaning(0, 0, 0.38268343f, 0.92387953f);
+    const struct
+    {
+        const char* what;
+        Vector3f position;
+        Quaternionf rotation;
+        Vector3f way;
+    } cases[] = {{"floor", {3, 0.2f, 3}, none, {0, 0.3f, 0}},
+                 {"floor, on an edge", {3, 0.2f, 3}, leaning, {0, 0.5071f, 0}},
+                 {"wall", {0.1f, 3, 3}, none, {0.4f, 0, 0}},
+                 {"floor and wall", {0.1f, 0.2f, 3}, none, {0.4f, 0.3f, 0}},
+                 {"corner", {0.1f, 0.2f, 0.3f}, none, {0.4f, 0.3f, 0.2f}}};
+    for (const auto& [what, position, rotation, way] : cases)
+    {
+        SCOPED_TRACE(what);
+        Vector3f direction;
+        float distance = 0;
+        ASSERT_TRUE(SceneQuery::ComputePenetration(crate, position, rotation, walls, Vector3f::kZero, none, direction,
+                                                   distance));
+        EXPECT_LT(Magnitude(direction * distance - way), 0.01f)
+            << direction.x << ' ' << direction.y << ' ' << direction.z;
+        ASSERT_TRUE(SceneQuery::ComputePenetration(walls, Vector3f::kZero, none, crate, position, rotation, direction,
+                                                   distance));
+        EXPECT_LT(Magnitude(direction * distance + way), 0.01f);
+    }
+}
+
 TEST_F(SceneQueryTest, HitsTellWhereInThePictureTheyAre)
 {
     const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
