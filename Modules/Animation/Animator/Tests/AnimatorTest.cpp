@@ -1157,7 +1157,18 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
                                                           {kFoot + 1, {0.1F, 0.1F}},
                                                           {kFoot + 2, {-0.3F, 0.3F}},
                                                           {kFoot + 6, {1, 1}}}}));
-    for (const float speed : {0.0F, 0.05F, 5.0F})
+    auto* kick = CreateEngineObject<AnimationClip>(); // moves muscles, and doesn't say where that brings the feet
+    ReadStored(*kick, GameData::AnimationClip({.name = "kick",
+                                               .sampleRate = 1,
+                                               .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                         {GameData::kHumanBody + 6, {1, 1}},
+                                                         {GameData::kHumanMuscles + 21, {0.2F, 0.8F}}}}));
+    struct Case
+    {
+        AnimationClip* clip;
+        float speed;
+    };
+    for (const auto& [clip, speed] : {Case{swing, 0}, {swing, 0.05F}, {swing, 5}, {kick, 0}})
     {
         const Transform* feet[2];
         Transform* roots[2];
@@ -1165,7 +1176,7 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
         {
             Animator& animator = AddPerson();
             animator.SetStabilizeFeet(stays);
-            AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *swing);
+            AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *clip);
             playable.playback.footIK = true;
             MakeOutput(playable).SetTarget(&animator);
             feet[stays] = animator.GetBoneTransform(kLeftFoot);
@@ -1176,7 +1187,8 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
             for (Transform* root : roots)
                 root->SetPosition({0.1F * speed * float(i), 0, 0});
             RunFrame();
-            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F) << i << " at " << speed;
+            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F)
+                << clip->GetName() << i << " at " << speed;
         }
     }
 }
