@@ -269,6 +269,19 @@ TEST_F(SceneQueryTest, BodiesSweepWithAllTheyHave)
     EXPECT_FALSE(body.SweepTest({-1, 0, 0}, 10, kQueryTriggersUseGlobal, hit));
 }
 
+TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
+{
+    auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {100, 0, 0}));
+    floor.SetSize({10, 1, 10});
+    for (const float gap : {0.0005f, 0.002f, 0.1f, 2.f})
+    {
+        RaycastHit hit;
+        const QueryShape crate = QueryShape::Box({100, 1 + gap, 0}, {0.5f, 0.5f, 0.5f}, Quaternionf::kIdentity);
+        ASSERT_TRUE(SceneQuery::Cast(scene, crate, {0, -1, 0}, 5, {}, hit)) << gap;
+        EXPECT_NEAR(hit.distance, gap, 0.0004f);
+    }
+}
+
 TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
 {
     auto& rock = Add<MeshCollider>(MakeGameObject("Rock", {100, 0, 0}));
