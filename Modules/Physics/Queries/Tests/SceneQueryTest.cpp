@@ -173,6 +173,33 @@ TEST_F(SceneQueryTest, RaysFindWhatEachColliderSays)
     }
 }
 
+TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
+{
+    Vector3f corners[8];
+    for (int i = 0; i < 8; ++i)
+        corners[i] = Vector3f(i & 1 ? 0.5f : -0.5f, i & 2 ? 0.5f : -0.5f, i & 4 ? 0.5f : -0.5f);
+    const uint16_t triangles[] = {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                  2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
+    Mesh& cube = *Mesh::Create();
+    cube.SetVertices(corners, 8);
+    cube.SetIndices(triangles, 36, 0, kPrimitiveTriangles);
+    GameObject& ofTriangles = MakeGameObject("Crate", {100, 0, 0});
+    Add<MeshCollider>(ofTriangles).SetSharedMesh(&cube);
+    GameObject& box = MakeGameObject("Box", {100, 0, 0});
+    box.SetLayer(1);
+    Add<BoxCollider>(box);
+    for (int i = 0; i < 20000; ++i)
+    {
+        const Vector3f start = NormalizeSafe(Point(1)) * 4;
+        const QueryShape sphere = QueryShape::Sphere(start + Vector3f(100, 0, 0), 0.3f);
+        const Vector3f direction = NormalizeSafe(Point(0.7f) - start);
+        RaycastHit hit = {}, expected = {};
+        SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 1}, hit);
+        SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 2}, expected);
+        EXPECT_NEAR(hit.distance, expected.distance, 0.01f);
+    }
+}
+
 TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
 {
     std::vector<OverlapSphereCommand> spheres;
