@@ -38,7 +38,17 @@ void AvatarInstance::ApplyMotion()
     xform delta = output->motion.GetDelta();
     if (constant.IsHuman())
         delta.t *= constant.m_Human->m_Scale;
+    m_MotionStart = memory.avatarX;
     memory.avatarX = memory.avatarX * delta;
+}
+
+bool AvatarInstance::TakeBackMotion(const xform& root)
+{
+    if (std::memcmp(&m_MotionStart, &root, sizeof(xform)) == 0)
+        return false;
+    memory.avatarX = m_MotionStart;
+    StandAt(root);
+    return true;
 }
 
 // --- Feet ---

@@ -60,6 +60,9 @@ public:
     void StandAt(const xform& root);
     /// By the motion of the step.
     void ApplyMotion();
+    /// When somebody has put the object elsewhere since: it stands there, and the motion is to be applied again. False
+    /// when nobody has.
+    bool TakeBackMotion(const xform& root);
 
     // --- Nothing happens to others than humans ---
 
@@ -92,7 +95,8 @@ private:
 
     SkeletonPose* m_HumanLocal = nullptr; // of the human's skeleton
     SkeletonPose* m_HumanGlobal = nullptr;
-    xform m_BodyX; // where the step should have led the object
+    xform m_BodyX;       // where the step should have led the object
+    xform m_MotionStart; // where it stood before the step
 };
 
 /// Brings a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands there. The others

@@ -689,6 +689,39 @@ TEST_F(AnimatorTest, TellsScriptsOfStates)
               "OnStateEnter OnStateUpdate OnStep OnRest OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
 }
 
+TEST_F(AnimatorTest, ScriptsSetTheTriggerAgainThatTheyHearOf)
+{
+    const std::vector<GameData::AnimatorCondition> go = {{"go"}};
+    const GameData::AnimatorTransition toFight = {.destination = 30000, .conditions = go};
+    auto* script = CreateEngineObject<MonoBehaviour>();
+    script->GetScriptHost().SetScriptFromClass(FindGameClass("Game.MachineTracer"));
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(
+        *controller,
+        GameData::AnimatorController(
+            {.parameters = {{"go", GameData::AnimatorParameter::kTrigger, 0}},
+             .stateMachines = {{.states = {{.name = "Rest", .transitions = {toFight}},
+                                           {.name = "Hit", .transitions = {{.destination = 2, .conditions = go}}},
+                                           {.name = "Hit again"}},
+                                .selectors = {{.name = "Base Layer.Fight", .choices = {{.destination = 1}}}}}},
+             .behaviours = {{"Fight", {{script->GetInstanceID()}}}}}));
+    puppet.SetRuntimeAnimatorController(controller);
+    const auto setTrigger = [&] { puppet.GetOwnControllerPlayable()->SetBool(GameData::NameID("go"), true); };
+    const auto isIn = [&](const char* name)
+    {
+        AnimatorStateInfo info;
+        return puppet.GetOwnControllerPlayable()->GetStateInfo(0, kCurrentState, info) &&
+               info.name == int32_t(GameData::NameID(name));
+    };
+    RunFrame();
+    s_OnCall = [&](const std::string&) { setTrigger(); };
+    setTrigger();
+    RunFrame();
+    EXPECT_TRUE(isIn("Hit"));
+    RunFrame();
+    EXPECT_TRUE(isIn("Hit again"));
+}
+
 TEST_F(AnimatorTest, AnEventThatChangesClipsIsHeardOnce)
 {
     AddScript(root, "Game.AnimatorTracer");
@@ -789,6 +822,34 @@ TEST_F(AnimatorTest, MovesTheWholeObject)
     }
     EXPECT_THAT(way, Are({1.2F, 1.4F, 1.6F}));
     EXPECT_NEAR(puppet.GetMotion().velocity.x, 2, 1e-4);
+}
+
+/// Who sits on the horse has a part of his own that moves, but goes nowhere.
+TEST_F(AnimatorTest, GoesOnFromWhereAnEventPutsIt)
+{
+    AddScript(root, "Game.AnimatorTracer");
+    AnimationClip& walk = MakeClip("walk", "", 0, 2);
+    AnimationEvent event;
+    event.functionName = "OnStep";
+    event.time = 0.15F;
+    walk.AddEvent(event);
+    Transform& rider = MakeChild(root, "rider");
+    MakeChild(rider.GetGameObject(), "arm");
+    auto& riding = Add<Animator>(rider.GetGameObject());
+    PlayableGraph& graph = MakeGraph();
+    MakeOutput(MakePlayable(graph, walk));
+    MakeOutput(MakePlayable(graph, MakeClip("wave", "arm", 0, 2))).SetTarget(&riding);
+    for (Animator* animator : {&puppet, &riding})
+        animator->SetApplyRootMotion(true);
+    s_OnCall = [&](const std::string&) {
+        root.GetTransform()->SetPositionAndRotation({10, 0, 0}, Quaternionf(0, 1, 0, 0));
+    };
+    for (const float place : {0.2F, 9.8F, 9.6F})
+    {
+        RunFrame();
+        EXPECT_NEAR(root.GetTransform()->GetPosition().x, place, 1e-4F);
+        EXPECT_NEAR(rider.GetPosition().x, place, 1e-4F);
+    }
 }
 
 TEST_F(AnimatorTest, MirroredFiguresTurnTheOtherWay)
