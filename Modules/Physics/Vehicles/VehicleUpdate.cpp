@@ -83,11 +83,15 @@ GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWhee
 class BearableSuspension
 {
 public:
-    BearableSuspension(const PxRigidDynamic& actor, PxVehicleWheelsSimData& wheels, float step) : m_Wheels(wheels)
+    /// A step is cut into `count`.
+    BearableSuspension(const PxRigidDynamic& actor, PxVehicleWheelsSimData& wheels, float step, uint32_t count)
+        : m_Wheels(wheels)
     {
         // How much of a movement is undone within a step, as the body rises, pitches and rolls. From 4 on, it moves
-        // farther back than it has come.
-        constexpr float kMost = 3.6f, kCalm = 2, kMostOfSprings = 1;
+        // farther back than it has come. Smaller steps have gravity between them: there, a braked car creeps from 2 on.
+        constexpr float kCalm = 1.5f, kMostOfSprings = 1;
+        const float most = count > 1 ? kCalm : 3.6f;
+        step /= float(count);
         PxVec3 dampers(0), springs(0);
         const PxVec3 answer(actor.getInvMass(), GetAnswerToTorque(actor, PxVec3(1, 0, 0)),
                             GetAnswerToTorque(actor, PxVec3(0, 0, 1)));
@@ -101,7 +105,7 @@ public:
             dampers += share * (2 * suspension.mSpringDamperRate * step);
             springs += share * (suspension.mSpringStrength * step * step);
         }
-        if ((dampers + springs).maxElement() <= kMost)
+        if ((dampers + springs).maxElement() <= most)
             return;
         const float springScale = std::min(1.0f, kMostOfSprings / springs.maxElement());
         float damperScale = 1;
@@ -167,7 +171,7 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
     const uint32_t countWhenFast = wheels.getHighForwardSpeedSubStepCount();
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());
-    const BearableSuspension suspension(actor, wheels, step / float(wheels.getHighForwardSpeedSubStepCount()));
+    const BearableSuspension suspension(actor, wheels, step, wheels.getHighForwardSpeedSubStepCount());
 
     // It has the ground rest through all of the smaller steps.
     AddVelocity(actor, -ground.velocity, -ground.angularVelocity);

@@ -122,6 +122,13 @@ TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
         }
         EXPECT_GT(car.body->GetVelocity().z, 8);
         EXPECT_GT(RotateVectorByQuat(car.body->GetRotation(), Vector3f::kYAxis).y, 0.99f);
+        for (WheelCollider* wheel : car.wheels)
+        {
+            wheel->SetMotorTorque(0);
+            wheel->SetBrakeTorque(mass * 2);
+        }
+        Step(300);
+        EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.02f) << "it stands";
         DestroyObjectHighLevel(&car.body->GetGameObject());
     }
 }
