@@ -158,8 +158,10 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
 {
     PxVehicleWheels* vehicles[] = {&vehicle};
     PxRigidDynamic& actor = *vehicle.getRigidDynamicActor();
+    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     if (actor.isSleeping() || (actor.getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
     {
+        const BearableSuspension suspension(actor, wheels, step, wheels.getLowForwardSpeedSubStepCount());
         PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
         return;
     }
@@ -167,7 +169,6 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
 
     // PhysX cuts the steps of slow vehicles into smaller ones, or they would tremble and slide. But it asks how fast
     // they are in the world.
-    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     const uint32_t countWhenFast = wheels.getHighForwardSpeedSubStepCount();
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());
