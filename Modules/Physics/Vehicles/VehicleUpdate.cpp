@@ -88,9 +88,10 @@ public:
         : m_Wheels(wheels)
     {
         // How much of a movement is undone within a step, as the body rises, pitches and rolls. From 4 on, it moves
-        // farther back than it has come. Smaller steps have gravity between them: there, a braked car creeps from 2 on.
-        constexpr float kCalm = 1.5f, kMostOfSprings = 1;
-        const float most = count > 1 ? kCalm : 3.6f;
+        // farther back than it has come. Smaller steps have gravity between them: there, a car that stands may creep or
+        // jump from 1 on.
+        constexpr float kMostOfWhole = 3.6f, kCalm = 1, kMostOfSprings = 0.5f;
+        const float most = std::max(kMostOfWhole / float(count), kCalm);
         step /= float(count);
         PxVec3 dampers(0), springs(0);
         const PxVec3 answer(actor.getInvMass(), GetAnswerToTorque(actor, PxVec3(1, 0, 0)),

@@ -136,6 +136,16 @@ TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
         EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.02f) << "it stands";
         DestroyObjectHighLevel(&car.body->GetGameObject());
     }
+
+    auto& barrow = Add<Rigidbody>(MakeGameObject("Barrow", {0, 0.7f, 0}));
+    barrow.SetMass(20);
+    barrow.SetFreezeRotation(true);
+    AddWheel(barrow, {}).SetMotorTorque(0.001f); // or it would be parked
+    for (int i = 0; i < 150; ++i)
+    {
+        Step();
+        EXPECT_LT(barrow.GetPosition().y, 0.7f);
+    }
 }
 
 TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
