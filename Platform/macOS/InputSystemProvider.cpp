@@ -258,7 +258,7 @@ static_assert(sizeof(MouseState) == 32);
 class Mouse final : public BuiltInDevice<MouseState, MakeInputCode("MOUS")>
 {
 public:
-    /// With what has moved since the last event, and is then over.
+    /// Sends what has moved since the last event, and forgets it.
     void SendMovement()
     {
         Send();

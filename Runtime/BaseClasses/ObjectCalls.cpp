@@ -20,7 +20,7 @@ void CollectBehaviours(const GameObject& gameObject, dynamic_array<int32_t>& ins
             instanceIDs.push_back(component.GetInstanceID());
 }
 
-/// What will be destroyed after this frame's updates gets no more of them.
+/// Objects that will be destroyed after this frame's updates get no more of them.
 void DisableBeforeDestruction(const Object& object)
 {
     dynamic_array<int32_t> behaviours(kMemTempAlloc);

@@ -18,7 +18,7 @@
 
 namespace
 {
-// For properties that are nothing but a field.
+// These are for properties that are nothing but a field.
 template <auto kField>
 constexpr auto kRead = [](Camera& self) { return self.*kField; };
 template <auto kField>
@@ -95,7 +95,7 @@ void BindRenderingOptions()
     BindProperty<&Camera::GetSkyboxMaterial>(CAMERA, "skyboxMaterial");
 }
 
-/// As scripts have scenes.
+/// A scene as scripts have it.
 struct SceneHandle
 {
     int32_t handle; // 0: none
@@ -127,7 +127,7 @@ void BindCulling()
                  { self.SetScene(GetSceneManager().GetSceneByHandle(scene.handle)); }>(CAMERA, "scene");
 }
 
-/// Of a display, as it is: the camera knows them.
+/// A display's surface is taken as it is: the camera knows it.
 RenderSurfaceHandle FindTarget(const ScriptingRenderBuffer& color)
 {
     return color.renderTexture == 0 ? color.surface : GetColorTarget(color);

@@ -12,7 +12,7 @@
 
 #define COMMAND_BUFFER "QuarnEngine.Rendering.CommandBuffer::"
 
-// What all shaders read, matrices, plug-ins, and what few devices have.
+// Global shader properties, matrices, plug-ins, and features that few devices have.
 
 namespace
 {

@@ -4,7 +4,7 @@
 #include "Runtime/Core/UTF16String.h"
 #include "Runtime/Export/InternalCalls.h"
 
-/// Of `count` elements from `start` on. The script vouches for the range.
+/// Appends `count` elements from `start` on. The script vouches for the range.
 static void Append(Hash128& hash, const uint8_t* data, int32_t start, int32_t count, int32_t elementSize)
 {
     hash.Append(data + int64_t(start) * elementSize, int64_t(count) * elementSize);

@@ -170,7 +170,7 @@ namespace
 constexpr uint32_t kTypesWithNativeJobs[] = {13, 16, 18, 21, 22, 23, 24, 25, 26, 27};
 constexpr uint32_t kTypesWithRenderThread[] = {2, 4, 9, 11, 12, 14, 16, 17, 18, 21, 22, 23, 24, 25, 26, 27};
 
-/// What is left of the wanted mode with a device of this type.
+/// The nearest mode to the wanted one that a device of this type can have.
 GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
 {
     if (mode == kGfxThreadingModeNativeJobs && !IsOneOf(type, kTypesWithNativeJobs))

@@ -25,7 +25,7 @@ namespace
 {
 constexpr int kDimensionCount = kTexDimCubeArray + 1;
 
-// Of what a device may lack, there is none.
+// Textures that a device lacks are null.
 struct BuiltinTextures
 {
     Texture2D* white;

@@ -29,7 +29,7 @@ void SetForEyes(GfxDevice& device, StereoMatrixKind kind, const Matrix4x4f& matr
             device.SetStereoMatrix(eye, kind, matrix);
 }
 
-/// What scripts have put aside.
+/// The matrices that scripts have pushed.
 class MatrixStack
 {
 public:

@@ -18,7 +18,7 @@
 
 #define GRAPHICS "QuarnEngine.Graphics::"
 
-// What scripts draw without a renderer: with the next frame, like everything in the scene, or at once.
+// Draws of scripts without a renderer: with the next frame, like everything in the scene, or at once.
 
 namespace
 {
@@ -50,7 +50,7 @@ void AddToFrame(IntermediateRenderer* renderer, const RenderParams& params)
 
 // --- With the next frame ---
 
-/// What the older calls pass one by one, in this order everywhere.
+/// Gathers the parameters that the older calls pass one by one, in this order everywhere.
 RenderParams MakeParams(const Material* material, ShaderPropertySheet* properties, int32_t shadowCastingMode,
                         bool receivesShadows, int32_t layer, const Camera* camera,
                         int32_t lightProbeUsage = kLightProbesOff, const Object* proxyVolume = nullptr)

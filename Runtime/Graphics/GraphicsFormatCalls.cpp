@@ -6,7 +6,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
-// What scripts ask about formats. They pass any number.
+// Questions of scripts about formats. Scripts may pass any number.
 
 #define FORMATS "QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::"
 #define BIND_QUERY(function) BindInternalCall<&function>(FORMATS #function)

@@ -28,7 +28,7 @@ ScriptingClassPtr GetScriptingClassOf<BoneWeights4>()
 
 namespace
 {
-/// As much as fits.
+/// Copies as much as fits.
 template <class To, class From>
 void CopyTo(std::span<To> to, const From* from, size_t count)
 {
@@ -447,7 +447,7 @@ void BindSubMeshCalls()
 
 // --- Blend shapes ---
 
-/// As scripts see a frame: ten bytes of it are theirs.
+/// A frame as scripts see it: ten bytes of it are theirs.
 struct BlendShapeRange
 {
     uint32_t firstVertex;

@@ -18,7 +18,7 @@
 
 #define GRAPHICS "QuarnEngine.Graphics::"
 
-// What scripts draw into, and what they copy.
+// Calls that set render targets, and copy textures.
 
 namespace
 {
@@ -71,14 +71,14 @@ struct GivenActions
     int32_t depthStore;
 };
 
-/// What lives only within a pass has nothing to load, and nowhere to be stored.
+/// Surfaces that live only within a pass have nothing to load, and cannot be stored.
 bool IsMemorylessMisused(const RenderSurfaceBase& surface, GfxLoadAction load, GfxStoreAction store)
 {
     const bool resolvesItself = surface.samples >= 2 && GetGraphicsCaps().m_HasMemorylessMSAA;
     return (surface.flags & kSurfaceCreateMemoryless) && (load == kGfxLoad || (!resolvesItself && store == kGfxStore));
 }
 
-/// Without actions, those hold that scripts have set on the surfaces, for this one time.
+/// Without actions, the actions hold that scripts have set on the surfaces, for this one time.
 void SetTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, const TargetPart& part,
                 const GivenActions* given, ScriptingExceptionPtr* exception)
 {
@@ -274,7 +274,7 @@ void BlitSlices(const Texture* source, RenderTexture* destination, const Vector2
                            {.destinationSlice = GetAllSlices(destination), .scale = scale, .offset = offset});
     for (int32_t slice = 0; slice < count; ++slice)
         Graphics::BlitCopy(source, destination, slice, {.destinationSlice = slice, .scale = scale, .offset = offset});
-    // What a script draws over the copy is for both eyes, too.
+    // Draws of a script over the copy are for both eyes, too.
     if (count > 1 && GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone)
         SetActiveForAllEyes(*destination);
 }

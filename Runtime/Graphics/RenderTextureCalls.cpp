@@ -120,7 +120,7 @@ void ConvertToEquirect(RenderTexture& self, RenderTexture* target, StereoEye eye
         self.ConvertToEquirect(*target, eye);
 }
 
-/// What a script draws is for both eyes while they are drawn at once.
+/// The draws of a script are for both eyes while these are drawn at once.
 void Activate(RenderTexture* texture)
 {
     if (texture && GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone)

@@ -95,7 +95,7 @@ void BindSinglePixels()
     BindInternalCall<&Texture2D::GetPixelBilinear>(TEXTURE2D "::GetPixelBilinearImpl_Injected");
 }
 
-/// As many as the array must have.
+/// How many pixels the array must have.
 uint64_t CountPixels(int32_t width, int32_t height)
 {
     return uint64_t(std::max(width, 0)) * uint32_t(std::max(height, 0));

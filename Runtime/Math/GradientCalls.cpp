@@ -44,7 +44,7 @@ ColorRGBAf Evaluate(Receiver self, float time)
     return self->Evaluate(time);
 }
 
-/// As a script's array.
+/// The keys as a script's array.
 template <class Key>
 ScriptingArrayPtr GetKeys(const Gradient& gradient, int count, Key (Gradient::*getKey)(int) const,
                           ScriptingClassPtr keyClass)

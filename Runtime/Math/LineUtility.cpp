@@ -115,7 +115,7 @@ size_t FindFarthest(const typename Chord::Point* points, size_t first, size_t la
     return first; // points that are nowhere
 }
 
-/// By Ramer, Douglas and Peucker.
+/// This is the method of Ramer, Douglas and Peucker.
 template <class Chord>
 void GeneratePointsToKeep(const typename Chord::Point* points, size_t count, float tolerance,
                           dynamic_array<int32_t>& kept)

@@ -147,7 +147,7 @@ void BindQuaternionCalls()
     BindInternalCall<&LookRotation>("QuarnEngine.Quaternion::LookRotation_Injected");
 }
 
-// As unsigned numbers: 0 and what is above 2^31 come out as 0.
+// Takes it as an unsigned number: 0 and what is above 2^31 come out as 0.
 uint32_t NextPowerOfTwo(uint32_t value)
 {
     uint32_t bits = value - 1;

@@ -189,7 +189,7 @@ void BindIdentity()
     BindInternalCall("QuarnEngine.Application::RequestAdvertisingIdentifierAsync", [](ScriptingObjectPtr callback)
                      { return AdvertisingIdentifierRequest::Get().Request(callback, GetTimeSinceStartup()); });
 
-    // What this player answers on every machine.
+    // Calls whose answer is the same on every machine.
     BindInternalCall<&GetRuntimePlatform>("QuarnEngine.Application::get_platform");
     BindInternalCall("QuarnEngine.Application::get_installerName", [] { return ""; });
     BindInternalCall("QuarnEngine.Application::get_installMode", [] { return 0; });

@@ -14,7 +14,7 @@ ProfilerManager& GetProfiler()
     return *ProfilerManager::Get();
 }
 
-// Beside strings, names come as UTF-8 with a number of bytes, and as UTF-16 with a number of units.
+// Besides strings, names come as UTF-8 with a number of bytes, and as UTF-16 with a number of units.
 
 core::string ToName(const uint8_t* bytes, int32_t count)
 {
@@ -30,7 +30,7 @@ core::string ToName(const uint16_t* units, int32_t count)
 
 // --- Categories ---
 
-/// As scripts see it.
+/// A category as scripts see it.
 struct CategoryDescription
 {
     uint16_t id;
@@ -217,7 +217,7 @@ void BindCounterCalls()
 
 ProfilerMarker* const kNoMarker = reinterpret_cast<ProfilerMarker*>(-1);
 
-/// As scripts see it.
+/// A marker as scripts see it.
 struct MarkerDescription
 {
     uint16_t category;

@@ -20,7 +20,8 @@ HDROutputSettings* GetSettings(ScriptingExceptionPtr* exception)
     return nullptr;
 }
 
-/// For what depends on the display: an exception, too, when it can't show HDR. What a script sets then holds anyway.
+/// For what depends on the display: raises an exception, too, when it can't show HDR. What a script sets then holds
+/// anyway.
 HDROutputSettings* GetCheckedHDROutputSettings(ScriptingExceptionPtr* exception)
 {
     HDROutputSettings* settings = GetSettings(exception);

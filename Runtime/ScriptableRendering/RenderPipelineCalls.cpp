@@ -12,7 +12,7 @@
 
 namespace
 {
-/// What scripts have of a context. They may keep it for longer than it lives.
+/// The scripts' reference to a context. They may keep it for longer than the context lives.
 struct ContextHandle
 {
     ScriptingExceptionPtr CheckForScript() const
@@ -177,7 +177,7 @@ void BindContext()
                      [](Context self, CameraArgument camera) { self->DrawUIOverlay(*camera); });
     BindInternalCall(CONTEXT "InvokeOnRenderObjectCallback_Internal_Injected",
                      [](Context self) { self->InvokeOnRenderObject(); });
-    // What only people who make games see.
+    // Gizmos are for people who make games.
     BindInternalCall(CONTEXT "DrawGizmos_Internal_Injected",
                      [](Context self, CameraArgument camera, int32_t subset) {});
     BindInternalCall(CONTEXT "DrawWireOverlay_Impl_Injected", [](Context self, CameraArgument camera) {});

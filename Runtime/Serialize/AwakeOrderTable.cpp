@@ -41,7 +41,7 @@ constexpr ClassPlace kPlaces[] = {
     {"SortingGroup", 20},
 };
 
-/// For classes without a place of their own: the first base that fits.
+/// Classes without a place of their own take that of the first base that fits.
 constexpr ClassPlace kPlacesOfDerivedClasses[] = {
     {"Collider2D", 13}, {"Collider", 13},   {"RuntimeAnimatorController", 17},
     {"Component", 18},  {"GameManager", 0}, {"Texture", 3},

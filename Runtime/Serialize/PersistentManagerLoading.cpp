@@ -74,8 +74,8 @@ struct PersistentManager::PendingObject
     bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
 };
 
-/// What the main thread reads between two objects of a loading thread. Only that is integrated then: the rest of the
-/// queue is half read.
+/// The objects that the main thread reads between two objects of a loading thread. Only these are integrated then: the
+/// rest of the queue is half read.
 struct PersistentManager::Interlude
 {
     core::hash_set<int32_t> instanceIDs{kMemTempAlloc};
@@ -140,7 +140,7 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     return object;
 }
 
-/// In an interlude, of an object that is needed and waits in the queue: whether the loading thread has brought it.
+/// Whether an object that is needed in an interlude is left to others. The interlude then notes that it needs them.
 bool PersistentManager::IsOfOthers(int32_t instanceID)
 {
     if (!m_Interlude || m_Interlude->instanceIDs.contains(instanceID))

@@ -216,7 +216,7 @@ void BindKeywords()
 
 // --- Passes ---
 
-/// What the script draws next is drawn by it.
+/// The script's next draws use the pass.
 bool SetPass(Material& self, int32_t pass)
 {
     Shader* const shader = self.GetShader();

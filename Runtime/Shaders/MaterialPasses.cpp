@@ -173,7 +173,7 @@ int32_t Material::GetActualRenderQueue() const
     if (m_CustomRenderQueue >= 0)
         return m_CustomRenderQueue;
     const Shader* const shader = GetShader();
-    return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kGeometryQueue;
+    return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kRenderQueueGeometry;
 }
 
 /// Returns whether it was another one.

@@ -227,7 +227,7 @@ void SpriteRenderer::WriteShaderProperties(const Renderer& renderer, ShaderPrope
     properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
 }
 
-/// Somebody has set others beside those that come from the sprite.
+/// Somebody has set others besides those that come from the sprite.
 bool SpriteRenderer::HasOwnProperties() const
 {
     return GetCustomProperties() != m_SpriteProperties.Get() || HasPropertyBlockPerMaterial();
@@ -438,7 +438,7 @@ const SpriteRenderData& SpriteRenderer::GetDrawnRenderData() const
     return tiled ? *tiled : m_CachedSprite->GetRenderData();
 }
 
-/// For job threads: whether the device has all that is to be drawn.
+/// Job threads ask whether the device has all that is to be drawn.
 bool SpriteRenderer::IsGeometryReady() const
 {
     return (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty) && !m_HasLostTextures &&

@@ -16,7 +16,7 @@
 
 namespace
 {
-// What formats can do. Scripts may pass numbers that name no format: it can do nothing.
+// Capabilities of formats. Scripts may pass numbers that name no format: these have none.
 
 /// Formats that are neither packed nor of floating point may be replaced by others.
 bool IsSupported(GraphicsFormat format, FormatUsage usage)

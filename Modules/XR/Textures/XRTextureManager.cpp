@@ -183,17 +183,12 @@ void XRTextureManager::SetUp(Record& record)
         SetUpSamples(desc, texture);
     texture.SetUseMipMap(false);
     texture.SetEyeTexture(true);
-    enum VRUsage
-    {
-        kTwoEyes = 2,
-        kDeviceSpecific = 3
-    };
-    texture.SetVRUsage(kDeviceSpecific);
+    texture.SetVRUsage(kVRUsageDeviceSpecific);
     if (desc.textureArrayLength > 1)
     {
         texture.SetDimension(kTexDim2DArray);
         texture.SetVolumeDepth(int32_t(desc.textureArrayLength));
-        texture.SetVRUsage(kTwoEyes);
+        texture.SetVRUsage(kVRUsageTwoEyes);
     }
     RenderTextureDesc plain = texture.GetDescriptor();
     plain.flags &= ~kRTFlagAllowVerticalFlip;

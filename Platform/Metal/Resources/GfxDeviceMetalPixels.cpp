@@ -14,7 +14,7 @@
 
 namespace
 {
-/// What shows the surface's pixels: of samples, what they are resolved into.
+/// The texture that has the surface's pixels: with several samples, the one into which they are resolved.
 Gpu::Texture* GetPixels(const RenderSurfaceMetal& surface)
 {
     if (surface.samples > 1 && surface.resolveSurface)

@@ -105,7 +105,7 @@ bool ArchiveStorageCreator::AddData(const uint8_t* bytes, size_t size)
     return true;
 }
 
-/// What does not get smaller is stored as it is.
+/// Stores blocks that do not get smaller as they are.
 bool ArchiveStorageCreator::WriteCompressedBlock(const uint8_t* bytes, size_t size)
 {
     m_Compressed.resize_uninitialized(size);

@@ -184,7 +184,7 @@ struct StripRenderer::Job
     LineStrip strip = {};
 };
 
-/// What the jobs of one view share. Lasts until all are done.
+/// The data that the jobs of one view share. They last until all are done.
 struct StripRenderer::Jobs
 {
     static void Run(void* userData, uint32_t index)

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-// What the device can make of a description.
+// Turns a description into one that the device can have.
 
 namespace
 {

@@ -71,7 +71,7 @@ static float GetImportance(const LightState& light)
     return (0.3F * color.r + 0.59F * color.g + 0.11F * color.b) * light.m_Intensity;
 }
 
-/// What all kinds have in common.
+/// Fills in the fields that all kinds have.
 static void FillActiveLight(ActiveLight& out, const SharedLightData& light)
 {
     out.lightData = SharedObjectRef<const SharedLightData>(&light);

@@ -25,7 +25,7 @@ void SetUnlessLocked(LightingSettings& self, bool value, ScriptingExceptionPtr* 
 
 // --- Lightmaps ---
 
-/// What scripts have in place of a LightmapData.
+/// The scripts' own form of a LightmapData.
 struct ScriptingLightmapData
 {
     ScriptingObjectPtr color;

@@ -12,7 +12,7 @@
 
 constexpr uint32_t kReplacedBit = 1U << 31; // of a binding: another buffer, or a texture for a buffer
 
-/// What the device gets of a kernel's resources.
+/// The lists of a kernel's resources that the device gets.
 struct ComputeShader::ResourceLists
 {
     class Bound;
@@ -55,7 +55,7 @@ static auto* FindIn(const Map& map, FastPropertyName name)
     return found == map.end() ? nullptr : &found->second;
 }
 
-/// What is bound to a kernel: its own, or else what all shaders have. What is destroyed counts as none.
+/// The resource that is bound to a kernel: its own, or else the global one. Destroyed ones count as none.
 class ComputeShader::ResourceLists::Bound
 {
 public:

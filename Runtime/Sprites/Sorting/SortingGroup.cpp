@@ -172,7 +172,7 @@ void SortingGroup::SetSortAtRoot(bool sortAtRoot)
 
 // --- Who belongs where ---
 
-/// On the game object or above it.
+/// Searches the game object and those above it.
 SortingGroup* SortingGroup::FindActive(const GameObject* gameObject)
 {
     const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
@@ -197,7 +197,7 @@ void SortingGroup::Queue()
         GetSortingGroupManager().m_UpdateList.PushBack(m_UpdateNode);
 }
 
-/// Its place among others may have changed, or it is not active any more.
+/// Called when its place among others may have changed, or it is not active any more.
 void SortingGroup::UpdateSortingGroup()
 {
     m_ContainerIndex = kNoGroup;
