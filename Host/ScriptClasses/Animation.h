@@ -10,7 +10,7 @@ namespace QuarnEngine
 
 struct AnimationState;
 
-/// What an Animator tells of a state.
+/// Describes the state that an Animator plays.
 struct AnimatorStateInfo
 {
     int32_t name;
@@ -88,7 +88,8 @@ struct AnimationClip final : Motion
     }
     bool IsEmpty() { return CallEngine<"QuarnEngine.AnimationClip::get_empty", bool>(this); }
 
-    /// Of a property of T: "m_LocalPosition.x", "m_Color.r". The path leads to a child; null removes the curve.
+    /// Sets the curve of a property of T, like "m_LocalPosition.x" or "m_Color.r". The path leads to a child; null
+    /// removes the curve.
     template <class T>
     void SetCurve(std::string_view path, std::string_view property, AnimationCurve* curve)
     {
@@ -237,11 +238,11 @@ struct Animation : Behaviour
     bool IsPlaying(std::string_view name) { return CallEngine<"QuarnEngine.Animation::IsPlaying", bool>(this, name); }
 };
 
-/// On fields of scripts that clips cannot drive.
+/// Marks fields of scripts that clips cannot drive.
 struct NotKeyableAttribute : System::Attribute
 {
 };
-/// On whole numbers that clips switch and never blend, as they do enumerations.
+/// Marks whole numbers that clips switch but never blend, as they do with enumerations.
 struct DiscreteEvaluationAttribute : System::Attribute
 {
 };

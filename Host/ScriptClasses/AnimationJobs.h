@@ -35,7 +35,7 @@ struct AnimationStream
 
     Vector3 GetVelocity() const { return CallEngine<CALL "GetVelocity_Injected", Vector3>(*this); }
     void SetVelocity(const Vector3& velocity) const { CallEngine<CALL "SetVelocity_Injected">(*this, velocity); }
-    /// In radians per second.
+    /// The angular velocity, in radians per second.
     Vector3 GetAngularVelocity() const { return CallEngine<CALL "GetAngularVelocity_Injected", Vector3>(*this); }
     void SetAngularVelocity(const Vector3& velocity) const
     {
@@ -67,7 +67,7 @@ struct AnimationStream
 };
 #undef CALL
 
-/// Of a transform that the animator moves.
+/// The calls of a handle to a transform that the animator moves.
 #define CALL "QuarnEngine.Animations.TransformStreamHandle::"
 #define TRANSFORM_PROPERTY(type, name)                                                                                 \
     type Get##name(const AnimationStream& stream)                                                                      \
@@ -94,7 +94,7 @@ struct TransformStreamHandle
     TRANSFORM_PROPERTY(Vector3, LocalPosition)
     TRANSFORM_PROPERTY(Quaternion, LocalRotation)
     TRANSFORM_PROPERTY(Vector3, LocalScale)
-    /// With `useMask`, only what nobody has written in this pass.
+    /// With `useMask`, parts that somebody has written in this pass already stay as they are.
     void SetGlobalTR(const AnimationStream& stream, const Vector3& position, const Quaternion& rotation, bool useMask)
     {
         Resolve(stream);
@@ -119,7 +119,7 @@ struct TransformStreamHandle
 #undef TRANSFORM_PROPERTY
 #undef CALL
 
-/// Of a property that the animator drives, or that jobs hand on to others.
+/// The calls of a handle to a property that the animator drives, or that jobs hand on to others.
 #define CALL "QuarnEngine.Animations.PropertyStreamHandle::"
 #define PROPERTY_VALUE(type, name)                                                                                     \
     type Get##name(const AnimationStream& stream)                                                                      \
@@ -161,7 +161,7 @@ struct PropertyStreamHandle
 #undef PROPERTY_VALUE
 #undef CALL
 
-/// Of any other transform.
+/// The calls of a handle to any other transform.
 #define CALL "QuarnEngine.Animations.TransformSceneHandle::"
 struct TransformSceneHandle
 {
@@ -188,7 +188,7 @@ struct TransformSceneHandle
 };
 #undef CALL
 
-/// Of a property of any other component, as it was when the pass began.
+/// The calls of a handle to any other component's property, as it was when the pass began.
 #define CALL "QuarnEngine.Animations.PropertySceneHandle::"
 struct PropertySceneHandle
 {
@@ -218,7 +218,7 @@ struct MuscleHandle
     int32_t index = 0;
 };
 
-/// What a stream has of a human. Goals are the left and the right foot, then the hands; hints the knees and elbows.
+/// The calls of a stream for humans. Goals are the left and the right foot, then the hands; hints the knees and elbows.
 #define CALL "QuarnEngine.Animations.AnimationHumanStream::"
 struct AnimationHumanStream
 {
@@ -363,7 +363,7 @@ struct AnimationScriptPlayable : PlayableHandle
         return *static_cast<Job*>(
             CallEngine<"QuarnEngine.Playables.PlayableHandle::GetJobData_Injected", void*>(*this));
     }
-    /// Else inputs are only evaluated when the job asks for their streams.
+    /// When this is off, an input is evaluated only when the job asks for its stream.
     void SetProcessInputs(bool process) const
     {
         CallEngine<"QuarnEngine.Animations.AnimationScriptPlayable::SetProcessInputsInternal_Injected">(*this, process);

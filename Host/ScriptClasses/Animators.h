@@ -42,7 +42,7 @@ struct Avatar final : Object
     Avatar() {}
 };
 
-/// What a layer may move: parts of a human, and transforms, or all of these if none are named.
+/// Chooses what a layer may move: parts of a human, and transforms, or all of these if none are named.
 struct AvatarMask final : Object
 {
     AvatarMask() {}
@@ -105,7 +105,8 @@ struct HumanDescription
 
 struct AvatarBuilder
 {
-    /// With an error in the log, and nothing in the avatar, when something is missing.
+    /// Makes an avatar from a description. When something is missing, there is an error in the log and nothing in the
+    /// avatar.
     static Avatar* BuildHumanAvatar(GameObject* figure, const HumanDescription& description)
     {
         return CallEngine<"QuarnEngine.AvatarBuilder::BuildHumanAvatarInternal_Injected", Avatar*>(figure, description);
@@ -192,7 +193,7 @@ struct Animator : Behaviour
 
     void Update(float deltaTime) { CallEngine<CALL "Update">(this, deltaTime); }
     void Rebind(bool writeDefaultValues = true) { CallEngine<CALL "Rebind">(this, writeDefaultValues); }
-    /// In OnAnimatorMove.
+    /// Moves the object as it would move without the script. Call it in OnAnimatorMove.
     void ApplyBuiltinRootMotion() { CallEngine<CALL "ApplyBuiltinRootMotion">(this); }
 
     // In OnAnimatorIK. Goals are the left and the right foot, then the hands.
@@ -241,7 +242,7 @@ struct StateMachineBehaviour : ScriptableObject
     StateMachineBehaviour() {}
 };
 
-/// For behaviours: all animators have the same object.
+/// All animators share one object of a behaviour with this attribute.
 struct SharedBetweenAnimatorsAttribute : System::Attribute
 {
 };
@@ -313,7 +314,7 @@ struct AnimationOffsetPlayable : PlayableHandle
 #define CALL "QuarnEngine.Animations.AnimationMotionXToDeltaPlayable::"
 struct AnimationMotionXToDeltaPlayable : PlayableHandle
 {
-    /// Unless it is absolute, the object goes on from where it stands.
+    /// If it isn't absolute, the object goes on from where it stands.
     static AnimationMotionXToDeltaPlayable Create(PlayableGraph graph, bool isAbsolute = true)
     {
         AnimationMotionXToDeltaPlayable playable;

@@ -38,7 +38,7 @@ struct AssetBundle : Object
     static Array<AssetBundle*>* GetAllLoadedAssetBundles();
     static void UnloadAllAssetBundles(bool unloadAllObjects);
 
-    /// By its path in the project, or by its file name. Null when there is none of the type.
+    /// Loads an asset by its path in the project, or by its file name. Null when there is none of the type.
     template <class T>
     T* LoadAsset(std::string_view name)
     {
@@ -49,7 +49,7 @@ struct AssetBundle : Object
     {
         return LoadAssetAsync(name, Type::Of<T>());
     }
-    /// With what lies beside them in the same files. Without a name, all of the bundle.
+    /// Loads an asset with everything that lies beside it in the same file, or without a name all assets of the bundle.
     template <class T>
     Array<Object*>* LoadAssetWithSubAssets(std::string_view name = "")
     {
@@ -61,7 +61,7 @@ struct AssetBundle : Object
     Array<String*>* GetAllAssetNames();
     Array<String*>* GetAllScenePaths();
 
-    /// With or without the objects that were loaded from it.
+    /// Unloads the bundle, and if wanted the objects that were loaded from it.
     void Unload(bool unloadAllLoadedObjects);
     AsyncOperation* UnloadAsync(bool unloadAllLoadedObjects);
 

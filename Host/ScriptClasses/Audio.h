@@ -18,8 +18,8 @@ struct AudioClip : Object
     using SetPosition = std::function<void(int32_t frame)>;
 
     AudioClip() {}
-    /// With functions, the samples are made when they are needed. A stream's are made while it plays, on a thread of
-    /// the player.
+    /// Makes an empty clip. With functions, the samples are made when they are needed; a stream's are made while it
+    /// plays, on a thread of the player.
     static AudioClip* Create(std::string_view name, int32_t frames, int32_t channels, int32_t frequency,
                              bool stream = false, ReadSamples read = {}, SetPosition setPosition = {})
     {
@@ -95,12 +95,12 @@ struct AudioMixer : Object
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::FindSnapshot", AudioMixerSnapshot*>(this, name);
     }
-    /// To something between them.
+    /// Changes to a blend of several snapshots.
     void TransitionToSnapshots(Array<AudioMixerSnapshot*>* snapshots, Array<float>* weights, float seconds)
     {
         CallEngine<"QuarnEngine.Audio.AudioMixer::TransitionToSnapshots">(this, snapshots, weights, seconds);
     }
-    /// Those that have this in their path, such as "Music/Drums".
+    /// Finds the groups that have this in their path, such as "Music/Drums".
     Array<AudioMixerGroup*>* FindMatchingGroups(std::string_view subPath)
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::FindMatchingGroups", Array<AudioMixerGroup*>*>(this, subPath);
@@ -152,7 +152,7 @@ struct AudioSource : Behaviour
     void PlayDelayed(float seconds) { CallEngine<"QuarnEngine.AudioSource::Play">(this, -double(seconds)); }
     /// See AudioSettings::GetDspTime.
     void PlayScheduled(double time) { CallEngine<"QuarnEngine.AudioSource::Play">(this, time); }
-    /// For what has been played, and not begun yet.
+    /// Changes when a sound begins that has been scheduled, and is not heard yet.
     void SetScheduledStartTime(double time)
     {
         CallEngine<"QuarnEngine.AudioSource::SetScheduledStartTime">(this, time);
@@ -168,7 +168,7 @@ struct AudioSource : Behaviour
     bool IsPlaying() { return CallEngine<"QuarnEngine.AudioSource::get_isPlaying", bool>(this); }
     float GetTime() { return CallEngine<"QuarnEngine.AudioSource::get_time", float>(this); }
     void SetTime(float seconds) { CallEngine<"QuarnEngine.AudioSource::set_time">(this, seconds); }
-    /// The same, exactly, in samples of the clip.
+    /// The time as an exact number of samples.
     int32_t GetTimeSamples() { return CallEngine<"QuarnEngine.AudioSource::get_timeSamples", int32_t>(this); }
     void SetTimeSamples(int32_t sample) { CallEngine<"QuarnEngine.AudioSource::set_timeSamples">(this, sample); }
 
@@ -190,7 +190,7 @@ struct AudioSource : Behaviour
     void SetVolume(float volume) { CallEngine<"QuarnEngine.AudioSource::set_volume">(this, volume); }
     float GetPitch() { return CallEngine<"QuarnEngine.AudioSource::GetPitch", float>(this); }
     void SetPitch(float pitch) { CallEngine<"QuarnEngine.AudioSource::SetPitch">(this, pitch); }
-    /// Of more sounds than can be heard at once, those with the lowest numbers are: 0 to 256.
+    /// If there are more sounds than can be heard at once, those with the lowest numbers are heard: 0 to 256.
     int32_t GetPriority() { return CallEngine<"QuarnEngine.AudioSource::get_priority", int32_t>(this); }
     void SetPriority(int32_t priority) { CallEngine<"QuarnEngine.AudioSource::set_priority">(this, priority); }
     /// Goes on while AudioListener::SetPause holds all others, as a menu's sounds have to.
@@ -373,7 +373,7 @@ struct Microphone
     {
         return CallEngine<"QuarnEngine.Microphone::get_devices", Array<System::String*>*>();
     }
-    /// Without a name: the default one.
+    /// Without a name, this is the default device.
     static AudioClip* Start(std::string_view device, bool loop, int32_t seconds, int32_t frequency)
     {
         return CallEngine<"QuarnEngine.Microphone::StartRecord", AudioClip*>(FindDevice(device), loop, float(seconds),
@@ -384,7 +384,7 @@ struct Microphone
     {
         return CallEngine<"QuarnEngine.Microphone::IsRecording", bool>(FindDevice(device));
     }
-    /// Up to where it has written, in samples: AudioClip::GetData has what lies before.
+    /// The number of samples that have been recorded so far: AudioClip::GetData has them.
     static int32_t GetPosition(std::string_view device)
     {
         return CallEngine<"QuarnEngine.Microphone::GetRecordPosition", int32_t>(FindDevice(device));

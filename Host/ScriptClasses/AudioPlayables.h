@@ -58,7 +58,7 @@ struct AudioMixerPlayable : PlayableHandle
 #define CALL "QuarnEngine.Audio.AudioPlayableOutput::"
 struct AudioPlayableOutput : PlayableOutputHandle
 {
-    /// Without a target it plays straight into the mix.
+    /// Without a target, the output plays straight into the mix.
     static AudioPlayableOutput Create(PlayableGraph graph, std::string_view name, AudioSource* target)
     {
         AudioPlayableOutput output;

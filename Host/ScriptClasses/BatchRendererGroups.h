@@ -75,7 +75,7 @@ struct BatchDrawRange
     uint32_t reserved;
 };
 
-/// What a group draws in a view. The player frees the arrays.
+/// The draws of a group in a view. The player frees the arrays.
 struct BatchCullingOutput
 {
     template <class T>
@@ -119,7 +119,7 @@ struct BatchCullingContext
 };
 static_assert(sizeof(BatchCullingContext) == 168);
 
-/// Where a property of the instances lies in their buffer.
+/// Tells where a property of the instances lies in their buffer.
 struct MetadataValue
 {
     int32_t nameID;

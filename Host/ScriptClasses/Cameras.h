@@ -92,7 +92,7 @@ struct Camera : Behaviour
 
     float GetDepth() { return CallEngine<"QuarnEngine.Camera::get_depth", float>(this); }
     void SetDepth(float depth) { CallEngine<"QuarnEngine.Camera::set_depth">(this, depth); }
-    /// In parts of the screen, from the lower left corner.
+    /// The part of the screen that the camera draws to, from the lower left corner, where 1 is the whole screen.
     Rect GetRect() { return CallEngine<"QuarnEngine.Camera::get_rect_Injected", Rect>(this); }
     void SetRect(const Rect& rect) { CallEngine<"QuarnEngine.Camera::set_rect_Injected">(this, rect); }
     Rect GetPixelRect() { return CallEngine<"QuarnEngine.Camera::get_pixelRect_Injected", Rect>(this); }
@@ -123,7 +123,7 @@ struct Camera : Behaviour
     {
         CallEngine<"QuarnEngine.Camera::set_backgroundColor_Injected">(this, color);
     }
-    /// For all cameras; scripts on a camera's game object have methods of these names.
+    /// These functions hear of all cameras. Scripts on a camera's game object have methods of the same names.
     using Listener = void (*)(Camera* camera);
     static inline Listener onPreCull = nullptr;
     static inline Listener onPreRender = nullptr;

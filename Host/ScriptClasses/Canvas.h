@@ -31,7 +31,7 @@ struct Canvas : Behaviour
     void SetRenderMode(RenderMode mode) { CallEngine<"QuarnEngine.Canvas::set_renderMode">(this, mode); }
     void SetWorldCamera(Camera* camera) { CallEngine<"QuarnEngine.Canvas::set_worldCamera">(this, camera); }
     void SetPlaneDistance(float distance) { CallEngine<"QuarnEngine.Canvas::set_planeDistance">(this, distance); }
-    /// Of an overlay: see Displays.h.
+    /// Chooses the display that shows an overlay: see Displays.h.
     void SetTargetDisplay(int32_t display) { CallEngine<"QuarnEngine.Canvas::set_targetDisplay">(this, display); }
     bool IsRootCanvas() { return CallEngine<"QuarnEngine.Canvas::get_isRootCanvas", bool>(this); }
     Canvas* GetRootCanvas() { return CallEngine<"QuarnEngine.Canvas::get_rootCanvas", Canvas*>(this); }
@@ -68,14 +68,14 @@ struct Canvas : Behaviour
         CallEngine<"QuarnEngine.Canvas::set_normalizedSortingGridSize">(this, size);
     }
 
-    /// With the shader "UI/Default".
+    /// The material with the shader "UI/Default".
     static Material* GetDefaultCanvasMaterial()
     {
         return CallEngine<"QuarnEngine.Canvas::GetDefaultCanvasMaterial", Material*>();
     }
     static void ForceUpdateCanvases() { SendWillRenderCanvases(); }
 
-    /// In each frame, when canvases are about to be drawn.
+    /// These functions are called in each frame, when canvases are about to be drawn.
     static inline std::vector<std::function<void()>> s_WillRenderCanvases;
 
     // For the engine
@@ -144,7 +144,7 @@ struct CanvasRenderer : Component
 /// there the one with the greatest depth.
 struct RectTransformUtility
 {
-    /// Without a camera, of an overlay.
+    /// Without a camera, the rectangle is part of an overlay.
     static bool RectangleContainsScreenPoint(RectTransform* rect, const Vector2& point, Camera* camera = nullptr)
     {
         return CallEngine<"QuarnEngine.RectTransformUtility::PointInRectangle_Injected", bool>(point, rect, camera,

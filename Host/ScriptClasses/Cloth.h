@@ -61,7 +61,7 @@ struct Cloth : Component
 
     bool IsEnabled() { return CallEngine<CALL "get_enabled", bool>(this); }
     void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(this, enabled); }
-    /// To the simulation, or back to the pose of the bones, in so many seconds.
+    /// Fades into the simulation, or back to the pose of the bones, in so many seconds.
     void SetEnabledFading(bool enabled, float seconds) { CallEngine<CALL "SetEnabledFading">(this, enabled, seconds); }
     void SetExternalAcceleration(const Vector3& acceleration)
     {

@@ -29,7 +29,7 @@ enum class ClusterInputType : int32_t
     CustomProvidedInput
 };
 
-/// What tracking hardware and scripts tell all players alike.
+/// The values that tracking hardware and scripts give to all players alike.
 #define CALL "QuarnEngine.ClusterInput::"
 struct ClusterInput
 {
@@ -73,7 +73,7 @@ struct ClusterInput
 };
 #undef CALL
 
-/// For games that keep their players alike themselves.
+/// Stores what games share that keep their players alike by themselves.
 struct ClusterSerialization
 {
 #define CALL "QuarnEngine.ClusterSerialization::"

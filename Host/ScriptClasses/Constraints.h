@@ -13,7 +13,7 @@ struct ConstraintSource
     float weight = 0;
 };
 
-/// What all constraints can do. Axes are bits: x is 1, y is 2, z is 4.
+/// The calls that all constraints have. Axes are bits: x is 1, y is 2, z is 4.
 #define CONSTRAINT(name)                                                                                               \
     name() {}                                                                                                          \
     float GetWeight()                                                                                                  \

@@ -81,7 +81,7 @@ struct DSPExecuteContext
         }
     }
 
-    /// From a stream that the node has. Returns how many frames there were.
+    /// Reads frames from a stream that the node has. Returns how many there were.
     int32_t ReadProvider(uint32_t field, uint32_t item, std::span<float> samples)
     {
         void* provider = providers[uint32_t(providerStarts[field]) + item];
@@ -154,7 +154,7 @@ struct AudioKernel
         return true;
     }
 
-    /// What the player knows of it.
+    /// The player's description of it.
     static void* GetReflectionData()
     {
         static void* const s_Data = CreateReflectionData<Function, Job>();
@@ -240,7 +240,7 @@ struct DSPUpdateRequest : DSPHandle
 {
 };
 
-/// What an event's handler gets first.
+/// The first argument of an event's handler.
 struct DSPEventSender
 {
     DSPNode node;
@@ -276,7 +276,7 @@ struct DSPCommandBlock
         CallEngine<CALL "AddOutletPort">(graph, handle, node, channels, format);
     }
 
-    /// On the way there for so many frames.
+    /// The parameter takes so many frames to get there.
     template <class Kernel>
     void SetFloat(DSPNode node, uint32_t parameter, float value, uint32_t frames = 0)
     {

@@ -23,7 +23,8 @@ struct Display
     {
         return CallEngine<"QuarnEngine.Display::GetActiveImpl", bool>(intptr_t(display));
     }
-    /// Where Input::GetMousePosition lies: z is the display, x and y are pixels from its lower left corner.
+    /// Finds the place of Input::GetMousePosition on its display: z is the display, x and y are pixels from its lower
+    /// left corner.
     static Vector3 RelativeMouseAt(const Vector3& mouse)
     {
         int32_t x = 0, y = 0;

@@ -139,7 +139,7 @@ struct GL
     {
         CallEngine<"QuarnEngine.GL::Vertex3">(position.x, position.y, position.z);
     }
-    /// Of the vertices from now on.
+    /// Sets the colour of all vertices from now on.
     static void Color(const QuarnEngine::Color& color)
     {
         CallEngine<"QuarnEngine.GL::ImmediateColor">(color.r, color.g, color.b, color.a);

@@ -9,7 +9,7 @@ namespace QuarnEngine::TextCore
 using System::Array;
 using System::String;
 
-/// In an atlas, y is that of the lowest row.
+/// A rectangle. In an atlas, y is that of the lowest row.
 struct GlyphRect
 {
     int32_t x = 0;
@@ -209,7 +209,7 @@ struct MarkToMarkAdjustmentRecord
     GlyphAnchorPoint combiningMarkPositionAdjustment;
 };
 
-/// What is free in an atlas, and what is taken.
+/// The free and the taken places of an atlas.
 struct GlyphAtlasSpace
 {
     GlyphAtlasSpace(int32_t width, int32_t height, int32_t capacity = 1024)

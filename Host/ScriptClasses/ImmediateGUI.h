@@ -60,7 +60,7 @@ struct GUIContent : System::Object
     String* m_Tooltip = nullptr;
 };
 
-/// In which state a control is seen.
+/// The states in which a control can be drawn.
 enum class GUILook : int32_t
 {
     Normal,

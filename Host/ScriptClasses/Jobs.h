@@ -51,7 +51,7 @@ struct JobHandle
     uint64_t version = 0;
 };
 
-/// What the player is told of each job.
+/// The player gets this with each job.
 struct JobScheduleParameters
 {
     JobHandle dependsOn;
@@ -220,7 +220,7 @@ JobHandle Schedule(const T& job, JobHandle dependsOn = {})
         GetJobParameters(job, dependsOn));
 }
 
-/// For the indices from 0 on. A thread takes `batchSize` of them at a time: many where each is little work.
+/// Runs for all indices from 0 on. A thread takes `batchSize` of them at a time: take many where each is little work.
 template <IndexJob T>
 JobHandle ScheduleFor(const T& job, int32_t count, int32_t batchSize = 32, JobHandle dependsOn = {})
 {
@@ -236,7 +236,7 @@ JobHandle Schedule(const T& job, const TransformAccessArray& transforms, JobHand
         GetJobParameters(job, dependsOn), transforms.GetPointer());
 }
 
-/// For jobs that change no transform: these go to all threads.
+/// Runs on all threads, for jobs that change no transform.
 template <TransformJob T>
 JobHandle ScheduleReadOnly(const T& job, const TransformAccessArray& transforms, int32_t batchSize = 32,
                            JobHandle dependsOn = {})

@@ -20,7 +20,7 @@ struct Joint : Component
     /// Null is the world.
     void SetConnectedBody(Rigidbody* body) { CallEngine<"QuarnEngine.Joint::set_connectedBody">(this, body); }
 
-    /// Where no Rigidbody is connected.
+    /// An articulation body counts only when no Rigidbody is connected.
     void SetConnectedArticulationBody(ArticulationBody* body)
     {
         CallEngine<"QuarnEngine.Joint::set_connectedArticulationBody">(this, body);
@@ -31,7 +31,7 @@ struct Joint : Component
     void SetAnchor(const Vector3& anchor) { CallEngine<"QuarnEngine.Joint::set_anchor_Injected">(this, anchor); }
     Vector3 GetAxis() { return CallEngine<"QuarnEngine.Joint::get_axis_Injected", Vector3>(this); }
     void SetAxis(const Vector3& axis) { CallEngine<"QuarnEngine.Joint::set_axis_Injected">(this, axis); }
-    /// In that of the connected body. It is found from the anchor, unless that is switched off.
+    /// The anchor in the space of the connected body. It follows from the other anchor, unless that is switched off.
     Vector3 GetConnectedAnchor()
     {
         return CallEngine<"QuarnEngine.Joint::get_connectedAnchor_Injected", Vector3>(this);
@@ -49,7 +49,7 @@ struct Joint : Component
     void SetBreakTorque(float torque) { CallEngine<"QuarnEngine.Joint::set_breakTorque">(this, torque); }
     /// Whether its two bodies can bump into each other.
     void SetEnableCollision(bool enable) { CallEngine<"QuarnEngine.Joint::set_enableCollision">(this, enable); }
-    /// What it took in the last step to hold the bodies.
+    /// The force that held the bodies in the last step.
     Vector3 GetCurrentForce()
     {
         Vector3 force, torque;
@@ -187,7 +187,7 @@ struct ConfigurableJoint : Joint
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_secondaryAxis_Injected">(this, axis);
     }
-    /// Along its axes.
+    /// How the body may move along the axes of the joint.
     void SetMotion(ConfigurableJointMotion x, ConfigurableJointMotion y, ConfigurableJointMotion z)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_xMotion">(this, x);
@@ -238,7 +238,7 @@ struct ConfigurableJoint : Joint
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_targetRotation_Injected">(this, rotation);
     }
-    /// In radians per second.
+    /// The angular velocity that the drives aim for, in radians per second.
     void SetTargetAngularVelocity(const Vector3& velocity)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_targetAngularVelocity_Injected">(this, velocity);

@@ -21,12 +21,13 @@ struct Joint2D : Behaviour
 
     Rigidbody2D* GetConnectedBody() { return CallEngine<"QuarnEngine.Joint2D::get_connectedBody", Rigidbody2D*>(this); }
     void SetConnectedBody(Rigidbody2D* body) { CallEngine<"QuarnEngine.Joint2D::set_connectedBody">(this, body); }
-    /// Between the two bodies. What is tied to the world goes through all colliders without a body, unless this is on.
+    /// Whether the two bodies collide with each other. What is tied to the world goes through all colliders without a
+    /// body, unless this is on.
     void SetEnableCollision(bool enable) { CallEngine<"QuarnEngine.Joint2D::set_enableCollision">(this, enable); }
     void SetBreakForce(float force) { CallEngine<"QuarnEngine.Joint2D::set_breakForce">(this, force); }
     void SetBreakTorque(float torque) { CallEngine<"QuarnEngine.Joint2D::set_breakTorque">(this, torque); }
     void SetBreakAction(JointBreakAction2D action) { CallEngine<"QuarnEngine.Joint2D::set_breakAction">(this, action); }
-    /// What holds the bodies.
+    /// The force that holds the bodies.
     Vector2 GetReactionForce() { return CallEngine<"QuarnEngine.Joint2D::get_reactionForce_Injected", Vector2>(this); }
 };
 
@@ -127,7 +128,7 @@ struct DistanceJoint2D : AnchoredJoint2D
     DistanceJoint2D() {}
 
     float GetDistance() { return CallEngine<"QuarnEngine.DistanceJoint2D::get_distance", float>(this); }
-    /// Until then it is how far the anchors are apart whenever the joint is made anew.
+    /// Until this is called, the distance is how far the anchors are apart whenever the joint is made anew.
     void SetDistance(float distance)
     {
         CallEngine<"QuarnEngine.DistanceJoint2D::set_autoConfigureDistance">(this, false);

@@ -32,7 +32,7 @@ struct JsonUtility
         static_assert(!std::is_base_of_v<Object, T>, "the player makes these: create one, and overwrite it");
         return static_cast<T*>(Read(text, nullptr, Type::Of<T>()));
     }
-    /// Into an object that is there already. Fields that the text doesn't name stay.
+    /// Reads a text into an object that is there already. Fields that the text doesn't name stay.
     static void FromJsonOverwrite(std::string_view text, System::Object* object) { Read(text, object, nullptr); }
 
 private:

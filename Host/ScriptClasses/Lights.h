@@ -44,7 +44,7 @@ struct Light : Behaviour
     void SetIntensity(float intensity) { CallEngine<"QuarnEngine.Light::set_intensity">(this, intensity); }
     float GetRange() { return CallEngine<"QuarnEngine.Light::get_range", float>(this); }
     void SetRange(float range) { CallEngine<"QuarnEngine.Light::set_range">(this, range); }
-    /// Of the whole cone, in degrees.
+    /// The angle of the whole cone, in degrees.
     float GetSpotAngle() { return CallEngine<"QuarnEngine.Light::get_spotAngle", float>(this); }
     void SetSpotAngle(float angle) { CallEngine<"QuarnEngine.Light::set_spotAngle">(this, angle); }
     /// A bit for each layer.
@@ -55,7 +55,7 @@ struct Light : Behaviour
     void SetShadows(LightShadows shadows) { CallEngine<"QuarnEngine.Light::set_shadows">(this, shadows); }
     /// Shines through the texture's alpha, as through a window. Lights of type kPoint want a cube.
     void SetCookie(Texture* cookie) { CallEngine<"QuarnEngine.Light::set_cookie">(this, cookie); }
-    /// From 0, none, to 1.
+    /// The strength of shadows, from 0 (none) to 1.
     float GetShadowStrength() { return CallEngine<"QuarnEngine.Light::get_shadowStrength", float>(this); }
     void SetShadowStrength(float strength) { CallEngine<"QuarnEngine.Light::set_shadowStrength">(this, strength); }
 
@@ -89,9 +89,9 @@ struct RenderSettings : Object
         CallEngine<"QuarnEngine.RenderSettings::set_fogColor_Injected">(color);
     }
     static void SetFogMode(FogMode mode) { CallEngine<"QuarnEngine.RenderSettings::set_fogMode">(mode); }
-    /// For the exponential modes.
+    /// The density of fog with an exponential mode.
     static void SetFogDensity(float density) { CallEngine<"QuarnEngine.RenderSettings::set_fogDensity">(density); }
-    /// For the linear one: where it begins, and where nothing else is seen.
+    /// The distances of linear fog: where it begins, and where nothing else is seen.
     static void SetFogDistances(float start, float end)
     {
         CallEngine<"QuarnEngine.RenderSettings::set_fogStartDistance">(start);
@@ -191,7 +191,7 @@ struct LightProbes : Object
 
     static void Tetrahedralize() { CallEngine<"QuarnEngine.LightProbes::Tetrahedralize">(); }
     static void TetrahedralizeAsync() { CallEngine<"QuarnEngine.LightProbes::TetrahedralizeAsync">(); }
-    /// What comes from everywhere at a place. With a renderer that is near, it is found sooner.
+    /// The light that comes from everywhere at a place. With a renderer that is near, it is found sooner.
     static SphericalHarmonicsL2 GetInterpolatedProbe(const Vector3& position, Renderer* renderer = nullptr)
     {
         return CallEngine<"QuarnEngine.LightProbes::GetInterpolatedProbe_Injected", SphericalHarmonicsL2>(position,
@@ -294,7 +294,7 @@ struct ReflectionProbe : Behaviour
     {
         CallEngine<"QuarnEngine.ReflectionProbe::set_timeSlicingMode">(this, mode);
     }
-    /// Of the place whose renderers have its reflections.
+    /// The size of the box in which renderers have the probe's reflections.
     void SetSize(const Vector3& size) { CallEngine<"QuarnEngine.ReflectionProbe::set_size_Injected">(this, size); }
     Bounds GetBounds() { return CallEngine<"QuarnEngine.ReflectionProbe::get_bounds_Injected", Bounds>(this); }
     int32_t GetImportance() { return CallEngine<"QuarnEngine.ReflectionProbe::get_importance", int32_t>(this); }
@@ -302,20 +302,20 @@ struct ReflectionProbe : Behaviour
     {
         CallEngine<"QuarnEngine.ReflectionProbe::set_importance">(this, importance);
     }
-    /// Of each side, in pixels.
+    /// The length of each side, in pixels.
     void SetResolution(int32_t size) { CallEngine<"QuarnEngine.ReflectionProbe::set_resolution">(this, size); }
-    /// What is reflected stands as far away as the probe's box.
+    /// With this, reflected things stand as far away as the probe's box.
     void SetBoxProjection(bool isOn) { CallEngine<"QuarnEngine.ReflectionProbe::set_boxProjection">(this, isOn); }
     void SetIntensity(float intensity) { CallEngine<"QuarnEngine.ReflectionProbe::set_intensity">(this, intensity); }
 
-    /// What it shows now. May be null.
+    /// The texture that it shows now. May be null.
     Texture* GetTexture() { return CallEngine<"QuarnEngine.ReflectionProbe::get_texture", Texture*>(this); }
     void SetCustomBakedTexture(Texture* cube)
     {
         CallEngine<"QuarnEngine.ReflectionProbe::set_customBakedTexture">(this, cube);
     }
 
-    /// Once. The number is for IsFinishedRendering.
+    /// The bounds in the world. They follow the group's renderers once a frame.
     int32_t RenderProbe(RenderTexture* target = nullptr)
     {
         return CallEngine<"QuarnEngine.ReflectionProbe::ScheduleRender", int32_t>(

@@ -44,7 +44,7 @@ struct Material : Object
     {
         CallEngine<"QuarnEngine.Material::SetTextureImpl">(this, property, texture);
     }
-    /// In parts of the texture: water flows when it changes.
+    /// The offset, in parts of the texture: water flows when it changes.
     void SetTextureOffset(int32_t property, const Vector2& offset)
     {
         CallEngine<"QuarnEngine.Material::SetTextureOffsetImpl_Injected">(this, property, offset);
@@ -67,7 +67,7 @@ struct Material : Object
     /// -1: the shader's.
     void SetRenderQueue(int32_t queue) { CallEngine<"QuarnEngine.Material::set_renderQueue">(this, queue); }
     int32_t GetRenderQueue() { return CallEngine<"QuarnEngine.Material::get_renderQueue", int32_t>(this); }
-    /// What the script draws next is drawn by it. False when it can't be.
+    /// Chooses the material for whatever the script draws next. Returns false when it can't be drawn.
     bool SetPass(int32_t pass) { return CallEngine<"QuarnEngine.Material::SetPass", bool>(this, pass); }
 };
 

@@ -89,12 +89,12 @@ struct Mesh : Object
     void SetBounds(const Bounds& bounds) { CallEngine<"QuarnEngine.Mesh::set_bounds_Injected">(this, bounds); }
     void RecalculateBounds() { CallEngine<"QuarnEngine.Mesh::RecalculateBoundsImpl">(this, 0); }
     void RecalculateNormals() { CallEngine<"QuarnEngine.Mesh::RecalculateNormalsImpl">(this, 0); }
-    /// From normals and the first texture coordinates.
+    /// Works out the tangents from normals and the first texture coordinates.
     void RecalculateTangents() { CallEngine<"QuarnEngine.Mesh::RecalculateTangentsImpl">(this, 0); }
 
     /// Removes all vertices and triangles. Their channels may stay, for others of the same kind.
     void Clear(bool keepLayout = true) { CallEngine<"QuarnEngine.Mesh::ClearImpl">(this, keepLayout); }
-    /// For meshes that change in most frames.
+    /// Call this for meshes that change in most frames.
     void MarkDynamic() { CallEngine<"QuarnEngine.Mesh::MarkDynamicImpl">(this); }
     /// Now rather than at the first draw. Scripts that will not read the mesh again save its memory.
     void UploadMeshData(bool markNoLongerReadable)
@@ -111,7 +111,7 @@ struct Mesh : Object
     {
         return CallEngine<"QuarnEngine.Mesh::GetBoneWeightsImpl", Array<BoneWeight>*>(this);
     }
-    /// For each bone, what takes the mesh's space into the bone's.
+    /// The matrices that take the mesh's space into that of each bone.
     void SetBindPoses(Array<Matrix4x4>* poses) { CallEngine<"QuarnEngine.Mesh::set_bindposes">(this, poses); }
 
     int32_t GetBlendShapeCount() { return CallEngine<"QuarnEngine.Mesh::get_blendShapeCount", int32_t>(this); }
@@ -141,7 +141,7 @@ private:
     template <class T>
     static constexpr int32_t kDimension = sizeof(T) / (std::is_same_v<T, Color32> ? 1 : 4);
 
-    /// Of a mesh that isn't readable, the log tells.
+    /// If a mesh isn't readable, the log tells.
     bool CheckAccess(int32_t channel)
     {
         const bool isReadable = IsReadable();

@@ -199,7 +199,8 @@ struct NavMesh
     {
         CallEngine<"QuarnEngine.AI.NavMesh::set_avoidancePredictionTime">(seconds);
     }
-    /// For all agents together. The 100 of the beginning are few for hundreds of them: most stand and wait for a path.
+    /// The limit holds for all agents together. At first it is 100, which is little for hundreds of agents: most stand
+    /// and wait for a path.
     static int32_t GetPathfindingIterationsPerFrame()
     {
         return CallEngine<"QuarnEngine.AI.NavMesh::get_pathfindingIterationsPerFrame", int32_t>();
@@ -288,7 +289,7 @@ struct OffMeshLink : Behaviour
     void SetActivated(bool value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_activated">(this, value); }
     /// Somebody is on it.
     bool GetOccupied() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_occupied", bool>(this); }
-    /// Below 0: the area's cost.
+    /// The cost of the link. Below 0, the area's cost counts.
     float GetCostOverride() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_costOverride", float>(this); }
     void SetCostOverride(float value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_costOverride">(this, value); }
     bool GetBiDirectional() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_biDirectional", bool>(this); }
@@ -544,7 +545,7 @@ struct NavMeshObstacle : Behaviour
     {
         CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_carvingTimeToStationary">(this, value);
     }
-    /// To what is seen.
+    /// Makes the obstacle as large as what is seen.
     void FitExtents() { CallEngine<"QuarnEngine.AI.NavMeshObstacle::FitExtents">(this); }
 };
 
@@ -562,7 +563,7 @@ enum class NavMeshBuildSourceShape : int32_t
 /// agents on whom a house is built are caught there. A box of area 1 has none.
 struct NavMeshBuildSource
 {
-    /// Whose it is.
+    /// The component that owns it.
     Component* GetComponent() const
     {
         return CallEngine<"QuarnEngine.AI.NavMeshBuildSource::InternalGetComponent", Component*>(component);
@@ -581,7 +582,7 @@ struct NavMeshBuildSource
     int32_t generateLinks = 0;
 };
 
-/// What holds for an object and, unless it says otherwise, for those below it.
+/// Settings of an object and, unless they say otherwise, of those below it.
 struct NavMeshBuildMarkup
 {
     Transform* GetRoot() const
@@ -607,7 +608,7 @@ enum class NavMeshCollectGeometry : int32_t
 ///     NavMeshBuilder::UpdateNavMeshData(data, NavMesh::GetSettingsByID(0), sources, {{}, {10, 5, 10}});
 struct NavMeshBuilder
 {
-    /// Without a root, in the whole scene. Null markups are none.
+    /// Collects below a root, or without one in the whole scene. Null markups are none.
     static Array<NavMeshBuildSource>* CollectSources(const Bounds& worldBounds, int32_t layerMask,
                                                      NavMeshCollectGeometry geometry, int32_t defaultArea = 0,
                                                      Array<NavMeshBuildMarkup>* markups = nullptr,

@@ -63,7 +63,7 @@ struct ParticleSystem : Component
         Color colorMax = {};
     };
 
-    /// What all modules are: a way to the settings of their system.
+    /// The base of all modules: a way to the settings of their system.
     struct Module
     {
         ParticleSystem* system = nullptr;

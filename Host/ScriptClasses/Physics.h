@@ -59,7 +59,7 @@ struct Rigidbody : Component
     {
         CallEngine<"QuarnEngine.Rigidbody::set_velocity_Injected">(this, velocity);
     }
-    /// In radians per second.
+    /// The angular velocity, in radians per second.
     Vector3 GetAngularVelocity()
     {
         return CallEngine<"QuarnEngine.Rigidbody::get_angularVelocity_Injected", Vector3>(this);
@@ -106,7 +106,7 @@ struct Rigidbody : Component
     {
         CallEngine<"QuarnEngine.Rigidbody::AddForce_Injected">(this, force, mode);
     }
-    /// In the directions of the body's own axes.
+    /// Adds a force along the body's own axes.
     void AddRelativeForce(const Vector3& force, ForceMode mode = ForceMode::kForce)
     {
         CallEngine<"QuarnEngine.Rigidbody::AddRelativeForce_Injected">(this, force, mode);
@@ -132,12 +132,12 @@ struct Rigidbody : Component
     void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody::set_drag">(this, drag); }
     float GetAngularDrag() { return CallEngine<"QuarnEngine.Rigidbody::get_angularDrag", float>(this); }
     void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody::set_angularDrag">(this, drag); }
-    /// In radians a second. Nothing rolls faster, whatever drives it.
+    /// The highest angular velocity, in radians per second. Nothing rolls faster, whatever drives it.
     void SetMaxAngularVelocity(float velocity)
     {
         CallEngine<"QuarnEngine.Rigidbody::set_maxAngularVelocity">(this, velocity);
     }
-    /// That of the colliders, until it is set.
+    /// The centre of mass follows from the colliders, until it is set.
     Vector3 GetCenterOfMass() { return CallEngine<"QuarnEngine.Rigidbody::get_centerOfMass_Injected", Vector3>(this); }
     void SetCenterOfMass(const Vector3& center)
     {
@@ -168,7 +168,7 @@ struct Rigidbody : Component
     bool IsSleeping() { return CallEngine<"QuarnEngine.Rigidbody::IsSleeping", bool>(this); }
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody::WakeUp">(this); }
 
-    /// What it would meet if it moved like that.
+    /// Finds the first thing that the body would meet if it moved like that.
     bool SweepTest(const Vector3& direction, RaycastHit* hit, float maxDistance = kEndless,
                    QueryTriggerInteraction triggers = QueryTriggerInteraction::kUseGlobal);
 };
@@ -274,7 +274,7 @@ struct CapsuleCollider : Collider
     }
     float GetRadius() { return CallEngine<"QuarnEngine.CapsuleCollider::get_radius", float>(this); }
     void SetRadius(float radius) { CallEngine<"QuarnEngine.CapsuleCollider::set_radius">(this, radius); }
-    /// With both round ends.
+    /// The height includes both round ends.
     float GetHeight() { return CallEngine<"QuarnEngine.CapsuleCollider::get_height", float>(this); }
     void SetHeight(float height) { CallEngine<"QuarnEngine.CapsuleCollider::set_height">(this, height); }
     /// The axis along which it stands: 0 is x, 1 is y, 2 is z.
@@ -293,7 +293,7 @@ struct MeshCollider : Collider
     void SetConvex(bool convex) { CallEngine<"QuarnEngine.MeshCollider::set_convex">(this, convex); }
 };
 
-/// Where a CharacterController touched something in its last move. Bits.
+/// Tells on which sides a CharacterController touched something in its last move. The values are bits.
 enum CollisionFlags : int32_t
 {
     kCollidedSides = 1,
@@ -313,7 +313,7 @@ struct CharacterController : Collider
     {
         return CallEngine<"QuarnEngine.CharacterController::Move_Injected", int32_t>(this, motion);
     }
-    /// Along the ground, and gravity does the rest. Returns whether it stands on something.
+    /// Moves along the ground, and lets gravity do the rest. Returns whether the character stands on something.
     bool SimpleMove(const Vector3& speed)
     {
         return CallEngine<"QuarnEngine.CharacterController::SimpleMove_Injected", bool>(this, speed);

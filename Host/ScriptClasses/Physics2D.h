@@ -76,7 +76,7 @@ struct Collider2D : Behaviour
     }
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Collider2D::get_bounds_Injected", Bounds>(this); }
     int32_t GetShapeCount() { return CallEngine<"QuarnEngine.Collider2D::get_shapeCount", int32_t>(this); }
-    /// As of the last step, like the next one.
+    /// Whether they touched in the last step.
     bool IsTouching(Collider2D* other) { return CallEngine<"QuarnEngine.Collider2D::IsTouching", bool>(this, other); }
     /// Anything in those layers, a bit for each.
     bool IsTouchingLayers(int32_t layers = -1)
@@ -289,7 +289,7 @@ struct Rigidbody2D : Component
 
     float GetMass() { return CallEngine<"QuarnEngine.Rigidbody2D::get_mass", float>(this); }
     void SetMass(float mass) { CallEngine<"QuarnEngine.Rigidbody2D::set_mass">(this, mass); }
-    /// As its colliders are large and dense.
+    /// With this, the mass follows from the size and density of its colliders.
     void SetUsesAutoMass(bool uses) { CallEngine<"QuarnEngine.Rigidbody2D::set_useAutoMass">(this, uses); }
     void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_drag">(this, drag); }
     void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_angularDrag">(this, drag); }
@@ -298,13 +298,13 @@ struct Rigidbody2D : Component
 
     RigidbodyType2D GetBodyType() { return CallEngine<"QuarnEngine.Rigidbody2D::get_bodyType", RigidbodyType2D>(this); }
     void SetBodyType(RigidbodyType2D type) { CallEngine<"QuarnEngine.Rigidbody2D::set_bodyType">(this, type); }
-    /// Without it, the body and its colliders are as if they weren't there.
+    /// While this is off, the body and its colliders are as if they weren't there.
     void SetSimulated(bool isSimulated) { CallEngine<"QuarnEngine.Rigidbody2D::set_simulated">(this, isSimulated); }
     void SetConstraints(int32_t constraints)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_constraints">(this, constraints);
     }
-    /// Or else what is small and fast falls through floors. It costs time.
+    /// Small and fast bodies need this, or else they fall through floors. It costs time.
     void SetDetectsContinuously(bool detects)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_collisionDetectionMode">(this, int32_t(detects));
@@ -320,7 +320,7 @@ struct Rigidbody2D : Component
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody2D::WakeUp">(this); }
 };
 
-/// Where two colliders touch. Whoever asked, or heard of it, is the "other" one.
+/// A point at which two colliders touch. "other" is the collider that was asked, or whose script is told.
 struct ContactPoint2D
 {
     Vector2 point;
@@ -336,7 +336,7 @@ struct ContactPoint2D
     int32_t isEnabled = 0;
 };
 
-/// Which colliders, and which contacts, a query finds. Angles are in degrees.
+/// Chooses the colliders and contacts that a query finds. Angles are in degrees.
 struct ContactFilter2D
 {
     bool useTriggers = false;
@@ -352,7 +352,7 @@ struct ContactFilter2D
     float maxNormalAngle = 360;
 };
 
-/// What a ray or a moving shape has met.
+/// The hit of a ray or a moving shape.
 struct RaycastHit2D
 {
     explicit operator bool() const { return colliderID != 0; }
@@ -381,7 +381,7 @@ struct Collision2D : System::Object
 {
     Collider2D* GetCollider();
     Rigidbody2D* GetRigidbody(); ///< null when there is none
-    /// Of its body, or else of itself.
+    /// The game object of the collider's body, or its own without a body.
     GameObject* GetGameObject();
 
     int32_t colliderID = 0;
@@ -488,7 +488,7 @@ struct Physics2D
     {
         return CallEngine<"QuarnEngine.Physics2D::IsTouching", bool>(a, b);
     }
-    /// Into the array, as many as there is room for.
+    /// Fills the array, as far as there is room.
     static int32_t GetContacts(Collider2D* collider, const ContactFilter2D& filter, Array<ContactPoint2D>* contacts)
     {
         return CallEngine<"QuarnEngine.Physics2D::GetColliderContactsArray_Injected", int32_t>(collider, filter,

@@ -6,7 +6,7 @@
 namespace QuarnEngine
 {
 
-/// What is found, and what counts as a hit.
+/// Chooses the colliders that are found, and tells which of them count as a hit.
 struct QueryParameters
 {
     int32_t layers = kDefaultRaycastLayers;

@@ -27,7 +27,7 @@ struct RaycastHit
 {
     Collider* GetCollider() const; ///< null when it is gone
     Rigidbody* GetRigidbody() const;
-    /// Of the mesh where the ray has hit it.
+    /// The texture coordinates of the mesh at the place that the ray has hit.
     Vector2 GetTextureCoord() const;
 
     Vector3 point;
@@ -38,7 +38,7 @@ struct RaycastHit
     int32_t colliderInstanceID = 0;
 };
 
-/// Which colliders a query finds.
+/// Chooses the colliders that a query finds.
 struct QueryFilter
 {
     int32_t layers = kDefaultRaycastLayers;
@@ -85,7 +85,7 @@ struct PhysicsQueries
     {
         return GetDefaultScene().Raycast(ray, hit, maxDistance, filter);
     }
-    /// In no order.
+    /// The hits come in no particular order.
     static Array<RaycastHit>* RaycastAll(const Ray& ray, float maxDistance = kEndless, QueryFilter filter = {});
 
     static Array<Collider*>* OverlapSphere(const Vector3& center, float radius, QueryFilter filter = {kAllLayers});

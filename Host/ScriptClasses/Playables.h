@@ -275,7 +275,7 @@ inline PlayableGraph PlayableHandle::GetGraph() const
     return CallEngine<"QuarnEngine.Playables.PlayableHandle::GetGraph_Injected", PlayableGraph>(*this);
 }
 
-/// What a behaviour learns of a frame.
+/// The times and weights of a frame, as a behaviour gets them.
 struct FrameData
 {
     enum Flags : uint32_t

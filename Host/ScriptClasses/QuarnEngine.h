@@ -63,7 +63,7 @@ struct Object : System::Object
         return static_cast<T*>(Clone(original, parent));
     }
 
-    /// In the loaded scenes, by class or base class.
+    /// Finds all objects of a class, or of classes derived from it, in the loaded scenes.
     template <class T>
     static Array<T*>* FindObjectsOfType(bool includeInactive = false)
     {
@@ -208,7 +208,7 @@ struct Transform : Component
     void SetLocalRotation(const Quaternion& rotation);
     Vector3 GetLocalScale();
     void SetLocalScale(const Vector3& scale);
-    /// In the world, as well as three numbers can tell.
+    /// The scale in the world, as well as three numbers can tell it.
     Vector3 GetLossyScale() { return CallEngine<"QuarnEngine.Transform::get_lossyScale_Injected", Vector3>(this); }
 
     // Its own axes in the world
@@ -217,7 +217,7 @@ struct Transform : Component
     Vector3 GetForward() { return GetRotation() * Vector3{0, 0, 1}; }
     /// Further, about its own axes.
     void Rotate(const Vector3& degrees) { SetLocalRotation(GetLocalRotation() * Quaternion::Euler(degrees)); }
-    /// Around an axis of the world.
+    /// Turns the transform about an axis that goes through the point, in the space of the world.
     void RotateAround(const Vector3& point, const Vector3& axis, float degrees)
     {
         const Quaternion turn = Quaternion::AngleAxis(degrees, axis);
@@ -375,7 +375,7 @@ struct TextAsset : Object
     std::string GetText();
 };
 
-/// What a curve does before its first and after its last key.
+/// Tells how a curve goes on before its first and after its last key.
 enum class WrapMode : int32_t
 {
     kLoop = 2,
@@ -462,7 +462,7 @@ struct Debug
     static void LogException(System::Exception* exception, Object* context = nullptr);
 };
 
-/// In seconds. Inside FixedUpdate, time and delta are those of the fixed step.
+/// The times of the game, in seconds. Inside FixedUpdate, time and delta are those of the fixed step.
 struct Time
 {
     static float GetTime();
@@ -502,13 +502,14 @@ struct Application
     static std::string GetEngineVersion();
     static bool IsBatchMode(); ///< without a screen
     static bool IsFocused() { return CallEngine<"QuarnEngine.Application::get_isFocused", bool>(); }
-    /// Or else it stands still while another application has the focus.
+    /// When this is off, the game stands still while another application has the focus.
     static void SetRunsInBackground(bool runs) { CallEngine<"QuarnEngine.Application::set_runInBackground">(runs); }
-    /// In frames a second; -1 is as many as there can be. It counts while QualitySettings::SetVSyncCount is 0.
+    /// The number of frames in a second; -1 is as many as there can be. It counts while QualitySettings::SetVSyncCount
+    /// is 0.
     static void SetTargetFrameRate(int32_t rate) { CallEngine<"QuarnEngine.Application::set_targetFrameRate">(rate); }
-    /// In the player's browser.
+    /// Opens an address in the player's browser.
     static void OpenURL(std::string_view url) { CallEngine<"QuarnEngine.Application::OpenURL">(url); }
-    /// What stands behind an option of the command line, which is given without its "-"; empty when there is nothing.
+    /// The value behind an option of the command line, which is given without its "-"; empty when there is none.
     static std::string GetCommandLineValue(std::string_view option);
 
     /// Told of everything that is logged from now on. Null ends it.
@@ -533,7 +534,7 @@ enum class FullScreenMode : int32_t
     kWindowed,
 };
 
-/// In pixels.
+/// A display. Sizes and positions are in pixels.
 struct DisplayInfo
 {
     uint64_t handle = 0;
@@ -566,7 +567,7 @@ struct Input
     static bool GetMouseButtonUp(int32_t button);
     static std::string GetInputString(); ///< the text typed in the frame
 
-    /// Of the game pads, in the order of their numbers: the first is joystick 1.
+    /// The names of the game pads, in the order of their numbers: the first is joystick 1.
     static Array<String*>* GetJoystickNames()
     {
         return CallEngine<"QuarnEngine.Input::GetJoystickNames", Array<String*>*>();
@@ -593,7 +594,7 @@ struct Screen
     static int32_t GetWidth(); ///< in pixels, as all sizes
     static int32_t GetHeight();
     static FullScreenMode GetFullScreenMode();
-    /// From the next frame on.
+    /// Changes the window from the next frame on.
     static void SetResolution(int32_t width, int32_t height, FullScreenMode mode);
     static Array<Resolution>* GetResolutions(); ///< that the display can show
 
@@ -641,7 +642,7 @@ enum LocalPhysics : int32_t
 
 struct SceneManager
 {
-    /// In the next frame, in the place of all others or beside them.
+    /// Loads a scene in the next frame. It takes the place of all others, or is added to them.
     static void LoadScene(std::string_view name, bool additive = false, int32_t localPhysics = kNoLocalPhysics);
     static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false,
                                           int32_t localPhysics = kNoLocalPhysics);
@@ -660,7 +661,7 @@ struct SceneManager
     static void SetLoadListener(void (*listener)(Scene scene));
 };
 
-/// What the game remembers between its runs.
+/// Values that the game keeps between its runs.
 struct PlayerPrefs
 {
     static int32_t GetInt(std::string_view key, int32_t otherwise = 0);
@@ -706,7 +707,7 @@ struct Resources
     {
         return static_cast<T*>(Load(path, Type::Of<T>()));
     }
-    /// Those of a folder and the folders in it.
+    /// Loads all assets of a type from a folder and the folders in it.
     template <class T>
     static Array<T*>* LoadAll(std::string_view folder)
     {

@@ -26,7 +26,7 @@ inline void SetRenderPipeline(RenderPipelineAsset* asset)
     CallEngine<"QuarnEngine.Rendering.GraphicsSettings::set_INTERNAL_defaultRenderPipeline">(asset);
 }
 
-/// What a camera sees. A pipeline may look for something else.
+/// Describes the view of a camera. A pipeline may look for something else.
 struct ScriptableCullingParameters
 {
     /// False when the camera can't render.
@@ -45,7 +45,7 @@ struct ScriptableCullingParameters
 };
 static_assert(sizeof(ScriptableCullingParameters) == 1584);
 
-/// What was found. It ends with the rendering.
+/// The results of a cull. They end with the rendering.
 struct CullingResults
 {
     struct VisibleLight

@@ -74,7 +74,7 @@ struct RenderTexture : Texture
         CallEngine<"QuarnEngine.RenderTexture::ReleaseTemporary">(texture);
     }
 
-    /// What is drawn into. Null is the screen.
+    /// The texture that is drawn into. Null is the screen.
     static RenderTexture* GetActive() { return CallEngine<"QuarnEngine.RenderTexture::GetActive", RenderTexture*>(); }
     static void SetActive(RenderTexture* texture) { CallEngine<"QuarnEngine.RenderTexture::SetActive">(texture); }
 
@@ -100,7 +100,7 @@ struct RenderTexture : Texture
     }
 };
 
-/// The same struct as in the engine.
+/// A part of the texture that an update draws. The engine has the same struct.
 struct CustomRenderTextureUpdateZone
 {
     Vector3 updateZoneCenter = {0.5F, 0.5F, 0.5F};

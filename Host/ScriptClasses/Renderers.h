@@ -72,7 +72,7 @@ struct Renderer : Component
     bool ReceivesShadows() { return CallEngine<"QuarnEngine.Renderer::get_receiveShadows", bool>(this); }
     void SetReceivesShadows(bool receives) { CallEngine<"QuarnEngine.Renderer::set_receiveShadows">(this, receives); }
 
-    /// What it takes its reflections from, the one that counts most first.
+    /// The probes from which it takes its reflections, the one that counts most first.
     void GetClosestReflectionProbes(System::List<ReflectionProbeBlendInfo>* result)
     {
         CallEngine<"QuarnEngine.Renderer::GetClosestReflectionProbesInternal">(this, result);
@@ -101,7 +101,7 @@ struct MeshFilter : Component
 {
     MeshFilter() {}
 
-    /// Others may show the same one.
+    /// The mesh itself, which others may show, too.
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_sharedMesh">(this, mesh); }
     /// Its own, which is a copy of the shared one at first.
@@ -131,13 +131,13 @@ struct SkinnedMeshRenderer : Renderer
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::SetBlendShapeWeight">(this, shape, weight);
     }
-    /// For cameras that a script renders several times in a frame, with another pose each time: or else all pictures
-    /// show the first one.
+    /// Cameras need this if a script renders them several times in a frame, with another pose each time: or else all
+    /// pictures show the first pose.
     void SetForceMatrixRecalculationPerRender(bool forces)
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_forceMatrixRecalculationPerRender">(this, forces);
     }
-    /// As it stands now.
+    /// Writes the mesh in its present pose.
     void BakeMesh(Mesh* mesh, bool useScale = false)
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::BakeMesh">(this, mesh, useScale);
@@ -171,11 +171,11 @@ struct LineRenderer : Renderer
         CallEngine<"QuarnEngine.LineRenderer::set_endColor_Injected">(this, end);
     }
     Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
-    /// Or else the positions are seen from its game object, and move with it.
+    /// When this is off, positions are seen from the line's game object, and move with it.
     void SetUsesWorldSpace(bool uses) { CallEngine<"QuarnEngine.LineRenderer::set_useWorldSpace">(this, uses); }
-    /// From the last position back to the first.
+    /// Whether a line leads from the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
-    /// For lit materials: or else lamps and the sun don't reach it, and ropes are nearly black.
+    /// Lit materials need this: or else lamps and the sun don't reach them, and ropes are nearly black.
     void SetGenerateLightingData(bool generates)
     {
         CallEngine<"QuarnEngine.LineRenderer::set_generateLightingData">(this, generates);
@@ -201,13 +201,13 @@ struct TrailRenderer : Renderer
         CallEngine<"QuarnEngine.TrailRenderer::set_startColor_Injected">(this, start);
         CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
     }
-    /// For lit materials, as in LineRenderer.
+    /// Lit materials need this, as in LineRenderer.
     void SetGenerateLightingData(bool generates)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_generateLightingData">(this, generates);
     }
     int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
-    /// What is drawn already stays while it doesn't.
+    /// While this is off, the trail that is drawn already stays.
     void SetEmitting(bool isEmitting) { CallEngine<"QuarnEngine.TrailRenderer::set_emitting">(this, isEmitting); }
     void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
 };
@@ -236,7 +236,7 @@ struct LODGroup : Component
     LODGroup() {}
 
     Array<LOD>* GetLODs() { return CallEngine<"QuarnEngine.LODGroup::GetLODs", Array<LOD>*>(this); }
-    /// From the most detailed one on.
+    /// Sets the levels, of which the first is the most detailed.
     void SetLODs(Array<LOD>* lods) { CallEngine<"QuarnEngine.LODGroup::SetLODs">(this, lods); }
     float GetSize() { return CallEngine<"QuarnEngine.LODGroup::get_size", float>(this); }
     LODFadeMode GetFadeMode() { return CallEngine<"QuarnEngine.LODGroup::get_fadeMode", LODFadeMode>(this); }
@@ -246,12 +246,12 @@ struct LODGroup : Component
     {
         CallEngine<"QuarnEngine.LODGroup::set_animateCrossFading">(this, animates);
     }
-    /// For all groups.
+    /// The duration holds for all groups.
     static void SetCrossFadeAnimationDuration(float seconds)
     {
         CallEngine<"QuarnEngine.LODGroup::set_crossFadeAnimationDuration">(seconds);
     }
-    /// For all cameras. Below 0: as they see it.
+    /// Fixes the level for all cameras. Below 0, it follows from what they see.
     void ForceLOD(int32_t index) { CallEngine<"QuarnEngine.LODGroup::ForceLOD">(this, index); }
 };
 

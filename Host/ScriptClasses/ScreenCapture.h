@@ -15,7 +15,7 @@ struct ScreenCapture
     {
         CallEngine<"QuarnEngine.ScreenCapture::CaptureScreenshot">(path, superSize, kLeftEye);
     }
-    /// At the end of a frame.
+    /// Takes the picture. Call it at the end of a frame.
     static Texture2D* CaptureScreenshotAsTexture(int32_t superSize = 1)
     {
         return CallEngine<"QuarnEngine.ScreenCapture::CaptureScreenshotAsTexture", Texture2D*>(superSize, kLeftEye);

@@ -88,7 +88,7 @@ struct LocalKeyword
     {
         return CallEngine<"QuarnEngine.Rendering.LocalKeyword::IsValid_Injected", bool>(&m_Space, m_Index);
     }
-    /// By a global keyword of the same name.
+    /// Whether a global keyword of the same name can override it.
     bool IsOverridable() const
     {
         return CallEngine<"QuarnEngine.Rendering.LocalKeyword::IsOverridable_Injected", bool>(this);

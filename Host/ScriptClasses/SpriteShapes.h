@@ -42,7 +42,7 @@ struct ShapePointMetaData
     bool isCorner = false;
 };
 
-/// Which sprites lie along lines of these directions, in degrees.
+/// Chooses the sprites that lie along lines of these directions, in degrees.
 struct ShapeAngleRange
 {
     float start = 0;

@@ -11,7 +11,7 @@
 namespace Scripting
 {
 
-/// What a callable takes and gives.
+/// The arguments and the result of a callable.
 template <class F>
 struct Signature : Signature<decltype(&F::operator())>
 {
@@ -204,7 +204,7 @@ public:
         return *this;
     }
 
-    /// For parents whose DeclareMessages() knows what the player calls by itself.
+    /// Parents use this in DeclareMessages(), for methods that the player calls by itself.
     template <class F>
     void MethodUnlessDeclared(std::string_view name, F function)
     {
@@ -259,7 +259,7 @@ public:
         return *this;
     }
 
-    /// Other classes' fields may hold the class by value.
+    /// Lets fields of other classes hold this class by value.
     Class& Serializable()
     {
         m_Class.flags |= kClassSerializable;
@@ -295,7 +295,8 @@ public:
         return *this;
     }
 
-    /// For wrappers of the player's objects: it makes them without calling their constructor, which is empty.
+    /// Lets the player make objects of the class without calling its constructor, which is empty. Wrappers of the
+    /// player's objects need this.
     Class& ConstructedAtBirth()
     {
         m_Class.constructAtBirth = true;

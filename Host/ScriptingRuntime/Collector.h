@@ -27,7 +27,8 @@ void Collect();
 /// Runs every finalizer that is left, for objects in reach as well: nobody will use them any more.
 void FinalizeAll();
 
-/// Between two script calls of the main thread: runs finalizers, and collects when enough garbage may have gathered.
+/// Called between two script calls of the main thread: runs finalizers, and collects when enough garbage may have
+/// gathered.
 void Rest();
 
 /// 0 holds the collector off, 1 leaves it to itself, 2 collects only on request.
@@ -36,7 +37,7 @@ void SetMode(int mode);
 int64_t GetUsedSize();
 int64_t GetHeapSize();
 
-/// Until StartWorld() no attached thread but this one runs, and nobody may allocate objects or free handles.
+/// Stops all attached threads but this one until StartWorld(). Nobody may allocate objects or free handles meanwhile.
 void StopWorld();
 void StartWorld();
 

@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    /// Out of the way of all games without threads of their own.
+    /// A function of its own, so that games without threads of their own don't pay for it.
     [[gnu::noinline]] static R Visit(R (*call)(A...), A... arguments)
     {
         const EngineVisit visit;

@@ -181,7 +181,8 @@ struct TrenoxClass
 
     std::atomic<TrenoxClass*> arrays[4] = {}; ///< array classes of this element class, by rank - 1
 
-    /// Which method stands for an inherited one in this class, as far as it was asked. Entries are only added.
+    /// The method that stands for an inherited one in this class, as far as somebody has asked for it. Entries are only
+    /// added.
     struct Implementation
     {
         const TrenoxMethod* method;

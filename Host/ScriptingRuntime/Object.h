@@ -52,7 +52,7 @@ private:
     char16_t m_Characters[1]; // and a terminator after the last one
 };
 
-/// What all arrays share. The elements follow at byte 32.
+/// The head of all arrays. The elements follow at byte 32.
 struct TrenoxArray : TrenoxObject
 {
     uintptr_t Length() const { return m_Length; }
@@ -138,7 +138,7 @@ TrenoxClass* ClassOf()
     }
 }
 
-/// The same for parameters and results: `T&` is a by-reference type, a std::string travels as a System.String.
+/// The type of parameters and results: `T&` is a by-reference type, a std::string travels as a System.String.
 template <class T>
 const TrenoxType* TypeOf()
 {

@@ -43,12 +43,13 @@ struct Attribute : Object
 {
 };
 
-/// On a field whose struct has room for more numbers behind its one field, "FixedElementField".
+/// Marks a field whose struct has room for more numbers behind its one field, "FixedElementField".
 struct FixedBufferAttribute : Attribute
 {
 };
 
-/// Where an attribute may stand, how often, and whether derived classes have it too. Without it: anywhere, once, yes.
+/// Tells where an attribute may stand, how often, and whether derived classes have it, too. Without this, it may stand
+/// anywhere, once, and they have it.
 struct AttributeUsageAttribute : Attribute
 {
     AttributeUsageAttribute(int32_t targets, bool multiple, bool inherits)

@@ -37,7 +37,7 @@ struct TrenoxType;
 /// A native function that scripts call by name, with its real type hidden.
 using TrenoxInternalCall = void (*)();
 
-/// Where the runtime takes its native memory from.
+/// The functions from which the runtime takes its native memory.
 struct TrenoxMemoryCallbacks
 {
     void* (*allocate)(size_t size);

@@ -132,8 +132,8 @@ public:
     int32_t GetDriver() const { return m_Driver; }
     Result GetDriverInfo(int32_t driver, DriverInfo* info) const;
     Result GetDriverCaps(int32_t driver, DriverCaps* caps) const;
-    /// Also while it runs: kOutputFailed leaves it without a device until another call. The first driver never fails
-    /// then: it plays as soon as there is a device.
+    /// Chooses the driver, also while the system runs: kOutputFailed leaves it without a device until another call. The
+    /// first driver never fails then: it plays as soon as there is a device.
     Result SetDriver(int32_t driver);
 
     Result SetSpeakerMode(int32_t mode);
@@ -182,7 +182,7 @@ public:
     int32_t GetRecordNumDrivers() const; ///< with those that have been pulled out
     Result GetRecordDriverInfo(int32_t driver, DriverInfo* info) const;
     Result GetRecordDriverCaps(int32_t driver, RecordDriverCaps* caps) const;
-    /// Into a sound made with kOpenUser. Ends with it, or when it is full.
+    /// Records into a sound that was made with kOpenUser. Recording ends with the sound, or when it is full.
     Result RecordStart(int32_t driver, Sound& sound, bool loops);
     void RecordStop(int32_t driver);
     bool IsRecording(int32_t driver) const;

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingInvocation.h"
 
-/// What the statistics call in scripts, and make objects of. What a game lacks is null.
+/// The classes and methods of scripts that the statistics use. Those that a game lacks are null.
 struct AnalyticsScriptingClasses
 {
     void Find();

@@ -21,7 +21,7 @@ void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();
 void BindStreamCalls();
 
-/// What a script constructor does: the engine's half of the new object.
+/// Makes the engine's half of a new object, for its constructor in scripts.
 template <class T>
 T* CreateObjectForScript(ScriptingObjectPtr wrapper)
 {

@@ -59,7 +59,7 @@ public:
     Range GetAllRange() const { return {m_Container.begin(), m_Container.end()}; }
     const AssetInfo& GetMainAsset() const { return m_MainAsset; }
 
-    /// What must be in memory for an asset.
+    /// The objects that must be in memory for an asset.
     std::span<const PPtr<Object>> GetPreloadRange(const AssetInfo& asset) const;
     /// Adds what must be in memory. False when the object is no asset of this bundle.
     bool AppendPreloadData(int32_t assetID, dynamic_array<int32_t>& instanceIDs) const;
@@ -72,7 +72,7 @@ public:
     /// The name of the file that holds the scene; null when the bundle does not tell.
     const core::string* GetSceneHash(const core::string& scenePath) const;
 
-    /// What other bundles call this one.
+    /// The name that other bundles use for this one.
     const core::string& GetAssetBundleName() const { return m_AssetBundleName; }
     const dynamic_array<core::string>& GetDependencies() const { return m_Dependencies; }
     bool IsStreamedSceneAssetBundle() const { return m_IsStreamedSceneAssetBundle; }

@@ -40,7 +40,7 @@ public:
     /// Instead: nothing more will come, and nothing is logged. Any thread.
     void Cancel();
 
-    /// Also that of the thread.
+    /// Sets the priority of the operation, and of its thread.
     void SetPriority(int32_t priority) override;
 
 private:

@@ -29,7 +29,7 @@ enum AssetBundleLoadResult : uint32_t
     kBundleTargetLoaded = 12,  ///< is read by a loaded bundle
     kBundleTargetIsOther = 13, ///< is no bundle
 };
-/// What the log and scripts are told. Empty for a success.
+/// The message for the log and for scripts. Empty for a success.
 core::string GetAssetBundleLoadMessage(AssetBundleLoadResult result, core::string_ref name);
 
 /// Loads an asset bundle, in three steps: a background job opens the archive (OpenSource, of the derived class), the
@@ -113,10 +113,10 @@ private:
     int32_t m_BundleID = 0; // 0 until the bundle is complete
 };
 
-/// As scripts have chosen for their caches.
+/// The compression that scripts have chosen for their caches.
 ArchiveCompression GetConvertedCompression();
 
-/// For archives that cannot be read where they are: they are converted, usually into memory, while they arrive.
+/// Loads archives that cannot be read where they are: they are converted, usually into memory, while they arrive.
 class AssetBundleConvertingLoadOperation : public AssetBundleLoadFromAsyncOperation,
                                            private ArchiveStorageConverter::Listener
 {
@@ -132,7 +132,7 @@ protected:
     void FinishConversion();
     void ConvertFile(const FileSystemEntry& entry, uint64_t offset);
 
-    /// Where the new archive goes. Null when it cannot be.
+    /// Makes the place for the new archive. Null when it cannot be made.
     virtual std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter);
     /// The archive there is whole and right: the folder may be exchanged for its last place.
     virtual void KeepFolder(std::unique_ptr<BundleFolder>& folder) {}

@@ -42,7 +42,7 @@ public:
     /// in.
     void CollectLoadSet(const AssetBundle* bundle, const dynamic_array<core::string>& dependencies,
                         dynamic_array<int32_t>& instanceIDs, bool scriptsOnly) const;
-    /// For those who may outlive the bundle. Without it they get an error in the log.
+    /// This is for callers who may outlive the bundle. Without the bundle they get an error in the log.
     void CollectLoadSetForBundleName(const core::string& name, dynamic_array<int32_t>& instanceIDs) const;
 
     void AddAssetLoadOperation(AssetBundleRequest& request);

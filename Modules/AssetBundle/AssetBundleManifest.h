@@ -24,7 +24,7 @@ public:
     dynamic_array<core::string> GetAllAssetBundlesWithVariant() const;
     dynamic_array<core::string> GetDirectDependencies(core::string_ref name) const;
     dynamic_array<core::string> GetAllDependencies(core::string_ref name) const; ///< without the bundle itself
-    /// Of what the bundle holds. Zero, with a line in the log, for a bundle that nobody knows.
+    /// The hash of what the bundle holds. Zero, with a line in the log, for a bundle that nobody knows.
     Hash128 GetAssetBundleHash(core::string_ref name) const;
 
 private:

@@ -18,7 +18,7 @@ public:
     dynamic_array<Object*> GetLoadedAssets(AssetChoice choice);
 
     int32_t GetBundleID() const { return m_BundleID; }
-    /// What it loads, and what that needs.
+    /// Adds the objects that it loads, and those that they need.
     void AppendObjectIDs(dynamic_array<int32_t>& instanceIDs);
 
 private:

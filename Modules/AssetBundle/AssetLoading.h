@@ -23,7 +23,7 @@ struct AssetSelection
     dynamic_array<int32_t> needed;
 };
 
-/// Those of the class. Loads what is not in memory.
+/// Picks the assets that are of the class. Loads what is not in memory.
 dynamic_array<Object*> FilterAssets(const dynamic_array<int32_t>& assets, ScriptingClassPtr scriptClass,
                                     AssetChoice choice);
 

@@ -44,7 +44,7 @@ public:
         kAllFiles,
         kSerializedFiles,
     };
-    /// Where its files are found, in the archive's order.
+    /// The paths under which its files are found, in the archive's order.
     dynamic_array<core::string> GetFilePaths(FileKind kind) const;
 
     void Mount();

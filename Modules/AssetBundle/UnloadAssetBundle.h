@@ -17,7 +17,7 @@ void UnloadAllAssetBundles(bool destroyLoadedObjects);
 /// When the engine ends: nothing is loaded any more.
 void UnloadRemainingAssetBundles();
 
-/// The same in the background: the loading thread closes the files, after everything that was queued before. From then
+/// Unloads in the background: the loading thread closes the files, after everything that was queued before. From then
 /// on the same files may be loaded again.
 class AssetBundleUnloadOperation final : public PreloadManagerOperation
 {

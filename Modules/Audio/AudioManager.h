@@ -63,7 +63,7 @@ public:
     SoundManager* GetSoundManager() const { return m_SoundManager.get(); }
     SoundKit::ChannelGroup* GetChannelGroup_FMODMaster() const { return m_ChannelGroup_FMODMaster; }
     SoundKit::ChannelGroup* GetChannelGroup_FX_IgnoreVolume() const { return m_ChannelGroup_FX_IgnoreVol; }
-    /// For sources without a mixer.
+    /// The group for sources without a mixer.
     SoundKit::ChannelGroup* GetChannelGroup(bool bypassListenerEffects, bool ignoreListenerVolume) const;
     /// The arrays that scripts share with the mixer. The first call makes them, on the main thread.
     ScriptSampleBuffers& GetScriptSampleBuffers();
@@ -89,7 +89,7 @@ public:
     uint64_t GetDSPClock() const; ///< in sample frames
     int32_t GetOutputSampleRate() const;
     uint32_t GetDSPBufferSize() const;
-    /// In seconds; stands still while all is paused.
+    /// The time in seconds. It stands still while all is paused.
     double GetDSPTime() const;
     uint64_t GetPausedFrames() const; ///< for so long it has been standing still. 0: it runs
     uint64_t DSPTimeToClock(double seconds) const;
@@ -123,7 +123,7 @@ public:
 
     /// The effects of plug-ins that are known; brings the list up to date.
     dynamic_array<AudioPluginEffectEntry*>& RefreshPluginEffects();
-    /// That the project has chosen; null when there is no such plug-in.
+    /// The spatializer that the project has chosen; null when there is no such plug-in.
     AudioPluginEffectEntry* GetSpatializerDefinition();
     AudioPluginEffectEntry* GetAmbisonicDecoderDefinition(uint32_t flagMask);
     /// Their names, once they have been found; else empty.
@@ -241,6 +241,6 @@ inline AudioManager& GetAudioManager()
 {
     return *GetAudioManagerPtr();
 }
-/// Also without a manager.
+/// May be asked even without a manager.
 bool IsAudioDisabled();
 SoundManager* GetSoundManager(); ///< null while there is no sound system

@@ -8,7 +8,7 @@
 // Powers for values that change with each frame or sample: within a few thousandths, and many times as fast as the
 // library's. What listens by them sounds the same everywhere, since the numbers are part of how mixers work.
 
-/// Of positive numbers.
+/// The logarithm of a positive number.
 inline float FastLog2(float value)
 {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
@@ -26,7 +26,8 @@ inline float FastExp2(float value)
     return std::bit_cast<float>(uint32_t(int32_t(whole) + 127) << 23) * (1 + 0.6822701f * f + 0.31772992f * f * f);
 }
 
-/// For a value that comes nearer to its goal in each step: after so many steps, this fraction of the way is done.
+/// The share of the way that a value has to go in each step, so that it has come this fraction of the way after so many
+/// steps.
 inline float CalcSmoothingCoefficient(float fraction, float steps)
 {
     return steps > 0 ? 1 - FastExp2(FastLog2(1 - fraction) / steps) : 1;

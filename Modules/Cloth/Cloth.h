@@ -73,7 +73,7 @@ public:
 
     /// Null before it awakes, without physics, and when nothing can be made of its mesh.
     SimulatedCloth* GetSimulated() const { return m_Simulated; }
-    /// Until it awakes anew.
+    /// The cloth stays out of the simulation until it awakes anew.
     void LeaveSimulation();
     /// Goes from the pose of the bones to the simulation, or back, in so many seconds. Who changes his mind on the way
     /// goes on from there.
@@ -89,7 +89,7 @@ public:
     void SetUseGravity(bool use);
     const Vector3f& GetExternalAcceleration() const { return m_ExternalAcceleration; }
     void SetExternalAcceleration(const Vector3f& acceleration);
-    /// Up to so much is added at each frame, to either side.
+    /// At each frame, a random acceleration of up to this is added, to either side.
     const Vector3f& GetRandomAcceleration() const { return m_RandomAcceleration; }
     void SetRandomAcceleration(const Vector3f& acceleration);
     /// Kept for scripts. The simulation doesn't know it.
@@ -101,7 +101,7 @@ public:
     const dynamic_array<ClothConstrainCoefficients>& GetCoefficients() const { return m_Coefficients; }
     /// Particles without any are free.
     void SetCoefficients(std::span<const ClothConstrainCoefficients> coefficients);
-    /// Those that collide with each other, and with other cloths. None: all.
+    /// The particles that collide with each other, and with other cloths. None stands for all.
     const dynamic_array<uint32_t>& GetSelfAndInterCollisionIndices() const { return m_SelfAndInterCollisionIndices; }
     void SetSelfAndInterCollisionIndices(std::span<const uint32_t> indices);
 

@@ -22,7 +22,7 @@ public:
 
     SimulatedCloth& Add(Cloth& cloth);
     void Remove(SimulatedCloth& cloth);
-    /// By the number that its renderer has.
+    /// Finds a cloth by the number that its renderer has.
     SimulatedCloth& GetBySlot(int32_t slot) const { return *m_Cloths[slot]; }
 
     void AccumulateTime(float time);

@@ -10,9 +10,9 @@ struct ClothMesh
 {
     /// False when there is nothing to be had from the mesh.
     bool Extract(const Mesh& mesh);
-    /// From the positions. Mirrored triangles turn the other way.
+    /// Works out the normals from the positions. Mirrored triangles turn the other way.
     void CalculateNormals(bool areMirrored);
-    /// Between the normal of a vertex and that of its particle: meshes with two sides have each triangle twice.
+    /// Turns the normal of a particle to the side of the vertex: meshes with two sides have each triangle twice.
     Vector3f TurnToFront(size_t vertex, const Vector3f& normal) const
     {
         return !m_IsAtBack.empty() && m_IsAtBack[vertex] ? -normal : normal;

@@ -4,5 +4,5 @@
 void InitializeClothModule();
 void CleanupClothModule();
 
-/// What scripts call of cloths.
+/// Binds the calls of cloths for scripts.
 void RegisterClothInternalCalls();

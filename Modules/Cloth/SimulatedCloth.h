@@ -45,7 +45,7 @@ public:
     void Stop();
     void Fade(bool enabled, float duration);
     void StopFading();
-    /// With `rebuild`, also what is fixed has changed.
+    /// With `rebuild`, the particles that are fixed have changed, too.
     void SettingsChanged(bool rebuild);
     /// The root has been put elsewhere, and the cloth is not to notice.
     void ClearTransformMotion();

@@ -6,7 +6,7 @@
 #include "Runtime/Threads/AtomicValueQueue.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// What the sound system mixes. Scripts know the layout.
+/// The format in which the sound system mixes. Scripts know the layout.
 struct AudioOutputFormat
 {
     uint32_t channelCount;

@@ -19,8 +19,8 @@ struct DSPParameterValue
     float maximum;
 };
 
-/// What a kernel gets to make its share of a mix. Scripts know the layout. Nodes keep it, in one block with all that it
-/// points to, from mix to mix.
+/// The argument of a kernel that makes its share of a mix. Scripts know the layout. Nodes keep it, in one block with
+/// all that it points to, from mix to mix.
 struct DSPExecuteContext
 {
     uint64_t clock; ///< at the first frame

@@ -33,7 +33,7 @@ public:
         bool isDriven; ///< by the engine: then scripts don't mix
     };
 
-    /// Of BeginMix. One of the first two.
+    /// The ways to run BeginMix. Exactly one of the first two is needed.
     enum ExecutionMode : uint32_t
     {
         kJobified = 1,
@@ -55,7 +55,7 @@ public:
 
     DSPHandle CreateCommandBlock();
     bool HasCommandBlock(const DSPHandle& block) const { return FindCommandBlock(block); }
-    /// Where there is no such block, the command is discarded.
+    /// When there is no such block, the command is discarded.
     void Record(const DSPHandle& block, DSPCommand&& command);
     /// The block must be there, also for the next one.
     void CompleteCommandBlock(const DSPHandle& block);
@@ -97,12 +97,12 @@ public:
     // --- The mixing side ---
 
     void BeginMix(uint32_t frameCount, uint32_t mode);
-    /// As many frames as are being mixed. Waits for them.
+    /// Reads as many frames as are being mixed, and waits for them.
     void ReadMix(float* samples, uint32_t frameCount);
     uint32_t GetMixFrameCount() const { return m_MixFrameCount; }
     uint32_t GetChannelCount() const { return m_Settings.output.channelCount; }
 
-    /// On any thread, by a kernel of the node. The data is copied.
+    /// A kernel of the node may call this on any thread. The data is copied.
     static void PostNodeEvent(const DSPNode& node, uint64_t eventType, const void* data, uint32_t size);
 
 private:

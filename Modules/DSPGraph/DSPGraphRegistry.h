@@ -10,7 +10,7 @@ DSPHandle CreateDSPGraph(const DSPGraph::Settings& settings);
 /// The handle must be valid. Waits until no hook is being called: see AudioOutputHookManager.
 void DisposeDSPGraph(const DSPHandle& graph);
 
-/// On any thread. Null when there is none.
+/// Finds a graph, on any thread. Null when there is none.
 DSPGraph* ResolveGraph(const DSPHandle& graph);
 
 /// Empties all graphs while the scripts that made them are there.

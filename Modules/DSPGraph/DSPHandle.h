@@ -6,8 +6,8 @@
 #include <atomic>
 #include <cstdint>
 
-/// Where an object lies in the array of its owner. All handles of the object point to it. When the object goes, another
-/// gets the record, with the next version.
+/// Tells where an object lies in the array of its owner. All handles of the object point to it. When the object goes,
+/// another gets the record, with the next version.
 struct DSPHandleRecord : AtomicNode
 {
     static constexpr uint32_t kNoIndex = ~0u;

@@ -43,10 +43,10 @@ class DSPKeyPool
 public:
     explicit DSPKeyPool(MemLabelId label) : m_Keys(label) {}
 
-    /// In place of all keys that there are. Without frames it changes at once.
+    /// Replaces all keys by a change to this value within so many frames. Without frames it changes at once.
     void Set(DSPKeyedValue& keyed, Float4 value, uint64_t now, uint32_t frameCount);
-    /// Behind the last key, whose value stays until then when there is no new one. What comes too late, or before
-    /// another key, is logged and left out.
+    /// Adds a key behind the last one, whose value stays until then. A key that comes too late, or before another one,
+    /// is logged and left out.
     void AddKey(DSPKeyedValue& keyed, uint64_t clock, const Float4* value, uint64_t now);
 
     /// Takes away the keys up to that moment, or all.

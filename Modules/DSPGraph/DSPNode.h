@@ -26,7 +26,8 @@ struct DSPSampleProviderDescription
     uint32_t size;
 };
 
-/// Where sound comes in or goes out. Only equal ports fit together; what the formats are is the scripts' affair.
+/// A place where sound comes in or goes out. Only equal ports fit together; what the formats are is the scripts'
+/// affair.
 struct DSPPort
 {
     bool operator==(const DSPPort&) const = default;

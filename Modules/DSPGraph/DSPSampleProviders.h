@@ -38,7 +38,7 @@ private:
     uint32_t m_ID = 0;
 };
 
-/// What a node has for one of its kernel's fields: one stream, or a list.
+/// The streams of one of a kernel's fields: one, or a list.
 using SampleProviderArray = dynamic_array<SampleProviderRef>;
 
 /// The streams that the nodes of a graph play. Their producers hear when the first node takes one and when the last one
@@ -52,7 +52,8 @@ public:
     // A missing stream counts for nothing.
     void Add(const SampleProviderRef& provider, bool isOwned);
     void Remove(const SampleProviderRef& provider);
-    /// Without a word to the producer, and the graph keeps what belongs to it: another stream has taken its place.
+    /// Puts another stream in the place of this one, without a word to the producer. The graph keeps what belongs to
+    /// it.
     void Replace(const SampleProviderRef& provider);
 
 private:

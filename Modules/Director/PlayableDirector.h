@@ -65,7 +65,7 @@ public:
     /// Applies the present time without moving it on: now, or later in the frame.
     void Evaluate(ScriptingExceptionPtr* exception);
     void EvaluateNextFrame(ScriptingExceptionPtr* exception);
-    /// Anew from the asset, at the time that was last set.
+    /// Makes the graph anew from the asset, at the time that was last set.
     void RebuildGraph(ScriptingExceptionPtr* exception);
 
     // --- Settings ---
@@ -88,7 +88,7 @@ public:
 
     // --- Objects of the scene ---
 
-    /// By the object that an output of the asset refers to.
+    /// Binds an output of the asset, by the object that it refers to.
     void SetGenericBinding(PPtr<Object> key, PPtr<Object> value, ScriptingExceptionPtr* exception);
     Object* GetGenericBinding(const Object* key) const;
     bool HasGenericBinding(const Object* key) const { return key && FindBinding(key); } ///< it may be to nothing

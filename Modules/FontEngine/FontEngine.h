@@ -35,7 +35,7 @@ struct Glyph
     float scale;
     int32_t userValue;
 };
-/// As scripts pass them. Both values of theirs stay what they are.
+/// A glyph as scripts pass it. Two values that only scripts know stay as they are.
 struct GlyphMarshallingStruct : Glyph
 {
     int32_t userValue2;
@@ -51,7 +51,7 @@ struct FontReference
     core::string filePath;
 };
 
-/// In pixels at the face's size, from the base line upwards.
+/// The measures of a face, in pixels at its size, from the base line upwards.
 struct FaceMeasures
 {
     int32_t pointSize = 0;
@@ -80,7 +80,7 @@ struct FaceInfo : FaceMeasures
     core::string styleName;
 };
 
-/// Where a glyph goes in an atlas: where what the enumerator names is best.
+/// The rule by which a glyph gets its place in an atlas.
 enum GlyphPackingMode : int32_t
 {
     kGlyphPackBestShortSideFit,
@@ -90,7 +90,7 @@ enum GlyphPackingMode : int32_t
     kGlyphPackContactPoint
 };
 
-/// What an atlas gets of a glyph. Each is a sum of the bits below it.
+/// The ways to draw a glyph into an atlas. Each is a sum of the bits below it.
 enum GlyphRenderMode : int32_t
 {
     kGlyphRenderAntiAliased = 0x1015,
@@ -122,7 +122,7 @@ struct GlyphRendering
     GlyphRenderMode mode;
 };
 
-/// What is left of an atlas, and what is taken. It begins with one free rectangle. Bitmaps keep a pixel off all others
+/// The free and the taken places of an atlas. It begins with one free rectangle. Bitmaps keep a pixel off all others
 /// and off the atlas's last row and column, which is therefore not free.
 struct GlyphAtlasSpace
 {
@@ -173,13 +173,13 @@ int32_t UnloadAllFontFaces();
 /// "Family - Style", in alphabetical order.
 dynamic_array<core::string> GetSystemFontNames();
 dynamic_array<FontReference> GetSystemFontReferences();
-/// As LoadFontFaceByName finds it.
+/// Finds the font that LoadFontFaceByName would load.
 bool TryGetSystemFontReference(const core::string* family, const core::string* style, FontReference& reference);
 
 // --- The face ---
 
 int32_t SetFaceSize(int32_t pointSize);
-/// What the face doesn't tell stays as it is.
+/// Values that the face doesn't tell stay as they are.
 int32_t GetFaceInfo(FaceInfo& info);
 /// How many the face's file has; kNoFace without a face.
 int32_t GetFaceCount();
@@ -188,19 +188,19 @@ dynamic_array<core::string> GetFontFaces();
 
 // --- Its glyphs. The flags are FreeType's. ---
 
-/// Without a face kNoFace, which is also a glyph's number.
+/// The glyph of a character. Without a face it is kNoFace, which is also a glyph's number.
 uint32_t GetGlyphIndex(uint32_t unicode);
 uint32_t GetVariantGlyphIndex(uint32_t unicode, uint32_t variationSelector);
 bool TryGetGlyphIndex(uint32_t unicode, uint32_t& index);
 int32_t LoadGlyph(uint32_t unicode, int32_t loadFlags);
-/// For a character that the face lacks, false and the glyph for missing ones. That glyph is the right one for a white
-/// square.
+/// When the face lacks the character, returns false and the glyph for missing ones. That glyph is the right one for a
+/// white square.
 bool TryGetGlyphWithUnicodeValue(uint32_t unicode, int32_t loadFlags, Glyph& glyph);
 bool TryGetGlyphWithIndexValue(uint32_t index, int32_t loadFlags, Glyph& glyph);
 
 // --- How far packing or drawing has come ---
 
-/// For the one that goes on. One that comes too late counts as "not done" until the next begins.
+/// Cancels the task that runs. When none runs any more, the last one counts as "not done" until the next begins.
 void SendCancellationRequest();
 bool IsProcessingDone();
 float GetGenerationProgress(); ///< 0 to 1
@@ -222,10 +222,11 @@ bool TryPackGlyphsInAtlas(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
 int32_t RenderGlyphToTexture(const GlyphMarshallingStruct& glyph, const GlyphRendering& rendering, Texture2D* texture);
 int32_t RenderGlyphsToTexture(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
                               Texture2D* texture);
-/// For the next RenderGlyphsToSharedTexture, which may run on any thread. The caller applies the texture.
+/// Chooses the texture for the next RenderGlyphsToSharedTexture, which may run on any thread. The caller applies the
+/// texture.
 void SetSharedTexture(Texture2D* texture);
 int32_t RenderGlyphsToSharedTexture(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering);
-/// With jobs.
+/// Draws the glyphs with the help of jobs.
 int32_t RenderGlyphsToTextureBuffer(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
                                     std::span<uint8_t> buffer, int32_t bufferWidth);
 
@@ -235,10 +236,10 @@ int32_t RenderGlyphsToTextureBuffer(std::span<const GlyphMarshallingStruct> glyp
 void SetTextureUploadMode(bool uploadsAtOnce);
 bool TryAddGlyphToTexture(uint32_t index, const GlyphRendering& rendering, GlyphPackingMode packing,
                           GlyphAtlasSpace& space, Texture2D* texture, GlyphMarshallingStruct& glyph);
-/// With jobs, as the next. False when some didn't fit.
+/// Adds glyphs with the help of jobs, as the next function does. Returns false when some didn't fit.
 bool TryAddGlyphsToTexture(std::span<const uint32_t> indices, const GlyphRendering& rendering, GlyphPackingMode packing,
                            GlyphAtlasSpace& space, Texture2D* texture, dynamic_array<GlyphMarshallingStruct>& glyphs);
-/// Those that don't fit stay in the first list.
+/// Glyphs that don't fit stay in the first list.
 bool TryAddGlyphsToTextureMultiThread(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
                                       dynamic_array<GlyphMarshallingStruct>& glyphsAdded,
                                       const GlyphRendering& rendering, GlyphPackingMode packing, GlyphAtlasSpace& space,

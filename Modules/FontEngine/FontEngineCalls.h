@@ -9,7 +9,7 @@ void BindFaceCalls();
 void BindAtlasCalls();
 void BindOpenTypeCalls();
 
-/// For arrays of `type`, whose script class has the given name.
+/// Lets scripts pass arrays of `type`, whose script class has the given name.
 #define FONT_ENGINE_CLASS(type, name)                                                                                  \
     template <>                                                                                                        \
     ScriptingClassPtr GetScriptingClassOf<type>()                                                                      \

@@ -88,7 +88,7 @@ struct GlyphIDSequence
 {
     dynamic_array<uint32_t> glyphs;
 };
-/// Where in the input which other lookup is applied.
+/// Applies another lookup at a place of the input.
 struct SequenceLookupRecord
 {
     uint32_t sequenceIndex;
@@ -172,12 +172,12 @@ enum LayoutResult : int32_t
     kOtherLookupKind = 116
 };
 
-/// Of substitutions, or of positions.
+/// The table of substitutions, or that of positions.
 OTL_Table GetOpenTypeLayoutTable(uint32_t table);
-/// Of both: positions come last.
+/// The lookups of both tables: those of positions come last.
 dynamic_array<OTL_Lookup> GetOpenTypeLayoutLookups();
 
-/// For each type of record above.
+/// The records of any type above.
 template <class Record>
 dynamic_array<Record> GetAllRecords();
 template <class Record>
@@ -188,7 +188,7 @@ int32_t GatherRecordsOfLookup(std::span<const uint32_t> glyphs, int32_t lookupIn
 template <class Record>
 dynamic_array<Record> FetchRecords();
 
-/// For pairs and marks.
+/// The records of pairs and marks.
 template <class Record>
 dynamic_array<Record> GetRecordsOfGlyph(uint32_t glyph);
 
@@ -196,14 +196,14 @@ dynamic_array<Record> GetRecordsOfGlyph(uint32_t glyph);
 
 /// Only the first glyph's advance is in pixels.
 GlyphPairAdjustmentRecord GetPairAdjustmentRecord(uint32_t first, uint32_t second);
-/// In pixels.
+/// The records, with their values in pixels.
 template <class Record>
 Record GetMarkRecord(uint32_t base, uint32_t mark);
 
 // --- Old fonts have their pairs in a table for kerning. In pixels; gathered with the other pairs. ---
 
 int32_t GatherKerning(std::span<const uint32_t> glyphs, uint32_t& count);
-/// With each glyph of the font.
+/// Finds the kerning between this glyph and each other glyph of the font.
 int32_t GatherKerningOfGlyph(uint32_t glyph, uint32_t& count);
 /// Each pair that a new glyph is part of, once.
 int32_t GatherKerningOfNewGlyphs(std::span<const uint32_t> newGlyphs, std::span<const uint32_t> allGlyphs,

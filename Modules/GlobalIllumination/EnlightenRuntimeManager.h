@@ -64,7 +64,7 @@ public:
     void OnCameraRender() override { m_DebugVisualisation.OnCameraRender(); }
 
 private:
-    /// What a solver is made for.
+    /// The settings that a solver is made with.
     struct SolverSetup
     {
         bool operator==(const SolverSetup&) const = default;

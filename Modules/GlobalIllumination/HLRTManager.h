@@ -23,7 +23,7 @@ public:
 
     /// Null when there is none.
     AtlasedSystem* FindSystem(const Hash128& guid) const;
-    /// By which its RadiosityData are found. Zero when there is none.
+    /// The hash by which its RadiosityData are found. Zero when there is none.
     Hash128 GetSystemCoreHash(const Hash128& guid) const;
 
     template <class... Parameters, class... Arguments>

@@ -22,7 +22,7 @@ public:
     void BeginOnGUI(InputEvent& event);
     /// Ends it: the event gets back its mouse position. Clips that were left are an error.
     void EndOnGUI(InputEvent& event);
-    /// The same after an exception, when clips may well be left.
+    /// Ends OnGUI after an exception, when clips may well be left.
     void AbortOnGUI(InputEvent& event);
 
     void Push(InputEvent& event, const Rectf& rect, const Vector2f& scrollOffset, const Vector2f& renderOffset,

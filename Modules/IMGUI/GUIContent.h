@@ -3,7 +3,7 @@
 #include "Runtime/Core/UTF16String.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
-/// What a control shows: a GUIContent of scripts, in the engine's own types.
+/// The content of a control: a GUIContent of scripts, in the engine's own types.
 struct GUIContent
 {
     /// An object of the script class GUIContent. Null is logged, and empty.

@@ -17,7 +17,7 @@ class GUIManager
 public:
     GUIManager();
 
-    /// Until the node is unlinked.
+    /// The script takes part until the node is unlinked.
     void AddScript(ListNode<MonoBehaviour>& node) { m_Scripts.PushBack(node); }
 
     /// Takes what was used out of the queue.
@@ -42,7 +42,7 @@ private:
         int32_t instanceID;
         int32_t depth;
     };
-    /// What stays from one event to the next.
+    /// The state that stays from one event to the next.
     struct Display
     {
         InputEvent lastEvent;

@@ -26,7 +26,7 @@ constexpr bool IsFocusable(int32_t focusType)
     return focusType != kGUIFocusNever && focusType != kGUIFocusPassive;
 }
 
-/// What all displays share.
+/// The state that all displays share.
 struct GUIGlobalState
 {
     static GUIGlobalState& Get();
@@ -81,20 +81,20 @@ struct GUIState
     /// The script's own event. Null: ours again.
     void SetEvent(InputEvent* newEvent) { event = newEvent ? newEvent : &m_OwnEvent; }
 
-    /// As the controls see it: a disabled GUI sees no input, nor does one that the mouse is not in.
+    /// The event as the controls see it: a disabled GUI sees no input, nor does one that the mouse is not in.
     uint64_t GetEventType(const InputEvent& seen) const;
     /// The control that has the mouse sees it everywhere, and one that has the keyboard all keys.
     uint64_t GetTypeForControl(const InputEvent& seen, int32_t id) const;
 
     int32_t GetControlID(int32_t hint, int32_t focusType, const Rectf* rect = nullptr);
-    /// That of the window that has the focus, else the current one. Null when there is none.
+    /// The list of the window that has the focus, else the current one. Null when there is none.
     IDList* GetFocusList() const;
     /// Moves the keyboard on. Nothing when the event is no Tab key; else the control that gets it, -1 when there is
     /// none behind the last, and -2 when there is none before the first.
     std::optional<int32_t> CheckForTabEvent(InputEvent& seen);
     void FocusControl(const core::string& name);
 
-    /// Of texts and images, and of what lies behind them: a disabled GUI is half transparent.
+    /// The colour of texts and images, and of what lies behind them: a disabled GUI is half transparent.
     ColorRGBAf GetContentTint(const ColorRGBAf& own) const { return Tint(own, contentColor); }
     ColorRGBAf GetBackgroundTint() const { return Tint(ColorRGBAf(1.0F, 1.0F, 1.0F, 1.0F), backgroundColor); }
 
@@ -135,12 +135,12 @@ private:
     InputEvent m_OwnEvent;
 };
 
-/// That of the display whose event is being handled, else of the first one.
+/// The state of the display whose event is being handled, else of the first one.
 GUIState& GetGUIState();
 int32_t GetCurrentGUIDisplayIndex();
-/// Of a display that there isn't, the first one.
+/// The state of a display. If there is no such display, it is that of the first one.
 GUIState& GetGUIStateOfDisplay(int32_t display);
-/// None of them goes on with the event. Scripts' last ones end when the states have gone.
+/// No state goes on with the event. Scripts' last events end when the states have gone.
 void ForgetGUIEvent(const InputEvent& event);
 
 /// While it lives, GetGUIState gives the state of this display.
@@ -158,7 +158,7 @@ private:
 /// 0 lets the mouse go. Scripts are told, and keep the mouse while it is outside the game's window.
 void SetGUIHotControl(int32_t id);
 
-/// Of a Tab key: 1, with shift -1. Of every other event 0.
+/// The direction of a Tab key: 1, with shift -1. Every other event gives 0.
 int32_t GetTabDirection(const InputEvent& event);
 
 // With the module.

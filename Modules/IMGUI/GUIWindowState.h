@@ -6,7 +6,7 @@
 
 #include <vector>
 
-/// What a script asks for when it shows a window.
+/// The arguments of a script that shows a window.
 struct GUIWindowRequest
 {
     int32_t id;

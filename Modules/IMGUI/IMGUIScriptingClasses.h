@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the immediate-mode GUI calls in scripts. All methods are static.
+/// The methods of scripts that the immediate-mode GUI calls. All are static.
 struct IMGUIScriptingClasses
 {
     void Find();

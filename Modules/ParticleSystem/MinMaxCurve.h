@@ -18,7 +18,7 @@ struct ScriptingMinMaxCurve;
 class MinMaxCurve
 {
 public:
-    /// What a file or a script names otherwise counts as two constants.
+    /// Any other number in a file or a script counts as two constants.
     enum Mode : uint16_t
     {
         kConstant,
@@ -32,7 +32,7 @@ public:
     void Transfer(TransferFunction& transfer);
 
     explicit MinMaxCurve(float constant = 1) : m_Scalar(constant), m_MinScalar(constant) {}
-    /// As after Reset.
+    /// Makes the curve that Reset would.
     MinMaxCurve(Mode mode, float scalar, float startValue = 0, float endValue = 1)
     {
         Reset(mode, scalar, startValue, endValue);
@@ -67,7 +67,7 @@ public:
 
     // The lowest and the highest value (x and y), of the setting itself and of its integrals over times from 0 to 1.
 
-    /// Of a constant, the range reaches to 0.
+    /// The range of all values. That of a constant reaches to 0.
     Vector2f GetValueRange() const;
     Vector2f GetIntegratedRange() const;
     Vector2f GetDoubleIntegratedRange() const;

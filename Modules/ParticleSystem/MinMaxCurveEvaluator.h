@@ -3,8 +3,7 @@
 #include "Modules/ParticleSystem/MinMaxCurve.h"
 #include "Runtime/Math/Float4.h"
 
-/// What a kernel wants of a curve: its value at a time, or its integral, or the integral of that, from 0 up to the
-/// time.
+/// The forms of a curve: its value at a time, or its integral, or the integral of that, from 0 up to the time.
 enum CurveForm
 {
     kCurveValue,

@@ -25,7 +25,7 @@ private:
     const ParticleInternalCalls* m_Next;
 };
 
-/// What a script passes for a module. Reading gives default values when there is no system.
+/// A module as scripts pass it. Reading gives default values when there is no system.
 struct ParticleModuleStruct
 {
     /// Null when the system is gone, or was never there: scripts can make such structs themselves. The struct forgets a
@@ -41,7 +41,7 @@ struct ParticleModuleStruct
     mutable ScriptingObjectPtr wrapper;
 };
 
-/// The same for calls that need the system.
+/// The struct for calls that need the system.
 struct LiveParticleModuleStruct : ParticleModuleStruct
 {
     ScriptingExceptionPtr CheckForScript() const;
@@ -81,7 +81,7 @@ void ChangeParticleSystem(ParticleSystem& system, Change change, bool waitForRen
     system.MarkScriptModified();
 }
 
-/// For lists of scripts without holes.
+/// Checks an index of a list that scripts fill without holes.
 inline bool CheckListIndex(int32_t index, size_t size, ScriptingExceptionPtr* exception)
 {
     if (uint32_t(index) < size)

@@ -19,7 +19,7 @@ void TransferSetting(TransferFunction& transfer, T& value, const char* name)
     LimitSetting<kRange>(value);
 }
 
-/// What an older layout had under this name; without it, `absent`.
+/// Reads the value that an older layout had under this name; without it, `absent`.
 template <class T, class TransferFunction>
 T TransferOld(TransferFunction& transfer, const char* name, T absent = {})
 {

@@ -50,10 +50,10 @@ public:
     void Reserve(size_t count);
     /// The values of new particles are left to the caller.
     void SetCount(size_t count);
-    /// What the last group reads of particles that don't exist becomes a copy of the last one.
+    /// Fills the last group with copies of the last particle, where it has none of its own.
     void PadToFour();
     void CopyParticle(size_t to, size_t from);
-    /// What the slot knows of the particle that was in it: its trail, its light, whether it was in a trigger.
+    /// Forgets the particle that was in this slot: its trail, its light, whether it was in a trigger.
     void ResetHistory(size_t index);
 
     bool HasTriggerEvents() const;

@@ -12,7 +12,7 @@ struct Vector3x4
 {
     Vector3x4() = default; // not initialised
     Vector3x4(Float4 inX, Float4 inY, Float4 inZ) : x(inX), y(inY), z(inZ) {}
-    /// The same for all four.
+    /// Has the same vector in all four lanes.
     explicit Vector3x4(const Vector3f& v) : x(Splat(v.x)), y(Splat(v.y)), z(Splat(v.z)) {}
 
     Vector3x4 operator+(const Vector3x4& v) const { return {x + v.x, y + v.y, z + v.z}; }

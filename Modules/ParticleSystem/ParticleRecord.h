@@ -44,7 +44,7 @@ static_assert(sizeof(ParticleRecord) == 132);
 class ParticleBuffer;
 
 ParticleRecord ReadParticle(const ParticleBuffer& particles, size_t index);
-/// What the buffer has no room for is left out.
+/// Values for which the buffer has no room are left out.
 void WriteParticle(ParticleBuffer& particles, size_t index, const ParticleRecord& record);
 
 /// A particle that a script asks for. Values without their switch are the system's affair.

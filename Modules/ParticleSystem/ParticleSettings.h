@@ -109,7 +109,7 @@ struct Setting : Stored<kField, kRange>
     const char* otherScriptName = nullptr;
 };
 
-/// And animation clips.
+/// A setting that animation clips drive, too.
 template <auto kField, auto kRange = AnyValue{}>
 struct Animated : Setting<kField, kRange>
 {

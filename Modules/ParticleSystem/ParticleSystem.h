@@ -16,7 +16,7 @@ struct ParticleEmissionParameters;
 struct ParticleRecord;
 struct TransformAccess;
 
-/// What the renderer's geometry jobs read. They have references of their own, and may end after the component.
+/// The data that the renderer's geometry jobs read. They have references of their own, and may end after the component.
 class ParticleSystemData final : public SharedObject
 {
 public:
@@ -81,23 +81,25 @@ public:
     /// The last job that works on the particles. Scripts add jobs of their own behind it.
     const JobFence& GetLastJob() const { return m_Schedule.fence; }
     void SetLastJob(const JobFence& fence) { m_Schedule.fence = fence; }
-    /// What those find the system by. It begins as a list does, so that several threads can share the particles.
+    /// Jobs of scripts find the system by this. It begins as a list does, so that several threads can share the
+    /// particles.
     struct ScriptJobList
     {
         ParticleSystem* system;
         int32_t particleCount = 0; ///< once the last job is done
     };
     ScriptJobList& GetScriptJobList();
-    /// In a job, or when none runs. A job may begin before the main thread has its fence, so nobody looks at that here.
+    /// To be called in a job, or when none runs. A job may begin before the main thread has its fence, so nobody looks
+    /// at that here.
     void UpdateScriptJobList() { m_ScriptJobList.particleCount = int32_t(m_Data->particles.GetCount()); }
-    /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
+    /// Scripts that change settings call this first: it ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
-    /// What was missed can no longer be made up for at once: it would come out otherwise.
+    /// From now on, time that the system misses is made up for step by step: at once, it would come out otherwise.
     void MarkScriptModified();
 
     // --- Where the emitter is ---
 
-    /// Whose transform that is.
+    /// Tells whose transform is the emitter's.
     enum class TransformSource
     {
         kOwn,
@@ -105,9 +107,9 @@ public:
         kCustomSpace
     };
     TransformSource GetTransformSource() const;
-    /// From the transforms as they are by now.
+    /// Takes over the transforms as they are by now.
     void UpdateEmitterTransforms();
-    /// The same when only the system's own transform has moved. Any thread.
+    /// The same, for when only the system's own transform has moved. Any thread.
     void UpdateEmitterTransforms(const TransformAccess& own);
     /// Looks for the body that carries the emitter, and measures it.
     void UpdateEmitterBodyVelocity();
@@ -119,7 +121,7 @@ public:
     void EnsureParticleAttributes();
     /// The box that everything fits in that particles draw. In their space.
     void UpdateBounds();
-    /// The same within an update, with what is known of the renderer.
+    /// Does the same within an update, with what is known of the renderer.
     void UpdateBoundsInJob();
     void RefreshRendererInfo();
 
@@ -136,9 +138,9 @@ public:
     void Play(bool allowPrewarm);
     /// Takes the system that many seconds further at once, and leaves it paused.
     void Simulate(uint32_t flags, float time);
-    /// For particles that come from elsewhere: the system itself emits nothing.
+    /// Lets the system play for particles that come from elsewhere: it emits nothing by itself.
     void EnsurePlayingForEmission();
-    /// What begins next begins anew. Particles live on.
+    /// Ends the emission; the next one begins anew. Particles live on.
     void StopEmitting();
     /// This system alone. Emission goes on.
     void Clear();
@@ -148,7 +150,7 @@ public:
     double GetClock() const;
     /// It plays, waits, or has particles.
     bool IsAlive() const;
-    /// Of its own accord.
+    /// Whether it emits by itself.
     bool IsEmitting() const;
     /// Whether another system drives it in this frame.
     bool IsSubEmitter() const;
@@ -179,9 +181,9 @@ public:
     void SetTime(float time);
     /// Since the start, with the delay.
     float GetTotalTime() const;
-    /// Of the systems below that hang together with this one, too.
+    /// Changes this system, and those below that hang together with it.
     void SetPlayOnAwake(bool playOnAwake);
-    /// What may not rest wakes at once.
+    /// A system that may not rest wakes at once.
     void SetCullingMode(ParticleSystemCullingMode mode);
     /// How long it has been out of sight stays.
     void SetUseUnscaledTime(bool useUnscaledTime);
@@ -193,9 +195,9 @@ public:
     void EmitWithParameters(const ParticleEmissionParameters& parameters, int32_t count);
     /// Brings the remaining lifetime within the whole one. Without any nothing happens.
     void EmitParticle(ParticleRecord& particle);
-    /// In the place of all particles from `first` on. Dead ones go at once. The lifetimes of the records may change.
+    /// Replaces all particles from `first` on. Dead ones go at once. The lifetimes of the records may change.
     void SetParticles(std::span<ParticleRecord> particles, size_t first);
-    /// As many as there are from `first` on.
+    /// Gets as many particles as there is room for, from `first` on.
     void GetParticles(std::span<ParticleRecord> particles, size_t first);
     /// No list stands for all of the system's own.
     void TriggerSubEmitter(int32_t subEmitter, std::span<const ParticleRecord> particles);
@@ -208,7 +210,7 @@ public:
 private:
     friend class ParticleSystemManager;
 
-    /// What the manager keeps of a system.
+    /// The manager's notes about a system.
     struct Schedule
     {
         int32_t activeIndex = -1;
@@ -241,7 +243,7 @@ private:
     bool HasEndedWhileCulled() const;
     /// Before it begins again: its old particles are dead, though nobody saw them die.
     void EndIfOverWhileCulled();
-    /// But not while particles are left: settings alone don't tell where those are.
+    /// Forgets the changes of scripts. It doesn't while particles are left: settings alone don't tell where those are.
     void ForgetChanges();
     void ResetOwnSeeds();
     void EnsureRenderer();

@@ -28,7 +28,7 @@ enum class ParticleRenderMode : uint16_t
     kNone ///< trails alone
 };
 
-/// What particles face, or are turned with.
+/// The directions that particles can face, or turn with.
 enum class ParticleRenderAlignment : int32_t
 {
     kView,
@@ -47,7 +47,7 @@ enum class ParticleSortMode : uint8_t
     kByDepth
 };
 
-/// What makes particles look as they do, besides their own values. Geometry jobs have copies.
+/// Tells how particles look, besides their own values. Geometry jobs have copies.
 struct ParticleLook
 {
     ParticleRenderMode renderMode = ParticleRenderMode::kBillboard;
@@ -109,7 +109,7 @@ public:
     void SetRenderable(bool renderable);
 
     const ParticleRendererSettings& GetSettings() const { return m_Settings; }
-    /// The same value does nothing.
+    /// Changes a value. Nothing happens if it is the same.
     template <class T, class Owner>
     void SetSetting(T Owner::*member, const T& value)
     {
@@ -129,7 +129,7 @@ public:
     int32_t GetMeshCount() const;
     /// How particles choose among the first so many.
     ParticleMeshChoice GetMeshChoice(int32_t count) const;
-    /// Around all meshes that are drawn. Empty without any.
+    /// The box around all meshes that are drawn. Empty without any.
     MinMaxAABB GetMeshBounds() const;
 
     // --- What the vertices hold ---
@@ -149,8 +149,8 @@ public:
     void SetUnusedTrailMaterial(PPtr<Material> material) { m_UnusedTrailMaterial = material; }
     void UpdateTrailMaterial(bool hasTrails);
 
-    /// What the camera would see of the particles, or of their trails. `useTransform`: turned and scaled as the system
-    /// is.
+    /// Writes the mesh that the camera would see of the particles, or of their trails. `useTransform`: turned and
+    /// scaled as the system is.
     void BakeMesh(Mesh& mesh, Camera& camera, bool useTransform, bool bakesTrails);
 
 protected:

@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// Where a particle once was, and when: seconds on the clock of the TrailModule.
+/// A place at which a particle was, with the time: seconds on the clock of the TrailModule.
 struct ParticleTrailPoint
 {
     Vector3f position;

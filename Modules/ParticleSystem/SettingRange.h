@@ -28,7 +28,7 @@ inline constexpr SettingRange<float> kNotNegative = {0, __builtin_inff()};
 inline constexpr SettingRange<float> kPositive = {0.0001f, __builtin_inff()};
 inline constexpr SettingRange<int32_t> kAnyCount = {0, INT32_MAX};
 
-/// For settings without a range.
+/// The range of settings without one.
 struct AnyValue
 {
 };

@@ -44,7 +44,7 @@ void SetMassCenter(PxRigidBody& actor, const PxVec3& center);
 void KeepPointVelocities(PxRigidBody& actor, const PxVec3& lastMassCenter);
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation);
 
-/// What a body's file says of where its mass lies. Where that is no number, the shapes tell it in its place.
+/// Repairs what a body's file says of where its mass lies. If that is no number, the mass follows from the shapes.
 void RepairMassCenter(Vector3f& center, bool& isAutomatic);
 void RepairInertia(Vector3f& tensor, Quaternionf& rotation, bool& isAutomatic);
 

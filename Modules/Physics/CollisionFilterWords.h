@@ -56,7 +56,7 @@ inline void SetPairFlags(PxFilterData& words, uint32_t pairFlags)
 {
     words.word0 = GetLayer(words) | pairFlags << kPairFlagsShift;
 }
-/// Those bits of the mask get the given traits, the others stay.
+/// The bits of the mask get the given traits, and the others stay.
 inline void SetTraits(PxFilterData& words, uint32_t mask, uint32_t traits)
 {
     words.word2 = (words.word2 & ~mask) | traits;

@@ -20,7 +20,7 @@ enum SimulationMode : int32_t
     kSimulateByScript = 2
 };
 
-/// What a project says about its physics. The numbers of the enumerations are PhysX's.
+/// A project's settings for its physics. The numbers of the enumerations are PhysX's.
 struct PhysicsSettings
 {
     Vector3f gravity{0, -9.81f, 0};
@@ -106,7 +106,7 @@ public:
     /// Gives the material of shapes without one the values of the project's default material.
     void ApplyDefaultMaterial();
 
-    /// For projects that divide the world for the broadphase; others change nothing.
+    /// Projects need this when they divide the world for the broadphase. In others, nothing changes.
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
     // --- Which layers collide ---

@@ -54,7 +54,7 @@ public:
 
     static constexpr int32_t kMaxDepth = 63; ///< for all below, too
 
-    /// Also when it lies in another depth than before.
+    /// Also moves a body that is there, but in another depth.
     void AddBody(Rigidbody& body);
     void RemoveBody(Rigidbody& body); ///< harmless when it isn't there
     const dynamic_array<Rigidbody*>& GetBodies(int32_t depth) const { return m_Bodies[depth]; }
@@ -73,8 +73,8 @@ public:
     /// Wakes all that reach into the box. Asked again for a part of it, it needn't look: a thousand bodies that are
     /// built in one place, and moved apart later, would be woken by each.
     void WakeBodiesIn(const AABB& box);
-    /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. For many changes at once: PhysX
-    /// brings its trees up to date before each look at them, which takes longer the more there is in the scene.
+    /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. Use it for many changes at once:
+    /// PhysX brings its trees up to date before each look at them, which takes longer the more there is in the scene.
     class LateWaking
     {
     public:
@@ -91,7 +91,7 @@ public:
     };
     void ForgetWokenBox() { m_WokenStep = 0; } ///< when something is put to sleep
 
-    /// Of bodies that are shown between two steps. The entry's place is the body's to keep.
+    /// Bodies that are shown between two steps. Each body knows the index of its entry.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }
 
     // --- A step ---

@@ -28,12 +28,12 @@ PhysicsSceneRecord* GetPhysicsSceneRecord(uint32_t handle);
 uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject);
 /// Null when it is gone.
 PhysicsSceneRecord* GetPhysicsSceneForGameObject(const GameObject& gameObject);
-/// By the handle of the game's scene. kNoPhysicsScene when there is no such scene.
+/// Finds the physics of a scene by the scene's handle. kNoPhysicsScene when there is no such scene.
 uint32_t GetPhysicsSceneOfScene(int32_t sceneHandle);
 /// A scene that doesn't exist is empty, too.
 bool IsPhysicsSceneEmpty(uint32_t handle);
 
-/// In the order in which they were made.
+/// All physics scenes, in the order in which they were made.
 dynamic_array<PhysicsSceneRecord*> GetPhysicsScenes();
 template <class Function>
 void ForEachPhysicsScene(Function function)

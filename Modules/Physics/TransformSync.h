@@ -12,7 +12,7 @@ class Transform;
 
 /// Moves bodies and colliders to where their transforms are by now. Every step begins with it.
 void SyncTransforms();
-/// The same if the settings ask for it, before each look at the physics.
+/// Does the same before each look at the physics, if the settings ask for it.
 void SyncTransformsIfAutomatic();
 /// Whether the next SyncTransforms takes its body along.
 bool HasMovedSinceSync(const Transform& transform);

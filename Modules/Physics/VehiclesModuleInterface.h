@@ -12,8 +12,8 @@ class PxVehicleWheels;
 struct PxWheelQueryResult;
 } // namespace physx
 
-/// What bodies, colliders and the simulation step want of the cars. Scenes are named by their handles, the vehicles of
-/// a scene by an index. Main thread only.
+/// The module of the cars, as bodies, colliders and the simulation step need it. Scenes are named by their handles, the
+/// vehicles of a scene by an index. Main thread only.
 class VehiclesModuleInterface
 {
 public:
@@ -31,7 +31,7 @@ public:
     virtual void UpdateSprungMasses(Rigidbody& body) = 0;
     virtual Collider* GetWheelCollider(const physx::PxVehicleWheels& vehicle, uint32_t wheel) const = 0;
 
-    /// With the physics. A module that starts later does it by itself.
+    /// Called when the physics starts. A module that starts later does it by itself.
     virtual bool InitVehicleSDK() = 0;
     virtual void CloseVehicleSDK() = 0;
 

@@ -15,8 +15,8 @@ struct Pose2D
     Quaternionf rotation = Quaternionf::kIdentity;
 };
 
-/// Where a Rigidbody2D shall go in the next step, and what its transform shows between two steps. The scene lists those
-/// that may move, so that jobs can go through them: each touches only its own body.
+/// Knows where a Rigidbody2D shall go in the next step, and what its transform shows between two steps. The scene lists
+/// those that may move, so that jobs can go through them: each touches only its own body.
 struct MovementState2D
 {
     explicit MovementState2D(Rigidbody2D& body) : owner(body) {}
@@ -50,11 +50,12 @@ struct MovementState2D
 /// Before a step: keeps the last poses and sets the velocities of those that are to be moved.
 void SetupMovementStates(PhysicsSceneWorld& scene, float step);
 
-/// Between two steps: finds what the transforms of interpolated bodies show. `part` is how much of a step has passed
+/// Finds what the transforms of interpolated bodies show between two steps. `part` is how much of a step has passed
 /// since the last one, `elapsed` the same in seconds.
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed);
 
-/// Where an extrapolated body is seen by now, as fast as it is now. Others are where the last step has left them.
+/// The pose at which an extrapolated body is seen by now, as fast as it is now. Others are where the last step has left
+/// them.
 Pose2D GetPoseAhead(const MovementState2D& state);
 
 /// Whether the body's transform moves between steps.

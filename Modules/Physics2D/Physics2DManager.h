@@ -22,7 +22,7 @@ class Physics2DManager final : public Physics2DModuleInterface
 public:
     static constexpr uint32_t kNoPhysicsScene = 0xFFFFFFFF;
 
-    /// With its place in the player loop and the default scene.
+    /// Takes its place in the player loop, and makes the default scene.
     Physics2DManager();
     ~Physics2DManager();
     Physics2DManager(const Physics2DManager&) = delete;
@@ -35,10 +35,10 @@ public:
     uint32_t GetDefaultPhysicsScene() const override { return m_DefaultScene; }
     PhysicsSceneWorld* GetPhysicsScene(uint32_t handle) const; ///< null when it is gone
     PhysicsSceneWorld* GetPhysicsSceneForGameObject(const GameObject& gameObject) const;
-    /// Of a scene of the game. kNoPhysicsScene when there is no such scene.
+    /// Finds the physics of a scene of the game. kNoPhysicsScene when there is no such scene.
     static uint32_t GetPhysicsSceneHandleForScene(int32_t sceneHandle);
     bool IsEmpty(uint32_t handle) const; ///< as is a scene that doesn't exist
-    /// In the order in which they were made.
+    /// Calls the function for all scenes, in the order in which they were made.
     template <class Function>
     void ForEachPhysicsScene(const Function& function) const
     {
@@ -50,12 +50,13 @@ public:
 
     // --- Steps ---
 
-    /// For scripts: not for the default scene, unless the settings leave it to them. What is refused is logged.
+    /// Steps a scene for a script: not the default scene, unless the settings leave it to scripts. What is refused is
+    /// logged.
     bool SimulateScript(uint32_t handle, float step);
     bool Simulate(PhysicsSceneWorld& scene, float step);
     /// Whether each fixed step of the game is one of the scene. Others go by frames, or as scripts want.
     bool FollowsFixedSteps(uint32_t handle) const;
-    /// Between steps: has transforms show bodies on their way.
+    /// Has transforms show bodies on their way between two steps.
     void InterpolatePoses(PhysicsSceneWorld& scene);
 
     // --- Transforms that others move ---
@@ -87,7 +88,7 @@ public:
     void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps, std::span<Collider2D* const> colliders,
                                        ParticleTriggerMode mode) override;
 
-    /// Who is not to hear of a pose that comes from here.
+    /// The systems that are not to hear of a pose that comes from here.
     uint64_t GetSystemMask() const;
 
 private:

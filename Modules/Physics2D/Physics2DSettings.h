@@ -21,7 +21,7 @@ enum SimulationMode2D : int32_t
 /// How the solver works, as people set it: angles are in degrees.
 struct Physics2DTuning
 {
-    /// In the order in which they are stored, with the highest value of each.
+    /// Calls the function for each number with its highest value, in the order in which they are stored.
     template <class Function>
     void ForEach(const Function& function)
     {

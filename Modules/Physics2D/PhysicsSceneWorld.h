@@ -50,7 +50,8 @@ public:
             for (Rigidbody2D& body : list)
                 function(body);
     }
-    /// Of all bodies that are not static, in that order. They stay where they are until a body comes, goes or changes.
+    /// The states of all bodies that are not static, in their order. They stay where they are until a body comes, goes
+    /// or changes.
     const dynamic_array<MovementState2D*>& GetMovementStates();
 
     // --- Joints that can break ---

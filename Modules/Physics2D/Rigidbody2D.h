@@ -92,10 +92,10 @@ public:
     void EnsurePhysicsBody();
     /// The transform, or one above it, has another parent.
     void HierarchyChanged();
-    /// Of a game object, or of the next one above it that is active and has one.
+    /// The body of a game object, or of the next one above it that is active and has one.
     static Rigidbody2D* FindAttachedRigidbody(const GameObject& gameObject, const Rigidbody2D* ignored = nullptr);
 
-    /// In the order of their instance IDs.
+    /// The colliders in the order of their instance IDs.
     dynamic_array<Collider2D*> GetAttachedColliders() const;
     /// Judges the contacts of all its colliders anew.
     void RecalculateContacts();
@@ -221,15 +221,16 @@ private:
     /// Its transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
-    /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
-    /// the body itself.
+    /// Called between steps, when a script moves the ship on which the body is: its way moves, too. Returns false when
+    /// somebody has moved the body itself.
     bool CarryOnItsWay(const Pose2D& shown);
-    /// Between steps, when a script turns it or pushes it along one axis: along the other it goes on. False when it has
-    /// jumped.
+    /// Called between steps, when a script turns the body or pushes it along one axis: along the other it goes on.
+    /// Returns false when it has jumped.
     bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
-    /// To where the solver has the leader, if one sees him elsewhere. It is shown as if it had always been there.
+    /// Puts the body where the solver has the leader, if that is seen elsewhere. It is shown as if it had always been
+    /// there.
     bool GoBeside(const Rigidbody2D& leader);
-    /// Until now its transform has said where it is, in somebody's hand.
+    /// Called when somebody lets go of the body: until now its transform has said where it is.
     void FlyOff();
     void FinishJump(bool hasMoved, bool hasTurned); ///< to where a script has placed its transform
     void ResetInvalidPose();

@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    /// For what depends on them.
+    /// Called after a change, for whatever depends on the settings.
     virtual void SettingsChanged(const Settings& old) {}
 
     Settings m_Settings;

@@ -14,7 +14,7 @@ public:
 
     /// When a frame has been drawn.
     void Update();
-    /// Until the last one is written.
+    /// Waits until the last file is written.
     void Wait();
 
 private:

@@ -55,7 +55,7 @@ struct TerrainSettings
     bool keepUnusedRenderingResources = false;
 };
 
-/// What draws a terrain for one camera. Whoever draws holds references to the parts.
+/// The renderers that draw a terrain for one camera. Whoever draws holds references to the parts.
 struct TerrainRendererSet
 {
     int32_t camera; ///< instance ID
@@ -92,7 +92,7 @@ public:
 
     // --- Settings ---
 
-    /// What may be changed without telling anybody.
+    /// The settings that may be changed without telling anybody.
     TerrainSettings& GetSettings() { return m_Settings; }
     const TerrainSettings& GetSettings() const { return m_Settings; }
 
@@ -108,7 +108,7 @@ public:
 
     void SetDetailObjectDensity(float density);
     void SetTreeLODBiasMultiplier(float multiplier);
-    /// Of all active terrains: those beside each other must look alike.
+    /// The setting holds for all active terrains: those beside each other must look alike.
     void SetDrawInstanced(bool drawInstanced);
 
     // Terrains of a group find their neighbours by themselves: see TerrainManager.
@@ -152,7 +152,7 @@ public:
     };
     const Neighbors& GetNeighbors() const { return m_Neighbors; }
     void SetNeighbors(const Neighbors& neighbors);
-    /// For drawing, without those that have no data, or other heights than so many.
+    /// The neighbours. For drawing, those without data or with another number of heights don't count.
     TerrainNeighborhood GetNeighborhood(bool forDrawing) const;
 
     // --- Materials ---
@@ -173,7 +173,7 @@ public:
     void ShiftLightmapIndices(const LightmapIndexShift& baked, const LightmapIndexShift& realtime);
     const Vector4f& GetLightmapScaleOffset(LightmapKind kind) const { return m_LightmapTilingOffset[kind]; }
     void SetLightmapScaleOffset(LightmapKind kind, const Vector4f& scaleOffset);
-    /// Where the terrain is among the inputs of its global illumination.
+    /// The place of the terrain among the inputs of its global illumination.
     const Vector4f& GetChunkLightmapScaleOffset() const { return m_ChunkDynamicUVST; }
     const Hash128& GetExplicitProbeSetHash() const { return m_ExplicitProbeSetHash; }
 

@@ -40,7 +40,8 @@ public:
     TreeDatabase& GetTreeDatabase() { return m_TreeDatabase; }
     const TreeDatabase& GetTreeDatabase() const { return m_TreeDatabase; }
 
-    /// By its name: one that the asset brings along, else any that the game has. Null when there is none.
+    /// Finds a shader by its name: one that the asset brings along, else any that the game has. Null when there is
+    /// none.
     Shader* FindShader(core::string_ref name) const;
 
     /// Patches seem that much larger to cameras, for shaders that move the ground.
@@ -64,8 +65,8 @@ public:
     /// Terrains alone: a script is in the middle of a change.
     void TellTerrains(uint32_t flags);
 
-    /// What scripts hear of a change, besides, if they know the data: where it was, and whether what is in memory is up
-    /// to date.
+    /// Tells scripts of a change, besides, if they know the data: where it was, and whether what is in memory is up to
+    /// date.
     void InvokeHeightmapChangedCallback(const RectInt& samples, bool synched);
     void InvokeTextureChangedCallback(const char* texture, const RectInt& texels, bool synched);
 

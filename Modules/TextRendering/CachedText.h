@@ -71,5 +71,5 @@ void WriteQuadIndices(uint32_t firstVertex, uint32_t quadCount, uint16_t* indice
 
 CachedText* GetCachedText(TextRequest request);
 void ClearCachedTexts();
-/// Those that nobody has asked for lately.
+/// Removes the texts that nobody has asked for lately.
 void ExpireCachedTexts();

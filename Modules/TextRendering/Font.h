@@ -52,7 +52,7 @@ public:
 
     int32_t GetFontSize() const { return m_FontSize; }
     void SetFontSize(int32_t size) { m_FontSize = size; }
-    /// From one line to the next, in pixels at the font's own size, as the ascent.
+    /// The distance from one line to the next, in pixels at the font's own size, as the ascent is.
     float GetLineSpacing() const { return m_LineSpacing; }
     void SetLineSpacing(float spacing) { m_LineSpacing = spacing; }
     float GetAscent() const;
@@ -67,5 +67,5 @@ private:
     FontImpl* m_Impl;
 };
 
-/// What stands in for every font that is missing. Null when the player's own resources lack it.
+/// The font that stands in for every one that is missing. Null when the player's own resources lack it.
 Font* GetBuiltinFont();

@@ -11,7 +11,7 @@
 class Texture2D;
 struct MarkupTag;
 
-/// What a text asked of a static font in vain. Scripts know the numbers.
+/// The wishes of a text that a static font could not fulfil. Scripts know the numbers.
 enum FontErrorFlags : uint32_t
 {
     kFontSizeIgnored = 1,
@@ -81,7 +81,7 @@ public:
                           std::span<const MarkupTag> tags = {}, float scale = 1.0F);
     /// Empties it. Whoever calls this sees to the texts.
     bool ResetCachedTexture();
-    /// That the letters were drawn into. None for a static font.
+    /// The texture that the letters were drawn into. None for a static font.
     TextureID GetTextureID() const { return m_TextureID; }
     /// Whether the texture went, and took letters along. See RestoreLostTexts.
     bool ForgetLostCharacters();
@@ -92,7 +92,7 @@ public:
     bool LoadFontDataFromFile(core::string_ref path);
     /// The family of the font's own file comes first.
     const dynamic_array<core::string>& GetFontNames() const { return m_FontNames; }
-    /// Of dynamic fonts, the texture begins anew when they are others.
+    /// If the names are others than before, the texture of a dynamic font begins anew.
     void SetFontNames(const dynamic_array<core::string>& names);
     void ReplaceFontNames(const dynamic_array<core::string>& names) { m_FontNames = names; }
     const dynamic_array<PPtr<Font>>& GetFallbackFonts() const { return m_FallbackFonts; }

@@ -80,7 +80,7 @@ enum TextAlignment : int32_t
     kTextAlignRight = 2,
 };
 
-/// What a text is laid out by.
+/// The settings by which a text is laid out.
 struct TextSettings
 {
     static constexpr float kNoLimit = std::numeric_limits<float>::max();
@@ -158,7 +158,7 @@ private:
         kStop, ///< the text is higher than its limit
     };
 
-    /// What a place shows.
+    /// The quad that is drawn at a place.
     struct Quad
     {
         Float4 edges; ///< left, top, right, bottom

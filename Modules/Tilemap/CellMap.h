@@ -73,7 +73,7 @@ public:
     bool Contains(const int3_storage& cell) const { return Find(cell); }
 
     T& operator[](const int3_storage& cell) { return Insert(cell, {}).first; }
-    /// What is there stays. The second is whether it is new.
+    /// A value that is there already stays. The second result tells whether it is new.
     std::pair<T&, bool> Insert(const int3_storage& cell, T value);
     void insert(std::pair<int3_storage, T>&& entry) { Insert(entry.first, std::move(entry.second)); }
     bool Erase(const int3_storage& cell);
@@ -98,7 +98,7 @@ private:
     using ConstIterator = IteratorBase<const Block*, const Entry&>;
     static constexpr size_t kBlockSize = 256;
 
-    /// Where the cell is or belongs; that may be the end of a block.
+    /// The place where the cell is or belongs; that may be the end of a block.
     ConstIterator FindPlace(const int3_storage& cell) const
     {
         const Block* next =

@@ -48,7 +48,7 @@ public:
     /// kNone when there is no place left.
     Index Add(const T& value);
     void Release(Index& index);
-    /// Where the value is. kNone: no tile has it.
+    /// The index of the value, or kNone when no tile has it.
     Index Find(const T& value) const;
 
     /// Drops free places, and tells for each old index the new one.

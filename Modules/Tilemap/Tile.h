@@ -18,7 +18,7 @@ enum TileFlags : uint32_t
     kAllTileFlags = 0x0FFFFFFF
 };
 
-/// What of a tile collides. Known to data and scripts by number.
+/// The part of a tile that collides. Known to data and scripts by number.
 enum TileColliderType : uint32_t
 {
     kTileNeverCollides = 0,
@@ -26,7 +26,7 @@ enum TileColliderType : uint32_t
     kTileCellCollides = 2
 };
 
-/// What one cell shows: indices of values that the tiles of a map share.
+/// The look of one cell: indices of values that the tiles of a map share.
 struct Tile
 {
     static const char* GetTypeString() { return "Tile"; }
@@ -112,7 +112,7 @@ struct TileAnimationData
     int32_t frame = -1;
 };
 
-/// What a tile asset says about a cell. Scripts fill it in, byte for byte.
+/// A tile asset's answer about a cell. Scripts fill it in, byte for byte.
 struct TileDataNative
 {
     PPtr<Sprite> sprite;
@@ -124,7 +124,7 @@ struct TileDataNative
 };
 static_assert(sizeof(TileDataNative) == 96);
 
-/// What shall be in a cell.
+/// The content that a cell shall have.
 struct TileChangeData
 {
     int3_storage position;

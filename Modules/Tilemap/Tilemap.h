@@ -60,7 +60,7 @@ public:
     void SetCustomOrientation(const Matrix4x4f& matrix);
     static constexpr int32_t kCustomOrientation = 6;
     const Matrix4x4f& GetOrientationMatrix() const; ///< of its tiles
-    /// In the local space, from the corner of a cell to its tile.
+    /// The way from the corner of a cell to its tile, in the local space.
     Vector3f GetLocalTileAnchor() const { return GetCells().GetPlaceInCell(m_Settings.tileAnchor); }
 
     const int3_storage& GetOrigin() const { return m_Origin; }
@@ -76,14 +76,14 @@ public:
     const TileStorage& GetTiles() const { return m_Tiles; }
     TileDataNative GetTileData(const int3_storage& cell) const;
     PPtr<GameObject> GetInstantiatedObject(const int3_storage& cell) const;
-    /// Of a block of cells: the layers of a cell follow one another, then x grows, then y. Empty when the block is no
-    /// box, or too large.
+    /// The tiles of a block of cells: the layers of a cell follow one another, then x grows, then y. Empty when the
+    /// block is no box, or too large.
     dynamic_array<PPtr<Object>> GetTileAssetsBlock(const int3_storage& position, const int3_storage& size) const;
 
     /// Null takes the tile away.
     void SetTileAsset(const int3_storage& cell, PPtr<Object> asset);
     void SetTileAssets(std::span<const int3_storage> cells, std::span<const PPtr<Object>> assets);
-    /// In the order of GetTileAssetsBlock. A negative size goes the other way.
+    /// Sets the tiles in the order of GetTileAssetsBlock. A negative size goes the other way.
     void SetTileAssetsBlock(const int3_storage& position, const int3_storage& size,
                             std::span<const PPtr<Object>> assets);
     void SetTiles(std::span<const TileChangeData> changes, bool ignoresLocks);
@@ -100,7 +100,7 @@ public:
 
     void ClearAllTiles();
     void SwapTileAsset(PPtr<Object> oldAsset, PPtr<Object> newAsset);
-    /// From the cell on, all that have the same tile and touch each other at a side, within the corners.
+    /// Fills all cells from this one on that have the same tile and touch each other at a side, within the corners.
     void BoxFill(const int3_storage& cell, PPtr<Object> asset, int32_t minX, int32_t minY, int32_t maxX, int32_t maxY);
     void FloodFill(const int3_storage& cell, PPtr<Object> asset);
     /// Moves all from the cell on apart, or together. With a negative count, all before it.

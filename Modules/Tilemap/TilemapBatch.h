@@ -22,7 +22,7 @@ private:
     const ComponentInUse m_InUse;
 };
 
-/// The same for the scripts of tiles: they say then what the cells show.
+/// Lets scripts of tiles say what many cells show at once.
 class Tilemap::Batch
 {
 public:

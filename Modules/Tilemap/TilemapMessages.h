@@ -12,7 +12,7 @@ enum TilemapChange : uint32_t
     kTilemapGeometryChanged = 4
 };
 
-/// With a mask of TilemapChange.
+/// Sent with a mask of TilemapChange.
 inline MessageIdentifier kOnTilemapChanged("OnTilemapChanged", 0, "int");
 
 enum TileChange : uint32_t

@@ -9,7 +9,7 @@ class GameObject;
 class Tilemap;
 class TilemapRenderer;
 
-/// What a cell shall hold instead of what it held.
+/// The change of a cell's tile to another one.
 struct TileAssetChange
 {
     int3_storage cell;
@@ -23,7 +23,7 @@ namespace TilemapScripting
 {
 /// Asks the tile which cells its coming or going concerns. Each becomes a call to Tilemap::RefreshTile.
 bool RefreshTile(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset);
-/// The same for many changes at once.
+/// Does the same for many changes at once.
 bool FindAllRefreshPositions(Tilemap& tilemap, std::span<const TileAssetChange> changes);
 
 /// False also for tiles that have no data of their own.

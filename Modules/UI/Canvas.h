@@ -39,7 +39,7 @@ public:
         kScreenSpaceCamera, ///< without a camera an overlay
         kWorldSpace
     };
-    /// What vertices have besides position, colour and the first texture coordinate.
+    /// The data of vertices besides position, colour and the first texture coordinate.
     enum ShaderChannels : uint32_t
     {
         kTexCoord1 = 1,
@@ -131,7 +131,7 @@ public:
     void AddDirtyRenderer(CanvasRenderer& renderer);
     void RemoveDirtyRenderer(CanvasRenderer& renderer);
     void MarkRebuild() { m_BatchData.Mark(CanvasBatchData::kRebuild); }
-    /// Also of the canvases above, as far as they may not know yet that there is something to draw here.
+    /// Also marks the canvases above, as far as they may not know yet that there is something to draw here.
     void MarkRebuildUpwards();
     /// Whether all canvases above draw this one where it stands, as soon as there is something to draw here.
     bool HasPlaceInParents() const;
@@ -141,13 +141,13 @@ public:
 
     // --- For the CanvasManager, which asks sorting roots. See Rendering/. ---
 
-    /// What transforms and rectangles have changed since the last call, for all canvases. Scripts may hear of it.
+    /// Handles the changes of transforms and rectangles since the last call, for all canvases. Scripts may hear of it.
     static void ProcessChanges();
     void UpdateBatches();
     void RenderOverlays(GfxDevice& device);
     /// Numbers its batches from `order` on.
     void EmitBatches(Camera& camera, uint16_t& order);
-    /// Of all that it draws, with its nested canvases, in its own space.
+    /// The box around all that it draws, with its nested canvases, in its own space.
     const MinMaxAABB& GetBounds();
 
     /// Null when the game has neither shader nor error shader.

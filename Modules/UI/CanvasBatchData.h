@@ -15,7 +15,7 @@ class CanvasBatchData;
 class ShaderPropertySheet;
 struct CanvasBatchCache;
 
-/// What a canvas draws at one place of its order: a renderer's mesh, or a nested canvas.
+/// Draws one thing at its place in a canvas: a renderer's mesh, or a nested canvas.
 struct CanvasRenderInstruction
 {
     static constexpr uint32_t kMaxDraws = 8; ///< parts of the mesh, each with a material
@@ -62,7 +62,7 @@ struct CanvasRendererHandle
     CanvasRenderInstruction instruction; ///< jobs read it: see CanvasBatchData::ChangeInstruction
 };
 
-/// What draws know of a canvas's buffers. The device keeps them until it has drawn all that was asked for before.
+/// The buffers of a canvas, for its draws. The device keeps them until it has drawn all that was asked for before.
 struct CanvasBuffers
 {
     GfxBuffer* vertices = nullptr;
@@ -95,7 +95,7 @@ struct CanvasBatch
     uint32_t subBatchCount = 0;
 };
 
-/// What drawing a canvas takes. Jobs fill it: whoever reads calls Sync first.
+/// The data that a canvas is drawn with. Jobs fill it: whoever reads calls Sync first.
 struct CanvasBatchOutput
 {
     /// Main thread. Then batches and buffers are final, until the next batching.
@@ -143,9 +143,9 @@ public:
 
     /// All that there is to draw. Those that were there keep their instructions; the others let go of theirs.
     void SetHandles(dynamic_array<CanvasRendererHandle*> newHandles);
-    /// Of the handle's batch data, if it has any. Its place stays empty until the next rebuild.
+    /// Removes the handle's instruction, if it has one. Its place stays empty until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
-    /// The same, but the handle keeps its place, and can show the instruction again.
+    /// Hides the instruction: the handle keeps its place, and can show it again.
     static void HideInstruction(CanvasRendererHandle& handle);
     /// Batching looks at it anew.
     CanvasRenderInstruction& ChangeInstruction(CanvasRendererHandle& handle);

@@ -38,7 +38,8 @@ public:
     // --- Displays ---
 
     bool HasContentForDisplay(int32_t display) override;
-    /// In pixels: of the texture that the display's overlays were drawn into last, or of the display itself.
+    /// The size in pixels: that of the texture that the display's overlays were drawn into last, or of the display
+    /// itself.
     Vector2f GetDisplaySize(int32_t display) const;
 
     /// Scripts draw overlays of their own between ours.

@@ -73,7 +73,7 @@ public:
     void DisableRectClipping();
     const Vector2f& GetClippingSoftness() const { return m_ClippingSoftness; }
     void SetClippingSoftness(const Vector2f& softness);
-    /// What the canvas groups above leave of its alpha.
+    /// The part of its alpha that the canvas groups above leave.
     float GetInheritedAlpha() const;
 
     // --- Its place ---
@@ -86,7 +86,7 @@ public:
 
     // --- For its canvas ---
 
-    /// What it has to tell its instructions.
+    /// The changes that its instructions must still hear of.
     enum Dirty : uint16_t
     {
         kDirtyCanvasBox = 0x1,

@@ -17,7 +17,7 @@ bool PointInRectangle(const Vector2f& screenPoint, RectTransform* rect, Camera* 
 
 // To the nearest whole pixels, on a canvas that wants it so. Else nothing changes.
 
-/// In the element's space.
+/// The point is in the element's space.
 Vector2f PixelAdjustPoint(const Vector2f& point, const Transform* element, const Canvas* canvas);
 Rectf PixelAdjustRect(RectTransform* rectTransform, const Canvas* canvas);
 } // namespace RectTransformUtility

@@ -2,8 +2,8 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the UI toolkit calls in scripts. All methods are static. The element tree is the game's: where it lacks one of
-/// them, there is nobody to call.
+/// The methods of scripts that the UI toolkit calls. All are static. The element tree is the game's: where it lacks one
+/// of them, there is nobody to call.
 struct UIToolkitScriptingClasses
 {
     void Find();

@@ -41,9 +41,9 @@ public:
     void SetVisualEffectAsset(VisualEffectAsset* asset);
     /// Begins with its asset if that wasn't there before: it may come with a bundle, or go and come back.
     void FindLateAsset();
-    /// From the beginning, with the same values.
+    /// Plays from the beginning, with the same values.
     void Reinit(bool sendInitialEvent);
-    /// The same, with the values as they are stored.
+    /// Does the same, with the values as they are stored.
     void RecreateData();
     /// Null: with the asset's attributes.
     void SendEvent(FastPropertyName name, const VFXEventAttribute* attribute);
@@ -84,7 +84,7 @@ public:
     bool HasAnySystemAwake() const;
 
     const dynamic_array<VFXSystem*>& GetSystems() const { return m_Systems; }
-    /// By its place in the asset. Null: its description was wrong.
+    /// Finds a system by its place in the asset. Null when its description was wrong.
     VFXSystem* FindSystemByIndex(uint32_t index) const;
 
     // --- Its part of a batch ---
@@ -92,11 +92,12 @@ public:
     VFXBatchedEffect* GetBatchedEffect() const { return m_BatchedEffect; } ///< null without an asset
     uint32_t GetInstanceHandle() const { return m_InstanceHandle; }
     bool HasInstance() const { return m_BatchedEffect && m_InstanceHandle != VFXBatchedEffect::kNoHandle; }
-    /// Of an effect with an instance.
+    /// The place of the effect in its batch. The effect must have an instance.
     VFXBatchedEffect::Location GetInstance() const { return m_BatchedEffect->FindInstance(m_InstanceHandle); }
     const VisualEffectAsset* GetAssetData() const { return m_BatchedEffect ? &m_BatchedEffect->GetAsset() : nullptr; }
 
-    /// Where events that the graphics device counts are kept for other systems in this frame, by the asset's buffers.
+    /// The slot of each of the asset's buffers: events that the graphics device counts are kept there for other systems
+    /// in this frame.
     uint32_t GetBufferSlot(uint32_t buffer) const { return m_BufferSlots[buffer]; }
     void SetBufferSlot(uint32_t buffer, uint32_t slot) { m_BufferSlots[buffer] = slot; }
 
@@ -104,7 +105,7 @@ public:
 
     /// Does what the VFXStepTasks say.
     void SimulateStep(uint32_t tasks, VFXStepParameters& step, VFXUpdateContext& context);
-    /// What has to happen though nobody sees it.
+    /// Whether something has to happen though nobody sees it.
     bool IsForcedStepPending() const { return m_Flags.forcedStepPending; }
 
     enum LifecycleState : uint32_t
@@ -135,7 +136,8 @@ private:
         uint16_t allowInstancing : 1;
     };
 
-    /// What a script asks for in the midst of an update, and gets when it is over. The later ones include the others.
+    /// The changes that a script may ask for in the midst of an update, and gets when it is over. The later ones
+    /// include the others.
     enum PendingChange : uint8_t
     {
         kNoChange,

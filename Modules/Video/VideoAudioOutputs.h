@@ -18,7 +18,7 @@ public:
     void SetTarget(uint16_t track, bool isEnabled, bool apiOnly, const AudioSource* source);
     bool IsTrackEnabled(uint16_t track) const;
 
-    /// For a film that has just been opened. Makes it decode the tracks that are wanted, and no others.
+    /// To be called for a film that has just been opened. Makes it decode the tracks that are wanted, and no others.
     void Open(VideoMedia& media, float speed);
     void Update(bool isPlaying); ///< once a frame
 

@@ -8,7 +8,7 @@
 class Image;
 class NativeVideoFrames;
 
-/// What is asked of a film when it is opened.
+/// The wishes of whoever opens a film.
 struct VideoMediaRequest
 {
     bool planar = false;     ///< pictures will be read as planes, or shown by the media itself
@@ -69,7 +69,7 @@ public:
     /// Reads the next picture, and the sound up to it. False at the end, where `frame` still gets the last index and
     /// time, and when the picture is damaged, which is left out then.
     virtual bool ReadVideoFrame(Image& image, VideoFrameInfo& frame) = 0;
-    /// The same without the conversion to colours. Transparency lies to the right of the luma.
+    /// Reads the picture without converting it to colours. Transparency lies to the right of the luma.
     virtual bool ReadVideoFramePlanes(Image& y, Image& u, Image& v, VideoFrameInfo& frame) { return false; }
 
     /// Tracks are on at first.
@@ -86,7 +86,7 @@ public:
     virtual bool SeekToTime(double seconds, double earlyStop) = 0;
     /// Back to the first picture.
     virtual bool Rewind() = 0;
-    /// What is read now won't be seen: the reading thread may stop early. Main thread.
+    /// Frames that are read now won't be seen: the reading thread may stop early. Main thread.
     virtual void CancelPendingDecode() {}
 
     // How long a picture and a seek take.

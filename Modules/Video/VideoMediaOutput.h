@@ -34,7 +34,7 @@ class VideoMediaOutput
 public:
     virtual ~VideoMediaOutput() = default; ///< no job of its film runs any more
 
-    /// What needs the main thread, before all else.
+    /// Does the work that needs the main thread, before all else.
     virtual void Initialize() = 0;
     VideoError GetError() const { return m_Error; }
     virtual bool HasAlpha() const = 0;
@@ -56,8 +56,8 @@ public:
 
     /// Picks the frame to show. May ask the playback to seek ahead when decoding can't keep up.
     virtual bool AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame) = 0;
-    /// With `holdOnly` the texture keeps what it shows, if the film is about to be rewound. False when nothing is
-    /// shown.
+    /// With `holdOnly`, the texture keeps what it shows, if the film is about to be rewound. Returns false when nothing
+    /// is shown.
     virtual bool UpdateTextures(double time, Texture* target, VideoFrame* frame, VideoPlayback& playback, bool holdOnly,
                                 int64_t& frameIndex) = 0;
     /// Leaves out what lies between the two times, its sound too.
@@ -77,6 +77,6 @@ protected:
     VideoError m_Error = kVideoNoError;
 };
 
-/// Of the film's own frames, when the picture goes into a texture and it has some; else one that keeps up to
-/// `frameCount` pictures in memory. For an open film, on any thread.
+/// Makes an output of the film's own frames, when the picture goes into a texture and it has some; else one that keeps
+/// up to `frameCount` pictures in memory. The film must be open. Any thread.
 std::unique_ptr<VideoMediaOutput> CreateVideoMediaOutput(VideoMedia& media, bool textureOutput, uint32_t frameCount);

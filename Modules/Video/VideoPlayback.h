@@ -7,7 +7,7 @@
 /// Times this near are the same, in seconds.
 constexpr double kVideoTimeTolerance = 0.00005;
 
-/// Where in a film that loops a time lies. What is hardly before the end is the beginning already.
+/// Finds the place of a time in a film that loops. What is hardly before the end is the beginning already.
 double WrapVideoTime(double time, double duration);
 
 /// Somebody who wants to hear of something.
@@ -23,7 +23,7 @@ struct VideoCallback
     void* userData = nullptr;
 };
 
-/// The same for scripts: keeps a delegate.
+/// Calls a delegate of a script, which it keeps.
 class VideoDelegate
 {
 public:
@@ -81,14 +81,14 @@ public:
     bool IsPlayingOrPaused() const { return m_Clock.IsPlayingOrPaused(); }
     virtual void Step() = 0; ///< to the next frame, when there is one
 
-    /// In seconds since the film's beginning, also when it loops.
+    /// The time in seconds since the film's beginning, also when it loops.
     virtual double GetTime() const = 0;
     /// `completed` is called in a later update; never when another seek has taken this one's place.
     void SeekToTime(double seconds, VideoCallback completed = {});
     void SeekToFrame(int64_t frame, VideoCallback completed = {}); ///< once it is prepared
-    /// For outputs: decoding can't keep up.
+    /// Outputs call this when decoding can't keep up.
     virtual void SeekAhead(double seconds) = 0;
-    /// Where the film is now says nothing yet about where it goes on.
+    /// Whether the present place of the film says nothing yet about where it goes on.
     bool IsSeeking() const { return m_Clock.m_IsSeeking || (!GetSkipOnDrop() && !m_IsLastFrameKnown); }
     VideoDelegate m_SeekDelegate; ///< for seeks of scripts
 
@@ -101,8 +101,8 @@ public:
     virtual void SetSkipOnDrop(bool skip) = 0;
 
     VideoPresentationClock& GetPresentationClock() { return m_Clock; }
-    /// From now on the film goes as fast as the reference, which lives as long as the film or is taken back. Whoever
-    /// wants to hears to what time it had to jump.
+    /// From now on the film goes as fast as the reference, which lives as long as the film or is taken back. A callback
+    /// may hear to what time it had to jump.
     void SetExternalReference(const VideoExternalReference* reference,
                               void (*resynced)(void* userData, double time) = nullptr, void* userData = nullptr);
     /// Jumps when the film is too far from its reference.
@@ -121,7 +121,8 @@ public:
     bool GetAdjustToLinearSpace() const;
     void SetAdjustToLinearSpace(bool adjust) { m_AdjustToLinearSpace = adjust; }
 
-    /// For a film that scripts hold, once. The object stands for nothing when the film has been released.
+    /// Makes an object for a film that scripts hold, once. The object stands for nothing when the film has been
+    /// released.
     ScriptingObjectPtr CreateScriptingObject();
 
     // --- Sound ---

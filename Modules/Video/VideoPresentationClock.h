@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What drives a film. Scripts know the numbers.
+/// The times that can drive a film. Scripts know the numbers.
 enum VideoTimeUpdateMode : int32_t
 {
     kVideoDSPTime = 0,         ///< the sound's time

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the video module calls in scripts, and makes objects of.
+/// The classes and methods of scripts that the video module uses.
 struct VideoScriptingClasses
 {
     void Find();

@@ -11,5 +11,5 @@ struct GPUCacheSetting
 };
 static_assert(sizeof(GPUCacheSetting) == 8);
 
-/// In bytes.
+/// The size of the cache for a format, in bytes.
 uint64_t FindGPUCacheSize(const dynamic_array<GPUCacheSetting>& settings, GraphicsFormat format);

@@ -24,7 +24,7 @@ void RunOnRenderThread(Function function)
         kEventID, 0, record, 0);
 }
 
-/// Until it has done all that it was given.
+/// Waits until the render thread has done all that it was given.
 inline void WaitForRenderThread()
 {
     GetGfxDevice()->WaitOnCPUFence(GetGfxDevice()->InsertCPUFence());

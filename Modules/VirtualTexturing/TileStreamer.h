@@ -10,7 +10,7 @@ class ProceduralRequestPool;
 
 constexpr uint32_t kMaxTileSets = 64; ///< that are open at once: so many can feedback tell apart
 
-/// Which cache tiles go into.
+/// The caches that tiles can go into.
 enum TileCacheKind : uint32_t
 {
     kTileCacheStreamed = 1,
@@ -18,7 +18,7 @@ enum TileCacheKind : uint32_t
     kTileCacheOwn = 3         ///< of a single one of these
 };
 
-/// What a translation table is: a render texture that kernels write, or else a texture that the processor writes.
+/// A translation table: a render texture that kernels write, or else a texture that the processor writes.
 struct TranslationTable
 {
     PreparedTexture renderTexture;

@@ -16,7 +16,7 @@ public:
 
     uint32_t GetId() const { return m_Id; }
 
-    /// For pictures of up to this size.
+    /// Makes room for pictures of up to this size.
     void Init(int32_t width, int32_t height);
     void Flush();
     /// Asks for a part of the picture, and hands on what has come.

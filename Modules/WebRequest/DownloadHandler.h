@@ -32,7 +32,7 @@ public:
     virtual size_t OnReceiveData(const uint8_t* data, size_t length) = 0;
     virtual void OnReceiveContentLength(uint64_t length) = 0;
     virtual void OnReceiveHeaders(const WebHeaderList& headers);
-    /// Or else it gets no data when the server answers with an error.
+    /// Without this, the handler gets no data when the server answers with an error.
     virtual bool WantsErrorPages() const { return true; }
 
     // On the threads of the request's steps
@@ -56,12 +56,12 @@ public:
     /// Whether the last answer has begun to come.
     bool HasReceivedData() const { return m_HasReceivedData; }
     bool IsContentLengthKnown() const { return m_IsContentLengthKnown; }
-    /// As the headers have it.
+    /// The length that the headers tell.
     int64_t GetContentLength() const { return m_ContentLength; }
     uint64_t GetReceivedBytes() const { return m_ReceivedBytes; }
     core::string GetContentType() const;
 
-    /// Between the two, the data neither grow nor move.
+    /// Between Lock and Unlock, the data neither grow nor move.
     virtual void Lock() const {}
     virtual void Unlock() const {}
     /// All that has come, null when the handler keeps none of it. It stays in its place as long as the handler lives.
@@ -72,7 +72,7 @@ public:
     virtual float GetProgress() const = 0;
     virtual WebError GetErrorCode() const { return kWebErrorNone; }
     virtual core::string GetErrorMessage() const { return {}; }
-    /// In seconds
+    /// The time in seconds.
     double GetEstimatedTimeRemaining() const;
 
 protected:

@@ -3,7 +3,7 @@
 #include "Modules/WebRequest/IWWWStream.h"
 #include "Modules/WebRequest/QuarnWebRequest.h"
 
-/// What a download handler gets, for those who read it while it comes: sounds and films.
+/// Lets others read the data of a download handler while they come: sounds and films.
 class DownloadStream final : public IWWWStream
 {
 public:

@@ -44,7 +44,7 @@ public:
     };
     static constexpr int32_t kMaximumRedirects = 128;
 
-    /// With a reference for the caller.
+    /// The caller gets a reference of its own.
     static QuarnWebRequest* Create();
 
     /// Returns the error that keeps it from being sent. The operation, if there is one, is told when it is done.
@@ -64,11 +64,11 @@ public:
         return Set(m_CertificateHandler, SharedObjectRef(handler));
     }
     WebError SetChunked(bool isChunked) { return Set(m_IsChunked, isChunked); }
-    /// For each hop; 0 is none.
+    /// The timeout of each hop; 0 is none.
     WebError SetTimeoutMsec(uint32_t timeout) { return Set(m_TimeoutMsec, timeout); }
     /// They are printed, but no errors in the log.
     WebError SetSuppressErrorsToConsole(bool suppress) { return Set(m_SuppressesErrors, suppress); }
-    /// Below 0: no limit.
+    /// A limit below 0 is none.
     WebError SetRedirectLimit(int32_t limit);
     void SetUse100Continue(bool use) { m_Uses100Continue = use; }
 
@@ -96,7 +96,7 @@ public:
     float GetUploadProgress() const;
     uint64_t GetDownloadedBytes() const { return m_DownloadHandler ? m_DownloadHandler->GetReceivedBytes() : 0; }
     uint64_t GetUploadedBytes() const { return m_UploadHandler ? m_UploadHandler->GetBytesSent() : 0; }
-    /// Of both ways together
+    /// The progress of both ways together.
     float GetProgress() const;
 
     // For the transport, on its own thread

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What became of a web request. Scripts know the numbers.
+/// The results of a web request. Scripts know the numbers.
 enum WebError : uint32_t
 {
     kWebErrorNone = 0,

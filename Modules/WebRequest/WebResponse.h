@@ -2,7 +2,7 @@
 
 #include "Modules/WebRequest/WebHeaderList.h"
 
-/// What a server has answered to one hop of a request.
+/// A server's answer to one hop of a request.
 struct WebResponse
 {
     bool IsError() const { return status > 399; }

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What plug-ins and the engine answer each other in all that concerns XR.
+/// The answers that plug-ins and the engine give each other in all that concerns XR.
 enum XRResult : uint32_t
 {
     kXRSuccess = 0,

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What XR calls in scripts, and makes objects of.
+/// The classes and methods of scripts that XR uses.
 struct XRScriptingClasses
 {
     void Find();

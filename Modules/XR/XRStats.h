@@ -41,7 +41,7 @@ public:
     /// The same name gives the same index.
     uint32_t RegisterStatDefinition(uint64_t handle, const char* name, uint32_t flags);
     SetResult SetStatFloat(uint32_t index, float value); ///< any thread
-    /// Other threads than the main and the render thread tell by it that they go on with the next frame.
+    /// Threads other than the main and the render thread tell by this that they go on with the next frame.
     static void IncrementStatsFrame();
     uint32_t UnregisterStatsHandle(uint64_t handle);
 

@@ -11,7 +11,7 @@ struct StoredObject;
 
 /// Brings one of the engine's own shaders, as "BlitCopy", to the ShaderNameRegistry.
 Shader& AddEngineShader(const char* file);
-/// Or one of the test's own, by its path in the repository.
+/// Adds one of the test's own shaders, by its path in the repository.
 Shader& AddShaderFile(const std::string& path);
 Shader& AddShader(const GameData::ShaderDescription& description);
 Shader& AddShader(const GameData::StoredObject& stored);

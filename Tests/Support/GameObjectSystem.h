@@ -9,7 +9,7 @@ class GameObject;
 class Vector3f;
 struct NativeTypeRecord;
 
-/// What game objects need besides: the classes are initialised, messages arrive, and time is managed.
+/// Starts what game objects need besides: the classes are initialised, messages arrive, and time is managed.
 struct GameObjectSystem : LoadingSystem
 {
     GameObjectSystem();

@@ -18,7 +18,7 @@ class Rigidbody;
 //                         .changes = kChanges},
 //                        100);
 
-/// What a story is about. All of it lies below one game object.
+/// The things that a story is about. All of them lie below one game object.
 class PhysicsStage
 {
 public:

@@ -30,7 +30,7 @@ struct NavMeshBuildSource
 };
 static_assert(sizeof(NavMeshBuildSource) == 96);
 
-/// What holds for an object and those below it. The same in scripts.
+/// Settings of an object and those below it. Scripts have the same struct.
 struct NavMeshBuildMarkup
 {
     int32_t overrideArea = 0;
@@ -50,7 +50,7 @@ enum CollectGeometry : int32_t
     kCollectColliders = 1
 };
 
-/// Which objects of the scene make ground.
+/// Chooses the objects of the scene that make ground.
 struct NavMeshSourceSearch
 {
     uint32_t layerMask = ~0u;

@@ -103,7 +103,7 @@ private:
     /// The lowest and highest voxel of what lies in the tile.
     void GetTileHeights(const VoxelRange& range, int32_t& lowest, int32_t& highest) const;
 
-    /// As many at once as the settings allow.
+    /// Schedules as many jobs at once as the settings allow.
     template <Job kJob, Completion kCompletion>
     void ScheduleBuildJobs(JobFence& fence, uint32_t count)
     {

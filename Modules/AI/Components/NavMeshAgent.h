@@ -7,7 +7,7 @@
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Transform/TransformAccess.h"
 
-/// What scripts learn of a link. All zero: there is none.
+/// Describes a link for scripts. All zero: there is none.
 struct OffMeshLinkData
 {
     uint32_t valid = 0;
@@ -33,7 +33,7 @@ class NavMeshAgent final : public Behaviour
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// What scripts set. Sizes are in the transform's units.
+    /// The settings that scripts change. Sizes are in the transform's units.
     struct Settings
     {
         int32_t agentTypeID = 0;
@@ -96,7 +96,7 @@ public:
 
     static uint64_t GetMoveMask() { return uint64_t(1) << s_MoveInterest; } ///< of the TransformChangeDispatch
     static uint64_t GetScaleMask() { return uint64_t(1) << s_ScaleInterest; }
-    /// From the transform's place. Jobs may, each with a query slot of its own.
+    /// Moves the simulated agent to where the transform is. Jobs may call it, each with a query slot of its own.
     void MoveSimulation(const TransformAccess& transform, uint32_t querySlot) const;
     void UpdateCrowdParameters(const TransformAccess& transform) const;
     /// Moves and turns the transform. True when that changed it. For jobs, each with hierarchies of its own.
@@ -137,11 +137,11 @@ public:
 
     bool FindClosestEdge(NavMeshHit& hit);
     bool Raycast(const Vector3f& target, NavMeshHit& hit);
-    /// Along its path, until it ends or another area begins.
+    /// Looks ahead along its path, until that ends or another area begins.
     bool SamplePathPosition(uint32_t areaMask, float maxDistance, NavMeshHit& hit);
     void SetAreaCost(uint32_t area, float cost);
     float GetAreaCost(uint32_t area) const;
-    /// Of what it stands on.
+    /// The owner of the ground that it stands on.
     Object* GetOwner() const;
 
     // --- Off-mesh links ---

@@ -36,7 +36,7 @@ public:
     void SetHeight(float height);
     bool GetCarving() const { return m_Carve; }
     void SetCarving(bool carving) { StoreIfNew(m_Carve, carving); }
-    /// Else it carves while it moves, too.
+    /// When this is off, it carves while it moves, too.
     bool GetCarveOnlyStationary() const { return m_CarveOnlyStationary; }
     void SetCarveOnlyStationary(bool onlyStationary) { StoreIfNew(m_CarveOnlyStationary, onlyStationary); }
     float GetCarvingMoveThreshold() const { return m_MoveThreshold; }
@@ -44,10 +44,10 @@ public:
     float GetCarvingTimeToStationary() const { return m_TimeToStationary; }
     void SetCarvingTimeToStationary(float seconds) { StoreQuietly(m_TimeToStationary, seconds); }
     const Vector3f& GetVelocity() const { return m_Velocity; }
-    /// Unless it has a body: then it is that one's.
+    /// The velocity that agents expect. With a body, the body's counts instead.
     void SetVelocity(const Vector3f& velocity) { m_Velocity = velocity; }
 
-    /// To the box around the game object's renderer.
+    /// Makes it as large as the box around the game object's renderer.
     void FitExtents();
 
     // --- For the NavMeshManager ---
@@ -61,7 +61,7 @@ public:
     bool IsMoving() const { return m_Moving; }
     /// Changes when the hole must be cut anew.
     uint32_t GetCarveVersion() const { return m_CarveVersion; }
-    /// In the world.
+    /// The shape that it carves, in the world.
     NavMeshCarveShape GetCarveShape() const;
 
 private:

@@ -39,7 +39,7 @@ enum CrowdAgentUpdateFlags : uint8_t
     kCrowdAutoRepath = 8   ///< asks for another path when its own breaks
 };
 
-/// What is set for an agent, in metres and seconds.
+/// The settings of an agent, in metres and seconds.
 struct CrowdAgentParams
 {
     float m_Radius = 0.5F;
@@ -208,15 +208,15 @@ public:
     void UpdateAgentParameters(CrowdHandle handle, const CrowdAgentParams& params);
     void UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int32_t agentTypeId);
     void SetAgentVelocity(CrowdHandle handle, const Vector3f& velocity);
-    /// Along the ground; anywhere while it is on a link. Jobs may move agents, each with a slot of its own below
-    /// kMaxBatches.
+    /// Moves an agent along the ground, or to any place while it is on a link. Jobs may move agents, each with a slot
+    /// of its own below kMaxBatches.
     void MoveAgent(CrowdHandle handle, const Vector3f& position, uint32_t querySlot = 0);
     void SetAgentStopped(CrowdHandle handle, bool isStopped);
     bool IsAgentStopped(CrowdHandle handle) const;
     void SetAgentAreaCost(CrowdHandle handle, uint32_t area, float cost);
     /// The first `count` areas. Its path stays as it is.
     void SetAgentAreaCosts(CrowdHandle handle, const float* costs, int32_t count);
-    /// For all agents, whatever they had.
+    /// Sets the cost for all agents, whatever they had.
     void SetAreaCost(uint32_t area, float cost);
 
     Vector3f GetAgentDestination(CrowdHandle handle) const;
@@ -265,7 +265,7 @@ private:
     const NavMesh* GetNavMesh() const { return m_NavMeshQuery.GetNavMesh(); }
 
     bool GrowAgents(int32_t capacity);
-    /// From this slot on, all are free.
+    /// Links the free slots, which are all from this one on.
     void ChainFreeAgents(int32_t first);
     bool GrowObstacles(int32_t capacity);
     void SetObstacleShape(CrowdHandle handle, CrowdObstacleShape shape, const Vector3f& size, const Vector3f& xAxis,

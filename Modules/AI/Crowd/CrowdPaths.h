@@ -10,7 +10,7 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
 
 bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh);
 
-/// Where it turns next, and how far it has to go. Cuts corners where nothing is in the way.
+/// Finds where the agent turns next, and how far it has to go. Cuts corners where nothing is in the way.
 void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query);
 
 /// Endless as long as the end lies beyond the corners.

@@ -11,7 +11,7 @@ enum PathCorridorFlags : uint8_t
 
 constexpr int32_t kMaxCorners = 4;
 
-/// Where an agent turns next.
+/// The next places at which an agent turns.
 struct CornerBuffer
 {
     const Vector3f& Last() const { return points[count - 1]; }
@@ -34,10 +34,10 @@ struct PathCorridor
     void Reset(NavMeshPolyRef poly, const Vector3f& point, const NavMesh& navMesh);
     void SetPath(const NavMeshPolyRef* path, int32_t count, const Vector3f& target, bool isPartial,
                  const NavMeshQuery& query);
-    /// Along the ground, as near to the position as that leads.
+    /// Moves along the ground, as near to the position as that leads.
     void MovePosition(const Vector3f& position, const NavMeshQuery& query, const QueryFilter& filter);
-    /// Without those that are already reached, and up to the first off-mesh connection. What the buffer holds stays if
-    /// nothing has changed since it was found there.
+    /// Finds the next corners, without those that are already reached, up to the first off-mesh connection. What the
+    /// buffer holds stays if nothing has changed since it was found there.
     NavMeshStatus FindCorners(CornerBuffer& corners, const NavMeshQuery& query) const;
     /// Looks for a shorter way to polygons that are near.
     bool OptimizePathTopology(NavMeshQuery& query, const QueryFilter& filter);

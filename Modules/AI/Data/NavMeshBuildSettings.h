@@ -56,7 +56,7 @@ static_assert(sizeof(NavMeshBuildSettings) == 64);
 void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array<core::string>* messages,
                                   const NavMeshBuildSettings& settings, const AABB& bounds);
 
-/// What ValidateNavMeshBuildSettings has to say.
+/// The messages of ValidateNavMeshBuildSettings.
 dynamic_array<core::string> InternalValidationReport(const NavMeshBuildSettings& settings, const AABB& bounds);
 
 template <class TransferFunction>

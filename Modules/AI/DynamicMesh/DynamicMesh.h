@@ -25,7 +25,7 @@ public:
     /// The tile's vertices and polygons keep their places. What is nearer than the tolerance counts as one.
     DynamicMesh(const NavMeshTileLayout& tile, float tolerance);
 
-    /// From three to six corners. Once there are more than a tile can have, they are left out.
+    /// Adds a polygon of three to six corners. Once there are more than a tile can have, they are left out.
     void AddPolygon(const dynamic_array<Vector3f>& corners, uint32_t sourcePoly);
     /// The last one takes its place.
     void RemovePoly(size_t index);
@@ -54,7 +54,7 @@ inline Vector3f GetTileCenter(const NavMeshTileLayout& tile)
     return (tile.m_Header->bmin + tile.m_Header->bmax) * 0.5F;
 }
 
-/// Above 0 where two edges, one after the other, turn right as seen from above.
+/// Tells how two edges turn, one after the other: above 0 they turn right, as seen from above.
 inline float CrossY(const Vector3f& u, const Vector3f& v)
 {
     return u.z * v.x - u.x * v.z;

@@ -7,8 +7,8 @@
 
 using PolygonCorners = dynamic_array<Vector3f>;
 
-/// What the edge that ends at a corner was before: an edge of the uncut polygon, by the number of its last corner, or a
-/// plane.
+/// Tells what the edge that ends at a corner was before: an edge of the uncut polygon, by the number of its last
+/// corner, or a plane.
 using EdgeTag = uint16_t;
 constexpr EdgeTag kEdgeTagHull = 0x8000;
 using EdgeTags = dynamic_array<EdgeTag>;

@@ -39,7 +39,7 @@ public:
         }
     }
 
-    /// With the corners that only its triangles have.
+    /// The box around the polygon, with the corners that only its triangles have.
     MinMaxAABB GetPolyBounds(uint32_t poly) const;
     const NavMeshTileLayout& GetTile() const { return m_Tile; }
     const Vector3f& GetCenter() const { return m_Center; }
@@ -72,7 +72,7 @@ private:
 /// Puts the corners of all pieces onto the ground that they were cut from.
 void ProjectVertices(DynamicMesh& mesh, const SourceDetailMesh& source);
 
-/// What lies inside the planes, as seen from above. Adds to the points.
+/// Adds the points of everything inside the planes, as seen from above.
 void CollectClippedSurface(dynamic_array<Vector2f>& points, const SourceDetailMesh& source, uint32_t poly,
                            const MinMaxAABB& box, const dynamic_array<Vector4f>& planes, float epsilon);
 
@@ -84,7 +84,8 @@ struct DetailMeshResult
     dynamic_array<Vector3f> m_Verts{kMemTempAlloc}; ///< where the tile has them
     dynamic_array<uint16_t> m_Indices{kMemTempAlloc};
 };
-/// For each polygon; empty for those that were not cut, and where nothing is to be had.
+/// Cuts the triangles of each polygon. The result is empty for polygons that were not cut, and where nothing is to be
+/// had.
 void ClipDetailMesh(dynamic_array<DetailMeshResult>& results, const DynamicMesh& mesh, const SourceDetailMesh& source);
 
 /// The bytes of a tile, of kMemAI, without a tree. Null when there is no memory.

@@ -59,7 +59,7 @@ public:
         return nearest;
     }
 
-    /// Without a look at the others.
+    /// Adds a vertex without comparing it with the others.
     int32_t AddVertex(const Vector3f& position)
     {
         const int32_t index = m_Verts.size();

@@ -80,7 +80,7 @@ constexpr bool AreInSameTile(NavMeshPolyRef a, NavMeshPolyRef b)
     return DecodeTileIndex(a) == DecodeTileIndex(b);
 }
 
-/// From a polygon or connection to one that it touches. All links of one owner make a list.
+/// Leads from a polygon or a connection to one that it touches. All links of one owner make a list.
 struct NavMeshPolyLink
 {
     NavMeshPolyRef m_Ref = 0;
@@ -197,7 +197,7 @@ struct OffMeshConnection
     bool IsWide() const { return m_Width > 0 && SqrMagnitude(m_Axis) > __FLT_EPSILON__; }
 };
 
-/// What a reference names: a polygon of a tile, or a connection. False when that has gone.
+/// The polygon of a tile, or the connection, that a reference names. It is false when that has gone.
 struct NavMeshFoundPoly
 {
     explicit operator bool() const { return poly || connection; }
@@ -289,7 +289,7 @@ public:
     /// the last. Both outputs may be null. Answers the number of corners, 0 for off-mesh connections.
     int GetPolyGeometry(NavMeshPolyRef ref, Vector3f* vertices, NavMeshPolyRef* neighbors, int neighborsPerEdge) const;
 
-    /// Of a polygon or connection, kNavMeshNone for neither. The next one is its `m_Next`.
+    /// The first link of a polygon or connection, or kNavMeshNone. The next one is its `m_Next`.
     uint32_t GetFirstLink(NavMeshPolyRef ref) const { return FindPoly(ref).GetFirstLink(); }
     const NavMeshPolyLink& GetLink(uint32_t index) const { return m_Links[index]; }
     /// The first one of a list that leads there, or kNavMeshNone.
@@ -308,7 +308,7 @@ public:
     /// The box is in the tile's space.
     void QueryPolygonsInTile(const NavMeshTile& tile, const Vector3f& center, const Vector3f& extents,
                              PolyQueryCallback& callback) const;
-    /// Of those in the box, the one with the nearest ground. 0 when there is none. `point` may be null.
+    /// Finds the polygon in the box whose ground is nearest. 0 when there is none. `point` may be null.
     NavMeshPolyRef FindNearestPoly(int32_t agentTypeId, const Vector3f& center, const Vector3f& extents,
                                    Vector3f* point, int32_t surfaceId = 0) const;
 
@@ -322,13 +322,13 @@ public:
     const OffMeshConnection* GetFirstOffMeshConnection() const;
     const OffMeshConnection* GetNextOffMeshConnection(const OffMeshConnection* connection) const;
     const OffMeshConnection* GetOffMeshConnectionByRef(NavMeshPolyRef ref) const;
-    /// From the side of a polygon that it leads to.
+    /// The ends of a connection, beginning at the side of the polygon that it leads from.
     NavMeshStatus GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
                                                     Vector3f& end) const;
-    /// The same, as near to `position` as the width allows.
+    /// The same ends, as near to `position` as the width allows.
     NavMeshStatus GetOffMeshConnectionEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, NavMeshPolyRef next,
                                                 const Vector3f& position, Vector3f& start, Vector3f& end) const;
-    /// Below 0: the area's cost.
+    /// Sets the cost of a connection. Below 0, the area's cost counts.
     NavMeshStatus SetOffMeshConnectionCostModifier(NavMeshPolyRef ref, float costModifier);
     NavMeshStatus SetOffMeshConnectionFlags(NavMeshPolyRef ref, uint32_t flags);
     NavMeshStatus GetOffMeshConnectionUserId(NavMeshPolyRef ref, int32_t& userId) const;

@@ -38,7 +38,7 @@ void CalcBoxCorners(Vector3f (&corners)[8], const Vector3f& center, const Vector
                     const Vector3f& yAxis, const Vector3f& zAxis);
 
 bool ComparePoints2D(const Vector2f& a, const Vector2f& b);
-/// Without points that lie on an edge. Changes the order of the points.
+/// The hull leaves out points that lie on an edge. Changes the order of the points.
 void ConvexHull2D(dynamic_array<Vector2f>& hull, dynamic_array<Vector2f>& points);
 /// Takes out points that lie hardly beside the line between their neighbours.
 void SimplifyHull2D(dynamic_array<Vector2f>& hull, float tolerance);
@@ -65,7 +65,8 @@ bool CapsuleSlabPenetration(float& depth, const Vector3f& center, const Vector3f
 int CalcCapsuleSlab(Vector2f (&points)[2], float& sectionRadius, const Vector3f& center, const Vector3f& extents,
                     const Vector3f& yAxis, float minY, float maxY);
 
-/// What an obstacle cuts out of a tile: all points inside every plane, with n . p + d <= 0, around the tile's middle.
+/// The hole that an obstacle cuts out of a tile: all points inside every plane, with n . p + d <= 0, around the tile's
+/// middle.
 struct CarveHull
 {
     dynamic_array<Vector4f> planes{kMemTempAlloc};

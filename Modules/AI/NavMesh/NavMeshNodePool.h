@@ -2,7 +2,7 @@
 
 #include "Modules/AI/NavMesh/NavMesh.h"
 
-/// What a search knows of one polygon.
+/// A search's notes about one polygon.
 struct NavMeshNode
 {
     Vector3f m_Pos;    ///< where the way enters the polygon

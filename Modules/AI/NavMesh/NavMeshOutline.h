@@ -8,7 +8,7 @@
 /// come across which of its points is nearest. All is in the tile's space.
 struct alignas(64) NavMeshOutline
 {
-    /// For each polygon of a tile, in one block of the AI's memory. Null when there is none.
+    /// Makes an outline for each polygon of a tile, in one block of the AI's memory. Null when there is no memory.
     static NavMeshOutline* MakeAll(const NavMeshTileLayout& tile);
 
     /// False only where the polygon is neither above nor below the position.

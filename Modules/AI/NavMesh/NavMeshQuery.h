@@ -21,7 +21,7 @@ struct NavMeshRaycastHit
     NavMeshPolyRef m_HitPoly = 0;        ///< what it ran into; 0 for a wall
 };
 
-/// Where somebody who walks straight along a path has to turn.
+/// A place where somebody who walks straight along a path has to turn.
 struct PathTurn
 {
     int32_t index; ///< in the path, of the polygon that begins there
@@ -83,7 +83,7 @@ public:
     NavMeshStatus BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
                                 const Vector3f& endPos, int32_t agentTypeId, uint32_t areaMask, const float* areaCosts);
     NavMeshStatus UpdateFindPath(int32_t maxIterations, int32_t* doneIterations = nullptr);
-    /// Also before the search is done: the path then leads as near as it got.
+    /// May be called before the search is done: the path then leads as near as it got.
     NavMeshStatus EndFindPath(int32_t& pathSize);
     /// Ends at the last polygon of an existing path that the search has reached.
     NavMeshStatus EndFindPathWithExisting(const NavMeshPolyRef* existing, int32_t existingSize, int32_t& pathSize);

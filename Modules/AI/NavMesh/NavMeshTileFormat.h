@@ -86,7 +86,7 @@ struct NavMeshBVNode
 };
 static_assert(sizeof(NavMeshBVNode) == 16);
 
-/// Where the sections of a tile lie.
+/// Tells where the sections of a tile lie.
 struct NavMeshTileLayout
 {
     const NavMeshPolyDetail& GetDetail(const NavMeshPoly& poly) const { return m_DetailMeshes[&poly - m_Polys]; }
@@ -107,7 +107,7 @@ struct NavMeshTileLayout
         const Vector3f &start, &end;
         bool isOutline;
     };
-    /// Of a polygon's triangles, the last edge of each first.
+    /// Calls the function for a polygon's triangles, with the last edge of each first.
     template <class Function>
     void ForEachDetailEdge(const NavMeshPoly& poly, const Function& function) const
     {

@@ -17,7 +17,7 @@ struct PolyCorners
     int count;
 };
 
-/// And what lies around it.
+/// A polygon's corners, and the polygons that lie around it.
 struct PolyGeometry : PolyCorners
 {
     static constexpr int kNeighborsPerEdge = 4;

@@ -88,7 +88,7 @@ private:
     /// The lower, the better. Only exact when it is below `least`.
     float ProcessSample(const Vector2f& candidate, const Vector2f& velocity, const Vector2f& desiredVelocity,
                         float least) const;
-    /// Until it runs into something, and no longer than the horizon.
+    /// The time until it runs into something, which is no longer than the horizon.
     float GetFreeTime(const Vector2f& candidate) const;
 
     List<Circle> m_Circles;

@@ -30,12 +30,12 @@ class Collector
 public:
     virtual ~Collector() = default;
 
-    /// What the configuration leaves out, such as thresholds, stays. So does what has been gathered.
+    /// Settings that the configuration leaves out, such as thresholds, stay. So does what has been gathered.
     void Configure(const core::string& eventName, bool isEnabled, const EventDataConfig& config);
 
     /// Every frame, with its length in seconds. A disabled one does nothing.
     virtual void Update(float deltaTime, EventSender& sender);
-    /// Without samples, nothing is sent.
+    /// Sends the samples, if there are any, and begins anew.
     void SendAndReset(EventSender& sender);
     virtual void Reset(bool resetTimers);
 
@@ -64,7 +64,7 @@ private:
     float m_IntervalTimer = 0;
 };
 
-/// Where a value comes from.
+/// Gives a value whenever a collector asks for it.
 template <class T>
 class ValueProvider
 {

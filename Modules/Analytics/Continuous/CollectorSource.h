@@ -6,7 +6,7 @@
 namespace ContinuousEvent
 {
 
-/// What makes the collectors of one name.
+/// Makes the collectors of one name.
 class CollectorSource
 {
 public:
@@ -59,7 +59,7 @@ class ManagedCollectorSource : public CollectorSource
 public:
     explicit ManagedCollectorSource(const CollectorFactory& factory) : factory(factory) {}
 
-    /// For the first collector that was made here, and all that are made later.
+    /// Replaces the delegate of the first collector that was made here, and of all that are made later.
     virtual void RebindDelegate(ScriptingObjectPtr delegate) = 0;
 
     const CollectorFactory& factory;

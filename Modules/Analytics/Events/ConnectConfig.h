@@ -12,7 +12,7 @@ class JSONRead;
 // What a service's configuration tells the statistics. Until one arrives, and for all that it leaves out, the values
 // here hold, or those of the configuration before.
 
-/// What an event collects over a time, rather than telling each time that it happens.
+/// Describes an event that collects something over a time, rather than telling each time that it happens.
 struct EventDataConfig
 {
     static const char* GetTypeString() { return "EventDataConfig"; }
@@ -25,7 +25,7 @@ struct EventDataConfig
     bool isCustom = false;
 };
 
-/// What an event of one name may do, and how it is sent.
+/// The limits of events with one name, and the way in which they are sent.
 struct LimitEventConfig
 {
     static const char* GetTypeString() { return "LimitEventConfig"; }
@@ -41,10 +41,10 @@ struct LimitEventConfig
     EventDataConfig continuousEventConfig;
 };
 
-/// By the names of the events, in their order.
+/// The limits by the names of events, which are their order, too.
 using NamedLimitEventConfig = std::map<core::string, LimitEventConfig, std::less<>>;
 
-/// As in ReadNamedValues.h.
+/// Reads the limits in either form that ReadNamedValues.h describes.
 void ReadNamedLimitEventConfig(JSONRead& transfer, NamedLimitEventConfig& map, const char* memberName);
 
 struct EventsConfig

@@ -7,7 +7,7 @@
 
 class EventRecord;
 
-/// What scripts and modules are told.
+/// The answers that scripts and modules get.
 enum AnalyticsResult : uint32_t
 {
     kAnalyticsOk = 0,
@@ -27,19 +27,19 @@ struct EventWindow
     uint64_t start = 0; ///< milliseconds since the engine started
 };
 
-/// What an event limit asks of the service that sends the events.
+/// The service that sends the events, as event limits need it.
 class EventLimitsOwner
 {
 public:
     /// False while the project, the configuration or a script has the statistics off.
     virtual bool AreEventsAllowed() const = 0;
 
-    /// Without `limits` the event is checked by its name, and known by it from then on. Else their priority and address
-    /// hold, and nothing is checked. The prefix is the service's own when it is empty.
+    /// With `limits`, their priority and address hold, and nothing is checked. Without them, the event is checked by
+    /// its name, and known by it from then on. An empty prefix stands for the service's own.
     virtual bool QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool isImmediate,
                             const LimitEventConfig* limits) = 0;
 
-    /// For the event that collects under this name, if there is one.
+    /// Switches the collecting event of this name on or off, if there is one.
     virtual void SetContinuousEventEnabled(const core::string& name, bool isEnabled) = 0;
 
     /// Milliseconds since the engine started.
@@ -67,7 +67,8 @@ public:
     AnalyticsResult RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour, uint32_t maxItems,
                                            const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                            const core::string& assemblyInfo);
-    /// With the fields of a script's object, which may be null. Its thread is attached to the scripting runtime.
+    /// Sends an event with the fields of a script's object, which may be null. Its thread is attached to the scripting
+    /// runtime.
     AnalyticsResult SendEventWithLimit(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
                                        const core::string& prefix);
     AnalyticsResult SetEventWithLimitEndPoint(const core::string& name, const core::string& endPoint, uint32_t version,
@@ -91,11 +92,11 @@ public:
     /// Whether the configuration has the name, and allows it.
     bool IsEnabledByConfig(core::string_ref fullName) const;
 
-    /// For windows that lie elsewhere, and are guarded there. False when the hour is full.
+    /// Counts an event in a window that lies elsewhere, and is guarded there. Returns false when the hour is full.
     bool AdmitToWindow(uint32_t limit, EventWindow& window, const core::string& fullName, bool isCustom);
 
     static core::string FormatFullName(core::string_ref name, uint32_t version, core::string_ref prefix);
-    /// Without a dot, all of it is the name, and the others stay as they are.
+    /// Splits a full name. Without a dot, all of it is the name, and the other results stay as they are.
     static void ParseFullName(core::string_ref fullName, core::string& name, uint32_t& version, core::string& prefix);
 
     // --- The configuration ---
@@ -104,7 +105,7 @@ public:
     ConnectConfigValue GetConnectConfig() const; ///< a copy
 
 private:
-    /// What every event of the name tells about where it comes from.
+    /// The origin that every event of the name tells.
     struct Extras
     {
         core::string assemblyInfo;

@@ -6,7 +6,7 @@
 
 #include <optional>
 
-/// What an event asks of the queue and the dispatcher.
+/// The wishes of an event about how it is queued and sent.
 enum EventPriority : uint32_t
 {
     kEventClosesContainer = 1, ///< what comes later goes into another one
@@ -25,7 +25,7 @@ public:
     EventRecord(core::string_ref name, uint32_t priority) : name(name), priority(priority) {}
     virtual ~EventRecord() = default;
 
-    /// Into the object that is open. The base writes the two times.
+    /// Writes the fields into the object that is open. The base class writes the two times.
     virtual void WriteFields(JSONWrite& writer) const;
 
     core::string name;
@@ -47,7 +47,7 @@ class ParamsEventRecord : public EventRecord
 {
 public:
     ParamsEventRecord(core::string_ref name, uint32_t priority) : EventRecord(name, priority), m_Own(std::in_place) {}
-    /// With the parameters of somebody else, who keeps them as long as the event.
+    /// The parameters belong to somebody else, who keeps them as long as the event.
     ParamsEventRecord(core::string_ref name, JSONWrite& parameters) : EventRecord(name, 0), m_Parameters(&parameters) {}
     ParamsEventRecord(const ParamsEventRecord&) = delete;
 

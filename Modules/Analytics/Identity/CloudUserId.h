@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/String.h"
 
-/// Who plays, as the servers know this installation: 32 digits that are made once and kept in the preferences. Any
-/// thread.
+/// The ID by which the servers know the player of this installation: 32 digits that are made once and kept in the
+/// preferences. Any thread.
 core::string GetCloudUserId();
 
 /// The ID under which an earlier version of the statistics knew the player, from the file that it left. Empty when

@@ -32,7 +32,7 @@ private:
     bool m_IsPlayerOptedOut;
 };
 
-/// What the last check found.
+/// The findings of the last check.
 struct DeviceInfoSnapshot
 {
     core::string osVersion;

@@ -32,7 +32,7 @@ public:
     using BeforeFetchListener = void (*)(void* userData);
     using UpdateCompletedListener = void (*)(void* userData, bool fromServer, bool hasChanged, int32_t responseCode);
 
-    /// With one reference.
+    /// The store begins with one reference.
     RemoteConfigStore() = default;
     RemoteConfigStore(const RemoteConfigStore&) = delete;
 

@@ -16,8 +16,8 @@ public:
     /// Makes the folder and the file. False when that can't be.
     bool SetOutputPath(core::string_ref path);
 
-    /// From here on nobody is told, and nothing is written. Waits for what is under way on another thread. Whether the
-    /// transfer is over.
+    /// From here on nobody is told, and nothing is written. Waits for what is under way on another thread. Returns
+    /// whether the transfer is over.
     bool Detach();
 
     size_t OnReceiveData(const uint8_t* data, size_t length) override;

@@ -76,7 +76,7 @@ public:
     /// False for an empty one, too.
     bool ReadFile(core::string_ref fileName, core::string& content) const;
 
-    /// On the dispatcher's thread.
+    /// Called on the dispatcher's thread.
     void WriteStatistics(JSONWrite& parameters) const;
 
 private:

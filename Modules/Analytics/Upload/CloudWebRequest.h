@@ -35,7 +35,7 @@ public:
     /// The answer goes into a file, whose folder is made if need be. Without one it is only counted.
     void SetOutputFile(core::string_ref path) { m_OutputFile = path; }
     void SetUrl(core::string_ref url) { m_Url = url; }
-    /// In the place of one with the same name, in any case.
+    /// Replaces a header of the same name, whatever its case.
     void SetRequestHeader(core::string_ref name, core::string_ref value) { m_Headers.Set(name, value, true); }
     void SetRequestHeader(core::string_ref name, uint32_t value);
     /// Stays the caller's, and must stay until it has been sent.

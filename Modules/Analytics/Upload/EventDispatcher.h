@@ -33,7 +33,7 @@ public:
     explicit EventDispatcher(CloudJobs& jobs) : m_Jobs(jobs) {}
     ~EventDispatcher(); ///< when there is no more work
 
-    /// From the start again, suspended, and with nothing in mind: what hasn't been sent lies in the archive.
+    /// Begins anew: suspended, and without events in memory. What hasn't been sent lies in the archive.
     void Reset(core::string_ref archiveFolder, EventDispatcherListener* listener);
     void Start(const DispatchConfig& config);
     /// Nothing is tried again from here on, and what waits for that is tried at once.
@@ -45,7 +45,7 @@ public:
     /// Any thread.
     bool HasStopped() const { return m_Step == kStopped; }
 
-    /// What waits after a failure begins to wait anew, for the shortest time.
+    /// Everything that waits after a failure begins to wait anew, for the shortest time.
     void ResetRetryWait();
 
     /// So is a container called that is still being filled, though it lies in the archive.

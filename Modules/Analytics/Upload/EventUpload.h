@@ -43,7 +43,7 @@ class EventUpload
 public:
     EventUpload() = default;
     explicit EventUpload(const DispatchConfig& config);
-    /// For the events of one container, all in one body of lines.
+    /// An upload for all events of one container, in one body of lines.
     static EventUpload ForAllEvents(const DispatchConfig& config);
 
     // Where these say no, `end` tells why. All events of an upload are of one session, and of one group.

@@ -99,7 +99,8 @@ public:
     bool GetAllowConstantClipSamplingOptimization() const { return m_AllowConstantClipSamplingOptimization; }
     void SetAllowConstantClipSamplingOptimization(bool allow);
     bool HasTransformHierarchy() const { return m_HasTransformHierarchy; }
-    /// Without it only those transforms are left that are exposed; the avatar's skeleton stands for the others.
+    /// Without a hierarchy, only those transforms are left that are exposed; the avatar's skeleton stands for the
+    /// others.
     void SetHasTransformHierarchy(bool has);
     bool GetKeepAnimatorStateOnDisable() const { return m_KeepAnimatorStateOnDisable; }
     void SetKeepAnimatorStateOnDisable(bool keep);
@@ -124,19 +125,19 @@ public:
     void ClearInternalControllerPlayable();
     /// Null unless it is initialised.
     AvatarInstance* GetAvatarInstance() { return IsInitialized() ? &m_Rig->avatar : nullptr; }
-    /// The same; null also for those who are not human.
+    /// The same instance, but null for avatars that are not human.
     AvatarInstance* GetHumanInstance();
     const AnimatorBindings* GetBindings() const { return IsInitialized() ? &m_Rig->GetBindings() : nullptr; }
-    /// That of the avatar, whether it is initialised or not. Null without one.
+    /// The avatar's data, whether the animator is initialised or not. Null without an avatar.
     const AvatarConstant* GetAvatarConstant() const;
-    /// For jobs that read what it has evaluated: it waits for them before it goes on.
+    /// Jobs that read what the animator has evaluated add themselves here: it waits for them before it goes on.
     JobFence& GetConsumerFence() { return m_ConsumerFence; }
     /// The avatar's transforms begin here, at the object itself or below it.
     Transform& GetAvatarRoot();
     Transform* GetBoneTransform(int32_t bone);
     bool IsBoneTransform(const Transform& transform) const;
-    /// Of nodes of the avatar's skeleton, seen from another space than the world. Only without a transform hierarchy;
-    /// false when there is nothing to show.
+    /// The matrices of nodes of the avatar's skeleton, seen from another space than the world. They exist only without
+    /// a transform hierarchy; returns false when there is nothing to show.
     bool GetSkeletonMatrices(std::span<const uint16_t> nodes, const Matrix4x4f& worldToSpace, Matrix4x4f* matrices);
 
     // --- Playables ---
@@ -184,8 +185,8 @@ public:
     // These do nothing unless it is initialised.
     void ResolveHandles(bool inScene);
     void UnbindHandles(bool inScene);
-    /// What it shows now, outside of a frame. Changes of transforms are lost when it is closed. False when there is
-    /// nothing that it could play.
+    /// Opens the present pose, outside of a frame. Changes of transforms are lost when it is closed. Returns false when
+    /// there is nothing that it could play.
     bool OpenAnimationStream(AnimationStream& stream);
     void CloseAnimationStream(AnimationStream& stream);
 
@@ -201,11 +202,11 @@ public:
     // --- Motion ---
 
     const AnimatorMotion& GetMotion() const { return m_Motion; }
-    /// In OnAnimatorMove: moves the object as it would move without the script.
+    /// Moves the object as it would move without the script. To be called in OnAnimatorMove.
     void ApplyBuiltinRootMotion();
     bool SupportsOnAnimatorMove() const;
     bool IsInIKPass() const { return m_IsInIKPass; }
-    /// Where this part of the body will be at a time of the state is told with each step. See AvatarInput.
+    /// From now on, each step tells where this part of the body will be at a time of the state. See AvatarInput.
     void SetTarget(int32_t bodyPart, float normalizedTime);
     void MatchTarget(const TargetMatch::Request& request, bool completes);
     TargetMatch& GetTargetMatch() { return m_TargetMatch; }
@@ -254,7 +255,7 @@ private:
     TransformWriteOptions GetWriteOptions() const;
     dynamic_array<AnimationClip*> CollectAnimationClips();
     void CollectControllerPlayables();
-    /// With the playable that each output leads to.
+    /// Calls the function for each output, with the playable that it leads to.
     template <class Function>
     void ForEachSource(Function function) const
     {

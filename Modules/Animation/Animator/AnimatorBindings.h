@@ -77,7 +77,7 @@ public:
     /// as they are. Any thread that has it for itself.
     void Write(const SkeletonPose& pose, TransformBatchWriter& writer,
                const dynamic_array<bool>* scaledNodes = nullptr) const;
-    /// The same from the transforms.
+    /// Reads the pose from the transforms.
     void Read(SkeletonPose& pose) const;
 
 private:
@@ -100,15 +100,15 @@ public:
     AnimatorBindings(const AnimatorBindings&) = delete;
 
     const std::shared_ptr<const ClipBindingSet>& GetClips() const { return m_Clips; }
-    /// That of the clips, maybe without its end.
+    /// The layout of the clips' values, maybe without its end.
     const ValueArrayConstant& GetLayout() const { return *m_Layout; }
     ValueArray& GetDefaultValues() const { return *m_DefaultValues; }
-    /// What both drive is by default as it was for the other one, whatever it shows now.
+    /// Takes over the default values of everything that both drive, whatever it shows now.
     void TakeDefaultValues(const AnimatorBindings& last);
-    /// Those of the original, for a clone. It may stand elsewhere.
+    /// Takes over the default values of the original, for a clone. The clone may stand elsewhere.
     void TakeDefaultValues(const KeptDefaultValues& original) const;
     std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
-    /// Without a transform hierarchy: those that clips scale, themselves or by an ancestor.
+    /// Without a transform hierarchy: the nodes that clips scale, directly or by an ancestor.
     const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
     const ValueTQS& GetRootValues() const { return m_RootValues; } ///< of the animated object itself
     bool NeedsConstantCurves() const { return m_NeedsConstantCurves; }
@@ -119,9 +119,10 @@ public:
     void WriteFloats(const ValueArray& values) const;
     void WriteObjects(const ValueArray& values) const;
     void WriteInts(const ValueArray& values) const;
-    /// Those that have left the hierarchy stay as they are. Any thread that has it for itself.
+    /// Transforms that have left the hierarchy stay as they are. Any thread that has the hierarchy for itself may call
+    /// it.
     void WriteTransforms(const ValueArray& values, const Transform* excluded, TransformBatchWriter& writer) const;
-    /// Where the object itself stands. If it moves on its own, only its scale.
+    /// Writes where the object itself stands. If it moves on its own, only its scale is written.
     bool WriteRoot(const ValueArray& values, const TransformAccess& root, bool movesItself,
                    const TransformWriteOptions& options) const;
 

@@ -9,7 +9,7 @@
 class Avatar;
 class GameObject;
 
-/// What an animator keeps for jobs of scripts. Main thread only, but for what handles read.
+/// Keeps what jobs of scripts need of an animator. Main thread only, but for what handles read.
 class AnimatorJobs
 {
 public:

@@ -7,7 +7,7 @@
 
 class AnimationPlayable;
 
-/// What an animator takes through one of its outputs in a step.
+/// One of the playables that an animator plays, with the settings of its output.
 struct AnimatorSource
 {
     AnimationPlayable* playable;
@@ -42,7 +42,7 @@ public:
               const KeptDefaultValues* kept = nullptr, const AnimatorBindings* last = nullptr);
     /// Memory that playables have for the context must be gone before. Null if it wasn't bound.
     std::unique_ptr<AnimatorBindings> Unbind();
-    /// As they were in an earlier binding.
+    /// Sets the default values to those of an earlier binding.
     void SetDefaultValues(const ValueArray& values);
     bool IsBound() const { return m_Bindings != nullptr; }
     const AnimatorBindings& GetBindings() const { return *m_Bindings; } ///< only while it is bound

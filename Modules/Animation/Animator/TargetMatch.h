@@ -38,7 +38,7 @@ public:
     void Stop() { m_StartTime = -1; }
     void FinishNow() { m_IsFinishing = true; } ///< with the next step
 
-    /// Between ApplyFeetPivot and ApplyMotion. Any thread.
+    /// Comes between ApplyFeetPivot and ApplyMotion. Any thread.
     void Apply(const AnimatorControllerPlayable* playable, AvatarInstance& avatar);
 
 private:

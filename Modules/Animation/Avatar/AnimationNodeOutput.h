@@ -19,7 +19,7 @@ public:
     /// Nothing moves.
     void ResetMotion();
     void ResetHuman(); ///< with all that is said of its pose
-    /// Of the same layout.
+    /// The other output must have the same layout.
     void CopyFrom(const AnimationNodeOutput& other);
     void CopyAllButValues(const AnimationNodeOutput& other); ///< of any layout
 

@@ -20,7 +20,7 @@ class Avatar final : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// By the CRC-32 of the path.
+    /// Finds a path by its CRC-32.
     using PathTable = core::hash_map<uint32_t, core::string>;
 
     Avatar(MemLabelId label, ObjectCreationMode mode);
@@ -43,11 +43,11 @@ public:
 
     // What scripts see of humans. Numbers that don't exist have no effect.
 
-    /// Of a bone, counted with the fingers. Null when there is none.
+    /// The axes of a bone. The count includes the fingers' bones. Null when there are none.
     const Axes* FindAxes(int32_t bone) const;
-    /// In degrees, of a muscle, counted with those of the fingers.
+    /// Limits a muscle, in degrees. The count includes the fingers' muscles.
     void SetMuscleMinMax(int32_t muscle, float min, float max);
-    /// By its place among the twists, stretches and the feet's spacing.
+    /// Sets one of the twists, the stretches and the feet's spacing, by its number.
     void SetParameter(int32_t index, float value);
 
     NotificationLinks& GetUsers() { return m_Users; }

@@ -10,8 +10,8 @@ class Transform;
 /// then.
 core::string BuildAvatar(Avatar& avatar, GameObject& root, const HumanDescription& description, bool isHuman);
 
-/// For an animator that needs other transforms than its avatar has: the same from the avatar's description, with all
-/// transforms. The avatar may be null. Null when it cannot be done, which is logged.
+/// Builds the avatar's data anew from its description, with all transforms. Animators need this when their transforms
+/// are not those of the avatar. The avatar may be null. Returns null when it cannot be done, which is logged.
 AvatarConstant* BuildAvatarConstantForHierarchy(const Avatar* avatar, GameObject& root, RuntimeAllocator& allocator);
 
 /// The transform in this subtree that the avatar fits best, or null when it fits none. Without the hierarchy, only

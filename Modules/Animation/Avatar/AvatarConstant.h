@@ -34,7 +34,7 @@ struct AvatarConstant
 /// and checks that all numbers lead to something. Stored data may say anything. False when it cannot be used.
 bool PrepareAvatar(AvatarConstant& avatar, RuntimeAllocator& allocator);
 
-/// In one block, whose size is stored, too.
+/// Copies the avatar into one block, whose size is stored, too.
 AvatarConstant* CopyAvatar(const AvatarConstant& avatar, RuntimeAllocator& allocator, uint32_t* size = nullptr);
 Human* CopyHuman(const Human& human, RuntimeAllocator& allocator);
 

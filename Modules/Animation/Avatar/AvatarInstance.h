@@ -3,7 +3,7 @@
 #include "Modules/Animation/Avatar/AnimationNodeOutput.h"
 #include "Modules/Animation/Avatar/AvatarConstant.h"
 
-/// What scripts may ask where it will be, or send somewhere. Known to them by number.
+/// The parts of which scripts may ask where they will be, or send somewhere. Known to them by number.
 enum TargetBodyPart : int32_t
 {
     kNoTarget = -1,
@@ -13,7 +13,7 @@ enum TargetBodyPart : int32_t
     kTargetBodyPartCount = kFirstTargetGoal + kHumanGoalCount
 };
 
-/// What an animator wants of a step.
+/// The settings of a step.
 struct AvatarInput
 {
     float deltaTime = 0;                ///< in seconds
@@ -25,7 +25,7 @@ struct AvatarInput
     bool linearVelocityBlending = false;
 };
 
-/// What is left of a step for the next one. A plain value, which can be recorded.
+/// The state that a step leaves for the next one. It is a plain value, which can be recorded.
 struct AvatarMemory
 {
     xform avatarX; ///< the object in the world
@@ -53,27 +53,27 @@ public:
     ~AvatarInstance();
     AvatarInstance(const AvatarInstance&) = delete;
 
-    /// Where values of this layout go. `output` is null before.
+    /// Chooses the layout of the values that go into `output`, which is null before.
     void SetLayout(const ValueArrayConstant& layout);
 
-    /// Where the object is now. Feet that stay where they stand do so on what has carried it there.
+    /// Tells where the object is now. Feet that stand still stay on whatever has carried the object there.
     void StandAt(const xform& root);
-    /// By the motion of the step.
+    /// Moves the object by the motion of the step.
     void ApplyMotion();
 
     // --- Nothing happens to others than humans ---
 
     /// Before ApplyMotion: changes the motion so that whichever foot stands on the ground doesn't slide.
     void ApplyFeetPivot();
-    /// Unless `wholePose`, the body pose alone says where the body is. Goals weigh nothing afterwards, save for the
+    /// Without `wholePose`, the body pose alone says where the body is. Goals weigh nothing afterwards, save for the
     /// feet.
     void EvaluateHumanPose(bool wholePose);
-    /// Until the next EvaluateHumanPose. The node is one of the human's skeleton.
+    /// Turns a node of the human's skeleton, until the next EvaluateHumanPose.
     void SetBoneRotation(int32_t node, Float4 rotation) { (*m_HumanLocal)[node].q = rotation; }
     /// Reaches for the goals of `placedPose`, which weigh nothing afterwards. Can be repeated.
     void EvaluateIK(bool computesHints);
     void ApplyHumanPose();
-    /// What carries the object has moved on since its pose was made: the pose goes along.
+    /// Moves the pose along with whatever carries the object, and has moved on since the pose was made.
     void CarryTo(const xform& root);
 
 private:
@@ -98,7 +98,7 @@ private:
 /// Brings a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands there. The others
 /// of its nodes are as the avatar was set up. The first pose is of no use afterwards.
 void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
-/// The same, but the others of its nodes stay as they are.
+/// The same, but the other nodes of the avatar stay as they are.
 void HumanBonesToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
 /// The way back.
 void HumanSkeletonFromAvatar(const AvatarConstant& avatar, const SkeletonPose& pose, SkeletonPose& human);

@@ -65,7 +65,7 @@ struct SkeletonBone
     Vector3f m_Scale = Vector3f::kOne;
 };
 
-/// What an avatar is built from, beside the transforms themselves: see AvatarBuilder.h.
+/// The description from which an avatar is built, beside the transforms themselves: see AvatarBuilder.h.
 struct HumanDescription
 {
     static const char* GetTypeString() { return "HumanDescription"; }

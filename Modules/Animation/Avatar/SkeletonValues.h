@@ -11,11 +11,11 @@
 /// The parts of the transforms that are among the values.
 void SkeletonPoseToValues(const SkeletonPose& pose, std::span<const ValueTQS> map, ValueArray& values);
 
-/// The other way. Bones of humans stay as they are: their pose comes from muscles.
+/// Writes the values into the pose. Bones of humans stay as they are: their pose comes from muscles.
 void ValuesToSkeletonPose(const AvatarConstant& avatar, std::span<const ValueTQS> map, const ValueArray& values,
                           SkeletonPose& pose);
 
-/// Where the motion has been taken from the bone that led it, and given to the whole object: the bone stays where it
-/// is, though the root has moved. Those between the two go back to their defaults.
+/// Used after the motion has been taken from the bone that led it, and given to the whole object: the bone stays where
+/// it is, though the root has moved. The transforms between the two go back to their defaults.
 void ReparentRootMotionBone(const AvatarConstant& avatar, std::span<const ValueTQS> map, const xform& root,
                             ValueArray& values);

@@ -39,11 +39,11 @@ class AnimatableFieldTable
 public:
     AnimatableFieldTable() = default;
 
-    /// Of the native object itself.
+    /// Lists the fields of the native object itself.
     static AnimatableFieldTable ForNativeObject(Object& object);
-    /// Of the script object behind a script component.
+    /// Lists the fields of the script object behind a script component.
     static AnimatableFieldTable ForScript(Object& component, ScriptingClassPtr scriptClass);
-    /// Of an object to which a script refers by an id: the id is in the paths.
+    /// Lists the fields of an object to which a script refers by an ID, which is part of their paths.
     static AnimatableFieldTable ForReferencedObject(ScriptingObjectPtr object, int64_t referenceID);
 
     const AnimatableField* Find(uint32_t attribute) const;

@@ -26,7 +26,7 @@ public:
     bool IsEmpty() const { return m_Curves.empty(); }
     size_t GetCount() const { return m_Curves.size(); }
     size_t GetTargetCount() const { return m_Targets.size(); } ///< different ones, that are left
-    /// Whose materials have animated properties: adds their IDs.
+    /// Adds the IDs of all renderers whose materials have animated properties.
     void ListMaterialRenderers(dynamic_array<int32_t>& renderers) const;
     const BoundCurve& operator[](size_t index) const { return m_Curves[index]; }
     const BoundCurve* begin() const { return m_Curves.begin(); }

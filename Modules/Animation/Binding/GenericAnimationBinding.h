@@ -83,7 +83,7 @@ bool IsDiscreteScriptField(int32_t scriptID, core::string_ref attribute, const N
 
 float GetFloatValue(const BoundCurve& curve);
 bool SetFloatValue(const BoundCurve& curve, float value);
-/// For discrete fields alone.
+/// To be called for discrete fields alone.
 bool SetIntValue(const BoundCurve& curve, int32_t value);
 int32_t GetObjectValue(const BoundCurve& curve); ///< an instance ID
 bool SetObjectValue(const BoundCurve& curve, int32_t instanceID);

@@ -11,7 +11,7 @@
 
 class AnimationClip;
 
-/// What one clip of a set drives.
+/// Tells what one clip of a set drives.
 struct ClipCurveMap
 {
     AnimationClip* clip = nullptr;
@@ -46,7 +46,8 @@ struct ClipBindingSet
     dynamic_array<GenericBinding> ints;
     dynamic_array<GenericBinding> objects; ///< their values are ints, behind the others
     dynamic_array<TransformBinding> transforms;
-    /// Those come first that move in any clip. The others have one value, in all clips that drive them.
+    /// The number of transforms that move in any clip. They come first. The others have one value, in all clips that
+    /// drive them.
     uint32_t animatedTransformCount = 0;
     dynamic_array<float> constantTransformValues; ///< of the others: three for each, four for rotations
 

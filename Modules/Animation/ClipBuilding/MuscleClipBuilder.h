@@ -18,13 +18,13 @@
 class MuscleClipBuilder
 {
 public:
-    /// With high quality, nothing is sampled.
+    /// With high quality, the builder samples nothing.
     MuscleClipBuilder(std::pair<float, float> range, float sampleRate, bool highQuality)
         : m_Range(range), m_SampleRate(sampleRate), m_HighQuality(highQuality)
     {
     }
 
-    /// Without weighted keys. A curve without keys, or with endless times, is left out.
+    /// Adds a curve. Weighted keys are not possible. A curve without keys, or with endless times, is left out.
     template <class T>
     void AddCurve(const AnimationCurveTpl<T>& curve, const GenericBinding& binding);
     void AddCurve(const dynamic_array<PPtrKeyframe>& keys, const GenericBinding& binding);

@@ -21,7 +21,7 @@ struct ClipMemory
 };
 
 ClipMemory* CreateClipMemory(const Clip& clip, RuntimeAllocator& allocator);
-/// For the first `curveCount` of all curves. The constant ones come last.
+/// The memory is for the first `curveCount` curves. The constant ones come last.
 ClipMemory* CreateClipMemoryForCount(const Clip& clip, uint32_t curveCount, RuntimeAllocator& allocator);
 void DestroyClipMemory(ClipMemory* memory, RuntimeAllocator& allocator); ///< null is fine
 

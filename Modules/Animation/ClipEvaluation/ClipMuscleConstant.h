@@ -16,7 +16,7 @@ enum HumanCurveIndex : int32_t
     kHumanCurveCount = 200
 };
 
-/// Of one curve, its values where the clip starts and where it stops.
+/// The values that one curve has where the clip starts and where it stops.
 struct ValueDelta
 {
     static const char* GetTypeString() { return "ValueDelta"; }

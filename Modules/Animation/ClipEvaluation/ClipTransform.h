@@ -16,8 +16,8 @@ void CopyClipToValueArray(const ValueArray& defaults, const float* clipValues, c
 void CopyClipFloatsToValueArray(const ValueArray& defaults, const float* clipValues, const ClipCurveIndexMap& map,
                                 const ValueArrayMask& wanted, ValueArray& values, ValueArrayMask& mask,
                                 bool defaultFlag);
-/// What the clip drives where it starts and stops, and in the pose that additive clips are measured against. Other
-/// values, and ints, stay as they are.
+/// Writes the values that the clip drives where it starts and stops, and in the pose that additive clips are measured
+/// against. Other values, and ints, stay as they are.
 void GetClipStartStopReference(const ClipMuscleConstant& constant, const ClipCurveIndexMap& map, ValueArray& start,
                                ValueArray& stop, ValueArray& reference);
 
@@ -30,13 +30,13 @@ void CopyClipTransformToValueArray(const ValueTQS& tqs, const ValueArray& defaul
                                    const ClipCurveIndexMap& map, ValueArray& values, ValueArrayMask& mask,
                                    bool defaultFlag);
 
-/// Where the clip starts and stops, and in the pose that additive clips are measured against. Parts that are not in the
-/// mask are the identity.
+/// Finds where the clip starts and stops, and its place in the pose that additive clips are measured against. Parts
+/// that are not in the mask are the identity.
 void GetClipTransformStartStopReference(const ValueTQS& tqs, const ClipMuscleConstant& constant,
                                         const ClipCurveIndexMap& map, const ValueArrayMask& mask, xform& start,
                                         xform& stop, xform& reference);
 
-/// For EvaluateClipRootMotion. The scale doesn't count.
+/// Makes the reference that EvaluateClipRootMotion needs. The scale doesn't count.
 RootMotionReference ComputeRootMotionReference(const ValueTQS& tqs, const ClipMuscleConstant& constant,
                                                const float* previousValues, const float* currentValues,
                                                const ClipCurveIndexMap& map);

@@ -33,12 +33,12 @@ private:
     GetValue m_GetValue;
 };
 
-/// Of evaluated curves.
+/// Reads the curves that have been evaluated.
 inline auto ReadHumanCurves(const ClipMuscleConstant& constant, const float* values)
 {
     return HumanCurveReader(constant, [values](int32_t curve) { return values[curve]; });
 }
-/// Where the clip starts, or where it stops.
+/// Reads the curves where the clip starts, or where it stops.
 template <float ValueDelta::*kEnd>
 auto ReadHumanCurvesAt(const ClipMuscleConstant& constant)
 {

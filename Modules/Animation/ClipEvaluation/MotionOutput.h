@@ -47,7 +47,7 @@ void MotionOutputAccumulate(MotionOutput& output, const MotionOutput& source, bo
                             float weight);
 void MotionOutputNormalize(MotionOutput& output, bool humanoid, const HumanPoseMask& mask, float weightSum);
 void MotionOutputCopy(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask);
-/// From the output at 0 to the source at 1.
+/// At weight 0 the output stays; at 1 it is the source.
 void MotionOutputLerp(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask,
                       float t);
 /// Goes on at the same speed, in a step that lasts longer or shorter.

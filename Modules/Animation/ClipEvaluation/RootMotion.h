@@ -16,7 +16,7 @@ struct ClipMuscleInput
     bool relativeToStart = false; ///< as seen from where the clip starts
 };
 
-/// For clips without curves of their own for the motion: that of a bone.
+/// The motion of a bone, for clips without curves of their own for the motion.
 struct RootMotionReference
 {
     xform previousX;
@@ -56,7 +56,7 @@ struct RootMotionSource
 void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscleInput& input,
                             const RootMotionSource& source, MotionOutput& motion, RootMotionResult& result);
 
-/// What remains of a rotation about the vertical when the body stands upright.
+/// The part of a rotation that remains about the vertical when the body stands upright.
 Float4 GetYaw(Float4 rotation);
 /// About the vertical.
 Float4 GetTurn(float degrees);

@@ -15,8 +15,8 @@ class AnimationState;
 /// The clip's events changed, and nothing else.
 inline MessageIdentifier kOnDidChangeMotionEvents("OnDidChangeMotionEvents", 0, "AnimationClip");
 
-/// What an animator has played of a clip in one step. Times are in seconds, and may lie behind the clip's end or before
-/// its start when it loops.
+/// The part of a clip that an animator has played in one step. Times are in seconds, and may lie behind the clip's end
+/// or before its start when it loops.
 struct ClipEventStepInfo
 {
     PPtr<AnimationClip> clip;
@@ -30,7 +30,7 @@ struct ClipEventStepInfo
     bool isLooping; ///< if it overrides
 };
 
-/// Of all curves of a clip.
+/// Counts the curves of a clip by their kinds.
 struct AnimationClipStats
 {
     uint32_t size;
@@ -121,7 +121,7 @@ public:
 
     bool HasValidMuscleClip() const { return m_MuscleClip && m_MuscleClipSize != 0; }
     const ClipMuscleConstant* GetValidMuscleClip() const { return HasValidMuscleClip() ? m_MuscleClip : nullptr; }
-    /// Also one that has no curves and no events.
+    /// The clip has one even without curves and events.
     const ClipMuscleConstant* GetMuscleClip() const { return m_MuscleClip; }
     const AnimationClipBindingConstant& GetBindingConstant() const { return m_ClipBindingConstant; }
     void EnsureMuscleClip();
@@ -167,7 +167,7 @@ public:
     /// Before others of the same time.
     void AddEvent(const AnimationEvent& event);
     void SetEvents(const dynamic_array<AnimationEvent>& events);
-    /// Those that a step of an animator passes.
+    /// Fires the events that a step of an animator passes.
     void FireAnimationEvents(const ClipEventStepInfo& info, Component& player) const;
 
     /// The legacy states that play the clip. They hear of changes directly.

@@ -35,7 +35,7 @@ struct AnimationEvent
     int32_t messageOptions = 0;
 };
 
-/// Who plays the clip. All null outside of one.
+/// The one who plays the clip. All fields are null outside of an event.
 struct AnimationEventSender
 {
     AnimationState* state = nullptr;

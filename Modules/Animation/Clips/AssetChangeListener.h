@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-/// What happened to the asset.
+/// The changes of an asset that listeners hear of.
 enum AssetChange : int32_t
 {
     kAssetChanged = 0,
@@ -12,7 +12,7 @@ enum AssetChange : int32_t
 
 class AssetChangeListenerList;
 
-/// For whoever keeps something that was derived from an asset: leaves the asset by itself when it dies.
+/// Belongs to whoever keeps something that was derived from an asset. It leaves the asset by itself when it dies.
 class AssetChangeListener
 {
 public:

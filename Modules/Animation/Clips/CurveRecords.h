@@ -35,7 +35,7 @@ struct CurveClass
 
 // The curves of a clip, each with what it drives. The path leads down from the animated game object.
 
-/// Of a transform: a position, a scale, or Euler angles in degrees, or its rotation as a quaternion.
+/// A curve of a transform: its position, its scale, or its rotation as Euler angles in degrees or as a quaternion.
 template <class T>
 struct TransformCurve
 {

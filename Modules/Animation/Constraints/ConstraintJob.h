@@ -19,7 +19,7 @@ enum ConstraintKind : int32_t
     kAimConstraint = 6, ///< look-at constraints, too
 };
 
-/// Where a constraint that aims finds what is up.
+/// The ways in which a constraint that aims finds what is up.
 enum ConstraintWorldUp : int32_t
 {
     kWorldUpIsUp = 0,
@@ -68,7 +68,7 @@ struct ConstraintSourceData
     Float4 rotationOffset = kIdentityRotation;
 };
 
-/// Which local values the result has.
+/// Tells which local values a result has.
 enum ConstraintResultMask : uint32_t
 {
     kConstrainsPosition = 1,
@@ -112,7 +112,7 @@ public:
             visit(source.transform);
     }
 
-    /// Those that work on the transforms. Before anything runs.
+    /// Waits for jobs that work on the transforms. Call it before anything runs.
     void CompleteJobs() const;
     void Run(size_t first, size_t end);
 

@@ -26,7 +26,7 @@ struct ConstraintSource
     float weight = 0;
 };
 
-/// What a constraint needs to find its place among others: see SortConstraintsByDependencies.
+/// Finds the place of a constraint among others: see SortConstraintsByDependencies.
 struct ConstraintRank
 {
     int64_t rank = 0;
@@ -60,7 +60,7 @@ public:
     void RemoveFromManager() override;
     void Deactivate(DeactivateOperation operation) override;
 
-    /// From 0, all at rest, to 1. Scripts may go beyond; what is stored does not.
+    /// The weight, from 0 (at rest) to 1. Scripts may go beyond; what is stored does not.
     float GetWeight() const { return m_Weight; }
     void SetWeight(float weight) { Store(m_Weight, weight); }
     bool GetActive() const { return m_IsActive; }
@@ -102,7 +102,7 @@ protected:
         field = value;
         OnValueChanged();
     }
-    /// Of what decides whether the constraint works, and on which transforms it depends.
+    /// Transfers a setting that decides whether the constraint works, or on which transforms it depends.
     template <class T>
     void StoreDependency(T& field, const T& value)
     {
@@ -148,7 +148,7 @@ private:
 using ConstraintAxes = uint8_t;
 constexpr ConstraintAxes kAllAxes = 7;
 
-/// As three truth values, whose names end in X, Y and Z.
+/// Transfers a mask of axes as three truth values, whose names end in X, Y and Z.
 template <class TransferFunction>
 void TransferAxes(TransferFunction& transfer, ConstraintAxes& axes, const char* x, const char* y, const char* z)
 {

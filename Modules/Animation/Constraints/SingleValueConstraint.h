@@ -2,8 +2,7 @@
 
 #include "Modules/Animation/Constraints/IConstraint.h"
 
-/// What constraints of the position, the rotation or the scale alone have in common. Rotations are Euler angles in
-/// degrees.
+/// The base of constraints of the position, the rotation or the scale alone. Rotations are Euler angles in degrees.
 class SingleValueConstraint : public IConstraint
 {
 public:

@@ -51,7 +51,8 @@ public:
 
     // --- Overrides. Clips that the other controller doesn't play have none. ---
 
-    /// Either what is played in place of the clip, which may be the clip itself, or what was set, which may be null.
+    /// Returns either what is played in place of the clip, which may be the clip itself, or what was set, which may be
+    /// null.
     AnimationClip* GetClip(PPtr<AnimationClip> original, bool returnEffectiveClip);
     /// Many may be set without telling anybody, followed by SendNotification.
     void SetClip(PPtr<AnimationClip> original, PPtr<AnimationClip> override, bool notify);
@@ -59,12 +60,12 @@ public:
     /// Null when there is no such clip.
     AnimationClip* FindOriginalClipByName(const core::string& name) const;
 
-    /// The other controller's clips, each once.
+    /// The clips of the other controller, each once.
     const dynamic_array<PPtr<AnimationClip>>& GetOriginalClips();
-    /// What was set.
+    /// The clip that was set.
     AnimationClip* GetOverrideClip(PPtr<AnimationClip> original);
 
-    /// The other controller has changed, or one of the clips.
+    /// Called when the other controller or one of the clips has changed.
     void OnDependencyChanged();
 
 private:

@@ -116,7 +116,7 @@ struct StateMachineBehaviourVectorDescription
         transfer.Transfer(m_StateMachineBehaviourIndices, "m_StateMachineBehaviourIndices");
     }
 
-    /// Into the list of indices; empty when there are none.
+    /// A range of the list of indices; empty when there is nothing.
     StateRange Find(const StateKey& key) const
     {
         const auto range = m_StateMachineBehaviourRanges.find(key);

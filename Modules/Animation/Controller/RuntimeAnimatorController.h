@@ -38,7 +38,7 @@ public:
 
     /// Layers, states and parameters. Null when there is nothing to play.
     virtual const ControllerConstant* GetAsset() = 0;
-    /// Of GetAnimationClips, in their order. Null without an asset.
+    /// The bindings of GetAnimationClips, in their order. Null without an asset.
     virtual std::shared_ptr<const ClipBindingSet> GetAnimationSetBindings() = 0;
     /// The asset's clip numbers are places in this list. There may be nulls, and the same clip twice.
     virtual const dynamic_array<PPtr<AnimationClip>>& GetAnimationClips() = 0;
@@ -49,9 +49,9 @@ public:
     /// Whether the state machines may run on any thread.
     virtual bool GetMultiThreadedStateMachine() = 0;
 
-    /// Those who hear of changes.
+    /// The objects that hear of changes.
     NotificationLinks& GetUsers() { return m_Users; }
-    /// Those who keep what they derived from it.
+    /// Objects that keep something derived from the controller.
     AssetChangeListenerList& GetChangeListeners() { return m_ChangeListeners; }
 
 protected:

@@ -3,7 +3,7 @@
 #include "Modules/Animation/Controller/BlendTreeConstant.h"
 #include "Modules/Animation/Data/ValueArray.h"
 
-/// What a condition asks of its parameter.
+/// The question that a condition asks of its parameter.
 enum ConditionMode : uint32_t
 {
     kConditionIf = 1,
@@ -38,11 +38,11 @@ struct ConditionConstant
 };
 using ConditionArray = BlobArray<OffsetPtr<ConditionConstant>>;
 
-/// Where a transition leads: a state by its number, or from kSelectorOffset on a selector.
+/// A transition leads to a state, or if its number is this or above, to a selector.
 constexpr uint32_t kSelectorOffset = 30000;
 constexpr uint32_t kNoDestination = ~0U;
 
-/// Out of a state into another one.
+/// Leads out of a state into another one.
 struct TransitionConstant
 {
     static const char* GetTypeString() { return "TransitionConstant"; }
@@ -137,7 +137,7 @@ struct SelectorTransitionConstant
     ConditionArray m_ConditionConstantArray;
 };
 
-/// Where one enters or leaves a machine inside the machine: leads on at once.
+/// Stands where one enters or leaves a machine inside the machine, and leads on at once.
 struct SelectorStateConstant
 {
     static const char* GetTypeString() { return "SelectorStateConstant"; }

@@ -10,7 +10,7 @@
 /// A spectrum has a power of two of levels, from 64 to 8192, and needs a sound system. `scriptClass` is named in the
 /// log.
 bool CanReadSpectrum(const char* scriptClass, std::span<const float> levels);
-/// Of the mix. `method` is named in the exception.
+/// Checks a channel of the mix. `method` is named in the exception.
 bool CanReadChannel(const char* method, int32_t channel, ScriptingExceptionPtr* exception);
 /// There is a sound system. If not, and the project does not want any, the log names the method.
 bool HasSoundSystem(const char* method);

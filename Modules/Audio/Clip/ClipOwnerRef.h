@@ -21,7 +21,7 @@ public:
         Mutex::AutoLock lock(m_Lock);
         return m_ScriptObject.Resolve();
     }
-    /// For clips whose samples come from scripts.
+    /// Clips need this if their samples come from scripts.
     void SetScriptObject(ScriptingObjectPtr object)
     {
         Mutex::AutoLock lock(m_Lock);

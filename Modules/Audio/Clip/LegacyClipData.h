@@ -7,7 +7,8 @@
 
 class IWWWStream;
 
-/// What a clip has that does not come from a file: its samples are made by scripts, recorded, or read from a download.
+/// The data of a clip that does not come from a file: its samples are made by scripts, recorded, or read from a
+/// download.
 struct LegacyClipData
 {
     // Made by scripts

@@ -23,7 +23,7 @@ public:
     void RemoveFromManager() override;
     /// Hands the fields to the units.
     void Update() override {}
-    /// For how many seconds it is heard after the last sound has ended.
+    /// The time, in seconds, for which the filter is heard after the last sound has ended.
     virtual float GetTailLength() const { return 0.1F; }
 
     /// Null while there is no sound system.
@@ -33,7 +33,7 @@ public:
     void ReleaseDSP(const Component* owner);
 
     void SetParameter(int32_t index, float value); ///< of all units
-    /// For whoever changes a field.
+    /// To be called after a field has changed.
     void ApplyChange();
 
 protected:

@@ -28,7 +28,7 @@ void ResetFields(Filter& filter)
         filter.*f.field = f.initial;
 }
 
-/// What is no number becomes the least.
+/// A value that is no number becomes the least.
 template <class Filter>
 void ClampFields(Filter& filter)
 {

@@ -55,15 +55,15 @@ public:
 
     AudioMixerSnapshot* FindSnapshot(core::string_ref name) const;
     void TransitionToSnapshot(const AudioMixerSnapshot* snapshot, float timeToReach);
-    /// To values between them. There are as many weights as snapshots.
+    /// Changes to a blend of snapshots. There are as many weights as snapshots.
     void TransitionToSnapshots(std::span<AudioMixerSnapshot* const> snapshots, std::span<const float> weights,
                                float timeToReach);
-    /// At once, and without what scripts have set.
+    /// Goes back to the first snapshot at once, and forgets what scripts have set.
     void ResetToStartSnapshot();
 
     // --- Groups ---
 
-    /// Those that have this in their path, such as "Music/Drums".
+    /// The groups that have this in their path, such as "Music/Drums".
     dynamic_array<PPtr<AudioMixerGroup>> FindMatchingGroups(core::string_ref subPath);
     float GetAbsoluteAudibilityFromGroup(PPtr<AudioMixerGroup> group) const; ///< -1 when it is not at work
 
@@ -97,7 +97,7 @@ private:
     ~AudioMixer() override;
 
     bool EnsureInitialized();
-    /// The same, for those who cannot go on without. Logs an error.
+    /// The same, but logs an error if it is not ready: for callers who cannot go on without.
     bool IsReady();
     void ApplyMuteAndSolo();
     void ConnectOutput();

@@ -89,7 +89,7 @@ struct AudioMixerConstant
     size_t GetParameterCount() const { return snapshots[0].values.size(); }
     uint32_t FindSnapshotFromName(core::string_ref name) const; ///< kNone when there is none
     int32_t FindExposedParameter(core::string_ref name) const;  ///< -1 when there is none
-    /// Whose path ("/Master/Music/Drums") has this in it.
+    /// Finds the groups whose path ("/Master/Music/Drums") has this in it.
     void FindGroupsByPath(core::string_ref subPath, dynamic_array<GUID>& found) const;
     core::string_ref GetGroupName(uint32_t group) const { return GetName(groupNameBuffer, group); }
     /// Empty when there is none.

@@ -52,7 +52,7 @@ struct AudioMixerFader
     std::atomic<int32_t> suspendCountdown{0}; // samples before the mixer may rest, or kIsSuspended
 };
 
-/// What a send or any other effect of a mixer has at run time.
+/// The state of a send or any other effect of a mixer at run time.
 struct AudioMixerEffect
 {
     SoundKit::DSP* dsp = nullptr;

@@ -11,7 +11,7 @@
 
 struct AudioPluginEffectEntry;
 
-/// What the game has made of a mixer's parameters. It outlives the sound system.
+/// The changes that the game has made to a mixer's parameters. They outlive the sound system.
 struct AudioMixerSettings
 {
     dynamic_array<float> exposedValues{kMemAudio}; // by exposed parameter
@@ -42,7 +42,7 @@ class AudioMixerRuntime
 public:
     AudioMixerRuntime(const AudioMixerConstant& constant, SoundKit::System& system, int32_t startSnapshotIndex,
                       bool enableSuspend, const char* name);
-    /// What others play into it goes straight to the output, as long as they have no better idea.
+    /// Afterwards, the sounds that others play into it go straight to the output, unless they find another place.
     ~AudioMixerRuntime();
     AudioMixerRuntime(const AudioMixerRuntime&) = delete;
 
@@ -53,7 +53,7 @@ public:
 
     // --- Groups ---
 
-    /// For those who play into it. Null when there is no such group.
+    /// The group for those who play into it. Null when there is no such group.
     SoundKit::ChannelGroup* GetGroupChannelGroup(const GUID& group) const;
     float GetGroupAudibility(const GUID& group) const; ///< -1 when there is no such group
     void SetGroupMuteState(uint32_t group, bool muted);
@@ -65,7 +65,7 @@ public:
     void TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights, float duration);
 
     const AudioMixerSettings& GetSettings() const { return m_Settings; }
-    /// Those of an earlier runtime of the same constant.
+    /// Takes over the settings of an earlier runtime of the same constant.
     void ApplySettings(const AudioMixerSettings& settings);
 
     // --- Parameters that scripts may set, by their place in the constant ---

@@ -4,7 +4,7 @@
 #include "Modules/Audio/SoundErrors.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// As the log names what calls the sound kit here.
+/// The log names this file as the caller of the sound kit.
 inline constexpr char kAudioPlayableSource[] = "./Modules/Audio/Public/Director/AudioPlayable.cpp";
 
 /// What an output does to the playables behind it. Those that aren't audio playables may lie between, and hand on what

@@ -27,7 +27,7 @@ public:
     /// The last frames, likewise.
     void FadeOut(std::span<float> samples);
 
-    /// From what lies in `samples` to the others, over so many frames; does `count` of them, from `first` on.
+    /// Fades from `samples` to `others` within so many frames. Does `count` of these, from `first` on.
     static void Crossfade(float* samples, const float* others, size_t first, size_t count, size_t frames,
                           uint16_t channels);
 

@@ -5,7 +5,7 @@
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// What a decoder plays of its sound.
+/// The part of a sound that a decoder plays.
 struct SoundStretch
 {
     uint64_t startFrame = 0;
@@ -32,10 +32,10 @@ struct DecodedFormat
 class SoundDecoder : public SharedObject
 {
 public:
-    /// From samples that lie in memory. 0 when the format is not one of samples.
+    /// Makes a provider of samples that lie in memory. Returns 0 when the format is not one of samples.
     static uint32_t CreateMemoryAudioSampleProvider(uint32_t soundID, const DecodedFormat& format,
                                                     const SoundStretch& stretch, const void* samples);
-    /// From a stream, which it releases.
+    /// Makes a provider of a stream, which it releases.
     static uint32_t CreateInMemoryAudioSampleProvider(uint32_t soundID, const DecodedFormat& format,
                                                       const SoundStretch& stretch, SoundKit::Sound& stream);
 

@@ -90,7 +90,7 @@ public:
 
     /// The instance is gone afterwards.
     void Stop();
-    /// For the sound manager: the position waits for a stream that was not ready.
+    /// The sound manager calls this when the position waits for a stream that was not ready.
     void RetryPosition();
 
     // For the owners. Call the matching Apply function afterwards.

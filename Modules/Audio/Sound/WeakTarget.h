@@ -8,7 +8,7 @@ template <class T>
 class WeakTarget final : public SharedObject
 {
 public:
-    /// With the thing's own reference.
+    /// The thing itself has the first reference.
     static SharedObjectRef<WeakTarget> Create(T* thing)
     {
         return Adopt(NewWithLabel<WeakTarget>(kMemAudio, kMemAudio, thing));

@@ -28,8 +28,8 @@ protected:
 
     /// It stands there, and has not come from anywhere.
     void AppearAt(const Vector3f& position);
-    /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
-    /// velocity of before.
+    /// Measures the velocity by the way since the last update. Whoever is put elsewhere, alone or with the whole world,
+    /// keeps the velocity of before.
     void MeasureVelocity(const Vector3f& position);
     const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity.Get(); }
 

@@ -64,8 +64,8 @@ public:
 
     // --- Playing ---
 
-    /// From the beginning; a paused source goes on. At 0 at once, above 0 at that time (see AudioManager::GetDSPTime),
-    /// below 0 after as many seconds.
+    /// Plays from the beginning; a paused source goes on. A time of 0 is at once; above 0 it is a time of
+    /// AudioManager::GetDSPTime; below 0 it is a delay in seconds.
     void Play(double playTime = 0);
     void PlayOneShot(AudioClip& clip, float volumeScale);
     void Stop(bool stopOneShots = true);
@@ -99,7 +99,7 @@ public:
     float GetVolume() const { return m_Volume; }
     void SetVolume(float volume);
     float GetPitch() const { return m_Pitch; }
-    /// Below 0 it plays backwards, if the clip's samples lie in memory.
+    /// Below 0, the source plays backwards, if the clip's samples lie in memory.
     void SetPitch(float pitch);
     int32_t GetPriority() const { return m_Priority; } ///< 0 is the most important, 256 the least
     void SetPriority(int32_t priority);
@@ -153,12 +153,12 @@ public:
 
     // --- For others who play through it ---
 
-    /// Until it is unregistered.
+    /// The source plays the channel until it is unregistered.
     void RegisterSampleProviderChannel(const SoundChannel& channel);
     void UnregisterSampleProviderChannel(const SoundChannel& channel);
-    /// For the next update. The caller does it in each frame.
+    /// The source takes the channel over in its next update. The caller adds it in each frame.
     void AddPlayableChannel(const SoundChannel& channel);
-    /// For their channels. Null without a sound system.
+    /// The groups for the channels of others. Null without a sound system.
     SoundKit::ChannelGroup* GetDryGroup() { return SetupGroups() ? m_DryGroup : nullptr; }
     /// An output of a graph has clips that play through it now, or has none any more.
     void CountPlayableOutput(bool isPlaying) { m_PlayableOutputCount += isPlaying ? 1 : -1; }
@@ -183,7 +183,7 @@ private:
         int32_t clip; // an instance ID
     };
 
-    /// What all channels get, as of the last update.
+    /// The parameters that all channels get, as of the last update.
     struct Parameters
     {
         Vector3f position = Vector3f(0, 0, 0);

@@ -46,7 +46,7 @@ protected:
 
     /// Brings a new picture, if there is one.
     virtual void UpdateVideo() = 0;
-    /// Of four bytes.
+    /// The format of the picture, with four bytes for each pixel.
     virtual GraphicsFormat GetGraphicsFormatOfPicture() const { return kFormatRGBA8_UNorm; }
 
     /// Makes room for a picture, which is black. Its lowest row comes first.
@@ -54,7 +54,7 @@ protected:
     void ReleaseVideoMemory() { m_Picture.reset(); }
     const Image* GetPicture() const { return m_Picture.get(); } ///< null without room for one
     Image* GetPicture() { return m_Picture.get(); }
-    /// To the device.
+    /// Sends the picture to the graphics device.
     void UploadPicture();
 
 private:

@@ -4,7 +4,7 @@
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// What a link between two particles of a cloth resists.
+/// The deformations that a link between two particles of a cloth resists.
 enum ClothLinkKind : uint32_t
 {
     kClothStretching,
@@ -29,11 +29,11 @@ struct ClothFabric
     /// triangle, all below the number of particles.
     ClothFabric(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
 
-    /// As if it had been made so many times as large, along each axis.
+    /// Scales the fabric as if it had been made so many times as large, along each axis.
     void Scale(const Vector3f& ratio);
 
     dynamic_array<ClothLinks> links[kClothLinkKindCount];
-    /// From each particle to the nearest fixed one, as long as the way through the cloth.
+    /// Lead from each particle to the nearest fixed one. They are as long as the way through the cloth.
     dynamic_array<ClothLinks> tethers;
 
 private:

@@ -48,14 +48,14 @@ public:
     };
     /// All between two spheres. Indices of spheres that don't exist do nothing.
     void SetCapsules(std::span<const SpherePair> capsules);
-    /// Those with corners that don't exist are left out.
+    /// Particles with corners that don't exist are left out.
     void SetVirtualParticles(std::span<const ClothVirtualParticle> particles);
     /// The only ones that collide with each other and with other cloths. None: all do.
     void SetCollidingParticles(std::span<const uint32_t> particles);
 
     // --- Its frame ---
 
-    /// Where it will be when the next simulation is done.
+    /// Tells where the cloth's frame will be when the next simulation is done.
     void MoveFrame(const Vector3f& position, const Quaternionf& rotation);
     /// The cloth comes along, and feels nothing: neither the way, nor how fast the frame turns out to be after it.
     void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
@@ -81,7 +81,7 @@ public:
     class Constraints
     {
     public:
-        /// To be written whole. They take effect bit by bit, until the next simulation is done.
+        /// The new values must all be written. They take effect bit by bit, until the next simulation is done.
         std::span<Float4> Edit(uint32_t count);
         void Clear();
         bool IsEmpty() const { return m_To.empty(); }
@@ -135,7 +135,7 @@ private:
     void ForgetJumps(float time);
     void Settle();
     float GetLongestWay() const;
-    /// Of a value from 0 to 1, how much takes effect in one step.
+    /// The share of a value from 0 to 1 that takes effect in one step.
     float GetShare(float value) const;
 
     void Step();

@@ -13,7 +13,7 @@ inline FourParticles operator-(const FourParticles& a, const FourParticles& b)
 {
     return {a.x - b.x, a.y - b.y, a.z - b.z, a.w - b.w};
 }
-/// Of the positions.
+/// The dot products of the positions.
 inline Float4 Dot(const FourParticles& a, const FourParticles& b)
 {
     return a.x * b.x + a.y * b.y + a.z * b.z;

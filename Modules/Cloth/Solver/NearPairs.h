@@ -11,8 +11,8 @@
 class NearPairs
 {
 public:
-    /// Those that are nearer to each other than the distance, and for which `mayCollide(i, j)`. With a stiffness of 1
-    /// they make way at once. The last lane of a particle is its inverse mass.
+    /// Pushes particles apart that are nearer to each other than the distance, if `mayCollide(i, j)`. With a stiffness
+    /// of 1 they make way at once. The last lane of a particle is its inverse mass.
     template <class Filter>
     void PushApart(std::span<Float4> particles, float distance, float stiffness, Filter mayCollide)
     {
@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    /// Along the longest side. False when there are none, or some are nowhere.
+    /// Sorts the particles along the longest side. Returns false when there are none, or some are nowhere.
     bool Sort(std::span<const Float4> particles);
 
     dynamic_array<uint32_t> m_Order{kMemPhysics};

@@ -13,8 +13,8 @@ struct GrayPicture
 // How far each pixel lies from the outline of a shape: 127.5 on it, 255 at the depth of `spread` + 1 pixels inside, and
 // 0 as far outside. The field is larger than the shape by the spread on each side. Any thread may ask.
 
-/// Of a shape of whole pixels: all that are not 0. The field has one pixel for a square of `factor` of them.
+/// Works on a shape of whole pixels: all that are not 0. The field has one pixel for a square of `factor` of them.
 GrayPicture ComputeSampledDistanceField(const GrayPicture& shape, int32_t factor, int32_t spread);
 
-/// Of a smooth shape, whose edge pixels tell how much of them it covers.
+/// Works on a smooth shape, whose edge pixels tell how much of them it covers.
 GrayPicture ComputeAntiAliasedDistanceField(const GrayPicture& shape, int32_t spread);

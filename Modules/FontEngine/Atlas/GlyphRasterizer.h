@@ -4,7 +4,7 @@
 #include "Modules/FontEngine/Faces/FaceCache.h"
 #include "Runtime/Graphics/Image.h"
 
-/// For some distance fields the chosen face is made larger, as long as this lives.
+/// Some distance fields need a larger face. The chosen face is so large as long as this lives.
 class SamplingSize
 {
 public:

@@ -15,7 +15,7 @@ struct OpenFace
     FaceLayout layout;
 };
 
-/// What the operations of the font engine have in common.
+/// The state that the operations of the font engine share.
 struct FontEngineState
 {
     FreeTypeLibrary library{kMemFontEngine};
@@ -40,5 +40,5 @@ uint32_t FontNameHash(core::string_ref name);
 /// Returns FreeType's error; else `effectiveSize` is the new one.
 int32_t SetSizeOfFace(FT_Face face, int32_t size, int32_t& effectiveSize);
 
-/// Of a glyph that was drawn larger by a whole factor.
+/// The metrics of a glyph that was drawn larger by a whole factor.
 GlyphMetrics GetMetricsOfSlot(const FT_GlyphSlotRec& slot, int32_t enlargement);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// What scripts have not fetched yet.
+/// Keeps records until scripts have fetched them.
 template <class Record>
 dynamic_array<Record>& GetGatheredRecords();
 

@@ -41,5 +41,5 @@ struct FaceLayout
     bool isRead = false;
 };
 
-/// Of the chosen face. Else tells why there is none.
+/// The layout of the chosen face. When it is null, `error` tells why.
 const FaceLayout* GetFaceLayout(int32_t& error);

@@ -3,7 +3,7 @@
 #include "Modules/FontEngine/OpenType/GlyphGroups.h"
 #include "Modules/FontEngine/OpenTypeLayout.h"
 
-/// Which records are wanted: all of them, in the font's order, or those that begin with certain glyphs, in the order of
+/// Chooses the records: all of them, in the font's order, or those that begin with certain glyphs, in the order of
 /// these.
 struct RecordRequest
 {

@@ -23,7 +23,7 @@ public:
     {
         return offset < m_Size ? TableView(m_Data + offset, m_Size - offset) : TableView();
     }
-    /// Where the offset at this place leads. 0 leads nowhere.
+    /// Goes to the table whose offset stands at this place. An offset of 0 leads nowhere.
     TableView Follow(size_t place) const { return GetU16(place) != 0 ? From(GetU16(place)) : TableView(); }
 
     /// No more elements than there are.

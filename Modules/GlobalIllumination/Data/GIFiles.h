@@ -46,7 +46,7 @@ void ReleaseGIObject(Enlighten::RadSystemCore*& object);
 void ReleaseGIObject(Enlighten::RadProbeSetCore*& object);
 void ReleaseGIObject(Enlighten::ClusterAlbedoWorkspaceMaterialData*& object);
 
-/// Which texels of a system's albedo, as it is drawn, belong together: colours spread only among those of one value.
+/// Tells which texels of a system's albedo belong together: colours spread only among texels of the same value.
 struct TexelGroupMap
 {
     uint32_t* values = nullptr; ///< row by row; null for none

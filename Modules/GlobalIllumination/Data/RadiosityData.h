@@ -33,7 +33,7 @@ struct RadiosityData
 
     /// Whether the texture data exist by now.
     bool HasMaterialMemory() const { return m_AlbedoTextureData != nullptr; }
-    /// Of both textures. False without a system core.
+    /// The size of both textures. Returns false without a system core.
     bool GetAlbedoTextureSize(uint32_t& width, uint32_t& height) const;
 
     Enlighten::InputWorkspace* inputWorkspace = nullptr;
@@ -59,7 +59,7 @@ private:
     Enlighten::EmissiveBuffer* m_EmissiveBuffer = nullptr;
 };
 
-/// Where the probes of a set are.
+/// The places of the probes of a set.
 class ProbeSetPositions
 {
 public:

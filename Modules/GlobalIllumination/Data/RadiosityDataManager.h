@@ -27,7 +27,7 @@ public:
     void AddRadiosityData(int32_t sceneHandle, const RadiosityData& data);
     void AddProbeSetData(int32_t sceneHandle, const ProbeSetData& data);
 
-    /// Of data with one hash, those that came first stay.
+    /// The scene's data take effect. If there are data with the same hash, those that came first stay.
     void CommitPending(int32_t sceneHandle);
     /// Waits until whoever is handing something over has done so.
     void Synchronize();

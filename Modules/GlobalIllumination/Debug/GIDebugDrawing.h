@@ -11,6 +11,6 @@ class Texture2D;
 /// The edges of a renderer's or a terrain's box, in the world.
 void DrawGIDebugWireBox(Object& object);
 
-/// In the lower left corner, with a border. 1 fills the target, 0 shows the texture as large as it is. Terrains also
-/// show where their triangles lie.
+/// Draws the texture into the lower left corner, with a border. 1 fills the target, 0 shows the texture as large as it
+/// is. Terrains also show where their triangles lie.
 void DrawGIDebugTexture(Texture2D& texture, const Object& object, GITextureType type, float scale);

@@ -26,7 +26,7 @@ public:
     bool GetCycleMode() const { return m_IsCycling; }
     /// Steps so many objects on, or back.
     void CycleSkipInstances(int32_t count);
-    /// To the first object that it meets of another system, so many times.
+    /// Goes on to the next object of another system, so many times.
     void CycleSkipSystems(int32_t count);
     /// It is made anew.
     void ResetDebugTexture();

@@ -37,7 +37,7 @@ public:
     void Reset();
 
     bool IsIdle() const { return m_Resolution == 0; }
-    /// For which it was started; zero when idle.
+    /// The environment for which it was started; zero when idle.
     const Hash128& GetEnvironment() const { return m_Environment; }
 
 private:

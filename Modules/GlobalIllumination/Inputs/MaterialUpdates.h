@@ -26,7 +26,8 @@ public:
     explicit MaterialUpdates(RadiosityDataManager& data) : m_Data(data) {}
 
     void Schedule(const Hash128& system);
-    /// Of the terrain's systems, only those in a part of it, which goes from 0 to 1. False when it has none.
+    /// Schedules those of the terrain's systems that lie in a part of it, which goes from 0 to 1. Returns false when it
+    /// has none.
     bool ScheduleTerrain(int32_t terrainID, const Rectf& part, const EnlightenSceneMapping& mapping);
     size_t GetScheduledCount() const { return m_Scheduled.size(); }
     /// Whether the solver has them all.
@@ -36,14 +37,14 @@ public:
     bool GetIsAsync() const { return m_IsAsync; }
     void SetIsAsync(bool isAsync) { m_IsAsync = isAsync; }
 
-    /// At least one. False when there is more to do.
+    /// Updates at least one material. Returns false when there is more to do.
     bool UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping,
                                   const HLRTManager& manager);
 
     /// The renderer glows from now on, whatever its materials say. False when nothing changes.
     bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color, EnlightenSceneMapping& mapping);
 
-    /// At least one. False when there was none.
+    /// Applies at least one material. Returns false when there was none.
     bool ApplyMaterials(int32_t milliseconds, HLRTManager& manager);
 
     /// They aren't handed over any more.

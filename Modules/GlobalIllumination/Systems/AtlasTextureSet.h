@@ -39,7 +39,7 @@ public:
 
     /// Whether the device has what there is of the solver's light.
     bool IsUpToDate(bool isDirectional) const;
-    /// What has changed. False when nothing has.
+    /// Uploads the changes. Returns false when there are none.
     bool Upload();
 
     bool isDirty[kTextureCount] = {}; ///< must be uploaded

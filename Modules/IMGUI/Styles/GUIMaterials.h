@@ -2,8 +2,9 @@
 
 class Material;
 
-/// With what the GUI draws. Each is made when somebody first asks for it, of one of the engine's hidden shaders; null
-/// when the game lacks that. All but the first leave out what lies outside the GUI's clip (SetGUIClipRect).
+/// The materials with which the GUI draws. Each is made when somebody first asks for it, of one of the engine's hidden
+/// shaders; null when the game lacks that. All but the first leave out what lies outside the GUI's clip
+/// (SetGUIClipRect).
 enum GUIMaterialKind
 {
     kGUIBlitMaterial,  ///< a texture as it is, without blending

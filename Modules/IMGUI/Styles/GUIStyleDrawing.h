@@ -7,7 +7,7 @@
 class CachedText;
 struct GUIState;
 
-/// In which state a control is seen.
+/// The state in which a control is drawn.
 struct GUILook
 {
     bool isHover = false;
@@ -62,7 +62,7 @@ private:
 /// Text by itself, in its rectangle. Seen within the clip that is set.
 void DrawGUIText(const Rectf& rect, CachedText& text);
 
-/// Where image and text lie in a rectangle. The image shrinks to fit.
+/// The places of image and text in a rectangle. The image shrinks to fit.
 struct GUIContentLayout
 {
     GUIContentLayout(const GUIStyle& style, const Rectf& rect, Vector2f imageSize, const Vector2f& textSize);

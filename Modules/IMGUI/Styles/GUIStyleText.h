@@ -14,7 +14,7 @@ class Font;
 
 /// The style's own font, else the GUI's, else the built-in one. Null, with a message, when there is none at all.
 Font* GetFontOfStyle(const GUIStyle& style);
-/// For styles that name none. 0: the built-in one.
+/// Chooses the font of styles that name none. 0 is the built-in one.
 void SetDefaultGUIFont(int32_t instanceID);
 
 Rectf GetPaddedRect(const GUIStyle& style, const Rectf& rect);

@@ -21,6 +21,6 @@ public:
     static const char* GetTypeString() { return "LifetimeByEmitterSpeedModule"; }
     static constexpr bool kIsDrawn = true;
 
-    /// For new particles.
+    /// Changes the lifetime of new particles.
     void Apply(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
 };

@@ -22,7 +22,7 @@ struct CollisionSettings
         k3D,
         k2D
     };
-    /// Below high, particles take their turns, and remember what others have met.
+    /// The way to find collisions. Below high, particles take their turns, and remember what others have met.
     enum class Quality : int32_t
     {
         kHigh,

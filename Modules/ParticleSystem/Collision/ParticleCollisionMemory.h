@@ -11,7 +11,8 @@ struct ParticleCollisionPlane
     int32_t transformID;
 };
 
-/// What particles have met in the world: others that come the same way take it for granted. Places are in world space.
+/// Remembers what particles have met in the world: others that come the same way take it for granted. Places are in
+/// world space.
 class ParticleCollisionMemory
 {
 public:

@@ -45,7 +45,7 @@ public:
         ratioAccumulator = 0;
     }
 
-    /// For the jobs of the next update.
+    /// Gets the light for the jobs of the next update.
     void AcquireTemplateLight();
     /// Decides which of the new particles get a light.
     void SelectParticles(ParticleBuffer& particles, size_t first, size_t count);

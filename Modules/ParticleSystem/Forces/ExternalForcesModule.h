@@ -11,7 +11,7 @@ class ParticleSystemUpdateContext;
 
 struct ExternalForcesSettings
 {
-    /// Which of them.
+    /// Chooses the force fields.
     enum class Filter : int32_t
     {
         kLayerMask,

@@ -6,7 +6,7 @@
 
 struct CullingViewInfo;
 
-/// From where particles are seen.
+/// The view from which particles are drawn.
 struct ParticleView
 {
     explicit ParticleView(const CullingViewInfo& view);
@@ -27,7 +27,7 @@ struct ParticleView
     bool isShadowPass;
 };
 
-/// Which of a renderer's meshes a particle is.
+/// Chooses the mesh of a particle from those of the renderer.
 struct ParticleMeshChoice
 {
     /// `explicitIndex`: -1 when the particle does not say.
@@ -64,7 +64,7 @@ struct ParticleSystemGeometryJob
 {
     using bitwise_movable = ParticleSystemGeometryJob;
 
-    /// On the main thread, when the system has no job. The meshes are for the caller to add.
+    /// To be made on the main thread, when the system has no job. The caller adds the meshes.
     ParticleSystemGeometryJob(ParticleSystem& system, const ParticleSystemRenderer& renderer, const ParticleView& view);
 
     const ParticleBuffer& GetParticles() const { return data->particles; }
@@ -84,13 +84,13 @@ struct ParticleSystemGeometryJob
     bool convertsColors;    ///< into linear ones
 };
 
-/// What is worked out for each particle before its vertices are. The last group of four is whole.
+/// Works out what each particle needs before its vertices are written. The last group of four is whole.
 class ParticlePrepass
 {
 public:
     explicit ParticlePrepass(const ParticleSystemGeometryJob& geometry);
 
-    /// Which particle is the i-th to be drawn.
+    /// The particle that is drawn as number i.
     uint32_t GetParticle(size_t i) const { return sortOrder.empty() ? uint32_t(i) : sortOrder[i]; }
     uint8_t* GetRecord(size_t particle) { return records.data() + particle * m_RecordSize; }
 
@@ -128,7 +128,7 @@ void WriteParticleQuads(const ParticleSystemGeometryJob& geometry, ParticlePrepa
 /// All triangles of all meshes.
 void WriteParticleMeshes(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices,
                          void* indices, uint32_t indexSize);
-/// What the device is to know of each: mesh by mesh.
+/// Writes the data that the device needs of each particle: mesh by mesh.
 void WriteParticleInstances(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* instances);
 
 /// Whichever of them it is.

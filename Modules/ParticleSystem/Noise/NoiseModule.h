@@ -9,7 +9,7 @@ struct ParticleSystemRuntimeState;
 
 struct NoiseSettings
 {
-    /// In how many dimensions the field changes.
+    /// The number of dimensions in which the field changes.
     enum class Quality : int32_t
     {
         k1D,

@@ -28,7 +28,7 @@ public:
     /// `steps`: for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps);
-    /// What the force has done to all particles since their birth.
+    /// Adds what the force has done to all particles since their birth.
     void UpdateProcedural(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                           ParticleBuffer& particles) const;
     /// How far the force takes particles within a lifetime.

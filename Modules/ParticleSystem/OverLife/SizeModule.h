@@ -22,6 +22,6 @@ public:
 
     /// Writes the present sizes.
     void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end) const;
-    /// Of one particle, or of its x alone.
+    /// The size of one particle, or its x alone.
     Vector3f EvaluateSize(const ParticleRecord& particle, const Vector3f& size) const;
 };

@@ -11,7 +11,7 @@ class VertexFormat;
 class ViewGeometryBuffers;
 struct RenderNode;
 
-/// What one view shows of a particle system: where its vertices lie in the view's buffers.
+/// The draw of a particle system in one view: it tells where the vertices lie in the view's buffers.
 struct ParticleDrawData
 {
     /// Triangles with indices of their own.

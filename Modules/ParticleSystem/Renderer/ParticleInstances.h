@@ -12,7 +12,7 @@ public:
     ParticleInstances(const ParticleSystemGeometryJob& geometry, const PPtr<Mesh>* meshes, ViewGeometryBuffers& buffers,
                       MemLabelId label);
 
-    /// With the state that is set.
+    /// Draws with the state that is set.
     void Draw(GfxDevice& device, uint32_t channels);
 
 protected:

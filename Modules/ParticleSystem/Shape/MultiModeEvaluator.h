@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-/// Where new particles lie along a parameter, four at a time.
+/// Spreads new particles along a parameter, four at a time.
 class MultiModeEvaluator
 {
 public:
@@ -29,7 +29,7 @@ public:
         m_Spacing = 1 / float(range.isClosed || count < 2 ? count : count - 1);
     }
 
-    /// Of the particles from that one on, among those that come together.
+    /// The values of the particles from this one on, among those that come together.
     Float4 operator()(size_t first)
     {
         const Float4 numbers = Splat(float(first)) + Float4{0, 1, 2, 3};

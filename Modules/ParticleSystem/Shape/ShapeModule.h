@@ -96,7 +96,7 @@ struct ShapeSettings
     bool alignToDirection = false;
 };
 
-/// Where new particles start, and in which direction.
+/// Chooses the places at which new particles start, and their directions.
 class ShapeModule final : public ParticleSystemModule<ShapeModule, ShapeSettings>
 {
 public:
@@ -124,8 +124,8 @@ public:
 
     /// How the shape is turned.
     Quaternionf GetRotation() const;
-    /// Where particles may be that go between so far (x and y) in the direction in which they start. In the emitter's
-    /// space.
+    /// The box that particles may be in, in the emitter's space. They go between so far (x and y) in the direction in
+    /// which they start.
     MinMaxAABB CalculateBounds(const Matrix3x3f& emitterScale, Vector2f distances) const;
 
     /// Whether the emitter follows another object: the one that has the mesh or the sprite.

@@ -41,11 +41,12 @@ public:
         ColorRGBA32 color;
     };
     Point GetVertex(uint32_t index) const;
-    /// With the colour of its material if it has none of its own.
+    /// A corner, with the colour of its material if it has none of its own.
     Point GetCorner(uint32_t primitive, uint32_t corner) const;
     /// A mixture of the corners.
     Point GetPoint(uint32_t primitive, const Vector3f& weights) const;
-    /// Where one comes that goes so far through all of them, from 0 to 1. `rest`: how far through the one.
+    /// Finds the primitive that lies at a fraction of all of them, from 0 to 1. `rest` is the fraction within the
+    /// primitive.
     uint32_t Find(float fraction, float& rest) const;
 
 private:

@@ -16,7 +16,7 @@ public:
     void Update(Texture2D* texture);
 
     bool IsEmpty() const { return m_Texels.empty(); }
-    /// For four particles. The coordinates go from 0 to 1.
+    /// Changes four particles. The coordinates go from 0 to 1.
     void Apply(const ShapeModule& module, ParticleBuffer& particles, size_t first, Float4 u, Float4 v) const;
 
 private:

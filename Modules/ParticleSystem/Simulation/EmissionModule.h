@@ -52,7 +52,7 @@ public:
                           float duration) const;
     uint64_t EmitOverDistance(ParticleSystemEmissionState& state, const Vector3f& velocity, float time, float step,
                               float duration) const;
-    /// Of one firing. `time` goes from 0 to 1.
+    /// The number of particles in one firing. `time` goes from 0 to 1.
     static uint64_t CalculateBurstCount(ParticleSystemEmissionState& state, const ParticleSystemEmissionBurst& burst,
                                         float time);
 };

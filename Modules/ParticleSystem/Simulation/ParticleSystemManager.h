@@ -34,7 +34,7 @@ public:
     void BeginUpdateAll();
     /// Ends all jobs, and takes out systems that have ended.
     void EndUpdateAll();
-    /// These systems, and their sub-emitters. Without a time it is the frame's.
+    /// Updates these systems, and their sub-emitters. Without a time, it takes the frame's.
     void UpdateAll(std::span<ParticleSystem* const> systems, const float* deltaTime = nullptr);
     /// Ends all jobs.
     void SyncAll();
@@ -46,7 +46,7 @@ public:
     // --- Who is updated ---
 
     void Add(ParticleSystem& system);
-    /// Those that have not ended are watched, for their stop action.
+    /// Systems that have not ended are watched, for their stop action.
     void Remove(ParticleSystem& system);
     /// It has no stop action to wait for: it is switched off or destroyed, or has ended otherwise.
     void Forget(ParticleSystem& system);
@@ -64,7 +64,7 @@ private:
     class UpdateScheduler;
 
     bool RemoveFromActive(ParticleSystem& system);
-    /// Those below it have no updates of their own.
+    /// The sub-emitters below the system have no updates of their own.
     void MarkSubEmitters(ParticleSystem& system);
     void RefreshTransforms();
     void AddFollower(ParticleSystem& system);

@@ -5,7 +5,7 @@
 // The parts of an update, in Simulation/. Those that work on a range of particles want it to begin at a multiple of 4,
 // and take a time step for each lane of a group: new particles have lived for different times.
 
-/// What a job does: all steps that are due, with their births and deaths.
+/// The work of a job: all steps that are due, with their births and deaths.
 void UpdateParticleSystem(ParticleSystemUpdateContext& context);
 
 /// Forces, gravity, rotation. `isStep`: not for new particles alone.
@@ -22,7 +22,8 @@ bool NeedsSizesInEachStep(const ParticleSystemModules& modules);
 
 /// Within the loop. Counts loops.
 void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemRuntimeState& state, float step);
-/// Of the time that is pending, so that nobody waits for ever. `previous`: the last one, or `stepSize`.
+/// The next step takes a part of the time that is pending, so that nobody waits for ever. `previous` is the last step,
+/// or `stepSize`.
 float GetNextStep(const ParticleSystemUpdateContext& context, float pendingTime, float stepSize, float previous);
 
 // --- Deaths ---
@@ -57,10 +58,10 @@ void ApplyBirthModules(ParticleSystemUpdateContext& context, size_t first, size_
 /// Makes new particles behind the others, and takes them to the end of the step. Returns the index of the first one:
 /// there may be a gap before it, for FinishEmission to close.
 size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission);
-/// Where there is no room for more, new particles take the place of old ones.
+/// When there is no room for more, new particles take the place of old ones.
 void FinishEmission(ParticleSystemUpdateContext& context, size_t oldCount, size_t first);
 
-/// Both, from where the emitter is. Times are in seconds, within the loop.
+/// Emits by rate and by bursts, from where the emitter is. Times are in seconds, within the loop.
 void EmitStep(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t count, float endTime, float emitTime,
               float stepsAfter, float timeOffset);
 

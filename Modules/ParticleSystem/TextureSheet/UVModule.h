@@ -97,9 +97,9 @@ public:
     int32_t GetFrameCount() const;
     /// How far each particle is, as a part of all frames. There is room for a multiple of 4.
     void UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const;
-    /// For the frames that follow. Returns the texture that the sprites share, or null.
+    /// Gets the sprites for the frames that follow. Returns the texture that they share, or null.
     Texture2D* UpdateSpriteRenderInfo();
 
-    /// Of the sprites that can be drawn, in their order. For geometry jobs.
+    /// The sprites that can be drawn, in their order. Geometry jobs read them.
     dynamic_array<ParticleSpriteInfo> spriteRenderInfo{kMemParticles};
 };

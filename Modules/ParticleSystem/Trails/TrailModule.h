@@ -57,7 +57,7 @@ public:
 
     /// Has particles remember where they are. New ones with a step of 0.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, float step);
-    /// In seconds, of a point of that particle's trail.
+    /// The seconds that a point of this particle's trail lasts.
     float GetPointLifetime(const ParticleBuffer& particles, size_t index) const;
 
     /// Whether particles remember their way.

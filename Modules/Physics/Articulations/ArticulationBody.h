@@ -15,7 +15,7 @@
 class Joint;
 class Transform;
 
-/// What an articulation tells of its joints. PhysX's numbers, save for the last.
+/// The quantities that an articulation tells of its joints. They are PhysX's numbers, save for the last.
 enum ArticulationQuantity : uint32_t
 {
     kJointPositions = PxArticulationCache::ePOSITION,
@@ -25,7 +25,7 @@ enum ArticulationQuantity : uint32_t
     kDriveForces = 128
 };
 
-/// Of one joint: a value for each way that it can go. Turns are in radians. Scripts have the same struct.
+/// Has a value for each way that one joint can go. Turns are in radians. Scripts have the same struct.
 struct ArticulationReducedSpace
 {
     float values[3] = {};
@@ -189,7 +189,7 @@ public:
     void SetJointState(ArticulationQuantity quantity, const ArticulationReducedSpace& state);
     bool GetJointValues(ArticulationQuantity quantity, dynamic_array<float>& values) const;
     bool SetJointValues(ArticulationQuantity quantity, std::span<const float> values);
-    /// Where each body's values begin. `total`: of all values.
+    /// Finds where each body's values begin. `total` is the number of all values.
     bool GetDofStartIndices(dynamic_array<int32_t>& starts, int32_t& total) const;
     /// A drive's target or its velocity.
     bool GetDriveValues(float ArticulationDrive::*which, dynamic_array<float>& values) const;
@@ -199,9 +199,9 @@ public:
     bool GetJointGravityForces(dynamic_array<float>& forces) const;
     bool GetJointCoriolisCentrifugalForces(dynamic_array<float>& forces) const;
     bool GetJointExternalForces(float step, dynamic_array<float>& forces) const;
-    /// What it takes to accelerate this body's joint.
+    /// The forces that accelerate this body's joint like that.
     ArticulationReducedSpace GetJointForcesForAcceleration(const ArticulationReducedSpace& acceleration) const;
-    /// From the velocities of the joints to those of the bodies.
+    /// Gets the matrix that leads from the velocities of the joints to those of the bodies.
     bool GetDenseJacobian(int32_t& rows, int32_t& columns, dynamic_array<float>& elements) const;
 
 private:
@@ -215,7 +215,7 @@ private:
         ArticulationReducedSpace position;
     };
 
-    /// What scripts have set that only PhysX knows: it outlives the link.
+    /// The settings of scripts that only PhysX knows: they outlive the link.
     struct PhysXSettings
     {
         bool isKnown = false;

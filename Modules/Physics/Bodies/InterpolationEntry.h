@@ -4,7 +4,7 @@
 
 class Rigidbody;
 
-/// Where a body was before the last step, so that it can be shown on its way.
+/// The pose of a body before the last step, so that it can be shown on its way.
 struct InterpolationEntry
 {
     Rigidbody* body;

@@ -18,10 +18,10 @@ enum ForceMode : int32_t
     kAcceleration = 5    ///< whatever the mass
 };
 
-/// What was added to a body since a step, as PhysX takes it up.
+/// The forces that were added to a body since a step, as PhysX takes them up.
 struct PendingForces
 {
-    /// Where a torque is to be added.
+    /// The place to which a torque is to be added.
     Vector3f& GetTorqueOf(ForceMode mode)
     {
         return mode == kImpulse          ? angularImpulse

@@ -106,10 +106,10 @@ public:
 
     // --- Pose ---
 
-    /// Where the actor is: not yet the transform, between a change and the next step.
+    /// The position of the actor. After a change, the transform gets there in the next step.
     Vector3f GetPosition() const;
     Quaternionf GetRotation() const;
-    /// At once, but for a kinematic body in a scene: it gets there in the next step, unless it shall `teleport`.
+    /// Moves the body at once. A kinematic body in a scene gets there in the next step, unless it shall `teleport`.
     void SetPosition(const Vector3f& position, bool teleport = true, bool followsTransform = false);
     void SetRotation(const Quaternionf& rotation, bool teleport = true, bool followsTransform = false);
     /// Kinematic bodies move there during the next step, and push what is in the way.
@@ -119,7 +119,7 @@ public:
 
     /// Places the actor at its GetSettledPose().
     void SyncPoseFromTransform();
-    /// For a transform that somebody has moved: does nothing when the actor is there.
+    /// To be called for a transform that somebody has moved: does nothing when the actor is there.
     void PushTransformToActor(bool teleport);
     /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
@@ -136,8 +136,8 @@ public:
     // Whether it is shown there. Then nobody has moved it.
     bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
     bool IsShownAt(const Quaternionf& rotation) const;
-    /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
-    /// actor.
+    /// The pose at which actor and transform meet at the next sync: the transform's if somebody has moved that, else
+    /// the actor's.
     physx::PxTransform GetSettledPose() const;
     physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
     /// A script has moved the ship on which the body is: its way moves, too. False when somebody has moved the body
@@ -152,7 +152,8 @@ public:
     bool IsHeldByTransform() const;
     /// A script has placed a body above it since the last step, and it goes along.
     bool FollowsJump() const;
-    /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
+    /// The pose of the transform when a step begins: the actor's, or the one that an animation wants both to have after
+    /// it.
     physx::PxTransform GetPoseBeforeStep() const;
     physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
@@ -166,7 +167,8 @@ public:
     Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
 
     bool IsSleeping() const;
-    /// Until something that is awake touches it. If something does so already, it wakes up in the next step.
+    /// The body sleeps until something that is awake touches it. If something does so already, it wakes up in the next
+    /// step.
     void Sleep();
     void SettleSleep(); ///< for that, when the step begins
     void WakeUp();
@@ -241,9 +243,10 @@ public:
 
     // --- Queries ---
 
-    /// On the boxes around its colliders. False, and nothing is written, without an actor.
+    /// Finds the closest point on the boxes around its colliders. Without an actor, it returns false and writes
+    /// nothing.
     bool ClosestPointOnBounds(const Vector3f& point, Vector3f& closest, float& squaredDistance) const;
-    /// What the body would hit first on its way.
+    /// Finds the first thing that the body would hit on its way.
     bool SweepTest(const Vector3f& direction, float distance, QueryTriggerInteraction triggers, RaycastHit& hit) const;
     dynamic_array<RaycastHit> SweepTestAll(const Vector3f& direction, float distance,
                                            QueryTriggerInteraction triggers) const;
@@ -280,7 +283,7 @@ private:
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
-    /// Along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
+    /// The axes along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
     uint32_t GetAxesMovedTo(const Vector3f& position) const;
     InterpolationEntry* GetInterpolationEntry() const;
     physx::PxTransform GetPoseAhead() const;

@@ -50,7 +50,7 @@ public:
     virtual bool GetIsTrigger() const { return m_IsTrigger; }
     virtual Rigidbody* GetRigidbody() const;
     virtual bool HasInside() const { return true; } ///< or a surface alone
-    /// In the world, where the physics has it.
+    /// The box in the world, where the physics has the collider.
     virtual AABB GetBounds() const;
     // Where the shape lies in the space of the game object.
     virtual Vector3f GetCenter() const { return Vector3f::kZero; }
@@ -70,11 +70,11 @@ public:
     // --- For bodies, scenes and other modules ---
 
     Vector3f GetWorldCenter() const;
-    /// Where the shape would be if the transform were there.
+    /// The pose that the shape would have if the transform were there.
     virtual physx::PxTransform CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
                                                   const Vector3f& scale) const;
 
-    /// Without the other's scale: where the shape lies on a body there.
+    /// The pose of the shape on that body, without the body's scale.
     physx::PxTransform CalculatePoseOnBody(const Transform& body) const;
 
     physx::PxShape* GetShape() const { return m_Shape; }
@@ -122,17 +122,18 @@ public:
 
     Vector3f ClosestPoint(const Vector3f& point) const;
     Vector3f ClosestPointOnBounds(const Vector3f& point, float& squaredDistance) const;
-    /// What the ray meets of this collider alone. Settings tell whether triangles are hit from behind, too.
+    /// Finds where the ray meets this collider, and no other. Settings tell whether triangles are hit from behind, too.
     bool Raycast(const Ray& ray, float distance, RaycastHit& hit) const;
 
 protected:
     /// The rest of every Create.
     void CreateWithGeometry(const physx::PxGeometry& geometry, const Component* ignoredBody);
-    /// For changes that leave the shape where it is.
+    /// To be called for changes that leave the shape where it is.
     void SetGeometry(const physx::PxGeometry& geometry);
-    /// What the mass of the body depends on has changed.
+    /// To be called when something has changed that the mass of the body depends on.
     void UpdateBodyMassProperties();
-    /// What further shapes of the collider take over from its own has changed: who touches it, and how.
+    /// Called when something has changed that further shapes of the collider take over from its own: who touches it,
+    /// and how.
     virtual void ShapeSettingsChanged() {}
     /// PhysX lets bodies sleep on whatever a static actor does to them.
     void WakeBodiesIn(const AABB& box) const;

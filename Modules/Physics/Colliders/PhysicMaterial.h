@@ -19,7 +19,7 @@ class PhysicMaterial final : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// As scripts have them. Files hold PhysX's numbers, in which the middle two change places.
+    /// The ways to combine as scripts have them. Files hold PhysX's numbers, in which the middle two change places.
     enum CombineMode : int32_t
     {
         kAverage = 0,

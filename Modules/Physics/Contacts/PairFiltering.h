@@ -4,7 +4,7 @@
 
 // Which colliders touch. Jobs ask while a step or a batch of queries runs: nothing that counts here changes meanwhile.
 
-/// What a collider and its body say about layers, together: as plain data, for there are many pairs.
+/// The settings of a collider and its body about layers, together. They are plain data, for there are many pairs.
 struct LayerOverrides
 {
     uint32_t includeLayers = 0; ///< touched whatever the layer matrix says

@@ -4,7 +4,7 @@
 
 class PhysicsSceneRecord;
 
-/// What PhysX tells about a scene. Contacts are fetched instead: see ContactBuffers.
+/// Hears from PhysX about a scene. Contacts are fetched instead: see ContactBuffers.
 class PhysicsSceneCallbacks final : public PxSimulationEventCallback,
                                     public PxContactModifyCallback,
                                     public PxCCDContactModifyCallback

@@ -35,7 +35,7 @@ public:
     void Clear();
 
 private:
-    /// In an order that does not hang on addresses: two runs of a game tell the same.
+    /// Two colliders. Pairs have an order that does not depend on addresses: two runs of a game tell the same.
     struct Pair
     {
         int32_t triggerID;

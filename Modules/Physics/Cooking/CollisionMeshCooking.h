@@ -31,7 +31,7 @@ enum MeshColliderCookingOptions : uint32_t
 CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform,
                                  uint32_t transformType);
 
-/// As bytes, which are empty when nothing can be made of the mesh.
+/// Bakes the mesh to bytes, which are empty when nothing can be made of it.
 void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes);
 
 /// Quickly, for surfaces that change while the game runs. Null when an index or a vertex leads nowhere.

@@ -95,7 +95,7 @@ public:
 
     const Vector3f& GetSecondaryAxis() const { return m_SecondaryAxis; }
     void SetSecondaryAxis(const Vector3f& axis);
-    /// Both axes are those of the world, not of its transform.
+    /// When this is on, both axes are those of the world, not of its transform.
     bool GetConfiguredInWorldSpace() const { return m_ConfiguredInWorldSpace; }
     void SetConfiguredInWorldSpace(bool inWorldSpace);
     /// The connected body is the one that is limited and driven, as its own one sees it.

@@ -11,7 +11,7 @@ class ArticulationBody;
 class Rigidbody;
 class Transform;
 
-/// What has to be found out anew about a joint's frames. Bits.
+/// Tells which parts of a joint's frames have to be found out anew. The values are bits.
 enum JointFrameChange : uint32_t
 {
     kJointRotationsChanged = 1,
@@ -87,13 +87,13 @@ public:
     float GetConnectedMassScale() const { return m_ConnectedMassScale; }
     void SetConnectedMassScale(float scale);
 
-    /// What it took in the last step to hold the bodies.
+    /// The force that held the bodies in the last step.
     void GetCurrentForces(Vector3f& force, Vector3f& torque) const;
 
     PxJoint* GetPhysXJoint() const { return m_Joint; } ///< for tests
 
 protected:
-    /// As PhysX has them: the own body comes first, unless they are swapped. Null is the world.
+    /// The two actors in PhysX's order: the own body comes first, unless they are swapped. Null is the world.
     struct Actors
     {
         bool operator==(const Actors&) const = default;
@@ -109,7 +109,7 @@ protected:
     virtual PxJoint* CreatePhysXJoint(const Actors& actors) = 0;
     /// Tells the PhysX joint what the class stores.
     virtual void ApplySettings() = 0;
-    /// That of the base finds a normal.
+    /// The base class finds a normal that suits the axis.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
     /// Whether angles still count from where they did, now that the PhysX joint is made anew and the bodies are turned
@@ -135,7 +135,7 @@ protected:
     Actors GetActors() const; ///< that the PhysX joint holds
     bool IsHolding(const Actors& actors) const;
 
-    /// Both bodies are in their scene afterwards, and where their transforms are. Without an own actor there are none.
+    /// Afterwards, both bodies are in their scene, and where their transforms are. Without an own actor there are none.
     Actors PrepareActors();
     /// Makes a PhysX joint with the frames of the one before.
     void ReplacePhysXJoint(const Actors& actors);
@@ -148,12 +148,12 @@ protected:
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world
-    /// In the space of the own body, which is never mirrored like its parents.
+    /// The axis in the space of the own body, which is never mirrored like its parents.
     Vector3f GetAxisOfBody() const;
-    /// Of the connected body, as the own one sees it where all angles are 0.
+    /// The rotation of the connected body, as the own one sees it where all angles are 0.
     const Quaternionf& GetRestRotation() const { return m_Rest.rotation; }
 
-    /// What every setter begins with: nobody looks into PhysX any more, and others hear of the change.
+    /// Every setter begins with this: nobody looks into PhysX any more, and others hear of the change.
     template <class T>
     void Store(T& setting, const T& value)
     {
@@ -193,7 +193,7 @@ private:
             transfer.Align();
         }
 
-        /// Both bodies have been mirrored together since, or not.
+        /// To be called with the present place: both bodies may have been mirrored together since then.
         void FollowMirroring(const Place& now);
 
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it

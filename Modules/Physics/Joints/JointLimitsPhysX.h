@@ -18,7 +18,7 @@ inline float GetAngularContactDistance(float bounciness, float chosen, float ran
         return 1e-5f;
     return chosen > 0 ? chosen : std::min(0.1f, 0.49f * range);
 }
-/// The same for a choice that must fit.
+/// Does the same for a choice that must fit.
 inline float GetFittingContactDistance(float bounciness, float chosen, float range)
 {
     return GetAngularContactDistance(bounciness, std::clamp(chosen, 0.0f, std::max(range, 0.0f)), range);

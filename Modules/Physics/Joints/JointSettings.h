@@ -10,10 +10,10 @@
 // What joints are told, and how far that may go. Scripts have the same structs. Angles are in degrees.
 
 constexpr float kLargestFloat = std::numeric_limits<float>::max();
-/// Of most settings: the largest number that PhysX doesn't take for endless.
+/// The limit of most settings: the largest number that PhysX doesn't take for endless.
 constexpr float kLargestJointSetting = 3.40282326e38f;
 
-/// What is no number counts as 0.
+/// A value that is no number counts as 0.
 inline float ClampJointSetting(float value, float smallest = 0, float largest = kLargestJointSetting)
 {
     return std::clamp(std::isnan(value) ? 0.0f : value, smallest, largest);

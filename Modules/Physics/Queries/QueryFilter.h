@@ -3,7 +3,7 @@
 #include "Modules/Physics/PhysX.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 
-/// Which colliders count in a query.
+/// Chooses the colliders that count in a query.
 struct QueryMask
 {
     uint32_t layers = 0xFFFFFFFF;
@@ -21,7 +21,7 @@ public:
 
     PxQueryHitType::Enum preFilter(const PxFilterData& words, const PxShape* shape, const PxRigidActor* actor,
                                    PxHitFlags& flags) override;
-    /// What is met where the query begins does not count.
+    /// Shapes that are met where the query begins do not count.
     PxQueryHitType::Enum postFilter(const PxFilterData& words, const PxQueryHit& hit) override;
 
 private:
@@ -37,14 +37,14 @@ inline const PxQueryFlags kQueryWithoutPostFilter =
     PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
 inline const PxQueryFlags kQueryWithPostFilter = kQueryWithoutPostFilter | PxQueryFlag::ePOSTFILTER;
 
-/// What every hit has to tell.
+/// The parts of a hit that every query needs.
 inline const PxHitFlags kDescribeHit = PxHitFlag::ePOSITION | PxHitFlag::eNORMAL | PxHitFlag::eUV;
 
 RaycastHit ConvertHit(const PxRaycastHit& hit);
 RaycastHit ConvertHit(const PxSweepHit& hit);
 
-/// Of the mesh from which the collider was made: cooking has put them in another order. 0xFFFFFFFF when the shape is no
-/// set of triangles, or has no such one.
+/// Finds the triangle of the mesh from which the collider was made: cooking has put them in another order. 0xFFFFFFFF
+/// when the shape is no set of triangles, or has no such one.
 uint32_t TranslateTriangleIndex(const PxShape& shape, uint32_t faceIndex);
 
 /// Hands all that a query touches to a function, until this gives false.

@@ -16,7 +16,7 @@ constexpr float kLargestOverlapRadius = 1.5811388e16f;
 struct QueryShape
 {
     static QueryShape Sphere(const Vector3f& center, float radius);
-    /// Between the centres of its two half spheres.
+    /// The points are the centres of its two half spheres.
     static QueryShape Capsule(const Vector3f& point0, const Vector3f& point1, float radius);
     static QueryShape Box(const Vector3f& center, const Vector3f& halfExtents, const Quaternionf& orientation);
 
@@ -39,7 +39,7 @@ bool RaycastTest(uint32_t scene, const Ray& ray, float distance, const QueryMask
 /// The nearest. Without one, `hit` stays as it was.
 bool Raycast(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask, RaycastHit& hit);
 dynamic_array<RaycastHit> RaycastAll(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask);
-/// As many as there is room for. Returns the count.
+/// Finds as many hits as there is room for. Returns their count.
 int32_t RaycastInto(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask, std::span<RaycastHit> hits);
 
 // The shape moves along the direction.
@@ -66,8 +66,8 @@ dynamic_array<RaycastHit> SweepBodyAll(const Rigidbody& body, const Vector3f& di
 bool RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit,
                      const physx::PxGeometry* geometry = nullptr); ///< in place of the collider's own
 
-/// On a collider as if it were there. The point itself when it is inside, and when the collider has no inside, which is
-/// logged. Any thread while nothing changes.
+/// The closest point of a collider, as if it had this pose. It is the point itself when that is inside, and when the
+/// collider has no inside, which is logged. Any thread may ask while nothing changes.
 Vector3f ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,
                       const Quaternionf& rotation, const Vector3f& scale);
 Vector3f ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,

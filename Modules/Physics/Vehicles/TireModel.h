@@ -16,7 +16,7 @@ struct WheelFrictionCurve
     }
     bool operator==(const WheelFrictionCurve&) const = default;
 
-    /// For a slip either way.
+    /// The force for a slip either way.
     float Evaluate(float slip) const;
 
     float extremumSlip;
@@ -26,7 +26,7 @@ struct WheelFrictionCurve
     float stiffness; ///< of the whole curve
 };
 
-/// Both ways in which a tyre may slip.
+/// The curves for both ways in which a tyre may slip.
 struct WheelFriction
 {
     WheelFrictionCurve forward = {0.4f, 1, 0.8f, 0.5f, 1};
@@ -39,5 +39,5 @@ struct TireForces
     float sideways;
 };
 
-/// What a tyre does that presses on the ground with `load`. Together, both forces stay within an ellipse.
+/// The forces of a tyre that presses on the ground with `load`. Together, both stay within an ellipse.
 TireForces ComputeTireForces(const WheelFriction& friction, float forwardSlip, float sidewaysSlip, float load);

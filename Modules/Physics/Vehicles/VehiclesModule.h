@@ -4,5 +4,5 @@
 void InitializeVehiclesModule();
 void CleanupVehiclesModule();
 
-/// What scripts call of wheels.
+/// Binds the calls of wheels for scripts.
 void RegisterVehiclesInternalCalls();

@@ -10,7 +10,7 @@ class PxVehicleNoDrive;
 struct PxWheelQueryResult;
 } // namespace physx
 
-/// Where a wheel touches the ground.
+/// The contact of a wheel with the ground.
 struct WheelContact
 {
     Vector3f point;
@@ -105,8 +105,8 @@ public:
     bool IsGrounded() const;
     /// False, and nothing is written, while it touches nothing.
     bool GetGroundHit(WheelHit& hit) const;
-    /// Where the wheel is to be drawn. It goes along with a body that is shown between two steps. Writes nothing
-    /// without a vehicle.
+    /// The place at which the wheel is to be drawn. It goes along with a body that is shown between two steps. Without
+    /// a vehicle, nothing is written.
     void GetWorldPose(Vector3f& position, Quaternionf& rotation) const;
 
     // --- The whole vehicle ---

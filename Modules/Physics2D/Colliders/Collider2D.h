@@ -70,9 +70,9 @@ public:
     PhysicsSceneWorld* GetPhysicsScene() const { return m_PhysicsScene; }
     /// Null without shapes.
     PhysicsBody2D* GetShapeBody() const;
-    /// From the collider's space to that of its body, as of when the shapes were made.
+    /// Leads from the collider's space to that of its body, as of when the shapes were made.
     const Matrix4x4f& GetShapeSpace() const { return m_ShapeSpace; }
-    /// For change detection alone.
+    /// Only tells whether shapes have changed.
     uint32_t GetShapeHash() const { return m_ShapeHash; }
 
     enum ErrorState : uint32_t
@@ -150,8 +150,8 @@ public:
 protected:
     /// Makes shapes in the space of the body. False, with the error state set, when there are none.
     virtual bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) = 0;
-    /// What it is for a composite, in place of shapes: its outline in the space of the body. Without paths, the error
-    /// state is set.
+    /// Prepares its outline for a composite, in place of shapes: it is in the space of the body. Without paths, the
+    /// error state is set.
     virtual IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) { return IntPathList2D(kMemPhysics2D); }
     /// Its geometry is already where the shapes shall be.
     virtual bool IsInBodySpace() const { return false; }
@@ -174,7 +174,7 @@ protected:
     /// A point of the collider, with its offset, in the space of the body.
     Vector2f ToShapeSpace(const Matrix4x4f& shapeSpace, const Vector2f& point) const;
 
-    /// In class version 1, some colliders stored their offset last.
+    /// Transfers the offset at its place: in class version 1, some colliders stored it last.
     template <class TransferFunction>
     void TransferOldCenter(TransferFunction& transfer)
     {
@@ -235,5 +235,6 @@ private:
     uint32_t m_ShapeHash;
 };
 
-/// Around all shapes, where their bodies are. With `addRadius`, what is rounded is as large as scripts see it.
+/// The box around all shapes, where their bodies are. With `addRadius`, rounded shapes are as large as scripts see
+/// them.
 AABB2D GetShapesAABB(const dynamic_array<PhysicsFixture2D*>& shapes, bool addRadius);

@@ -48,14 +48,15 @@ public:
 
     /// The composite that the collider may be part of when it belongs to this body, or null.
     static CompositeCollider2D* Find(const Collider2D& collider, const Rigidbody2D* body);
-    /// What the collider has handed over is there.
+    /// Whether it has the paths that the collider has handed over.
     bool HasPathsOf(const Collider2D& collider) const;
     void SetColliderPaths(const Collider2D& collider, IntPathList2D&& paths);
     void RemoveCollider(const Collider2D& collider);
 
-    /// Those that have changed merge now: before anybody looks at shapes or contacts, or asks who sleeps.
+    /// Merges the composites that have changed. To be called before anybody looks at shapes or contacts, or asks who
+    /// sleeps.
     static void MergeChanged();
-    /// As long as one of these exists, no composite merges. Those that have changed do so afterwards.
+    /// As long as one of these exists, no composite merges. Composites that have changed do so afterwards.
     class MergeLater
     {
     public:
@@ -87,7 +88,7 @@ protected:
     bool IsInBodySpace() const override { return true; }
 
 private:
-    /// What one collider has handed over.
+    /// The paths that one collider has handed over.
     struct SubCollider
     {
         static const char* GetTypeString() { return "SubCollider"; }

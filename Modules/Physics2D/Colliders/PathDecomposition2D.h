@@ -6,7 +6,7 @@
 
 class PreparedShapes2D;
 
-/// Where paths go on their way to shapes: moved by the offset, then placed by the matrix.
+/// Places paths on their way to shapes: they are moved by the offset, then placed by the matrix.
 struct PathPlacement2D
 {
     Matrix4x4f transform = Matrix4x4f::identity;

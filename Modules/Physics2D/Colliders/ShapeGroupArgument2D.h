@@ -18,7 +18,7 @@ struct ShapeGroupArgument2D
 
     /// Returns how many shapes there are.
     int32_t Fill(const PhysicsShapeGroup2D& group, const Matrix4x4f& matrix);
-    /// With the place of the shapes' body.
+    /// Fills it with shapes that have the place of the body.
     int32_t Fill(const PhysicsShapeGroup2D& group, const Transform2D& body);
 
     ScriptingObjectPtr shapes;

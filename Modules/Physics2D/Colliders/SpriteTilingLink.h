@@ -27,7 +27,7 @@ public:
 
     bool GetAutoTiling() const { return m_AutoTiling; }
     bool SetAutoTiling(bool automatic);
-    /// What the renderer draws now is not just its sprite.
+    /// Whether the renderer draws something else than just its sprite.
     bool IsActive() const { return m_AutoTiling && m_Property.drawMode != kSpriteDrawSimple; }
     const SpriteTilingProperty& GetProperty() const { return m_Property; }
     bool SetProperty(const SpriteTilingProperty& property);

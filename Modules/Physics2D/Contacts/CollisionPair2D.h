@@ -10,7 +10,7 @@ struct PhysicsContact2D;
 /// One contact of two colliders, as scripts may ask about it: where it is and how hard it pushes.
 struct ContactEntry2D
 {
-    /// As the other collider sees it.
+    /// The contact as the other collider sees it.
     ContactEntry2D GetMirrored() const;
 
     PhysicsContact2D* contact; ///< null once it has ended
@@ -30,7 +30,7 @@ struct ContactEntry2D
 class CollisionPair2D
 {
 public:
-    /// What scripts will hear.
+    /// The messages that scripts will hear.
     enum State : uint32_t
     {
         kEntered = 1,
@@ -57,7 +57,7 @@ public:
     int receiver = 0;  ///< of a message: the side that hears it
     int32_t index = 0; ///< in the tracker's list
 
-    /// In the list of what touches one of its colliders or bodies.
+    /// Its neighbours in the list of what touches one of its colliders or bodies.
     struct Neighbors
     {
         CollisionPair2D* previous = nullptr;

@@ -40,10 +40,10 @@ public:
 
     // --- For those who ask what touches ---
 
-    /// Both colliders' layers allow it.
+    /// Whether the layers of both colliders allow it.
     static bool IsToldOf(const PhysicsContact2D& contact);
     const dynamic_array<CollisionPair2D*>& GetPairs() const { return m_Pairs; }
-    /// Those of a collider or body alone, in the same order.
+    /// Calls the function for the pairs of one collider or body, in the same order.
     template <class Partner>
     dynamic_array<CollisionPair2D*> GetPairsOf(const Partner& partner) const;
     CollisionPair2D* FindPair(const Collider2D& a, const Collider2D& b) const;
@@ -85,7 +85,7 @@ private:
         const MessageIdentifier* identifier;
         CollisionPair2D pair; // a copy: the pair itself may end before it is told
     };
-    /// What a part of the pairs has to say.
+    /// The messages of a part of the pairs.
     struct Messages
     {
         dynamic_array<Message> triggers{kMemTempJobAlloc};

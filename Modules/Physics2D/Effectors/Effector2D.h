@@ -14,7 +14,7 @@ struct EffectorContact2D
     PhysicsFixture2D& GetOwn() const { return isOwnFirst ? *contact->fixtureA : *contact->fixtureB; }
     PhysicsFixture2D& GetOther() const { return isOwnFirst ? *contact->fixtureB : *contact->fixtureA; }
     PhysicsBody2D& GetOtherBody() const { return *GetOther().body; }
-    /// In the world; the normal points away from the effector.
+    /// The points in the world; the normal points away from the effector.
     WorldManifold2D GetPoints() const;
     // The middle of the box around one side.
     Vector2f GetOwnMiddle() const;
@@ -29,7 +29,7 @@ struct EffectorContact2D
 class EffectorRandom2D
 {
 public:
-    /// From the base, up to the variation away.
+    /// A value that lies up to the variation away from the base.
     float Vary(float base, float variation) { return base + Next() * variation; }
 
 private:
@@ -83,7 +83,7 @@ protected:
     virtual void ContactBegins(const EffectorContact2D& contact) {}
     /// The contact has the friction and bounciness of its colliders, and perhaps what another effector wants.
     virtual void AdjustMaterials(const EffectorContact2D& contact) {}
-    /// What its colliders touch is judged anew.
+    /// Everything that its colliders touch is judged anew.
     virtual void RefreshColliders();
 
     const dynamic_array<EffectorContact2D>& GetContacts() const { return m_Contacts; }
@@ -94,7 +94,7 @@ protected:
     void ForEachBody(const Function& function);
 
 private:
-    /// Of the contact, where there is an effector.
+    /// Calls the function for the effector of the contact, if there is one.
     template <class Function>
     static void ForEachSide(PhysicsContact2D& contact, const Function& function);
     void SortContactsByBody();
@@ -121,7 +121,7 @@ void Effector2D::ForEachBody(const Function& function)
     }
 }
 
-/// In data, angles fall short of a full turn.
+/// The largest angle in data, which falls short of a full turn.
 constexpr float kLargestAngle2D = 359.9999F;
 
 /// Wakes the body. The force acts at a point in the world.

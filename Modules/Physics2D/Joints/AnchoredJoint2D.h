@@ -21,7 +21,7 @@ public:
     const Vector2f& GetConnectedAnchor() const { return m_ConnectedAnchor; }
     void SetConnectedAnchor(const Vector2f& anchor) { Store(m_ConnectedAnchor, anchor); }
     bool GetAutoConfigureConnectedAnchor() const { return m_AutoConfigureConnectedAnchor; }
-    /// The other point is where the own one is when the joint is built.
+    /// When this is on, the other anchor is where the own one is when the joint is built.
     void SetAutoConfigureConnectedAnchor(bool automatic) { Store(m_AutoConfigureConnectedAnchor, automatic); }
 
 protected:
@@ -32,7 +32,7 @@ protected:
         Vector2f connected;
     };
     Anchors FindAnchors(const JointBodies2D& bodies);
-    /// Between them. The last one holds as long as the bodies are in place.
+    /// The distance between the anchors. The last one holds as long as the bodies are in place.
     float FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const;
     Anchors GetStoredAnchors() const;
 
@@ -55,7 +55,7 @@ private:
 class ReferenceAngle2D
 {
 public:
-    /// What the angle of a joint between these bodies counts from. `growth`: that of the joint.
+    /// Finds the angle from which a joint between these bodies counts. `growth` is that of the joint.
     float Find(const JointBodies2D& bodies, const Vector2f& growth);
     /// Before the joint goes.
     void Keep(const PhysicsJoint2D& joint, float referenceAngle);

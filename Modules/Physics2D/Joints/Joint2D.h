@@ -10,7 +10,7 @@
 class PhysicsSceneWorld;
 class Rigidbody2D;
 
-/// What happens when a joint breaks. Known to data and scripts by number.
+/// The consequences when a joint breaks. Known to data and scripts by number.
 enum JointBreakAction2D : int32_t
 {
     kJointNeverBreaks2D = 0,
@@ -75,7 +75,7 @@ public:
     void Rebuild(bool haveBodiesChanged = false);
     /// A body is about to go, and the solver's joint with it.
     virtual void DestroyJoint(bool haveBodiesChanged);
-    /// That is the connected one, which may come back.
+    /// Waits for the connected body, which may come back.
     void WaitForConnectedBody();
 
 protected:
@@ -83,7 +83,7 @@ protected:
     virtual void Build(const JointBodies2D& bodies) = 0;
     /// Tells the solver's joint the settings of now.
     virtual void ApplySettings() = 0;
-    /// Else it ties its body to the world, and always lets them touch.
+    /// When this is false, the joint ties its body to the world, and always lets them touch.
     virtual bool HasConnectedBody() const { return true; }
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
@@ -103,7 +103,7 @@ protected:
     {
         return static_cast<T*>(m_Joint);
     }
-    /// That of the connected body; 1 for the world.
+    /// The scale of the connected body; 1 for the world.
     Vector2f GetConnectedScale() const;
     Vector2f GetOwnScale() const;
 
@@ -145,7 +145,7 @@ public:
 protected:
     /// Whether the solver's joint cannot just be told of a change.
     virtual bool MustRebuild(const Settings& old) const { return false; }
-    /// Then, whether the bodies' angle counts from where they are now.
+    /// Whether the bodies' angle counts from where they are now, after this change.
     virtual bool AreBodiesToMeasure(const Settings& old) const { return false; }
 
 private:

@@ -26,7 +26,7 @@ public:
     using JointWithSettings2D::JointWithSettings2D;
 
     void CheckConsistency() override;
-    /// Where its body shall be.
+    /// The place at which its body shall be.
     Vector2f GetTarget() const;
 
 protected:

@@ -19,7 +19,7 @@ struct ContactFilter2D
     /// Whether something is left out for its normal; the angle is in degrees.
     bool RejectsNormal(const Vector2f& normal) const;
     bool RejectsNormalAngle(float angle) const;
-    /// For its layer or its depth.
+    /// Whether the collider's layer or depth keeps it out.
     bool Rejects(const Collider2D& collider) const;
     /// Queries of scenes find triggers only when the project agrees, too.
     bool RejectsTrigger(const PhysicsFixture2D& shape) const;

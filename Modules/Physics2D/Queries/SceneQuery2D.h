@@ -35,7 +35,7 @@ public:
 
     SceneQuery2D(const PhysicsSceneWorld* scene, const ContactFilter2D& filter);
 
-    /// These are not found. Null for none.
+    /// Leaves out these two. Null is none.
     SceneQuery2D& Ignore(const Collider2D* collider, const PhysicsBody2D* body = nullptr);
     /// Finds what the way begins in, whatever the project says.
     SceneQuery2D& StartInColliders();

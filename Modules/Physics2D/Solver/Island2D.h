@@ -65,7 +65,7 @@ public:
     /// Afterwards, for the thread that steps the world: tells of the impulses, and puts calm bodies to sleep.
     void Finish();
 
-    /// For what is left of a step after an impact between the first two bodies. Tells of the impulses, too.
+    /// Solves what is left of a step after an impact between the first two bodies. It tells of the impulses, too.
     void SolveTOI(const TimeStep2D& subStep);
 
     int32_t GetBodyCount() const { return m_BodyCount; }

@@ -38,7 +38,7 @@ struct Mat33
 
     /// The inverse of the upper left part; the rest is zero.
     Mat33 GetInverse22() const;
-    /// For a symmetric matrix.
+    /// The inverse of a symmetric matrix.
     Mat33 GetSymInverse33() const;
 
     Vector3f ex = Vector3f(0, 0, 0);

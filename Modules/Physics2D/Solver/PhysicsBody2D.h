@@ -14,7 +14,7 @@ enum class PhysicsBodyType2D : int32_t
     kDynamic    ///< moves by forces
 };
 
-/// What a body's owner has decided about its mass. With automatic mass, the body writes the mass here.
+/// The decisions of a body's owner about its mass. With automatic mass, the body writes the mass here.
 struct BodyMassSettings2D
 {
     float mass = 1;
@@ -25,7 +25,7 @@ struct BodyMassSettings2D
     float customInertia = 1;
 };
 
-/// What PhysicsWorld2D::CreateBody makes a body of.
+/// Describes a body for PhysicsWorld2D::CreateBody.
 struct BodyDef2D
 {
     PhysicsBodyType2D type = PhysicsBodyType2D::kStatic;
@@ -121,7 +121,7 @@ struct PhysicsBody2D
     void UpdateTransform();
     Transform2D GetStartTransform() const; ///< at the start of the step
 
-    /// For the solver: to a fraction of the step, transform and all.
+    /// The solver takes the body to a fraction of the step, with its transform.
     void Advance(float alpha);
 
     PhysicsBodyType2D type;

@@ -19,7 +19,7 @@ class ContactListener2D
 public:
     virtual void BeginContact(PhysicsContact2D& contact) = 0;
     virtual void EndContact(PhysicsContact2D& contact) = 0;
-    /// In each step, for contacts that touch and have no sensor; the solver hasn't seen the new manifold yet.
+    /// Called in each step, for contacts that touch and have no sensor; the solver hasn't seen the new manifold yet.
     virtual void PreSolve(PhysicsContact2D& contact) = 0;
     virtual void PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse) = 0;
 
@@ -126,8 +126,8 @@ protected:
     ~PhysicsContact2D() = default;
 };
 
-/// Where two shapes would touch if they were there; the normal points from A to B. Returns how many points there are.
-/// For measurements: no world hears of it, and any thread may ask.
+/// Finds where two shapes would touch if they were there; the normal points from A to B. Returns how many points there
+/// are. This is for measurements: no world hears of it, and any thread may ask.
 int32_t FindContactPoints(PhysicsFixture2D& fixtureA, int32_t childIndexA, const Transform2D& transformA,
                           PhysicsFixture2D& fixtureB, int32_t childIndexB, const Transform2D& transformB,
                           WorldManifold2D& points);

@@ -16,7 +16,7 @@ struct FixtureProxy2D
     int32_t proxyId = -1;
 };
 
-/// What PhysicsBody2D::CreateFixture makes a fixture of. The shape is cloned.
+/// Describes a fixture for PhysicsBody2D::CreateFixture. The shape is cloned.
 struct FixtureDef2D
 {
     const Shape2D* shape = nullptr;
@@ -35,10 +35,10 @@ struct PhysicsFixture2D
 {
     /// Has the proxies' boxes cover the way from one place to another. The broad phase doesn't know it yet.
     void UpdateProxies(const Transform2D& from, const Transform2D& to);
-    /// The same, and tells the broad phase.
+    /// Does the same, and tells the broad phase.
     void Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to);
 
-    /// For the body, and for whoever uses a fixture that no body has.
+    /// Called by the body, and by whoever uses a fixture that no body has.
     void CreateProxies(BroadPhase2D& broadPhase, const Transform2D& transform);
     void DestroyProxies(BroadPhase2D& broadPhase);
 

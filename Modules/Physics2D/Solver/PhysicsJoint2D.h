@@ -32,7 +32,7 @@ enum class SolverLimitState2D : int32_t
     kEqualLimits
 };
 
-/// What PhysicsWorld2D::CreateJoint makes a joint of: see HingeJointDef2D and its like.
+/// Describes a joint for PhysicsWorld2D::CreateJoint: see HingeJointDef2D and its like.
 struct JointDef2D
 {
     const JointType2D type;
@@ -68,7 +68,7 @@ struct PhysicsJoint2D
     virtual Vector2f GetAnchorA() const; ///< in the world
     virtual Vector2f GetAnchorB() const;
 
-    /// What the joint has applied to body B in the last step, for one over its length.
+    /// The force that the joint has applied to body B in the last step, for one over its length.
     virtual Vector2f GetReactionForce(float inverseDt) const = 0;
     virtual float GetReactionTorque(float inverseDt) const = 0;
     /// It won't do anything any more: its settings were no numbers, or far too large.
@@ -83,8 +83,9 @@ struct PhysicsJoint2D
 
     /// Reads the bodies, for the island that is going to be solved.
     void PrepareIsland();
-    /// Who is pulled straightens. A light link of a loaded chain would swing over, and further in each step, unless it
-    /// turns as one with more inertia. It does so for all its joints: else some would be stronger than others.
+    /// Tells the bodies how hard they are pulled. A light link of a loaded chain would swing over, and further in each
+    /// step, unless it turns as one with more inertia. It does so for all its joints: else some would be stronger than
+    /// others.
     void TellTension(const SolverData2D& data) const;
     void LimitTurnsUnderTension(const SolverData2D& data);
 
@@ -114,7 +115,8 @@ protected:
         return true;
     }
 
-    /// With bad numbers, as scripts may set them, a joint moves nobody: else all that hangs together would be lost.
+    /// Whether all numbers are good. With bad ones, as scripts may set them, a joint moves nobody: else all that hangs
+    /// together would be lost.
     template <class... Floats>
     static bool AreUsable(Floats... values)
     {
@@ -135,9 +137,9 @@ protected:
             vB += joint.mB * P;
             wB += joint.iB * LB;
         }
-        /// At the ends of the lever arms.
+        /// Applies an impulse at the ends of the lever arms.
         void ApplyAt(const Vector2f& P, float L = 0) { Apply(P, Cross(joint.rA, P) + L, Cross(joint.rB, P) + L); }
-        /// Of B's anchor, seen from A's.
+        /// The velocity of B's anchor, seen from A's.
         Vector2f GetAnchorVelocity() const { return vB + Cross(wB, joint.rB) - vA - Cross(wA, joint.rA); }
 
         Vector2f vA;
@@ -156,18 +158,18 @@ protected:
     SolverPosition2D& GetPositionB(const SolverData2D& data) const { return data.positions[islandIndexB]; }
     /// Finds the lever arms. Returns the way from A's anchor to B's.
     Vector2f UpdateLeverArms(const SolverData2D& data);
-    /// As Velocities::Apply, for positions.
+    /// Does for positions what Velocities::Apply does.
     void Move(const SolverData2D& data, const Vector2f& P, float LA, float LB) const;
     void MoveAt(const SolverData2D& data, const Vector2f& P, float L = 0) const;
     /// How much an impulse between the anchors moves them apart.
     Mat22 GetPointMatrix() const;
-    /// The same for an impulse that turns them, too.
+    /// The matrix for an impulse that turns the bodies, too.
     Mat33 GetPoseMatrix() const;
-    /// The same for an impulse along one direction.
+    /// The inverse of the mass that an impulse along one direction feels.
     float GetInverseMassAlong(const Vector2f& direction) const;
     float GetInertiaSum() const { return iA + iB; }
 
-    /// By how much the impulses of the last step count in this one.
+    /// The share of the last step's impulses that counts in this one.
     static float GetWarmStart(const TimeStep2D& step) { return step.warmStarting ? step.dtRatio : 0; }
 
     /// A damped spring in place of a rigid constraint, whose mass and error these are.

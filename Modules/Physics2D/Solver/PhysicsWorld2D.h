@@ -38,7 +38,7 @@ public:
     PhysicsJoint2D* CreateJoint(const JointDef2D& definition);
     void DestroyJoint(PhysicsJoint2D* joint);
 
-    /// With a dt of 0 nothing moves, but contacts are found and reported.
+    /// Takes the world a step further. With a dt of 0 nothing moves, but contacts are found and reported.
     void Step(float dt, int32_t velocityIterations, int32_t positionIterations);
 
     /// Calls `callback(const FixtureProxy2D&)` for all whose boxes overlap this one, until it returns false.
@@ -55,7 +55,7 @@ public:
     template <class Callback>
     void SweepAABB(const AABB2D& box, const Vector2f& way, Callback&& callback) const;
 
-    /// For a step that has moved bodies: has the broad phase follow those of them that are in an island.
+    /// To be called after a step that has moved bodies: has the broad phase follow those that are in an island.
     void SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t count, int32_t bodiesPerJob);
 
     bool IsLocked() const { return m_IsLocked; }
@@ -83,7 +83,7 @@ public:
 private:
     friend struct PhysicsBody2D;
 
-    /// For a body that becomes static, or is so no longer.
+    /// To be called for a body that becomes static, or is so no longer.
     void MoveToOtherList(PhysicsBody2D& body, PhysicsBodyType2D newType);
     void FreeFixture(PhysicsFixture2D* fixture);
     void ReleaseShape(PhysicsFixture2D& fixture);

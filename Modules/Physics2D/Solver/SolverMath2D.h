@@ -67,7 +67,7 @@ struct Transform2D
     Rotation2D rotation;
 };
 
-/// What takes points from the frame of `from` into that of `to`.
+/// Leads from the frame of `from` into that of `to`.
 constexpr Transform2D GetRelativeTransform(const Transform2D& to, const Transform2D& from)
 {
     Transform2D relative;
@@ -106,10 +106,10 @@ struct AABB2D
     Vector2f upperBound;
 };
 
-/// Where a body is in the course of a step: its centre of mass moves from c0 to c while it turns from a0 to a.
+/// The way of a body in the course of a step: its centre of mass moves from c0 to c while it turns from a0 to a.
 struct Sweep2D
 {
-    /// At a fraction of the way from alpha0 to the end of the step.
+    /// The transform at a fraction of the way from alpha0 to the end of the step.
     Transform2D GetTransform(float beta) const
     {
         Transform2D transform;

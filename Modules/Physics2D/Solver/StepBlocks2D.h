@@ -50,12 +50,12 @@ void ForEachBlock2D(size_t count, int32_t minimumBlockSize, const Function& func
     RunBlocks2D(count, minimumBlockSize, [&](size_t, size_t first, size_t end) { function(first, end); });
 }
 
-/// What has been found in some items, in their order. The memory is kept for the next search.
+/// The findings of some items, in their order. The memory is kept for the next search.
 template <class T>
 class BlockFindings2D
 {
 public:
-    /// As above: each block appends to a list of its own.
+    /// Runs blocks as above. Each appends to a list of its own.
     template <class Function>
     void Find(size_t count, int32_t minimumBlockSize, const Function& find)
     {

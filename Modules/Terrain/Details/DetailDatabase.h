@@ -13,7 +13,7 @@
 class Shader;
 class Vector2f;
 
-/// What the numbers in detail patches mean.
+/// The meaning of the numbers in detail patches.
 enum DetailScatterMode : int32_t
 {
     kDetailScatterCoverage,      ///< how much of the ground is covered, up to 255
@@ -81,7 +81,7 @@ struct DetailPrototype
 /// Whether details of this kind can be drawn; else says why not.
 bool ValidateDetailPrototype(const DetailPrototype& prototype, core::string& message);
 
-/// Where a thing stands, for scripts.
+/// The place of a thing, as scripts have it.
 struct DetailInstanceTransform
 {
     Vector3f position;
@@ -116,7 +116,7 @@ struct DetailDatabase
 
     int32_t GetResolution() const { return m_PatchCount * m_PatchSamples; } ///< samples along each side
     int32_t GetLargestAmount() const { return m_DetailScatterMode == kDetailScatterCoverage ? 255 : 16; }
-    /// Nothing is left, as with the next one if the mode is another one.
+    /// All details go, unless the mode is the one that there is already.
     void SetDetailResolution(int32_t patchCount, int32_t patchSamples);
     void SetDetailScatterMode(DetailScatterMode mode);
 
@@ -129,7 +129,7 @@ struct DetailDatabase
     /// Renderers make the patches on these samples of the heightmap anew. Null: all patches.
     void GroundChanged(const RectInt* samples);
 
-    /// As they are drawn, over the terrain's origin. Returns the box around them.
+    /// The places at which details are drawn, over the terrain's origin. Returns the box around them.
     AABB ComputeDetailInstanceTransforms(int32_t patchX, int32_t patchY, int32_t prototype, float density,
                                          dynamic_array<DetailInstanceTransform>& transforms) const;
     /// How many there are where the ground is covered.
@@ -146,7 +146,7 @@ struct DetailDatabase
         if (m_PrototypesDirty)
             RefreshPrototypes();
     }
-    /// The wind has come so far, for all cameras. It goes on by the game's time, whoever looked in between.
+    /// How far the wind has come, for all cameras. It goes on by the game's time, however often it is updated.
     double GetWavingTime() const { return m_WavingTime; }
     void UpdateWavingTime();
     Texture2D* GetAtlasTexture() const { return m_AtlasTexture; }
@@ -156,8 +156,8 @@ struct DetailDatabase
     TreeDatabase& m_TreeDatabase; ///< stored here
     dynamic_array<DetailPatch> m_Patches{kMemTerrain};
     dynamic_array<DetailPrototype> m_DetailPrototypes{kMemTerrain};
-    int32_t m_PatchCount = 0; ///< along each side, as is the next one
-    int32_t m_PatchSamples = 32;
+    int32_t m_PatchCount = 0;    ///< along each side of the terrain
+    int32_t m_PatchSamples = 32; ///< along each side of a patch
     DetailScatterMode m_DetailScatterMode = kDetailScatterCoverage;
     ColorRGBAf m_WavingGrassTint = {0.7F, 0.6F, 0.5F, 0};
     float m_WavingGrassStrength = 0.5F;

@@ -5,7 +5,7 @@
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
-/// Where a thing may stand.
+/// A place where a thing may stand.
 struct DetailPlace
 {
     Vector2f place;    ///< from 0 to 1, over the terrain
@@ -46,7 +46,7 @@ public:
     float DrawNumber() { return m_Random.GetFloat(); }
     /// False where there is a hole.
     bool GetDetailPlace(const Vector2f& place, DetailPlace& result) const;
-    /// Of the cell's corner, from 0 to 1 over the terrain.
+    /// The cell's corner, from 0 to 1 over the terrain.
     Vector2f GetCorner() const;
     float GetCellSize() const { return m_CellSize; }
 

@@ -39,7 +39,7 @@ public:
     void SetPosition(const Vector3f& position);
     /// All patches are made anew.
     void ResetCache() { m_Patches.clear(); }
-    /// Those that the data say have changed.
+    /// Removes the patches that have changed, as the data say.
     void RemoveDirtyPatches();
 
     uint16_t lightmapIndex[kLightmapKindCount] = {RendererData::kNoLightmap, RendererData::kNoLightmap};
@@ -48,7 +48,7 @@ public:
 private:
     static constexpr int kModeCount = kDetailGrass + 1;
 
-    /// Of a patch.
+    /// The place of a patch.
     struct Place
     {
         auto operator<=>(const Place&) const = default;

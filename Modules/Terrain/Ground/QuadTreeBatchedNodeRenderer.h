@@ -36,7 +36,7 @@ public:
     int32_t GetMaterialCount() const override { return int32_t(m_Materials.size()); }
     int32_t GetMaterial(int32_t index) const override { return m_Materials[size_t(index)].GetInstanceID(); }
 
-    /// By itself it draws nothing.
+    /// A renderer draws nothing by itself: see AddBatch.
     int32_t AddAsRenderNode(RenderNodeQueue&, const AddRenderNodeArgs&) override { return kNoNode; }
     /// There must be some instance.
     void AddBatch(TerrainPatchBatch& batch, RenderNodeQueue& queue, const AddRenderNodeArgs& args);

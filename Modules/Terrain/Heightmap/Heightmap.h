@@ -96,7 +96,7 @@ public:
     Vector3f GetInterpolatedNormal(float x, float y) const;
     float GetSteepness(float x, float y) const; ///< in degrees
 
-    /// From 0 to 1, row after row. With `delayLOD`, patches are looked at again by SyncHeightmap.
+    /// Sets heights from 0 to 1, row after row. With `delayLOD`, patches are looked at again by SyncHeightmap.
     void SetHeights(const RectInt& samples, const float* heights, bool delayLOD);
 
     // --- Patches ---
@@ -119,7 +119,7 @@ public:
     void OverrideMaximumHeightError(std::span<const float> errors);
     void OverrideMinMaxPatchHeights(std::span<const float> heights); ///< pairs
 
-    /// Of the 17 by 17 corners, row after row.
+    /// The 17 by 17 corners of a patch, row after row.
     struct PatchVertices
     {
         StrideIterator<Vector3f> positions; ///< local
@@ -142,7 +142,7 @@ public:
     };
     bool HasHoles() const;
     bool IsHole(int32_t x, int32_t z) const { return !m_Holes.empty() && m_Holes[GetCellIndex(x, z)] == 0; }
-    /// Of the cell at a place from 0 to 1.
+    /// Whether the cell at this place, from 0 to 1, is a hole.
     bool IsHoleAt(float x, float z) const;
     HoleSummary GetHolesLODValue(const PatchPlace& patch) const;
     int32_t CountSolidCellsInPatch(int32_t x, int32_t y) const; ///< of the finest level

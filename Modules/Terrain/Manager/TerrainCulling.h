@@ -18,7 +18,7 @@ struct SceneCullingParameters;
 class TerrainCulling
 {
 public:
-    /// Of active terrains. Chooses their patches.
+    /// Chooses the patches of active terrains.
     TerrainCulling(const SceneCullingParameters& parameters, const dynamic_array<Terrain*>& terrains);
     TerrainCulling(const TerrainCulling&) = delete;
     ~TerrainCulling();

@@ -14,7 +14,7 @@ class TerrainData;
 class TerrainManager final : public TerrainModuleInterface
 {
 public:
-    /// Also there while the module doesn't run: then only terrains use it.
+    /// The manager is there even while the module doesn't run: then only terrains use it.
     static TerrainManager& Get();
 
     const dynamic_array<Terrain*>& GetActiveTerrains() const { return m_ActiveTerrains; }

@@ -51,7 +51,7 @@ public:
 
     PatchMaterials GetPatchMaterials() const;
     bool IsInstanced() const { return m_IsInstanced; }
-    /// With holes, if the terrain has some. Null without base maps.
+    /// The material with holes, if the terrain has some. Null without base maps.
     Material* GetBaseMapMaterial() const;
     RenderTexture* GetNormalMap() const; ///< null unless it is instanced
 

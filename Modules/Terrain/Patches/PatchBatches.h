@@ -23,12 +23,12 @@ enum PatchBucket : uint32_t
 class PatchBatchLists
 {
 public:
-    /// Else there are no lists, and each patch is drawn by itself.
+    /// When this is false there are no lists, and each patch is drawn by itself.
     bool isEnabled = false;
 
     void Add(uint32_t bucket, const QuadTreeNode& patch);
     bool HasPatches(uint32_t bucket) const;
-    /// Who draws the bucket's patches. Without anybody, they don't count.
+    /// Chooses who draws the bucket's patches. Without a renderer, they don't count.
     void SetRenderer(uint32_t bucket, std::unique_ptr<QuadTreeBatchedNodeRenderer> renderer);
 
     uint32_t CountPatches() const;

@@ -21,5 +21,6 @@ enum PatchEdge : uint32_t
 /// the main thread; others may read them.
 std::span<const uint16_t> GetPatchIndices(uint32_t edges);
 
-/// Those of a patch of the finest level, but for holes. Without any solid cell, the list stays as it is.
+/// Makes the indices of a patch of the finest level, with its holes left out. Without any solid cell, the list stays as
+/// it is.
 void BuildPatchIndicesWithHoles(int32_t x, int32_t y, const Heightmap& heightmap, dynamic_array<uint16_t>& indices);

@@ -46,7 +46,7 @@ struct QuadTreeNode
 /// Materials for the patches of a terrain.
 struct PatchMaterials
 {
-    /// What draws patches without holes, then those with some.
+    /// Draws patches without holes, and then those with some.
     struct
     {
         std::span<const PPtr<Material>> splats; ///< the first, and others that add to it

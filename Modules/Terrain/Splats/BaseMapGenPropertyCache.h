@@ -17,7 +17,7 @@ struct TerrainLayerProperties
     FastPropertyName diffuseHasAlpha, layerHasMask;
 };
 
-/// What terrain shaders call their properties and tags, looked up once. Main thread only.
+/// The names of terrain shaders' properties and tags, looked up once. Main thread only.
 class BaseMapGenPropertyCache
 {
 public:

@@ -8,7 +8,7 @@
 
 class TerrainData;
 
-/// What terrains had instead of layers. Scripts may still ask for them.
+/// The textures that terrains had instead of layers. Scripts may still ask for them.
 struct SplatPrototype
 {
     static const char* GetTypeString() { return "SplatPrototype"; }
@@ -23,7 +23,7 @@ struct SplatPrototype
     float smoothness = 0;
 };
 
-/// What terrains with the same layers or materials need to work out only once, while one camera is culled.
+/// Results that terrains with the same layers or materials share, while one camera is culled.
 struct SplatUpdateCache
 {
     struct MaterialState
@@ -82,7 +82,7 @@ public:
     void MarkAlphamapDirtyRegion(int32_t texture, const RectInt& texels);
     void ClearAlphamapDirtyRegion(int32_t texture);
     void SyncAlphamaps();
-    /// Until then base maps are old.
+    /// Whether base maps are old until the next sync.
     bool IsAwaitingSync() const { return m_DirtyTextures != 0; }
 
     // --- Materials of terrains: null counts as one ---
@@ -105,7 +105,7 @@ private:
         std::unique_ptr<SplatMaterials> materials;
     };
 
-    /// What SplatMaterials read.
+    /// The data that SplatMaterials read.
     struct Sources
     {
         dynamic_array<TerrainLayer*> layers{kMemTempAlloc};

@@ -16,7 +16,7 @@ class Shader;
 class TerrainLayer;
 class Texture2D;
 
-/// What draws the ground, found by the shader of the terrain's material.
+/// The shaders that draw the ground, found by the shader of the terrain's material.
 struct TerrainShaderSet
 {
     PPtr<Shader> main;       ///< the first layers
@@ -44,7 +44,7 @@ public:
 
     /// Null: the error shader's.
     static TerrainShaderSet FindShaders(const Material* material);
-    /// Also when the shaders have changed: then all is to be made anew.
+    /// To be called at first, and when the shaders have changed: then all is made anew.
     void Setup(const TerrainShaderSet& shaders);
     const TerrainShaderSet& GetShaders() const { return m_Shaders; }
 
@@ -56,7 +56,7 @@ public:
         Vector2f terrainSize;
     };
     void UpdatePasses(const Paint& paint);
-    /// Without `force` only those that are missing.
+    /// Makes all base maps, or without `force` only those that are missing.
     void GenerateBaseMaps(const Material* material, int32_t resolution, bool force);
 
     struct Pass
@@ -101,5 +101,5 @@ private:
     bool m_DrawsWithMainTex = false; ///< the passes read the base map of that name, too
 };
 
-/// Those that the material has besides stay.
+/// Other properties of the material stay.
 void SetMaterialProperties(Material& material, const ShaderPropertySheet& properties);

@@ -18,7 +18,8 @@ class TerrainLayer : public NamedObject
 public:
     using NamedObject::NamedObject;
 
-    /// Of all but the name, so that equal layers are known. With `includesTextureState`, textures must also look alike.
+    /// The hash of all but the name, so that equal layers are known. With `includesTextureState`, textures must also
+    /// look alike.
     uint32_t ComputeContentHash(bool includesTextureState) const;
 
     PPtr<Texture2D> m_DiffuseTexture;
@@ -37,5 +38,5 @@ public:
     Vector4f m_MaskMapRemapMax = {1, 1, 1, 1};
 };
 
-/// For scripts.
+/// Binds the calls of scripts.
 void BindTerrainLayerCalls();

@@ -45,7 +45,7 @@ private:
         PPtr<SpeedTreeWindAsset> wind;
     };
 
-    /// Of a tree that moves.
+    /// The wind in a tree that moves.
     struct Wind
     {
         Wind() = default;

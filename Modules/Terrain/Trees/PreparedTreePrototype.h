@@ -23,7 +23,7 @@ enum PreparedTreeKind : uint32_t
 /// A kind of tree, as those need it who draw it.
 struct PreparedTreePrototype
 {
-    /// For each material of a single mesh. The copies are ours.
+    /// A material of a single mesh. The copies are ours.
     struct MaterialSlot
     {
         PPtr<Material> meshMaterial;
@@ -32,7 +32,7 @@ struct PreparedTreePrototype
         float halfOverCutoff = 1; ///< half, by the alpha below which nothing is drawn
     };
 
-    /// Where an instance at that place stands. Single meshes don't turn.
+    /// The matrix of an instance at that place. Single meshes don't turn.
     Matrix4x4f GetInstanceMatrix(const Vector3f& position, const TreeInstance& tree) const;
     Matrix4x4f GetUnrotatedInstanceMatrix(const Vector3f& position, const TreeInstance& tree) const;
 

@@ -63,7 +63,8 @@ struct TreeDatabase
 
     /// False over a hole, and for a kind that there isn't.
     bool AddTree(const TreeInstance& tree);
-    /// Of one kind, or with -1 of all. Place and radius go from 0 to 1, over the terrain. Returns how many.
+    /// Removes trees of one kind, or with -1 of all kinds. Place and radius go from 0 to 1, over the terrain. Returns
+    /// how many there were.
     int32_t RemoveTrees(const Vector2f& center, float radius, int32_t prototypeIndex);
     void SetTreeInstances(std::span<const TreeInstance> trees, bool snapsToHeightmap);
     /// Another tree of the same kind at the same place. Null, or why it is refused. The index must be valid.
@@ -80,7 +81,7 @@ struct TreeDatabase
     void RemoveTreePrototype(int32_t index); ///< games can't
     /// Prefabs may have changed.
     void RefreshPrototypes();
-    /// For a head-mounted display, trees are others: once it is put on or taken off, they are made ready anew.
+    /// Makes the trees ready anew when a head-mounted display has been put on or taken off: there they are others.
     void FollowDisplay();
     void DestroyMaterialCopies();
     /// When the data was stored, the scales of prefabs didn't count. Whether that makes a difference.

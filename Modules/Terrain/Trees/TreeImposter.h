@@ -16,18 +16,18 @@ struct PreparedTreePrototype;
 struct TreeInstance;
 enum GraphicsFormat : int32_t;
 
-/// By its name. Complains, and takes "Diffuse", when the game lacks it.
+/// Finds a shader by its name. Complains, and takes "Diffuse", when the game lacks it.
 Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint);
 
-/// From 0.1 to 1: how far a camera that looks in this direction looks along the trunks.
+/// How far a camera that looks in this direction looks along the trunks, from 0.1 to 1.
 float GetTreeSteepness(const Vector3f& forward);
 
-/// What shines on trees: up to four lights that come from afar, and what comes from everywhere.
+/// The light on trees: up to four lights that come from afar, and the light that comes from everywhere.
 struct TreeLight
 {
     static constexpr size_t kMostLights = 4;
 
-    /// As far as one could see it.
+    /// Whether both look the same.
     bool IsLike(const TreeLight& other) const;
 
     Vector4f directions[kMostLights] = {}; ///< to the lights
@@ -50,7 +50,7 @@ public:
     RenderTexture* GetTexture() const;
     RenderTexture* GetNormals() const; ///< null: the trees have light on them
     const Rectf& GetPicture(size_t prototype) const { return m_Pictures[prototype]; }
-    /// In the colours that the device computes with.
+    /// The colour of the tree, as the device computes with it.
     static ColorRGBAf GetTreeColor(const TreeInstance& tree);
 
     // When they were drawn

@@ -45,7 +45,7 @@ public:
 
     /// Adds all that is drawn for this cull alone.
     void Render(const TreeView& view);
-    /// The other trees. They stay as they are while somebody holds a reference.
+    /// The trees with levels of detail. They stay as they are while somebody holds a reference.
     SceneNodeList GetLODTreeNodes() const { return m_LODTrees.GetNodes(); }
 
 private:

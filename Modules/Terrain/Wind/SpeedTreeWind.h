@@ -85,7 +85,7 @@ struct SpeedTreeWindParameters
     float gusts[kGustCount] = {0, 0.5F, 1, 1, 4, 1, 1};
 };
 
-/// What shaders read, as "_ST_WindVector", "_ST_WindGlobal" and so on.
+/// The values that shaders read, as "_ST_WindVector", "_ST_WindGlobal" and so on.
 struct SpeedTreeWindConstants
 {
     enum Name
@@ -108,8 +108,8 @@ struct SpeedTreeWindConstants
         kCount
     };
 
-    /// What a clock shows. For shaders it begins anew now and then, when whole numbers of waves have passed: trees that
-    /// have swayed for days would move by jerks.
+    /// The time of a clock. For shaders it begins anew now and then, when whole numbers of waves have passed: trees
+    /// that have swayed for days would move by jerks.
     static float ReadClock(double time);
     void SetTime(int oscillator, double time);
 
@@ -144,7 +144,7 @@ public:
     void SetStrengthAndDirection(const Vector3f& direction, float strength);
     const Vector3f& GetTargetDirection() const { return m_Direction.target; }
     bool IsTransitioning() const;
-    /// As it is now.
+    /// The force of the wind at present.
     Vector3f GetForce() const { return m_Direction.current * m_Strength.current; }
 
     void Advance(double time);

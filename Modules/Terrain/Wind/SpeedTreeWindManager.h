@@ -19,7 +19,7 @@ struct SpeedTreeLocalWind
     ListNode<SpeedTreeLocalWind> node{this};
 };
 
-/// Which properties a renderer's sheet has.
+/// The properties that a renderer's sheet has.
 struct WindPropertyLayout
 {
     bool isBillboard = false; ///< three vectors will do

@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Rectf.h"
 
-/// What a character is found by. One letter may be there in several sizes and styles.
+/// The key by which a character is found. One letter may be there in several sizes and styles.
 struct CharacterKey
 {
     uint32_t index; ///< the character's code, less the font's offset

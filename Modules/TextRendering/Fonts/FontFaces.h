@@ -17,7 +17,7 @@ struct FontMetrics
     float ascent;
     float lineHeight;
 };
-/// Of the first family that there is, at the font's own size. False when there is none.
+/// The measures of the first family that there is, at the font's own size. Returns false when there is none.
 bool GetFontMetrics(FontImpl& font, FontMetrics& metrics);
 
 /// A character as it is drawn. The pixels are coverage, from the top row, and last until the next one is drawn.

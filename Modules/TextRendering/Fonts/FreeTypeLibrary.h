@@ -28,5 +28,5 @@ private:
 /// The one that draws the characters of fonts, from the engine's start to its end.
 FT_Library GetFontLibrary();
 
-/// In 8-bit steps, from 0 to 255: the same bitmap, or a copy that lasts until the next call.
+/// Converts to 8-bit steps, from 0 to 255. Returns the same bitmap, or a copy that lasts until the next call.
 const FT_Bitmap& ConvertToGray(const FT_Bitmap& bitmap);

@@ -34,7 +34,7 @@ private:
     {
         int32_t x, y, width, height;
     };
-    /// Those near the upper left corner come first.
+    /// A free corner. Those near the upper left one come first.
     struct Corner
     {
         int32_t x, y;

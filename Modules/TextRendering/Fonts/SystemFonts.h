@@ -22,7 +22,7 @@ struct FontFaceKey
 
 struct SystemFont
 {
-    /// Both ends included.
+    /// A range of characters, with both ends.
     struct CharacterRange
     {
         uint16_t first;

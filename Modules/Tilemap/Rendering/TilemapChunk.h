@@ -42,9 +42,9 @@ private:
     dynamic_array<Texture> m_Textures{kMemTempAlloc};
 };
 
-/// From the tile to the map's local space.
+/// Leads from the tile to the map's local space.
 Matrix4x4f GetTileToMapMatrix(const Tilemap& tilemap, const int3_storage& cell, const Tile& tile);
-/// That of the map counts, too.
+/// The colour of a tile. The map's colour counts, too.
 ColorRGBAf GetDrawnTileColor(const Tilemap& tilemap, const Tile& tile);
 
 /// Some neighbouring tiles as triangles: a mesh for each texture.
@@ -66,7 +66,7 @@ struct TilemapChunk
     static void ForEachTile(const Tilemap& tilemap, const TilemapChunkLayout& layout, const int3_storage& chunk,
                             Function function);
 
-    /// On any thread, while nobody changes the map.
+    /// Any thread may call it, while nobody changes the map.
     void Build(const Tilemap& tilemap, const TilemapChunkLayout& layout, const int3_storage& chunk,
                const TileSpriteTable& sprites);
     bool HasDestroyedTextures() const;

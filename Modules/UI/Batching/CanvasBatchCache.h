@@ -3,7 +3,7 @@
 #include "Modules/UI/Batching/CanvasBlock.h"
 #include "Modules/UI/Batching/CanvasDrawOrder.h"
 
-/// What batching a canvas leaves for the next time.
+/// The data that batching a canvas leaves for the next time.
 struct CanvasBatchCache
 {
     /// Neighbouring instructions, whose vertices are written together.

@@ -57,6 +57,6 @@ private:
     const bool m_IsClipped;
 };
 
-/// With the pass that is set, which reads these channels.
+/// Draws with the pass that is set, which reads these channels.
 void DrawCanvasSubBatch(GfxDevice& device, const CanvasBuffers& buffers, const VertexChannelLayout& layout,
                         const CanvasSubBatch& subBatch, uint32_t channels);

@@ -12,8 +12,8 @@ public:
     /// How large the cells are changes nothing but the time that it takes.
     bool HasGoodCellsFor(const MinMaxAABB& bounds) const;
 
-    /// In front of all that the part must not cover: at least as deep as each earlier one that it overlaps, and deeper
-    /// if the two can't be drawn together.
+    /// Finds a depth in front of all that the part must not cover: at least as deep as each earlier part that it
+    /// overlaps, and deeper if the two can't be drawn together.
     int32_t FindDepth(const dynamic_array<SplitInstruction>& parts, uint32_t part, int32_t least);
     void Add(const Float4& box, uint32_t part, int32_t depth);
     void Remove(const Float4& box, uint32_t part);

@@ -7,7 +7,7 @@
 struct SplitInstruction
 {
     bool IsNestedCanvas() const { return flags & CanvasRenderInstruction::kNestedCanvas; }
-    /// Else it only keeps its place in the hierarchy, until it is seen.
+    /// Whether it is drawn. Else it only keeps its place in the hierarchy, until it is seen.
     bool IsDrawn() const { return vertexCount > 0 || IsNestedCanvas(); }
     /// Whether it is drawn after all before it, and before all behind it. Others change places with those that they
     /// don't touch.

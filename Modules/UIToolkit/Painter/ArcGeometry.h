@@ -18,7 +18,7 @@ inline float Cross(Vector2f a, Vector2f b)
 {
     return a.x * b.y - a.y * b.x;
 }
-/// By a quarter.
+/// Turns the vector by a quarter.
 inline Vector2f GetNormal(Vector2f v)
 {
     return Vector2f(-v.y, v.x);
@@ -28,7 +28,7 @@ inline Vector2f Rotate(Vector2f v, float angle)
     const float c = std::cos(angle), s = std::sin(angle);
     return Vector2f(v.x * c - v.y * s, v.x * s + v.y * c);
 }
-/// From 0 to pi. 0 if one of them has no length.
+/// The angle from 0 to pi. It is 0 if one of them has no length.
 inline float GetAngleBetween(Vector2f a, Vector2f b)
 {
     const float lengths = std::sqrt(SqrMagnitude(a)) * std::sqrt(SqrMagnitude(b));
@@ -52,7 +52,7 @@ struct ArcPoints
 };
 ArcPoints ComputeArcEndPoints(const PathCommand& arc);
 
-/// Where a corner's arc touches its two lines.
+/// The points at which a corner's arc touches its two lines.
 struct ArcToTangents
 {
     Vector2f first, second, centre;

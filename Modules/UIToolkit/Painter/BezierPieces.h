@@ -43,7 +43,7 @@ public:
     Vector2x4 GetPoints(Float4 t) const { return ((m_A * t + m_B) * t + m_C) * t + m_Start; }
     Vector2f GetPoint(float t) const { return GetPoints(Splat(t)).Get(0); }
 
-    /// Of any length.
+    /// The slopes, which may have any length.
     Vector2x4 GetSlopes(Float4 t) const { return (m_SlopeA * t + m_SlopeB) * t + m_C; }
     /// There are some where control points fall together, too.
     Vector2x4 GetTangents(Float4 t) const

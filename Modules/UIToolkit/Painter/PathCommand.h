@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-/// Where a stroked segment begins or ends: what joins and caps go on from.
+/// The beginning or the end of a stroked segment: joins and caps go on from there.
 struct StrokeSegmentEnd
 {
     /// Vertices of the segment's strip: the edge's earlier and later one, and one on the centre line beside them.

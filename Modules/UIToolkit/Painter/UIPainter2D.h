@@ -96,7 +96,7 @@ private:
         m_Mesh.vertices.resize_uninitialized(m_Mesh.vertices.size() + count);
         return m_Mesh.vertices.end() - count;
     }
-    /// In its place: a copy would cost more than the rest.
+    /// Writes the vertex in its place: a copy would cost more than the rest.
     static void SetVertex(UIRVertex* vertex, Vector2f position, ColorRGBA32 tint, Vector2f outerArc,
                           Vector2f innerArc = UIRVertex::kNoArc)
     {

@@ -3,7 +3,7 @@
 #include "Modules/UIToolkit/Shapes/UIRVertex.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// What scripts get for a mesh. They copy it out before they ask for the next one from the same buffer.
+/// A mesh as scripts get it. They copy it out before they ask for the next one from the same buffer.
 struct MeshWriteData
 {
     const UIRVertex* vertices;

@@ -7,7 +7,7 @@ struct MeshBuildBuffer;
 // The shapes behind most elements. Each is written into an empty buffer, with `depth` as the z of its vertices. Nothing
 // is written for rectangles without a size.
 
-/// In one colour or, when `isTextured`, with a texture from edge to edge.
+/// Makes a rectangle in one colour or, when `isTextured`, with a texture from edge to edge.
 void RectGeometry(const RectParams& params, MeshBuildBuffer& buffer, bool isTextured, float depth);
 
 /// Four sides, which may differ in width and colour, and their corners.

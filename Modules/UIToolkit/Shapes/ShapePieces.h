@@ -35,7 +35,7 @@ void WriteArcVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f po
 
 /// The given edges are smoothed.
 void AddAntiAliasedQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect, uint32_t edges);
-/// The same for any quad, in more triangles.
+/// Does the same for any quad, in more triangles.
 void AddAntiAliasedFan(MeshBuildBuffer& buffer, const UIRVertex& style, const QuadCorners& corners, uint32_t edges);
 /// No smoothed edge, and exactly one.
 void AddPlainQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect);
@@ -57,7 +57,8 @@ public:
     {
     }
 
-    /// At the vertical line through the centre, at the horizontal one, or both. Triangles keep their winding.
+    /// Mirrors at the vertical line through the centre, at the horizontal one, or at both. Triangles keep their
+    /// winding.
     void Mirror(Vector2f centre, bool isMirroredInX, bool isMirroredInY);
 
 private:

@@ -28,7 +28,7 @@ public:
     /// Makes the texture as large as it takes, and black. False when that fails.
     bool InitializeTexture(Texture2D& texture) const;
 
-    /// Of the effects that are updated in a frame the first one bakes what is the same for all.
+    /// Names the first effect that is updated in a frame: it bakes what is the same for all.
     void SetFirstUpdatedSlot(uint32_t slot) { m_FirstUpdatedSlot = slot; }
 
     /// Numbers below those of the constant curves are such.

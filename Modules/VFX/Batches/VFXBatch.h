@@ -29,7 +29,7 @@ public:
     virtual void UpdateInstance(uint32_t slot, uint32_t updateIndex, VisualEffect& effect) = 0;
     virtual void RecordFrame(VFXUpdateContext& context) = 0;
     virtual void EndFrame() = 0;
-    /// Other effects follow.
+    /// Begins anew, for other effects.
     virtual void Reset() = 0;
 };
 
@@ -51,7 +51,7 @@ public:
     /// There must be a free one. Its part of the CPU buffers begins anew.
     uint32_t AllocateSlot();
     void FreeSlot(uint32_t slot);
-    /// For the effects that come after all have gone.
+    /// Begins anew for the effects that come after all have gone.
     void ResetSystems();
 
     dynamic_array<VFXCPUBuffer>& GetCPUBuffers() { return m_CPUBuffers; }

@@ -54,7 +54,7 @@ public:
     uint32_t AddInstance(bool allowInstancing);
     /// False when there is none.
     bool RemoveInstance(uint32_t handle);
-    /// Those that have been empty for long, or all.
+    /// Removes the batches that have been empty for long, or all empty ones.
     void CleanupEmptyBatches(bool force);
 
     struct Location
@@ -62,7 +62,7 @@ public:
         VFXBatch* batch = nullptr;
         uint32_t slot = 0;
     };
-    /// Without a batch when there is none.
+    /// The place of an instance. It has no batch when there is no such instance.
     Location FindInstance(uint32_t handle) const;
 
     // --- A frame ---

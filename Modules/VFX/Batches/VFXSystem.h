@@ -37,7 +37,7 @@ struct VFXOutputEntry
     uint32_t taskIndex;
 };
 
-/// What a draw needs of a system, in the memory of the frame's render nodes. Systems derive from it.
+/// The data of a system that a draw needs, in the memory of the frame's render nodes. Systems derive from it.
 struct VFXDrawData
 {
     virtual ~VFXDrawData() = default;
@@ -52,12 +52,12 @@ struct VFXDrawRecord
     VFXDrawData* data = nullptr; ///< the place for it, until the system has written it
     /// `channels` are those that the shader reads.
     void (*draw)(const VFXDrawData& data, uint32_t channels) = nullptr;
-    /// The same output of several effects at once. May be null: then each is drawn by itself.
+    /// Draws the same output of several effects at once. When it is null, each is drawn by itself.
     void (*drawInstanced)(const VFXDrawData& first, const RenderNodeQueue& queue, const RenderBatch& batch,
                           uint32_t channels) = nullptr;
 };
 
-/// What all effects of an asset have in common for one system. Some kinds derive from it.
+/// The data that all effects of an asset share for one system. Some kinds derive from it.
 struct VFXBatchSystemInfo
 {
     VFXBatchSystemInfo(const VFXSystemDesc& inDesc, uint32_t inIndex) : desc(inDesc), index(inIndex) {}
@@ -92,7 +92,7 @@ public:
 
     /// Adds what it draws, in the order of its tasks.
     virtual void CollectOutputs(dynamic_array<VFXOutputEntry>& outputs) {}
-    /// Of the VFXDrawData for an output.
+    /// The size of the VFXDrawData for an output.
     virtual size_t GetDrawDataSize(uint32_t taskIndex) const { return 0; }
     /// Makes the draw data in the record's place. `properties` are those of the output's material.
     virtual void PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, ShaderPropertySheet& properties) {}

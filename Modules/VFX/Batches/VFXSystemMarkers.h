@@ -12,5 +12,5 @@ extern ProfilerMarker g_VFXBatchReadbackBounds;
 extern ProfilerMarker g_VFXBatchReadbackCount;
 extern ProfilerMarker g_VFXBatchUpdateStrip;
 
-/// For drawing particles. The task is one of kVFXTaskPointOutput and those that follow.
+/// The marker for drawing particles. The task is one of kVFXTaskPointOutput and those that follow.
 ProfilerMarker& GetVFXDrawMarker(uint32_t taskType, bool isIndirect);

@@ -51,7 +51,7 @@ public:
 
     /// Whether a key has ever been used since the last Reset.
     bool HasKeys() const { return !m_Buckets.empty(); }
-    /// Of the last command; 0 without any.
+    /// The stage of the last command; 0 without any.
     uint32_t GetLastStage() const;
 
     /// Keeps the memory for the next frame.

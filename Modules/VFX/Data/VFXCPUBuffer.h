@@ -2,7 +2,7 @@
 
 #include "Modules/VFX/Data/VisualEffectInfo.h"
 
-/// Which words go from a record of one layout to one of another, as a list of runs that is made once.
+/// Tells which words go from a record of one layout to one of another, as a list of runs that is made once.
 struct VFXRemapRun
 {
     bool operator==(const VFXRemapRun&) const = default;
@@ -13,7 +13,7 @@ struct VFXRemapRun
 };
 using VFXRemapper = dynamic_array<VFXRemapRun>;
 
-/// The same into the layout of a buffer for the graphics card.
+/// Does the same into the layout of a buffer for the graphics card.
 struct VFXGPURemapper
 {
     struct Run
@@ -46,7 +46,7 @@ public:
 
     explicit VFXCPUBuffer(MemLabelId label = kMemDynamicArray) : m_Data(label), m_Attributes(label) {}
 
-    /// With `capacity` records; 0: as many as one effect has. Without initial data all are zero.
+    /// Makes `capacity` records; with 0 as many as one effect has. Without initial data all are zero.
     void Initialize(const VFXCPUBufferDesc& desc, bool copyInitialData, uint32_t capacity = 0);
     /// One record with the other buffer's layout. Zeros when `record` is null.
     void InitializeFromRecord(const VFXCPUBuffer& layout, const uint32_t* record);

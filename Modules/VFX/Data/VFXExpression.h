@@ -3,7 +3,7 @@
 #include "Modules/VFX/Data/VFXValueType.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// What an expression computes. Vectors of any length, and integers, share the operations on numbers.
+/// The operations of expressions. Vectors of any length, and integers, share those on numbers.
 enum VFXOperation : int32_t
 {
     kVFXNoOperation,
@@ -219,7 +219,7 @@ struct VFXExpressionContainer
     void Clear() { *this = VFXExpressionContainer(); }
     /// Whether operands and results lie where there is room for them. What scripts can change is tested later.
     bool IsSound() const;
-    /// What nobody can evaluate does nothing, and is told once, not in every frame.
+    /// Expressions that nobody can evaluate do nothing. That is told once, not in every frame.
     void LeaveOutUnknown();
 
     dynamic_array<Expression> expressions;
@@ -235,7 +235,7 @@ struct VFXExpressionContainer
     int32_t neededMainCameraBuffers = 0; ///< a bit for each kind: 1, 2, 4
 };
 
-/// Of what an expression results in. kVFXValueNone, with an error in the log, for an operation that there isn't.
+/// The type of an expression's result. kVFXValueNone, with an error in the log, for an operation that there isn't.
 uint32_t GetExpressionValueType(const Expression& expression);
 /// How many words the values of all expressions take.
 uint32_t ComputeValueWordCount(const VFXExpressionContainer& expressions);

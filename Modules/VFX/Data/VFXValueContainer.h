@@ -36,7 +36,7 @@ inline constexpr VFXValueType kVFXValueTypeOf<AnimationCurve> = kVFXValueCurve;
 template <>
 inline constexpr VFXValueType kVFXValueTypeOf<Gradient> = kVFXValueColorGradient;
 
-/// Where the root bone of a skinned mesh renderer was in this frame and in the last one.
+/// The place of a skinned mesh renderer's root bone in this frame and in the last one.
 struct VFXSkinnedMeshCache
 {
     Matrix4x4f matrices[2][2];                                    ///< by space, then by the lowest bit of the frame
@@ -70,7 +70,7 @@ public:
         SharedObjectRef<GraphicsBuffer> buffer;
     };
 
-    /// What the third word of a graphics buffer's value tells.
+    /// The third word of a graphics buffer's value tells one of these.
     enum GraphicsBufferKind : uint32_t
     {
         kHeldBuffer = 1,  ///< the first word is the place of its entry
@@ -149,7 +149,7 @@ public:
     /// Empty for values that hold none, or that stand for the buffer of a mesh.
     const GraphicsBufferEntry& GetGraphicsBuffer(uint32_t index) const;
 
-    /// Both values are of the type.
+    /// Copies a value. Both are of the type.
     void CopyValue(uint32_t destinationIndex, uint32_t sourceIndex, uint32_t type, const VFXValueContainer& source);
 
 private:

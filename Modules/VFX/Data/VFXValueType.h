@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What a value of a visual effect is, as assets and scripts number it.
+/// The types of values of a visual effect, as assets and scripts number them.
 enum VFXValueType : uint32_t
 {
     kVFXValueNone,
@@ -30,7 +30,7 @@ enum VFXValueType : uint32_t
 
 constexpr uint32_t kVFXNoIndex = 0xFFFFFFFF;
 
-/// In words of 4 bytes. kVFXNoIndex, with an error in the log, for a type that has none.
+/// The size of a type, in words of 4 bytes. kVFXNoIndex, with an error in the log, for a type that has none.
 uint32_t GetVFXValueTypeSize(uint32_t type);
 
 constexpr bool IsTextureValueType(uint32_t type)

@@ -5,7 +5,7 @@
 
 class VFXValueContainer;
 
-/// What visual effects are made of.
+/// The base of everything that visual effects are made of.
 class VisualEffectObject : public NamedObject
 {
     DECLARE_NATIVE_CLASS(VisualEffectObject, NamedObject, 2059678085)
@@ -28,7 +28,7 @@ class VisualEffectAsset final : public VisualEffectObject
 public:
     static constexpr uint32_t kRuntimeVersion = 35;
 
-    /// Where effects may be updated.
+    /// The threads on which effects may be updated.
     enum ParallelUpdateMode : uint32_t
     {
         kMainThreadOnly = 0,
@@ -49,7 +49,7 @@ public:
 
     /// The attributes that events can have. Without any, an empty one.
     const VFXCPUBufferDesc& GetEventAttributeDesc() const;
-    /// Those of events that are sent without.
+    /// The attributes of events that are sent without.
     const VFXCPUBuffer& GetDefaultEventAttribute() const { return m_DefaultEventAttribute; }
 
     ParallelUpdateMode GetParallelUpdateMode() const { return m_ParallelUpdateMode; }

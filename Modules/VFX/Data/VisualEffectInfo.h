@@ -59,8 +59,8 @@ struct VFXMappingTemporary
     bool perCameraBuffer = false;
 };
 
-/// Where a value lies in a record. Buffers for the graphics card keep their records in buckets, one after the other for
-/// all records; others have the element alone, in words.
+/// The place of a value in a record. Buffers for the graphics card keep their records in buckets, one after the other
+/// for all records; others have the element alone, in words.
 struct VFXLayoutOffset
 {
     static const char* GetTypeString() { return "VFXLayoutOffset"; }
@@ -109,7 +109,7 @@ struct VFXGPUBufferDesc
         transfer.Transfer(stride, "stride");
     }
 
-    /// Of one effect. Some assets tell it in records, which are no smaller than elements.
+    /// The number of elements of one effect. Some assets tell it in records, which are no smaller than elements.
     uint64_t GetElementCount() const { return size > capacity ? size : capacity; }
 
     int32_t type = 0;  ///< the bits by which scripts tell kinds of buffers
@@ -275,7 +275,7 @@ enum VFXSystemType : uint32_t
     kVFXSystemTypeCount
 };
 
-/// Of systems of particles.
+/// The flags of particle systems.
 enum VFXParticleFlags : int32_t
 {
     kVFXParticlesDie = 1,      ///< free places are kept in a list
@@ -321,7 +321,7 @@ struct VFXSystemDesc
     dynamic_array<VFXInstanceSplitDesc> instanceSplitDescs;
 };
 
-/// What the effect's renderer takes over.
+/// The settings that the effect's renderer takes over.
 struct VFXRendererSettings
 {
     static const char* GetTypeString() { return "VFXRendererSettings"; }

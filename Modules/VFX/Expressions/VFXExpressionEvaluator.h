@@ -7,7 +7,7 @@
 class VFXBakedCurveTexture;
 class VFXSpawnerState;
 
-/// What expressions read besides other expressions.
+/// The data that expressions read besides other expressions.
 struct VFXEvaluationInputs
 {
     const VFXStepParameters& step;
@@ -21,6 +21,6 @@ struct VFXEvaluationInputs
 void EvaluateExpressions(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t first,
                          uint32_t end, const VFXEvaluationInputs& inputs);
 
-/// On the main thread, once a frame before any expression of the effect: meshes and skinned mesh renderers get ready
-/// for those that read them on other threads, or lead shaders to their buffers.
+/// To be called on the main thread, once a frame before any expression of the effect: meshes and skinned mesh renderers
+/// get ready for those that read them on other threads, or lead shaders to their buffers.
 void PrepareExpressionObjects(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t frame);

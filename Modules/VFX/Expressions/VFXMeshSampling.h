@@ -31,7 +31,7 @@ constexpr uint32_t VFXMeshChannelInfoGetStream(uint32_t info)
 
 /// `wordPosition` counts from the beginning of the stream. Components that the channel doesn't have are 0.
 Vector4f VFXMeshFetchVector4(const Mesh* mesh, uint32_t wordPosition, uint32_t channelInfo);
-/// From gamma to linear space.
+/// Reads a colour, and converts it from gamma to linear space.
 Vector4f VFXMeshFetchColor(const Mesh* mesh, uint32_t wordPosition, uint32_t channelInfo);
 
 /// The device's buffer behind the value of a graphics buffer: one that a script has set, or of a mesh or a skinned mesh

@@ -40,6 +40,6 @@ Vector3f PerlinCurlNoise3D(const Vector3f& place, const VFXNoiseOctaves& octaves
 Vector2f CellularCurlNoise2D(const Vector2f& place, const VFXNoiseOctaves& octaves);
 Vector3f CellularCurlNoise3D(const Vector3f& place, const VFXNoiseOctaves& octaves);
 
-/// Between cells that have one value each and smooth noise: `jitter` moves the cells out of their grid, `smoothness`
-/// blends them. Both go from 0 to 1, the result from -1 to 1.
+/// A noise between cells that have one value each and smooth noise: `jitter` moves the cells out of their grid,
+/// `smoothness` blends them. Both go from 0 to 1, the result from -1 to 1.
 float VoroNoise2D(const Vector2f& place, float frequency, float jitter, float smoothness);

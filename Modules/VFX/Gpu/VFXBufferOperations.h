@@ -16,10 +16,10 @@ constexpr uint32_t kVFXThreadsPerGroup = 64;
 /// Columns and rows of groups for so many threads. Kernels know the columns as "dispatchWidth". There may be a few
 /// groups less than it takes, but never more columns than a device can do.
 std::pair<uint32_t, uint32_t> ComputeDispatchSize(uint32_t count, uint32_t threadsPerGroup);
-/// The same with one column more where groups would be missing.
+/// The same size, with one column more where groups would be missing.
 std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count);
 
-/// What is sorted: `elementCount` elements of each effect. The result ends in `output`; the others are overwritten.
+/// Describes a sort: `elementCount` elements of each effect. The result ends in `output`; the others are overwritten.
 struct VFXSortRequest
 {
     const GraphicsBuffer& input;
@@ -60,18 +60,18 @@ public:
     void InvalidateKernels();
     bool AreKernelsReady() const { return m_State == kReady; }
 
-    /// Where the present commands go. Null between them.
+    /// The commands that operations are added to at present. Null between them.
     RenderingCommandBuffer* GetCommands() const { return m_Commands; }
     void SetCommands(RenderingCommandBuffer* commands) { m_Commands = commands; }
 
-    /// At once, if there are no commands.
+    /// Copies at once, if there are no commands.
     void CopyBuffer(const GraphicsBuffer& destination, uint32_t destinationOffset, const GraphicsBuffer& source,
                     uint32_t sourceOffset, uint32_t count, bool structured);
-    /// At once. Fills it with count - 1, count - 2, and so on, down to 0.
+    /// Fills the buffer at once with count - 1, count - 2, and so on, down to 0.
     void InitializeDeadListBuffer(GraphicsBuffer& buffer, uint32_t count, uint32_t offset, bool forceCPU);
-    /// At once, or into the commands.
+    /// Writes zeros, at once or by the commands.
     void ZeroInitializeBuffer(GraphicsBuffer& buffer, uint32_t count, uint32_t offset, bool forceCPU, bool useCommands);
-    /// At once. The boxes are empty.
+    /// Fills the buffer with empty boxes, at once.
     void InitializeBoundsBuffer(const GraphicsBuffer& buffer, uint32_t count);
     /// The number of particles to draw, for so many effects. `keyValue`: the buffer holds pairs.
     void CopyIndirectCount(const GraphicsBuffer& source, const GraphicsBuffer& destination, uint32_t destinationOffset,

@@ -24,7 +24,7 @@ OwnedGraphicsBuffer CreateVFXGraphicsBuffer(uint64_t count, uint32_t stride, uin
 class VFXGPUBuffer
 {
 public:
-    /// For so many effects.
+    /// Makes room for so many effects.
     void Initialize(const VFXGPUBufferDesc& desc, uint32_t effectCount);
     /// Makes the buffer anew, without its contents. There is none for 0 elements, nor for more than the device can
     /// have.

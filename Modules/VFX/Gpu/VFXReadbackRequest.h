@@ -29,7 +29,7 @@ public:
 
     void Request(RenderingCommandBuffer& commands, const GraphicsBuffer& buffer, uint32_t size, uint32_t offset);
     void MarkRequested() { m_State = kRequested; }
-    /// What is under way no longer matters.
+    /// The result of the transfer that is under way no longer matters.
     void Cancel();
     void Reset() { m_State = kIdle; }
 

@@ -9,7 +9,7 @@ class Texture;
 
 // How shaders get the values of effects.
 
-/// Of a value that is a graphics buffer. Without one, that of a buffer with a single 0.
+/// The ID of a value that is a graphics buffer. Without one, it is that of a buffer with a single 0.
 GfxBufferID GetGraphicsBufferValueID(const VFXValueContainer& values, uint32_t valueIndex);
 /// The value's texture, or the engine's default one for the dimension if it is of another.
 Texture* GetTextureValue(const VFXValueContainer& values, uint32_t valueIndex, TextureDimension dimension);

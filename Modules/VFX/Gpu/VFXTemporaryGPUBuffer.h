@@ -14,10 +14,10 @@ class VFXTemporaryGPUBuffer
 public:
     static constexpr uint64_t kFree = ~uint64_t(0);
 
-    /// Of the asset's description with this index.
+    /// The index is that of the asset's description.
     explicit VFXTemporaryGPUBuffer(uint32_t descIndex) : m_DescIndex(descIndex) {}
 
-    /// For so many effects, or for one and many views.
+    /// Makes room for so many effects, or for one and many views.
     void Init(const VFXTemporaryGPUBufferDesc& desc, uint64_t effectCount);
 
     uint32_t GetDescIndex() const { return m_DescIndex; }

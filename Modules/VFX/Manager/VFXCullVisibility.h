@@ -9,7 +9,7 @@
 class BaseRenderer;
 class VFXBatch;
 
-/// Which effects a cull has seen: a bit for each that a batch holds. A job fills it; wait for it before reading.
+/// Tells which effects a cull has seen: a bit for each that a batch holds. A job fills it; wait for it before reading.
 struct VFXCullVisibility
 {
     VFXCullVisibility() = default;

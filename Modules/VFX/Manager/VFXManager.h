@@ -101,7 +101,8 @@ public:
     // --- Cameras, for render pipelines ---
 
     void PrepareCamera(Camera& camera, const VFXCameraXRSettings& settings);
-    /// Without commands the device does it now. Without a cull, effects that the camera doesn't see do their work, too.
+    /// Without commands, the device does the work now. Without a cull, effects that the camera doesn't see do their
+    /// work, too.
     void ProcessCameraCommand(Camera& camera, RenderingCommandBuffer* commands, const VFXCameraXRSettings& settings,
                               CullResults* cull);
     /// The kinds of buffers that effects read of the camera, as bits.
@@ -112,10 +113,10 @@ public:
     Camera* GetCurrentCamera() const { return m_CurrentCamera; }
     const VFXCameraXRSettings& GetCameraXRSettings() const { return m_CameraXRSettings; }
 
-    /// What a cull has seen. It goes with the cull.
+    /// Tells which effects a cull has seen. It goes with the cull.
     VFXCullVisibility& GetOrCreateCullVisibility(const CullResults& cull);
     void ForgetCull(const CullResults& cull);
-    /// For RendererTypeRecord::willRender, when a cull has begun.
+    /// This is the RendererTypeRecord::willRender of effects, when a cull has begun.
     static void NoteVisibleRenderers(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
 
     // --- The graphics device ---

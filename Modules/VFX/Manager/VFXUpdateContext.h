@@ -62,7 +62,7 @@ struct VFXCameraRecord
 {
     static constexpr uint32_t kBufferCount = 3;
 
-    /// What it is like in this frame. Without a camera it is this.
+    /// The view of the camera in this frame. Without a camera, it is as it stands here.
     struct View
     {
         Matrix4x4f localToWorld = Matrix4x4f::identity;
@@ -78,7 +78,7 @@ struct VFXCameraRecord
     /// Null: none.
     void SetCamera(Camera* newCamera);
 
-    /// From a kind of buffer, which is one bit. kBufferCount, with an error in the log, for anything else.
+    /// The index of a kind of buffer, which is one bit. kBufferCount, with an error in the log, for anything else.
     static uint32_t GetBufferIndex(uint32_t type);
 
     Camera* camera = nullptr; ///< null unless an effect needs it
@@ -87,7 +87,7 @@ struct VFXCameraRecord
     int32_t bufferArguments[2] = {};
 };
 
-/// What a thread that updates effects leaves for later.
+/// The work that a thread that updates effects leaves for later.
 struct VFXThreadSlot
 {
     explicit VFXThreadSlot(MemLabelId label) : updateCommands(label), cameraCommands(label), renderCommands(label) {}
@@ -97,7 +97,7 @@ struct VFXThreadSlot
     VFXTaskCommandList renderCommands; ///< the same, when it is known what the camera sees
 };
 
-/// What the thread that updates effects needs of the manager. Each has its own.
+/// The parts of the manager that a thread needs to update effects. Each has its own.
 struct VFXUpdateContext
 {
     VFXThreadSlot& slot;

@@ -17,5 +17,5 @@ struct VFXOutputMesh
     uint32_t subMeshMask = 0;
 };
 
-/// Of an output for particles.
+/// The mesh of an output for particles.
 VFXOutputMesh FindOutputMesh(VisualEffect& effect, const VFXTaskDesc& task);

@@ -17,7 +17,8 @@ struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
 {
     VFXParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
 
-    /// What is wrong with the description, for the log; empty for what nobody needs to know in detail. Null: nothing.
+    /// Tells for the log what is wrong with the description; empty for what nobody needs to know in detail. Null when
+    /// nothing is.
     static const char* FindFault(const VisualEffectAsset& asset, const VFXSystemDesc& desc);
 
     bool CanDie() const { return (desc.flags & kVFXParticlesDie) != 0; }
@@ -64,7 +65,7 @@ struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
     uint32_t sourceRecordWords = 0; ///< from the attributes of one request to the next
 
     dynamic_array<VFXOutputSettings> outputs;
-    /// For each task the values that differ between the effects of a batch.
+    /// The values of each task that differ between the effects of a batch.
     dynamic_array<dynamic_array<VFXMapping>> splitValues;
 
 private:

@@ -10,7 +10,7 @@
 class Material;
 class VFXParticleSystem;
 
-/// What one update of one effect wants of the graphics device.
+/// The work for the graphics device in one update of one effect.
 struct VFXParticleStep
 {
     uint32_t particleBound = 0; ///< no particle has a higher number
@@ -41,7 +41,7 @@ public:
     void EndFrame() override {} // commands for cameras need the steps until the next frame
     void Reset() override;
 
-    /// Of an effect.
+    /// Belongs to one effect.
     struct Instance
     {
         dynamic_array<VFXParticleStep> steps;                ///< of this frame
@@ -97,7 +97,7 @@ private:
         bool isUploaded = false;
     };
 
-    /// What commands get.
+    /// The data that commands get.
     struct Task
     {
         VFXParticleSystemBatchData* data;

@@ -10,7 +10,7 @@ struct VFXTaskDesc;
 
 // How the kernels of a task get the values of an effect's expressions. For those that draw see VFXTaskProperties.h.
 
-/// Where the value of an expression lies.
+/// Tells where the value of an expression lies.
 struct VFXValueReference
 {
     VFXValueReference(VisualEffect& effect, uint32_t expressionIndex);
@@ -20,11 +20,11 @@ struct VFXValueReference
     uint32_t type;
 };
 
-/// Where the value of an expression lies, if there is one of that type. Else kVFXNoIndex.
+/// Finds the value of an expression, if there is one of that type. Else kVFXNoIndex.
 uint32_t FindTypedValue(const VisualEffectAsset& asset, uint32_t expressionIndex, VFXValueType type);
 
 void VFXSetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value);
-/// For an image of a constant buffer: see AppendConstantWords.
+/// Packs a value for an image of a constant buffer: see AppendConstantWords.
 void VFXPackConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value);
 /// Equal values have equal hashes. Any thread.
 uint32_t VFXHashValue(uint32_t hash, const VFXValueReference& value);

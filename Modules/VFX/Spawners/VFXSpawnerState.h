@@ -32,7 +32,7 @@ struct VFXSpawnerLoopSettings
 class VFXSpawnerState
 {
 public:
-    /// For the effect in the slot of its batch.
+    /// Belongs to the effect in this slot of its batch.
     VFXSpawnerState(uint32_t instance, MemLabelId label);
     VFXSpawnerState(const VFXSpawnerState&) = delete;
     ~VFXSpawnerState();

@@ -44,5 +44,5 @@ VFXSpawnerTask* CreateSpawnerTask(const VFXTaskDesc& desc, VisualEffect& effect,
 /// The task that calls a script.
 VFXSpawnerTask* CreateSpawnerCallbackTask(const VFXTaskDesc& desc, VisualEffect& effect, uint32_t enabled);
 
-/// Where the expression's value lies among those of the effect. kVFXNoIndex when there are not so many words.
+/// Finds the expression's value among those of the effect. kVFXNoIndex when there are not so many words.
 uint32_t FindSpawnerValue(VisualEffect& effect, uint32_t expressionIndex, uint32_t wordCount);

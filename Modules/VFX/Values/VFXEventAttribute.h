@@ -5,7 +5,7 @@
 
 class VisualEffectAsset;
 
-/// What scripts get for a value that isn't there.
+/// The value that scripts get for one that isn't there.
 template <class T>
 T GetDefaultVFXValue()
 {
@@ -27,7 +27,7 @@ public:
     // A record of its own
 
     void InitFromAsset(const VisualEffectAsset& asset);
-    /// With the same names and values.
+    /// Gets the same names and values as the source.
     void InitFromEventAttribute(const VFXEventAttribute& source);
     void InitFromRecord(const VFXCPUBuffer& buffer, uint32_t instance);
 

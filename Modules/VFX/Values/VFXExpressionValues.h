@@ -16,7 +16,7 @@ public:
     }
     void Clear() { *this = VFXExpressionValues(); }
 
-    /// Where the first value with the name is; kVFXNoIndex when there is none of so many words.
+    /// The index of the first value with the name; kVFXNoIndex when there is none of so many words.
     uint32_t FindValueIndex(FastPropertyName name, uint32_t wordCount) const;
     /// Null while no script is called.
     const VFXValueContainer* GetValues() const { return m_Values; }

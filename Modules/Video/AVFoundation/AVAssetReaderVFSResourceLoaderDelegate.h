@@ -12,7 +12,7 @@ public:
                                                                         uint64_t size);
 
     uint64_t GetSize() const override { return m_Data.GetSize(); }
-    /// At most kMaxLoadSize at once.
+    /// Reads at most kMaxLoadSize bytes at once.
     Host::MediaBytes Load(uint64_t offset, uint64_t size) override;
 
     static constexpr uint64_t kMaxLoadSize = 4 * 1024 * 1024;

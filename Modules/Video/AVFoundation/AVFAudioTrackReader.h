@@ -17,7 +17,7 @@ public:
     void Restart(double time);
     /// The next one is the film's first, behind the silence that is missing at its end.
     void BeginLoop();
-    /// Up to the time, but no more than so many samples. Fewer at the sound's end.
+    /// Reads up to the time, but no more than so many samples. There are fewer at the sound's end.
     void Read(double endTime, size_t maxSampleCount, dynamic_array<float>& samples);
 
 private:

@@ -4,8 +4,8 @@
 
 #include <atomic>
 
-/// What all outputs have in common: jobs that decode a frame each, one after the other, and bring the sound up to it to
-/// the sample providers.
+/// The base of all outputs that decode: a job decodes a frame after the other, and brings the sound up to it to the
+/// sample providers.
 class VideoDecodingOutput : public VideoMediaOutput
 {
 public:
@@ -40,7 +40,7 @@ protected:
 
     /// The time that so many frames take, or for films that are recorded most of one frame.
     static double GetWindow(VideoPlayback& playback, double frameCount);
-    /// Into the film; its end is still inside.
+    /// Brings a time into the film; its end is still inside.
     static double WrapTime(const VideoPlayback& playback, double time);
     /// The playback seeks to where it will be once that is done.
     void SeekAhead(VideoPlayback& playback, double time, double leadFrames) const;

@@ -10,7 +10,8 @@ class Texture2D;
 /// A picture in memory. Its buffers are used again and again.
 struct VideoMediaMemoryFrame : VideoFrame
 {
-    /// With `planar` there are planes of luma and colour; with `alpha`, too, they are twice as wide. Else colours.
+    /// With `planar` there are planes of luma and colour; with `alpha`, too, they are twice as wide. Without `planar`
+    /// there are colours.
     VideoMediaMemoryFrame(const VideoMediaInfo& info, bool planar, bool alpha);
     bool IsValid() const
     {

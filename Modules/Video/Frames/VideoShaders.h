@@ -26,13 +26,14 @@ enum VideoDecodePass : uint32_t
     kVideoDecodePassCount
 };
 
-/// For a player that begins: looks for all shaders. Tells of missing ones only when the game should have them.
+/// A player that begins calls this: it looks for all shaders. Tells of missing ones only when the game should have
+/// them.
 void InitializeVideoShaders();
 /// After all players are gone.
 void ReleaseVideoShaders();
-/// Those of a clip or a player go before others of their names. Only the first list counts.
+/// Shaders of a clip or a player go before others of their names. Only the first list counts.
 void SetVideoShaderList(std::span<const PPtr<Shader>> shaders);
-/// Else says once why there won't be films. A game that draws nothing doesn't need them.
+/// Whether films can be drawn. If not, the log says once why. A game that draws nothing doesn't need shaders.
 bool VideoShadersAvailable();
 /// Draws films into a camera's view. Null when the shader is missing.
 Material* GetCompositeMaterial();

@@ -60,5 +60,5 @@ private:
 /// The path to open, or the address as it is. "file://" is left out.
 core::string ResolveMediaPath(const core::string& location);
 
-/// By the file's extension. Addresses in the network without a known one are the platform's.
+/// Finds the kind by the file's extension. Addresses in the network without a known one are the platform's.
 VideoMediaKind DetectVideoMediaKind(const core::string& location);

@@ -6,7 +6,7 @@
 
 #include <optional>
 
-/// Where a film lies, and how it is wanted.
+/// Tells where a film lies, and how it is wanted.
 struct VideoLocation
 {
     core::string path; ///< or an address
@@ -34,7 +34,7 @@ public:
     void SetPreparedCallback(VideoCallback prepared) { m_Prepared = prepared; }
     /// When the film has come to its end, whether it loops or not.
     void SetLoopPointCallback(VideoCallback loopPoint) { m_LoopPoint = loopPoint; }
-    /// In each update, once it is open.
+    /// Called in each update, once the film is open.
     void SetUpdatedCallback(VideoCallback updated) { m_Updated = updated; }
     VideoDelegate m_PreparedDelegate; ///< for those of scripts
     VideoDelegate m_LoopPointDelegate;

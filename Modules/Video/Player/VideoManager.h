@@ -26,7 +26,7 @@ public:
 
     /// Real time, for players that follow it.
     const VideoExternalReference& GetClock() const { return m_Clock; }
-    /// From (0, 0) to (1, 1), for the planes of cameras.
+    /// A square from (0, 0) to (1, 1), for the planes of cameras.
     Mesh& GetQuad();
 
 private:

@@ -37,12 +37,12 @@ public:
     double GetDuration() const { return m_Duration; }      ///< 0 when the file does not tell
     double GetLastFrameTime() const { return m_LastTime; } ///< only then
 
-    /// Those that can be played. The rest of the file's sounds are null.
+    /// The sounds that can be played. The rest of the file's sounds are null.
     dynamic_array<std::unique_ptr<WebMVorbisTrack>> m_SoundTracks{kMemVideo};
     bool m_IsMuted = false; ///< sounds are left out
 
-    /// Also decodes the sounds that come before the picture after this one. False at the film's end, or where the file
-    /// is damaged or can't be read: from then on, until somebody seeks.
+    /// Reads the next picture, and decodes the sounds that come before the one after it. Returns false at the film's
+    /// end, or where the file is damaged or can't be read: from then on, until somebody seeks.
     bool ReadFrame();
     // Of the last picture that was read.
     std::span<const uint8_t> GetFrame() const { return m_Frame; }

@@ -40,7 +40,7 @@ public:
         uint32_t y;
     };
     Place GetPlace(uint32_t page) const;
-    /// As tables hold it, with the width of the tile's level.
+    /// The page as tables hold it, with the width of the tile's level.
     uint32_t GetLocation(uint32_t page, uint32_t widthLog2) const;
 
     /// The part of the pages that one frame may claim. Beyond that, tiles stay coarser.

@@ -35,7 +35,7 @@ public:
     ~TileContext();
 
     Result RegisterTranscoder(const Transcoder& transcoder);
-    /// Without one, tables are written by the processor.
+    /// Without a factory, tables are written by the processor.
     Result RegisterGeneratorFactory(GeneratorFactory& factory);
 
     Result LoadTileSet(const char* path, TileSet*& tileSet);

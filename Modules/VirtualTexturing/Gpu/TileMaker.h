@@ -16,10 +16,10 @@ public:
     /// Takes over the copy caches.
     Result Initialize();
 
-    /// Unless it is under way. Waits for a later call when the game has its hands full.
+    /// Asks for a tile, unless it is under way. Waits for a later call when the game has its hands full.
     void Request(uint32_t tile, CpuCache* cache);
     void Update(CpuCache* cache);
-    /// What the game had begun before is done once more.
+    /// Work that the game had begun before is done once more.
     void Invalidate(uint32_t tile, CpuCache* cache);
 
     /// A tile in the copy caches.

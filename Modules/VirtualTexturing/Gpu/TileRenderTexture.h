@@ -8,5 +8,5 @@ class RenderTexture;
 /// the device can't make it. Whoever asked for it destroys it. Main thread only.
 RenderTexture* CreateTileRenderTexture(const TileKit::TextureDesc& desc, const char* name);
 
-/// For GraphineGfxDevice::AddPreparedTexture.
+/// Describes the texture for GraphineGfxDevice::AddPreparedTexture.
 PreparedTexture DescribePreparedTexture(const RenderTexture& texture);

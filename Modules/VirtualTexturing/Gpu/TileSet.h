@@ -32,7 +32,7 @@ public:
     uint32_t GetFeedbackNumber() const { return m_FeedbackNumber; }
     /// Each tile gets a frame in the colour of its level, if its pixels have 4 bytes. For those to come.
     void SetMarksTiles(bool marksTiles) { m_MarksTiles = marksTiles; }
-    /// For shaders that look at all tile sets.
+    /// The size of the constants for shaders that look at all tile sets.
     static constexpr uint32_t kConstantsSize = 128;
     void WriteConstants(void* constants) const;
 
@@ -43,7 +43,7 @@ public:
     /// All tiles are read anew.
     void Flush();
 
-    /// In parts of the stack's width and height.
+    /// A part of the stack, in parts of its width and height.
     struct Region
     {
         float x;
@@ -67,7 +67,7 @@ public:
         uint32_t tile;
         uint32_t weight;
     };
-    /// What the last feedback has seen. The coarser tiles above them come first.
+    /// Sets the tiles that the last feedback has seen. The coarser tiles above them come first.
     void SetWishes(const dynamic_array<Wish>& wishes);
     void Stream();
     void AddUploadRequest(UploadRequest& request) const;

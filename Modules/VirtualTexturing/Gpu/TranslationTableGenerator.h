@@ -24,7 +24,7 @@ private:
     static constexpr uint32_t kMostChanges = 64; ///< that a pass takes along
     static constexpr uint32_t kReplacementBuffers = 6;
 
-    /// What the kernels get: "cbTranslationTableData".
+    /// The constants of the kernels: "cbTranslationTableData".
     struct Constants
     {
         uint32_t level;

@@ -26,7 +26,7 @@ struct Stack
     uint32_t height = 0;
 };
 
-/// Of tiles that the game makes.
+/// Describes tiles that the game makes.
 struct ProceduralParams
 {
     uint32_t width = 0;
@@ -71,12 +71,12 @@ public:
     LayerData GetNextMipData(uint32_t layer) const { return m_NextMipData[layer]; }
     uint32_t GetTileDataSize() const { return m_TileDataSize; }
 
-    /// Where the stack lies in the table (x, y, width and height, as parts of it); then the last level, the width of a
-    /// tile with and without its borders, and a place for the tile set's number.
+    /// The constants of a stack: its place in the table (x, y, width and height, as parts of it); then the last level,
+    /// the width of a tile with and without its borders, and a place for the tile set's number.
     void GetShaderConstants(const Stack& stack, float (&constants)[8]) const;
     /// The texture that holds the table.
     TextureDesc GetTableTexture() const;
-    /// That tiles of a layer are made in, when the graphics device makes them.
+    /// The texture that tiles of a layer are made in, when the graphics device makes them.
     TextureDesc GetCopyCache(uint32_t layer) const;
 
 protected:

@@ -21,7 +21,7 @@ enum ProceduralTextureStackRequestStatus : uint32_t
     kRequestDropped ///< there won't be a tile
 };
 
-/// What scripts know of a request. It expires when they complete or drop it.
+/// A request as scripts know it. It expires when they complete or drop it.
 struct RequestHandlePayload
 {
     int32_t slot;
@@ -94,7 +94,7 @@ public:
     void Release();
     /// Before the render thread hears of it.
     void CountInvalidation() { ++m_IssuedInvalidations; }
-    /// On the render thread, before the tiles become invalid.
+    /// Called on the render thread, before the tiles become invalid.
     void RetireInvalidation() { ++m_RetiredInvalidations; }
 
     // --- Scripts. Errors go into the exception, and change nothing. ---
@@ -155,7 +155,7 @@ public:
 
     void Add(const RequestHandlePayload& request);
     void Clear();
-    /// On the render thread, when the commands have run.
+    /// Called on the render thread, when the commands have run.
     void Complete();
 
 private:

@@ -9,7 +9,7 @@
 class CookieCache
 {
 public:
-    /// What a request began with.
+    /// The cookies with which a request began.
     struct Snapshot
     {
         dynamic_array<core::string> lines{kMemWebRequest};
@@ -23,7 +23,8 @@ public:
     /// cache has been cleared since.
     void Merge(const Snapshot& before, const dynamic_array<core::string>& after);
 
-    /// Without a domain, everything. Else what the domain, and the path if there is one, would be sent.
+    /// Removes the cookies that a domain, and the path if there is one, would be sent. Without a domain, removes
+    /// everything.
     void Clear(const core::string* domain, const core::string* path);
 
 private:

@@ -6,7 +6,7 @@
 
 #include <curl/curl.h>
 
-/// What a loop moves. Curl's own callbacks run on the loop's thread, as does what follows.
+/// A transfer that a loop moves. Curl's own callbacks run on the loop's thread, as do the functions that follow.
 class CurlTransfer
 {
 public:
@@ -23,7 +23,7 @@ protected:
 class CurlMultiLoop
 {
 public:
-    /// That of all web requests.
+    /// The loop of all web requests.
     static CurlMultiLoop& Get();
 
     /// The transfer is told when it has ended. False when it has been aborted already. Any thread.
@@ -31,7 +31,7 @@ public:
     /// Some transfer has a reason to go on. Any thread.
     void WakeUp();
 
-    /// Until nobody transfers any more. Not from the loop's own thread.
+    /// Waits until nobody transfers any more. Not to be called from the loop's own thread.
     void WaitUntilIdle();
     /// When no transfer is left.
     void Stop();

@@ -10,7 +10,7 @@
 // What a display's plug-in and the engine tell each other in each frame. Part of the interface for plug-ins: sizes and
 // places are fixed.
 
-/// What an eye sees.
+/// The view of an eye.
 struct XRProjectionDesc
 {
     enum Kind : uint32_t
@@ -36,7 +36,7 @@ struct XRRenderParameterDesc
 };
 static_assert(sizeof(XRRenderParameterDesc) == 120 && offsetof(XRRenderParameterDesc, viewport) == 104);
 
-/// What is drawn at once, into one texture. Both eyes when there are two parameters.
+/// A picture that is drawn at once, into one texture. It has both eyes when there are two parameters.
 struct XRRenderPassDesc
 {
     static constexpr uint32_t kMostParameters = 2;
@@ -51,7 +51,7 @@ struct XRRenderPassDesc
 };
 static_assert(sizeof(XRRenderPassDesc) == 272 && offsetof(XRRenderPassDesc, parameters) == 24);
 
-/// Where all that a pass may show is looked for.
+/// The space that is searched for all that a pass may show.
 struct XRCullingPassDesc
 {
     Vector3f position;
@@ -73,7 +73,7 @@ struct XRNextFrameDesc
 };
 static_assert(sizeof(XRNextFrameDesc) == 1496);
 
-/// What the plug-in tells once, when the display starts.
+/// The abilities that the plug-in tells once, when the display starts.
 struct XRRenderingCapabilities
 {
     uint32_t supportedTextureLayouts; ///< XRTextureLayout
@@ -90,7 +90,7 @@ enum XRTextureLayout : uint32_t
     kXRTexturesSeparate = 4
 };
 
-/// What the engine wants of the next frame.
+/// The engine's wishes for the next frame.
 struct XRDisplayFrameSettings
 {
     enum Change : uint32_t

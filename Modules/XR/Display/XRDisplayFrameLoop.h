@@ -35,7 +35,8 @@ public:
     const XRDisplayState& GetState() const { return m_State; }
     const XRDisplayProviderCallbacks& GetProvider() const { return m_Provider; }
 
-    /// Where the eyes look: places in a picture of that size, counted from its middle. False before the first frame.
+    /// Finds where the eyes look: places in a picture of that size, counted from its middle. Returns false before the
+    /// first frame.
     bool TryGetEyePoints(int32_t (&points)[4], int32_t width, int32_t height);
     // The plug-in draws what the window shows. Render thread; the event's number is the mode. Commands may be executed
     // when the display has long gone: they hold a ticket, which stands for the loop until it ends.
@@ -60,7 +61,7 @@ private:
         kEventCount = 6
     };
 
-    /// In order with what the render thread draws.
+    /// Calls the handler in order with what the render thread draws.
     template <Handler kHandler>
     void Post(Event event, uint32_t flags);
     void SetRegistered(bool isRegistered);

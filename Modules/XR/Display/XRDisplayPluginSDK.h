@@ -9,7 +9,7 @@
 // The interface for plug-ins that bring displays. `handle` is the SubsystemInstance. What returns a number returns 0
 // for success.
 
-/// What the game's window shows of the display goes there.
+/// The target for what the game's window shows of the display.
 struct XRMirrorTargetDesc
 {
     uint16_t width;
@@ -51,7 +51,7 @@ struct XRMirrorBlitDesc
 };
 static_assert(sizeof(XRMirrorBlitDesc) == 296);
 
-/// What a plug-in does for its display on the main thread.
+/// The functions of a plug-in for its display on the main thread.
 struct XRDisplayProviderCallbacks
 {
     void* userData = nullptr;
@@ -60,7 +60,7 @@ struct XRDisplayProviderCallbacks
                                       XRMirrorBlitDesc* desc) = nullptr;
 };
 
-/// What it does on the render thread, but for GetEyePoint.
+/// The functions of a plug-in on the render thread, but for GetEyePoint.
 struct XRGraphicsThreadProviderCallbacks
 {
     void* userData = nullptr;
@@ -74,7 +74,7 @@ struct XRGraphicsThreadProviderCallbacks
     int32_t (*BlitToMirrorViewRenderTarget)(void* handle, void* userData, const XRMirrorRequest* request) = nullptr;
 };
 
-/// What the engine does for plug-ins. Older versions have other providers and texture descriptions.
+/// The functions of the engine for plug-ins. Older versions have other providers and texture descriptions.
 template <class Provider, class GraphicsThreadProvider, class TextureDesc>
 struct XRDisplayPluginSDKOf
 {

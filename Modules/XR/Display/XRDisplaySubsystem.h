@@ -30,7 +30,7 @@ public:
     {
         return static_cast<XRDisplaySubsystem&>(*static_cast<SubsystemInstance*>(handle));
     }
-    /// For scripts, which may keep a handle longer than the subsystem lives. Then null.
+    /// Scripts may keep a handle longer than the subsystem lives. Then this is null.
     static XRDisplaySubsystem* FindLiving(void* handle);
     void* GetHandle() { return static_cast<SubsystemInstance*>(this); }
     const XRDisplaySubsystemDescriptor& GetDisplayDescriptor() const;
@@ -44,9 +44,9 @@ public:
     void SetDisableLegacyRenderer(bool isDisabled);
     bool IsLegacyRendererDisabled() const;
 
-    /// Of XRStats. One that has never been set isn't written, and is false.
+    /// Reads a value of XRStats. Returns false for one that has never been set, and writes nothing.
     bool TryGetStat(const char* name, float& value);
-    /// Then the count is 0.
+    /// The same for a count, which is 0 if it has never been set.
     bool TryGetCount(const char* name, int32_t& count);
 
     /// Each frame, before the engine draws: see XRDisplayFrameLoop.

@@ -4,7 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-/// What a feature's value is. XRInputDevice.h has the composite ones. Part of the interface for plug-ins.
+/// The types of features. XRInputDevice.h has the composite ones. Part of the interface for plug-ins.
 enum QuarnXRInputFeatureType : uint32_t
 {
     kXRInputCustom, ///< bytes that the plug-in and the game's scripts understand
@@ -22,7 +22,7 @@ enum QuarnXRInputFeatureType : uint32_t
 /// 0 for types that have no size of their own.
 uint32_t GetFeatureTypeSize(uint32_t type);
 
-/// What the engine reads in a device's characteristics. Plug-ins may set others.
+/// The bits of a device's characteristics that the engine reads. Plug-ins may set others.
 enum XRInputCharacteristics : uint32_t
 {
     kXRHeadMounted = 0x001,
@@ -50,7 +50,8 @@ constexpr uint32_t LocalIdOf(uint64_t deviceId)
     return uint32_t(deviceId);
 }
 
-/// What games use a feature for, such as "DevicePosition". They find features by it: names of one ID are the same.
+/// The purpose of a feature for games, such as "DevicePosition". They find features by it: names of one ID are the
+/// same.
 struct XRInputUsageHint
 {
     using bitwise_movable = XRInputUsageHint;

@@ -28,7 +28,7 @@ public:
 
     /// Answers the slot, which is part of its devices' IDs: kInvalidSlot for null.
     uint32_t RegisterSubsystem(XRInputSubsystemInterface* subsystem);
-    /// Others keep their slots.
+    /// Other subsystems keep their slots.
     void UnregisterSubsystem(uint32_t slot);
     /// Null when there is none.
     XRInputSubsystemInterface* GetSubsystem(uint32_t slot) const;

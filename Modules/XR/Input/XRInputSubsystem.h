@@ -43,7 +43,7 @@ public:
     bool TrySetTrackingOriginMode(uint32_t mode);
     uint32_t GetTrackingOriginMode(); ///< 0 when the plug-in doesn't tell
     uint32_t GetSupportedTrackingOriginModes();
-    /// Where the player may walk.
+    /// The border of the place in which the player may walk.
     dynamic_array<Vector3f> GetBoundaryPoints() const;
 
     // --- For the plug-in. See XRInputPluginSDK ---

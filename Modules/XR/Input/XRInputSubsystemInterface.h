@@ -13,7 +13,7 @@ public:
     virtual void Update(uint32_t updateType) = 0; ///< an XRInputUpdateType
     virtual bool IsActive() = 0;                  ///< only then is it updated
     virtual void SetSuspended(bool isSuspended) = 0;
-    /// What is wanted of a device: see XRInputEvents.h. Devices may know others.
+    /// Asks something of a device: see XRInputEvents.h. Devices may know other codes.
     virtual XRResult HandleEvent(uint32_t code, uint32_t localDeviceId, void* buffer, uint32_t size) = 0;
     virtual XRInputDevice* GetDevice(uint64_t deviceId) = 0;
     virtual dynamic_array<uint64_t> GetDeviceIds() = 0; ///< in the order of their connection

@@ -6,7 +6,7 @@
 /// any; what the buffer held is lost.
 void PlaceMeshArrays(XRMeshGeometry& geometry, uint32_t attributes, dynamic_array<uint8_t>& buffer);
 
-/// Where a plug-in puts a mesh that it is asked for. One thread at a time.
+/// Takes the mesh that a plug-in is asked for. One thread at a time.
 class XRMeshOutput
 {
 public:

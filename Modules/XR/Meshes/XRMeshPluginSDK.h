@@ -21,7 +21,7 @@ struct MeshId
     uint64_t words[2];
 };
 
-/// What a plug-in says of each mesh that there is.
+/// A plug-in's description of a mesh that there is.
 struct XRMeshInfo
 {
     MeshId id;
@@ -36,7 +36,7 @@ struct XRMeshTransform
     uint8_t bytes[64];
 };
 
-/// What a mesh's vertices may have besides their positions.
+/// The data that a mesh's vertices may have besides their positions.
 enum MeshVertexAttributes : uint32_t
 {
     kMeshNormals = 1,
@@ -74,7 +74,7 @@ struct XRMeshLayout : XRMeshGeometry
 };
 static_assert(sizeof(XRMeshLayout) == 128);
 
-/// Where the plug-in is to look.
+/// The space in which the plug-in is to look for meshes.
 struct XRMeshBoundingVolume
 {
     uint32_t kind; ///< 0: a box
@@ -84,13 +84,14 @@ struct XRMeshBoundingVolume
 };
 static_assert(sizeof(XRMeshBoundingVolume) == 32);
 
-/// What a plug-in does for its subsystem. AcquireMesh runs on a background thread, the others on the main thread.
+/// The functions of a plug-in for its subsystem. AcquireMesh runs on a background thread, the others on the main
+/// thread.
 struct XRMeshProviderCallbacks
 {
     void* userData;
     XRResult (*GetMeshInfos)(void* handle, void* userData, dynamic_array<XRMeshInfo>* infos);
     XRResult (*AcquireMesh)(void* handle, void* userData, const MeshId* id, XRMeshOutput* output);
-    /// With the layout that it has set, if the mesh is its own.
+    /// Called with the layout that the plug-in has set, if the mesh is its own.
     XRResult (*ReleaseMesh)(void* handle, void* userData, const MeshId* id, const XRMeshLayout* layout,
                             uint64_t meshUserData);
     XRResult (*SetMeshDensity)(void* handle, void* userData, float density);
@@ -99,7 +100,7 @@ struct XRMeshProviderCallbacks
 };
 static_assert(sizeof(XRMeshProviderCallbacks) == 56);
 
-/// What the engine does for plug-ins.
+/// The functions of the engine for plug-ins.
 struct XRMeshPluginSDK
 {
     XRMeshInfo* (*AllocateMeshInfos)(dynamic_array<XRMeshInfo>* infos, uint64_t count);
@@ -115,5 +116,5 @@ struct XRMeshPluginSDK
 };
 
 void RegisterXRMeshInterfaces();
-/// For plug-ins that were built for older versions of the interface.
+/// Serves plug-ins that were built for older versions of the interface.
 void RegisterOlderXRMeshInterfaces(const XRMeshPluginSDK& current);

@@ -34,7 +34,8 @@ public:
     void Shutdown() override;
     ScriptingClassPtr GetScriptingClass() const override;
 
-    /// Which meshes there are, and what has happened to them since the last call. False when the plug-in can't tell.
+    /// Tells which meshes there are, and what has happened to them since the last call. Returns false when the plug-in
+    /// can't tell.
     bool GetMeshInfos(dynamic_array<MeshInfo>& infos);
     /// The delegate is called once, with a MeshGenerationResult: at once when the mesh can't be had now.
     void GenerateMeshAsync(const MeshId& id, int32_t meshID, int32_t colliderID, uint32_t attributes,

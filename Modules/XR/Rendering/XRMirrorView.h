@@ -7,7 +7,7 @@ class RenderTexture;
 class XRDisplaySubsystem;
 struct RenderSurfaceBase;
 
-/// Without its native texture.
+/// Describes the target without its native texture.
 XRMirrorTargetDesc GetMirrorTargetDesc(const RenderSurfaceBase& surface);
 
 /// What the game's window shows of a display. Its plug-in tells which parts of the eyes' textures go where, or draws by
@@ -18,13 +18,13 @@ public:
     explicit XRMirrorView(XRDisplaySubsystem& display) : m_Display(display) {}
     XRMirrorView(const XRMirrorView&) = delete;
 
-    /// What scripts have chosen, or else the plug-in: an XRMirrorBlitMode, or one of the plug-in's own.
+    /// The mode that scripts have chosen, or else the plug-in: an XRMirrorBlitMode, or one of the plug-in's own.
     int32_t GetMode() const;
 
-    /// For a target, or for the window. False when the plug-in doesn't know. Nothing is to be drawn while the view is
-    /// switched off.
+    /// Describes the view for a target, or for the window. Returns false when the plug-in doesn't know. Nothing is to
+    /// be drawn while the view is switched off.
     bool GetBlitDesc(const RenderTexture* target, int32_t mode, XRMirrorBlitDesc& desc);
-    /// Of the last description. Null when there is no such blit.
+    /// Finds a blit of the last description. Null when there is no such blit.
     const MirrorBlitParam* FindBlit(int32_t index) const;
     /// Draws them into a target, or into the window.
     void DrawBlits(const XRMirrorBlitDesc& desc, RenderTexture* target) const;
@@ -44,5 +44,5 @@ private:
 
 // --- What the engine's own cameras have drawn ---
 
-/// In the middle of that part of the window, without being stretched.
+/// Draws the texture in the middle of that part of the window, without stretching it.
 void BlitEyeTextureToScreen(const RenderTexture& texture, const Rectf& part);

@@ -28,7 +28,7 @@ public:
     XRLateLatching() = default;
     XRLateLatching(const XRLateLatching&) = delete;
 
-    /// Until the frame ends. Null for none; other nodes are left alone.
+    /// Marks the transform until the frame ends. Null is none; other nodes are left alone.
     void MarkTransform(Transform* transform, int32_t node);
 
     // Around the draws of a camera. False without one.

@@ -47,6 +47,6 @@ int32_t GetXRRenderParameterCount(const XRRenderPass& pass);
 /// False when there is no such parameter.
 bool TryGetXRRenderParameter(const XRRenderPass& pass, const Camera& camera, int32_t index,
                              XRRenderParameter& parameter);
-/// What the camera would see from there. False when there is no such culling pass.
+/// Finds what the camera would see from there. Returns false when there is no such culling pass.
 bool TryGetXRCullingParameters(const XRDisplaySubsystem& display, Camera& camera, int32_t cullingPass,
                                ScriptableCullingParameters& parameters);

@@ -31,7 +31,7 @@ public:
     bool RequestCreateTexture(const QuarnXRRenderTextureDesc& desc, uint32_t& id);
     bool RequestDestroyTexture(uint32_t id);
 
-    /// Of textures that leave it to the display. They are made anew when it changes.
+    /// Sets the samples of textures that leave it to the display. They are made anew when it changes.
     void SetMSAALevel(int32_t samples);
 
     bool HasRequests() const;
@@ -39,10 +39,11 @@ public:
     void ProcessTextureRequests();
     void DestroyAllTextures();
 
-    /// With the native textures that the engine has made. False when there is no such texture.
+    /// Describes a texture with the native textures that the engine has made. Returns false when there is no such
+    /// texture.
     bool QueryTextureDesc(uint32_t id, QuarnXRRenderTextureDesc& desc) const;
     RenderTexture* GetRenderTexture(uint32_t id) const; ///< null when there is none
-    /// Whose depth it draws into, if that is another one's. Null: its own, or none.
+    /// The texture whose depth it draws into, if that is another one's. When it is null, it has its own or none.
     RenderTexture* GetSharedDepthTexture(uint32_t id) const;
     bool HasDepth(uint32_t id) const;
 
@@ -63,7 +64,8 @@ private:
         bool isDepthNative = false;
         bool hasDepth = false;
     };
-    /// For the graphics device, in the order in which it asks: see VRDeviceInterface::CreateEyeTextureResources.
+    /// A texture for the graphics device, in the order in which it asks: see
+    /// VRDeviceInterface::CreateEyeTextureResources.
     struct NativeSurface
     {
         void* texture;

@@ -3,8 +3,7 @@
 #include "Modules/XR/Tracking/VRInputTracking.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// Where eyes, head and hands are, whoever knows it: a tracked input device, or else the old VR device. Main thread
-/// only.
+/// Knows where eyes, head and hands are, from a tracked input device, or else from the old VR device. Main thread only.
 class InputTrackingFacade
 {
 public:
@@ -20,7 +19,7 @@ public:
     Quaternionf GetLocalRotation(uint32_t node);
     void Recenter();
 
-    /// Of all tracked devices, sorted by node.
+    /// The states of all tracked devices, sorted by node.
     const dynamic_array<VRNodeState>& GetNodeStates();
     /// Null when there is none. The ID is the one that scripts know: see GetScriptNodeId.
     const VRNodeState* FindNodeState(uint64_t uniqueId);

@@ -32,7 +32,7 @@ enum XRNodeStateFlags : uint32_t
     kXRNodeHasAngularAcceleration = 32
 };
 
-/// Where one of them is, as plug-ins of head-mounted displays tell.
+/// The pose of a tracked node, as plug-ins of head-mounted displays tell it.
 struct VRNodeState
 {
     char name[64] = {};

@@ -28,7 +28,7 @@ StoredObject Mesh(const MeshDescription& mesh);
 
 // What meshes and sprites have in common.
 
-/// Where the vertices have their positions and so on. The formats are numbers: 0 is a float.
+/// Tells where the vertices have their positions and so on. The formats are numbers: 0 is a float.
 struct VertexChannel
 {
     uint8_t stream = 0, offset = 0, format = 0, dimension = 0;
@@ -51,7 +51,7 @@ enum class BuiltinMesh : int64_t
     Plane = 10209, ///< lies on the ground, 10 long and wide
     Quad = 10210,
 };
-/// For an object of the file: `MeshFilter(GetBuiltinMesh(scene.objects, BuiltinMesh::Sphere))`.
+/// The mesh for an object of the file: `MeshFilter(GetBuiltinMesh(scene.objects, BuiltinMesh::Sphere))`.
 ObjectRef GetBuiltinMesh(SerializedFile& file, BuiltinMesh mesh);
 
 } // namespace GameData

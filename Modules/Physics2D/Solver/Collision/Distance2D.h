@@ -27,7 +27,7 @@ private:
     Vector2f m_Segment[2];
 };
 
-/// What ComputeDistance has found, as a start for the next time that it is asked about the same two shapes.
+/// The result of ComputeDistance, as a start for the next question about the same two shapes.
 struct SimplexCache2D
 {
     float metric = 0;

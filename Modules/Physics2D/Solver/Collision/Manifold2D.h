@@ -48,7 +48,7 @@ struct Manifold2D
 
     void SetSinglePoint(Type manifoldType, const Vector2f& normal, const Vector2f& facePoint, const Vector2f& point,
                         ContactID2D id = {});
-    /// In the world, from shape A towards B. There must be a point.
+    /// The normal in the world, from shape A towards B. There must be a point.
     Vector2f GetNormal(const Transform2D& transformA, const Transform2D& transformB) const;
 
     ManifoldPoint2D points[2];
@@ -100,10 +100,10 @@ void CollideEdgeAndCircle(Manifold2D& manifold, const EdgeShape2D& edgeA, const 
 void CollideEdgeAndPolygon(Manifold2D& manifold, const EdgeShape2D& edgeA, const Transform2D& transformA,
                            const PolygonShape2D& polygonB, const Transform2D& transformB);
 
-/// For polygons with nothing but their skin.
+/// Finds the contact of polygons that have nothing but their skin.
 void CollidePolygons(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
                      const PolygonShape2D& polygonB, const Transform2D& transformB);
 
-/// For polygons of any radius, also segments.
+/// Finds the contact of polygons of any radius. They may also be segments.
 void CollideRoundedPolygons(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
                             const PolygonShape2D& polygonB, const Transform2D& transformB);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// What a joint has pushed and turned so far, when it may do so only up to a bound.
+/// Adds up what a joint has pushed and turned so far, when it may do so only up to a bound.
 struct BoundedImpulse2D
 {
     void operator*=(float factor)

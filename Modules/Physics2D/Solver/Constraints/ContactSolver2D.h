@@ -5,7 +5,7 @@
 #include "Modules/Physics2D/Solver/SolverData2D.h"
 #include "Runtime/Math/Float4.h"
 
-/// What pushes two bodies apart that overlap.
+/// Pushes two bodies apart that overlap.
 struct ContactPositionConstraint2D
 {
     void Initialize(const PhysicsContact2D& contact);
@@ -95,7 +95,7 @@ struct ContactSolver2D
     void StoreImpulses();
     /// Whether nothing overlaps by more than a little.
     bool SolvePositions(const SolverData2D& data);
-    /// The same for an impact: only the two bodies that have it move, the island's first.
+    /// Does the same for an impact: only the two bodies that have it move, the island's first.
     bool SolveTOIPositions(const SolverData2D& data);
 
     ContactImpulse2D GetImpulse(int32_t contactIndex) const;
