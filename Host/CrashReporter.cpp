@@ -63,7 +63,8 @@ void* GetInstruction(const void* context)
 #endif
 }
 
-/// From the instruction at which the signal came, whose address stands for the innermost function.
+/// Keeps the call stack from the instruction on at which the signal came. Its address stands for the innermost
+/// function.
 void CaptureInterrupted(const void* context)
 {
     void* const instruction = GetInstruction(context);

@@ -64,7 +64,7 @@ void ShowSprites(Scene& feast, StoredObject& particles)
     sheet["sprites"].Append()["sprite"] = addSprite(32);
 }
 
-/// Behind each particle, or from one to the next.
+/// Adds trails behind each particle, or from one particle to the next.
 Field& AddTrails(StoredObject& particles, float lifetime, const GradientKeys& colors)
 {
     Field& trails = Enable(particles, "TrailModule");

@@ -61,7 +61,8 @@ EngineVisit::Thread::~Thread()
     s_Current = nullptr;
 }
 
-/// Either this thread sees that the engine is closed, or who closes it sees this thread inside.
+/// When the engine is closed at the same moment, then either this thread sees that, or the thread that closes it sees
+/// this one inside.
 bool EngineVisit::Thread::TryToEnter()
 {
     m_IsInside = true;

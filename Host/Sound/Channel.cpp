@@ -274,7 +274,7 @@ void Channel::BreakOff()
     std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
 }
 
-/// Of the sound's frames to those of the mix, in places.
+/// How far the sound moves on with each frame of the mix, in parts of its own frames.
 uint64_t Channel::GetStep(const Mixer& mixer) const
 {
     constexpr double kFastest = 64;
@@ -362,7 +362,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     m_IsFadingIn = m_IsVirtual;
 }
 
-/// As it is heard in each loudspeaker.
+/// Mixes a frame of the sound for each loudspeaker.
 void Channel::ComputeFrame(const float* samples, const GainMatrix& gains, float* frame) const
 {
     for (int32_t speaker = 0; speaker < m_System.m_Mixer->GetChannels(); ++speaker)

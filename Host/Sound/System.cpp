@@ -29,7 +29,7 @@ constexpr int32_t kDefaultSampleRate = 48000;
 constexpr int32_t kSlowestRate = 8000;
 constexpr int32_t kFastestRate = 192000;
 
-/// Until the caller has something better.
+/// Reads files with the functions of the C library, until the caller sets other ones.
 constexpr FileFunctions kPlainFiles = {
     [](const char* name, uint32_t* size, void** handle)
     {
@@ -55,7 +55,7 @@ constexpr FileFunctions kPlainFiles = {
     [](void* handle, uint32_t position)
     { return std::fseek(static_cast<std::FILE*>(handle), long(position), SEEK_SET) == 0 ? kOk : kCannotSeek; }};
 
-/// The same for a device each time, as far as names go.
+/// Makes an identifier from the name of a device, so that the device has the same one each time.
 void MakeGUID(const std::string& name, uint8_t (&guid)[16])
 {
     uint64_t hash = 0xCBF29CE484222325;

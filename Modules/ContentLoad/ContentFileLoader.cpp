@@ -92,7 +92,7 @@ void ContentFileLoader::OpenFile()
     Finish();
 }
 
-/// On the reading thread.
+/// Called on the reading thread.
 void ContentFileLoader::ReceiveBlock(void* userData, ContentReadBlock& block, bool isLast)
 {
     auto& loader = *static_cast<ContentFileLoader*>(userData);
@@ -137,7 +137,7 @@ void ContentFileLoader::TakeBlocks()
         Finish();
 }
 
-/// For what is too large for the blocks, wherever it lies. May wait for the disk.
+/// Reads objects that are too large for the blocks, wherever they lie. It may wait for the disk.
 void ContentFileLoader::ReadInBackground()
 {
     auto reader = std::make_unique<FileBlockCacheReader>(kMemSerialization, m_ReadRequest.path,
@@ -213,7 +213,7 @@ bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
     return true;
 }
 
-/// Those whose classes there are.
+/// Lists the objects whose classes this player has.
 void ContentFileLoader::ListObjects()
 {
     ProfilerMarker::AutoSample sample(s_GetProduceData);
@@ -315,7 +315,8 @@ void ContentFileLoader::GiveUpObjects()
     record.indexByPathID.clear();
 }
 
-/// Those of a scene awake together, save for the assets among them. The order of awakening is that of the classes.
+/// Queues the objects for their awakening, in the order of their classes. Those of a scene awake together, except for
+/// the assets among them.
 void ContentFileLoader::QueueObjects()
 {
     ProfilerMarker::AutoSample sample(s_AddToIntegrateQueue);

@@ -37,7 +37,7 @@ bool IsFileRead(const ContentFileRecord& record)
     return IsFenceDone(record.loaded);
 }
 
-/// From any thread: nobody else knows the record and its objects any more.
+/// May be called from any thread, since nobody else knows the record and its objects any more.
 void FreeContentFileRecord(void* userData)
 {
     auto* record = static_cast<ContentFileRecord*>(userData);

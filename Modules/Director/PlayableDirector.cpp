@@ -159,7 +159,7 @@ void PlayableDirector::LateUpdate()
 
 // --- The graph ---
 
-/// Of a timeline that doesn't go on by itself.
+/// Whether a timeline that doesn't go on by itself has reached its end.
 bool PlayableDirector::HasEnded() const
 {
     const PlayableGraph* graph = GetGraph();

@@ -16,7 +16,7 @@ namespace
 {
 // --- Descriptions ---
 
-/// As scripts have it.
+/// The layout in which scripts read an achievement's description.
 struct AchievementDescriptionData
 {
     ScriptingStringPtr identifier;
@@ -159,7 +159,7 @@ KnownAchievements& GetKnownAchievements()
 }
 std::atomic<bool> s_ShowsCompletionBanner;
 
-/// As scripts have it.
+/// The layout in which scripts read an achievement.
 struct AchievementData
 {
     ScriptingStringPtr identifier;

@@ -243,7 +243,8 @@ void GUIManager::DoRepaintPass(GUIState& state, const std::vector<Script>& scrip
     }
 }
 
-/// From one container of controls to the next, round and round. 0 when none has a control.
+/// Finds the next container of controls that the keyboard can reach, and begins again behind the last one. Returns 0
+/// when none has a control.
 static int32_t FindKeyControl(const std::vector<IDList*>& lists, int32_t direction)
 {
     const auto count = int32_t(lists.size());

@@ -30,7 +30,7 @@ bool IsInputReadable(Exception exception)
     return false;
 }
 
-/// For what needs no argument.
+/// Reads a value of the input manager that needs no argument.
 template <auto Get>
 auto Read(Exception exception)
 {

@@ -301,7 +301,8 @@ void PerformanceReporting::OnSceneAwake(void* self, int32_t, AwakeFromLoadQueue&
     static_cast<PerformanceReporting*>(self)->Record(kSceneInit);
 }
 
-/// With the first scene. Who isn't there then, never is.
+/// Tells how long the start took, once the first scene is there. If the reporting doesn't work by then, the event is
+/// never sent.
 void PerformanceReporting::SendStartupTime()
 {
     if (std::exchange(m_IsStartupTimeSent, true))

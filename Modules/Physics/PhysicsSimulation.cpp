@@ -170,7 +170,7 @@ void SimulatePhysics(uint32_t handle, float step)
 
 // --- Between steps ---
 
-/// Those above come first: what is written to them takes the others along.
+/// Calls the function for each interpolated body, parents first: what is written to a parent moves its children, too.
 template <class Function>
 static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
 {

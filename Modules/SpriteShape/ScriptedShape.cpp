@@ -68,7 +68,8 @@ struct ScriptedShape::Place
     size_t firstIndex, firstVertex;
 };
 
-/// Those that have something to draw, by their sprites, and how much it is together.
+/// Finds the segments that have something to draw, sorted by their sprites. Also counts the indices and vertices of all
+/// of them.
 dynamic_array<ScriptedShape::Place> ScriptedShape::FindDrawnSegments(size_t& drawnIndexCount,
                                                                      size_t& drawnVertexCount) const
 {

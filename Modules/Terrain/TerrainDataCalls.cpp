@@ -279,7 +279,7 @@ ScriptingExceptionPtr CheckLength(const RectInt& rectangle, size_t valuesEach, s
                : CreateArgumentException("The array has %zu elements, but the rectangle needs %zu.", length, needed);
 }
 
-/// For those that may reach beyond the border.
+/// Checks a rectangle that may reach beyond the border.
 ScriptingExceptionPtr CheckSize(int32_t width, int32_t height)
 {
     const bool fits = width >= 0 && height >= 0 && int64_t(width) * height <= INT32_MAX;

@@ -280,7 +280,7 @@ dynamic_array<TerrainCollider::TreeShape> TerrainCollider::CollectTreeShapes(con
     return shapes;
 }
 
-/// Of all that they are made from, beside the trees.
+/// The hash of everything that the shapes are made from, except for the trees' places.
 uint64_t TerrainCollider::ComputeHash(const dynamic_array<TreeShape>& shapes, const Vector3f& terrainSize)
 {
     uint64_t hash = XXH64(&terrainSize, sizeof(terrainSize), 0);

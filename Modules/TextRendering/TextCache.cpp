@@ -17,7 +17,7 @@ struct Entry
     uint64_t number; // the oldest counts
     std::unique_ptr<CachedText> text;
 };
-/// By what any anchor and alignment have in common.
+/// Finds a text by the settings that don't depend on its anchor and alignment.
 using TextCache = std::unordered_multimap<uint32_t, Entry>;
 
 TextCache& GetCache()

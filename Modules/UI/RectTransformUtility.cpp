@@ -51,7 +51,7 @@ bool RectTransformUtility::PointInRectangle(const Vector2f& screenPoint, RectTra
 
 namespace
 {
-/// From an element's space into that of the canvas that counts, and back.
+/// Converts places between an element's space and that of its canvas, whose pixels count.
 class PixelGrid
 {
 public:

@@ -82,7 +82,7 @@ Extent GetPassSize(RenderPass& pass)
     return size;
 }
 
-/// For each slice or plane that the pass draws into.
+/// Calls the function for each slice or plane that the pass draws into.
 template <class Function>
 static void ForEachLayer(const RenderPassDescriptor& pass, const RenderPassAttachment& target, const Function& function)
 {

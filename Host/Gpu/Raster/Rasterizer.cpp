@@ -13,7 +13,8 @@ namespace Host::Gpu
 {
 namespace
 {
-/// Of each pixel or sample, in steps of a 256th pixel. Whole numbers leave no gap between neighbours.
+/// The place of a pixel or a sample, in steps of a 256th pixel. Whole numbers leave no gap between neighbouring
+/// triangles.
 struct SubpixelPoint
 {
     int64_t x;
@@ -109,7 +110,7 @@ private:
     /// What is before the eye's plane, behind the far one, or so far aside that numbers would overflow goes.
     std::vector<ShadedVertex> Clip(std::vector<ShadedVertex> polygon, bool isClosed) const;
     void FillTriangle(const ShadedVertex* const (&vertices)[3], const ShadedVertex& first);
-    /// On several threads, when there are many pixels.
+    /// Calls the function for each row, on several threads when there are many pixels.
     template <class Function>
     void DrawRows(const Bounds& bounds, uint32_t layer, const Function& drawRow);
     void FillLine(const ShadedVertex* const (&vertices)[2], const ShadedVertex& first, bool isFrontFacing);

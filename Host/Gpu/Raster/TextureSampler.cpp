@@ -189,7 +189,7 @@ private:
         return mean;
     }
 
-    /// From the next face: just across the edge lies the pixel that touches this face's.
+    /// Reads a pixel just across an edge of this face. It lies on the next face, and touches this one's pixel.
     Color ReadBeside(int32_t x, int32_t y) const
     {
         const auto place = [this](int32_t pixel)

@@ -34,7 +34,8 @@ float Effect::GetSampleRate() const
     return float(m_System.GetSoftwareFormat().sampleRate);
 }
 
-/// As if it had been bypassed until now. A wave that began in its midst would click in each echo.
+/// Behaves as if the effect had been bypassed until now. Its wave would otherwise begin in the middle, and click in
+/// each echo.
 void Effect::JoinSound()
 {
     m_Block = GetMixer()->GetBlock();

@@ -46,7 +46,7 @@ struct CellRange
     bool hasFirstSide, hasLastSide;
 };
 
-/// Without triangles, and exact to the voxel.
+/// Rasterizes a box without making triangles of it, exact to the voxel.
 void RasterizeAlignedBox(rcContext& context, rcHeightfield& field, const BuildSourceRecord& record,
                          int32_t walkableClimb)
 {

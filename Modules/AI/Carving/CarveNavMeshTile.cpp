@@ -111,7 +111,7 @@ private:
     dynamic_array<bool> m_IsCandidate{kMemTempAlloc};
 };
 
-/// From the world into the space of the tile's surface.
+/// Moves a shape from the world into the space of the tile's surface.
 NavMeshCarveShape TransformShape(const NavMeshCarveShape& shape, const Matrix4x4f& worldToSurface)
 {
     NavMeshCarveShape result = shape;

@@ -35,8 +35,8 @@ bool AreInEachOthersWay(const CrowdAgent& a, const CrowdAgent& b)
            b.m_RemainingDistance > distance;
 }
 
-/// Of two who are in each other's way, one goes first. All who go the same way agree on it, so that groups in a narrow
-/// door don't wedge each other in.
+/// Decides who of two agents goes first when they are in each other's way. All who go the same way agree on it, so that
+/// groups in a narrow door don't wedge each other in.
 bool GoesFirst(const CrowdAgent& a, const CrowdAgent& b)
 {
     const Vector3f first(0.8F, 0, 0.6F); // few doors lead across it
@@ -67,7 +67,7 @@ void ForEachNeighbour(const CrowdAgent& agent, const CrowdUpdateContext& context
     }
 }
 
-/// At most as fast as the agent can.
+/// Changes the velocity towards the wanted one, at most as fast as the agent can accelerate.
 Vector3f Accelerate(const Vector3f& velocity, const Vector3f& wanted, const CrowdAgent& agent, float deltaTime)
 {
     const Vector3f change = wanted - velocity;

@@ -80,7 +80,8 @@ void NavMeshSettings::CleanupClass()
 
 // --- Scenes ---
 
-/// Of a scene that joins others, among its objects: the context still has that of the active scene.
+/// Finds the settings of a scene that is being loaded. A scene that joins others has them among its objects, since the
+/// context still has those of the active scene.
 static const NavMeshSettings* FindSettings(AwakeFromLoadQueue& objects, LoadSceneMode mode)
 {
     if (mode != kLoadSceneAdditive)

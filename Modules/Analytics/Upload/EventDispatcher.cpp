@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <set>
 
-/// Of the archive, and of what its containers tell of their age.
+/// The clock of the archive, by which its containers tell their age.
 static uint32_t GetArchiveSeconds()
 {
     return uint32_t(AnalyticsClock::GetMilliseconds() / 1000);
@@ -463,7 +463,7 @@ void EventDispatcher::CountContainer()
                                             : m_Counts.recentContainers);
 }
 
-/// Without a name it would be the archive itself.
+/// An empty name would stand for the whole archive, which has to stay.
 void EventDispatcher::RetireContainer(const core::string& name)
 {
     if (name.empty())

@@ -228,7 +228,7 @@ void AnimatorRig::UpdateGlobalPose()
     }
 }
 
-/// Along the axes of that rotation: as near as three numbers come to a skewed matrix.
+/// The matrix's scale along the axes of that rotation. For a skewed matrix, three numbers can only come near to it.
 static Float4 GetScale(const Matrix4x4f& matrix, Float4 rotation)
 {
     Matrix3x3f axes;

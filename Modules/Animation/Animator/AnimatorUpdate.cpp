@@ -183,7 +183,7 @@ void AnimatorUpdate::EvaluateEach(void (*evaluate)(Job&))
     }
 }
 
-/// For functions that run scripts.
+/// Calls the function for each animator that is still there. The function may run scripts, which may destroy others.
 template <class Function>
 void AnimatorUpdate::ForEachValid(Function function)
 {
@@ -280,7 +280,7 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
             source.playable->CollectAnimationEvents(animator.m_Events, 1);
 }
 
-/// And lets the avatar follow it.
+/// Measures how far the animation moves the object in this frame, and lets the avatar follow it.
 void AnimatorUpdate::MeasureMotion(Animator& animator)
 {
     AvatarInstance& avatar = animator.m_Rig->avatar;
@@ -318,7 +318,7 @@ void AnimatorUpdate::FireEvents(const Job& job)
             clip->FireAnimationEvents(info, animator);
 }
 
-/// By the motion, unless a script does it.
+/// Moves the object by the animation's motion, unless a script does it.
 void AnimatorUpdate::MoveObject(const Job& job)
 {
     Animator& animator = *job.animator;
@@ -373,7 +373,7 @@ void Animator::ApplyBuiltinRootMotion()
         m_Rig->animated.PrepareHierarchyForChanges();
 }
 
-/// To scripts on states. Whether any has heard it.
+/// Sends messages to the scripts on states. Returns whether any of them has heard one.
 bool AnimatorUpdate::SendMessages(const Animator& animator, uint32_t messages, int32_t layer)
 {
     bool hasBeenHeard = false;

@@ -138,7 +138,8 @@ Float4 GetHalfTangents(Float4 q)
     return q / (std::abs(q[3]) < 1e-6F ? 1e-6F : q[3]);
 }
 
-/// In a clip that blends its loop, the end of a cycle meets its start. The delta leads from one to the other.
+/// Bends the motion of a clip that blends its loop, so that the end of a cycle meets its start. The delta leads from
+/// one to the other.
 void BendTowardsStart(xform& x, const xform& delta, float normalizedTime)
 {
     x = Compose(x, {delta.t * normalizedTime, QuatWeight(delta.q, normalizedTime)});

@@ -32,7 +32,7 @@ struct ValueCounts
                 break;
             }
     }
-    /// Without the bools.
+    /// The number of values that have a mask: all but the bools.
     uint32_t GetMaskSize() const { return positions + quaternions + scales + floats + ints; }
 
     uint32_t positions = 0, quaternions = 0, scales = 0, floats = 0, ints = 0, bools = 0;

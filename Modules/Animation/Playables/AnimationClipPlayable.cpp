@@ -210,7 +210,8 @@ void AnimationClipPlayable::AdvanceTime(double delta)
     }
 }
 
-/// Of a frame there may be several steps of the physics, or none. They go on from each other.
+/// The stretch of time that this evaluation covers. There may be several steps of the physics in a frame, or none: each
+/// goes on from the one before.
 AnimationClipPlayable::Span AnimationClipPlayable::GetSpan() const
 {
     const DirectorFixedStep& step = GetDirectorManager().GetFixedStep();
@@ -311,7 +312,7 @@ void AnimationClipPlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
     m_IsRootMotionProcessed = true;
 }
 
-/// Those of the object's own transform, and the floats that are wanted early.
+/// Writes the values of the object's own transform, and the floats that are wanted early.
 void AnimationClipPlayable::WriteRootValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                             AnimationNodeOutput& output)
 {

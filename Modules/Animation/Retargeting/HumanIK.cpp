@@ -64,7 +64,7 @@ private:
             eyes = (GetPlaceInHead(kLeftEye) + GetPlaceInHead(kRightEye)) * 0.5F;
         return (m_Global[m_Head] * xform{eyes}).t;
     }
-    /// At rest. Eyes may hang on joints of the face.
+    /// The place of a bone at rest, as the head sees it. Eyes may hang on joints of the face.
     Float4 GetPlaceInHead(int32_t bone) const
     {
         const SkeletonPose& reference = *m_Human.m_SkeletonPose;

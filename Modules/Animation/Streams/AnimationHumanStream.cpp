@@ -36,7 +36,7 @@ static void PoseHumanSkeleton(const AnimationStream& stream)
                             human.placed, human.local, human.global, output.isUnadjusted);
 }
 
-/// From there to the stream's transforms.
+/// Poses the stream's transforms after the human's own skeleton.
 static void PoseTransforms(const AnimationStream& stream)
 {
     const AvatarConstant& avatar = *stream.context->avatar;

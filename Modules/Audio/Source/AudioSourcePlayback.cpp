@@ -65,7 +65,7 @@ void AudioSource::Play(double playTime)
     GetAudioManager().ScheduleSource(m_ScheduledNode);
 }
 
-/// Without a clip, the first script that makes samples plays.
+/// Plays a source without a clip: it sounds as the first script does that makes samples.
 SoundChannel AudioSource::PlayCustomFilter()
 {
     const GameObject& gameObject = GetGameObject();
@@ -199,7 +199,7 @@ bool AudioSource::IsIdle() const
     return !m_MainChannel && m_OneShots.empty() && m_PlayableChannels.empty() && m_ProviderChannels.empty();
 }
 
-/// Without anything to play, it needs neither updates nor effects, once the last echo is over.
+/// Stops a source that has nothing to play. Once the last echo is over, it needs neither updates nor effects.
 void AudioSource::StopIfIdle()
 {
     m_FilterDSPs.clear(); // the next change puts all of them in their place

@@ -395,7 +395,7 @@ struct Watched
         else
             plays = place < length;
     }
-    /// Or has ended in this moment.
+    /// Whether the sound is about to end, or has just ended.
     bool IsNearEnd() const { return length - place < 2 * AudioOutput::kBlock; }
 
     std::string FindDifference() const

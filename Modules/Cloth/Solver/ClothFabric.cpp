@@ -127,7 +127,8 @@ private:
     size_t m_FirstOpen = 0;
 };
 
-/// From one triangle into the other, when both are laid flat. 0: the straight way leads past their edge.
+/// The distance between the far corners of two triangles that share an edge, when both are laid flat. It is 0 when the
+/// straight way leads past the edge.
 float GetWayAcross(Particles particles, const Edge& edge)
 {
     const Vector3f a = GetPosition(particles[edge.a]), side = GetPosition(particles[edge.b]) - a;
@@ -142,7 +143,7 @@ float GetWayAcross(Particles particles, const Edge& edge)
     return crossing >= 0 && crossing <= length ? std::hypot(second.x - first.x, height) : 0;
 }
 
-/// From the fixed particles to all others, through the cloth.
+/// Ties each particle to a fixed one, as far away as it is through the cloth.
 void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_array<ClothLinks>& out)
 {
     struct Way

@@ -54,7 +54,7 @@ struct Columns
     Float4 x, y, z;
 };
 
-/// Between two rotations, in radians.
+/// The angle between two rotations, in radians.
 float GetAngle(const Quaternionf& a, const Quaternionf& b)
 {
     return 2 * std::acos(std::min(std::abs(Dot(a, b)), 1.0f));
@@ -299,7 +299,7 @@ void ClothSimulation::Settle()
     m_HasNewSettings = false;
 }
 
-/// Of all that particles have gone in this step.
+/// The longest way that any particle has gone in this step.
 float ClothSimulation::GetLongestWay() const
 {
     float square = 0;
@@ -473,8 +473,8 @@ void ClothSimulation::MarkTouching(uint32_t particle)
     m_Particles[particle][3] = m_InverseMasses[particle] / (1 + m_Settings.collisionMassScale);
 }
 
-/// From within its limits, no particle has a longer way out of an obstacle than that is wide. One that has is being
-/// carried off.
+/// Whether a particle is farther out of its limits than an obstacle is wide. Then the obstacle carries it off, for no
+/// particle within its limits has such a long way out of it.
 bool ClothSimulation::IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const
 {
     if (motion.IsEmpty())

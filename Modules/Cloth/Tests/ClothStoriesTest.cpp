@@ -74,7 +74,7 @@ SkinnedMeshRenderer& GetRenderer(const Cloth& cloth)
 
 void SetPins(Cloth& cloth, int value);
 
-/// With its upper edge fixed.
+/// Gives the cloth a curtain's mesh, whose upper edge is fixed.
 void SetCurtain(Cloth& cloth, int value)
 {
     static const auto getMesh = [](int index) -> Mesh&
@@ -211,7 +211,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         return cloth;
     }
 
-    /// As it is drawn.
+    /// The vertices as they are drawn.
     static std::vector<Vector3f> GetVertices(const Cloth& cloth)
     {
         Mesh& mesh = *Mesh::Create();

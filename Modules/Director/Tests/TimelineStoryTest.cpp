@@ -36,7 +36,7 @@ public:
     Film(ToldStory& story, const TemporaryFolder& folder);
     ~Film();
 
-    /// Below the playable that the asset has made.
+    /// Builds the timeline below the playable that the asset has made.
     void Build(Playable& root) const;
     /// Clips follow the time of all.
     void PrepareFrame(Playable& root) const;

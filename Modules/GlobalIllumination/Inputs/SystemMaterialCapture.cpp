@@ -78,7 +78,7 @@ struct CaptureTarget
     }
     void ClearEmission() const { std::memset(data.GetEmissiveTextureData(), 0, size_t(width) * height * 8); }
 
-    /// To what the solver reads.
+    /// Turns the captured textures into the buffers that the solver reads.
     bool UpdateBuffers(bool withEmission) const
     {
         return Enlighten::InitialiseAlbedoBufferFromTexture(data.materialData,

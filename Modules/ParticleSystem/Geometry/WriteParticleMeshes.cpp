@@ -161,7 +161,7 @@ MeshPlace MeshPlacer::operator()(size_t i) const
     return place;
 }
 
-/// For directions that stand on a surface. Flat meshes keep them.
+/// The matrix for directions that stand on a surface. Meshes that are flattened keep such directions, too.
 Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
 {
     const Vector3f x = axes.GetColumn(0), y = axes.GetColumn(1), z = axes.GetColumn(2);
@@ -225,7 +225,7 @@ private:
     ParticleVertexWriter m_Writer;
 };
 
-/// Into the record, or without one into the vertex.
+/// Writes texture coordinates into the record, or into the vertex when there is no record.
 void MeshVertexWriter::WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv, float frame)
 {
     if (record)

@@ -83,7 +83,7 @@ Corner Blend(const Corner& a, const Corner& b, Float4 t)
     return {Lerp(a.x, b.x, t), Lerp(a.y, b.y, t), Lerp(a.height, b.height, t)};
 }
 
-/// Of the four corners of a square. The fades' own slopes add to the gradients.
+/// The slopes between the four corners of a square. The slopes of the fades add to the gradients.
 NoiseSlopes4 GetSlopes(const Corner (&corners)[2][2], const Place4& x, const Place4& y)
 {
     const Corner low = Blend(corners[0][0], corners[1][0], x.fade), high = Blend(corners[0][1], corners[1][1], x.fade);

@@ -45,7 +45,7 @@ void ParticleSystem::Emit(int32_t count)
     m_State.emitterScale = emitterScale;
 }
 
-/// For what the records have in them.
+/// Enables the attributes that the records have values for.
 void ParticleSystem::EnsureRecordAttributes(std::span<const ParticleRecord> particles)
 {
     ParticleBuffer& buffer = m_Data->particles;

@@ -41,7 +41,7 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
     state.emitterVelocity = bodyVelocity + state.measuredVelocity.Get();
 }
 
-/// Of the time that has passed, in equal parts that are not too long.
+/// Divides the time that has passed into equal steps, none of which is too long.
 static float GetStepSize(const ParticleSystemUpdateContext& context, float scaledDeltaTime)
 {
     if (context.flags & ParticleSystemUpdateContext::kFixedTimeStep)

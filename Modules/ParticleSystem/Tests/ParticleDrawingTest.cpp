@@ -189,7 +189,7 @@ TEST_F(ParticleDrawingTest, ParticlesStayInSightFarFromAWideEmitter)
     EXPECT_EQ(window.GetPixel(80, 128), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
-/// As effects on a ship, also while they are paused.
+/// Effects on a ship do so, even while they are paused.
 TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 {
     Transform& ship = *MakeGameObject("Ship", {0, 0, 0}).GetTransform();
@@ -373,7 +373,7 @@ TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
     }
 }
 
-/// By his scale, also by one of two numbers.
+/// A hero turns round by a negative scale. Scripts may set that with two numbers only.
 TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
 {
     ParticleRecord spark = MakeParticle({0, 0, 0}, kRed);

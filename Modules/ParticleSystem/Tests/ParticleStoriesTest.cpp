@@ -245,7 +245,7 @@ public:
     }
 
     void Change(ToldStory& story);
-    /// From now on, scripts hear of all, and change something when they do.
+    /// From now on, scripts hear of everything that happens to the effect, and change something in answer.
     void Listen();
     void Answer(ToldStory& story);
     void Ask() const;

@@ -60,7 +60,7 @@ struct ActorState
         actor.setMaxDepenetrationVelocity(maxDepenetrationVelocity);
     }
 
-    /// Without the velocities: a clone begins at rest.
+    /// Transfers all settings except the velocities: a clone begins at rest.
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {

@@ -314,8 +314,8 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
         ForgetMove(*GetGameObject().GetTransform()); // the new parent has left it where it was
 }
 
-/// Until the next step it is shown as if it had always been a body of its own. One that stays kinematic remains where
-/// it was let go.
+/// Shows a released body as if it had always been a body of its own, until the next step. A body that stays kinematic
+/// remains where it was let go.
 void Rigidbody::FlyBeside(const Rigidbody& carrier)
 {
     InterpolationEntry* const entry = GetInterpolationEntry();

@@ -381,8 +381,8 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
-/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls, also one that a script moves:
-/// there its crew has to walk.
+/// Lets a character walk where the physics has the ship that it is on. Between two steps, the ship is seen elsewhere,
+/// and so is one that a script moves.
 class CharacterController::AboardInPhysics
 {
 public:

@@ -161,7 +161,7 @@ void Collider::MainThreadCleanup()
 
 namespace
 {
-/// On the game object or the next one above.
+/// Finds the nearest body that the function accepts, on the game object or above it.
 template <class Body, class Accepts>
 Body* FindBody(const GameObject& gameObject, const Component* ignored, Accepts accepts)
 {
@@ -341,7 +341,7 @@ static bool IsMeshOrHeightField(PxGeometryType::Enum type)
     return type == PxGeometryType::eTRIANGLEMESH || type == PxGeometryType::eHEIGHTFIELD;
 }
 
-/// From there on, what the shape touches may end up nowhere, and take all others along.
+/// Whether a shape is so large that what it touches may end up nowhere, and take all others along.
 static bool IsEndless(const PxGeometry& geometry)
 {
     constexpr float kFurthest = 1e10f;

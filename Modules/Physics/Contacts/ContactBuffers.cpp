@@ -28,7 +28,8 @@ Vector3f GetVelocity(const PxRigidBody* body)
     return body ? FromPx(body->getLinearVelocity()) : Vector3f::kZero;
 }
 
-/// That of PhysX hangs on what has been in the scene before.
+/// An order of contacts that only depends on the colliders. The order of PhysX depends on what has been in the scene
+/// before.
 auto GetOrder(const ContactPairHeader& header)
 {
     const ContactPair pair = header.pairCount > 0 ? header.pairs[0] : ContactPair();

@@ -55,7 +55,7 @@ PxCookingParams ChooseParameters(uint32_t options)
     return parameters;
 }
 
-/// Into the stream, or as a mesh when there is none.
+/// The result of cooking. There is a mesh only when the data don't go into a stream.
 struct CookingResult
 {
     PxBase* mesh = nullptr;

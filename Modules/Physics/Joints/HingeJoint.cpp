@@ -94,7 +94,8 @@ void HingeJoint::Create()
     WakeJointActors();
 }
 
-/// Also when only the other body was off, unless that has tilted the axis.
+/// Whether the joint stays as it is when its body was turned. It does unless the turn has tilted the axis, even if only
+/// the other body was off.
 bool HingeJoint::OutlivesTurn(const Quaternionf& turn, bool wasOff) const
 {
     return Magnitude(RotateVectorByQuat(turn, m_Axis) - m_Axis) <= 0.1f * Magnitude(m_Axis);

@@ -21,7 +21,7 @@ struct Slots
         results[count++] = result;
         return count < capacity;
     }
-    /// Behind the last hit.
+    /// Marks the end of the results behind the last hit.
     void Close()
     {
         if (count < capacity)

@@ -325,7 +325,8 @@ static Vector3f FindClosestPoint(const Vector3f& point, const Collider& collider
                : point;
 }
 
-/// Of its shape, if its transform were there. Parents may have skewed the way to its centre, which no scale tells.
+/// The pose that the collider's shape would have if its transform were there. Parents may have skewed the way to the
+/// shape's centre, which no scale tells.
 static PxTransform FindPoseAt(const Collider& collider, const Vector3f& position, const Quaternionf& rotation)
 {
     const Transform& transform = *collider.GetGameObject().GetTransform();

@@ -477,7 +477,8 @@ bool Collider2D::ApplyLayers(PhysicsFixture2D& shape) const
            change(shape.contactCaptureLayers, m_ContactCaptureLayers.m_Bits);
 }
 
-/// Those of its own shapes alone: many colliders may share the ground. The function may destroy the contact.
+/// Calls the function for each contact of the collider's own shapes, for many colliders may share a body. The function
+/// may destroy the contact.
 template <class Function>
 void Collider2D::ForEachContact(const Function& function) const
 {

@@ -450,8 +450,8 @@ constexpr Happening kHappenings[] = {
      }},
 };
 
-/// From now on, something happens to every fifth that begins to touch something, in the middle of the messages. Nobody
-/// is put to sleep there: what hangs in the air is to have no such reason.
+/// From now on, something happens to every fifth object that begins to touch something, in the middle of the messages.
+/// Nobody is put to sleep there: objects that hang in the air would otherwise have a reason for it.
 void AnswerTouches(Moment& m)
 {
     ContactDiary::s_Answer = [&level = m.level, random = m.random](GameObject& object) mutable
@@ -541,7 +541,8 @@ std::string FindMoved(const Poses& before, const Poses& after, float tolerance)
     return "";
 }
 
-/// Until nobody moves, but for those that fall for ever. False when somebody does who might push others.
+/// Steps until nobody moves, except for those that fall for ever. Returns false when somebody still moves who might
+/// push others.
 bool ComeToRest(Level& level)
 {
     ContactDiary::s_Answer = nullptr;

@@ -21,7 +21,7 @@ quarntls_client* quarntls_client_create(TLSClientRole role, const quarntls_clien
     return NewWithLabel<quarntls_client>(kMemSecure, quarntls_client{.role = role, .config = config});
 }
 
-/// And its context, which the agent still writes to.
+/// Destroys the agent, and then its context, to which the agent writes until its end.
 static void DestroyAgent(quarntls_client& client)
 {
     DeleteWithLabel(client.agent, kMemSecure);

@@ -43,7 +43,8 @@ int32_t Heightmap::CountSolidCellsInPatch(int32_t x, int32_t y) const
 
 // --- The summary of each patch ---
 
-/// Of those below, once these are known.
+/// Sums up the holes of a patch. A larger patch takes them from the four below it, whose summaries must be known
+/// already.
 Heightmap::HoleSummary Heightmap::ComputeHoleSummary(const PatchPlace& patch) const
 {
     if (patch.level == 0)

@@ -51,7 +51,7 @@ void Upload(Texture2D& source, RenderTexture& destination, Material& copy)
     DeleteObjectInternal(&source);
 }
 
-/// Into the same place of a square texture.
+/// Copies a part of the active target into the same place of a square texture.
 void CopyActiveTarget(const RectInt& from, RenderTexture& destination, int32_t x, int32_t y)
 {
     RenderTexture* source = RenderTexture::GetActive();

@@ -91,7 +91,7 @@ void TerrainRenderer::SelectPatches(const LODParameters& view, int32_t finestLev
     Select(m_Patches.back());
 }
 
-/// On the screen.
+/// Whether the patch's error is small enough on the screen.
 bool TerrainRenderer::IsFineEnough(const QuadTreeNode& patch) const
 {
     if (patch.place.level == m_FinestLevel)
@@ -117,7 +117,7 @@ void TerrainRenderer::Select(QuadTreeNode& patch)
     ClearBelow(patch);
 }
 
-/// Below a patch that isn't drawn, none is.
+/// Marks all patches below one as not drawn. Below a patch that isn't drawn, none is.
 void TerrainRenderer::ClearBelow(const QuadTreeNode& patch)
 {
     if (patch.place.level == 0)

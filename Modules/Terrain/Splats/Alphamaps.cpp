@@ -241,7 +241,7 @@ void SplatDatabase::ClearAlphamapDirtyRegion(int32_t texture)
     }
 }
 
-/// Into the pixels that the texture has in memory.
+/// Reads a region back into the pixels that the texture has in memory.
 static void ReadBack(Texture2D& texture, const RectInt& region)
 {
     Material* const copy = GetBlitMaterial(kBlitMaterialCopy);

@@ -53,7 +53,7 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
 {
 }
 
-/// With the first lights that come from afar. The shaders of trees get them, too.
+/// Hands the first directional lights to the shaders of trees, and returns them.
 static TreeLight SetTreeLights(uint32_t layer)
 {
     TreeLight result;

@@ -173,7 +173,7 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
     EXPECT_LT(ball.GetPosition().y, height - 0.5f);
 }
 
-/// As new objects have it, which lie where the ground begins.
+/// New objects have such a place: the origin, where the ground begins.
 TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
 {
     AddCollider(Load(MakeSlope()));

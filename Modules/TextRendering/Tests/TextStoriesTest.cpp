@@ -30,7 +30,7 @@ constexpr const char* kTexts[] = {
     "",        "0123456789 €ß"};
 constexpr int kSizes[] = {0, 9, 16, 40, 90};
 
-/// In the file of assets.
+/// The objects in the file of assets.
 enum : int32_t
 {
     kStoredShader = 1,

@@ -367,7 +367,7 @@ uint32_t TilemapRenderer::CountNodes(const BaseRenderer& base)
     return std::max(count, 1U);
 }
 
-/// As sprite renderers would draw them.
+/// Makes a node for each tile, which draws what a sprite renderer would draw.
 void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uint32_t lodFade, uint8_t lodMask)
 {
     if (!GetTilemap())

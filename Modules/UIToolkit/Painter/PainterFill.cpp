@@ -231,7 +231,7 @@ void UIPainter2D::Tessellate(int32_t fillRule)
         outline.triangles.push_back({corner[0], corner[1], corner[2]});
 }
 
-/// Until nobody sees what lies between a piece and its arc.
+/// Divides an arc until nobody sees the gap between a piece and its arc.
 static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pieces, int depth = 0)
 {
     constexpr float kFlat = 0.1F;

@@ -52,7 +52,7 @@ std::array<Vector2f, 4> UIPainter2D::GetOuterCornerEdges(const StrokeSegmentEnd&
     return {before - previous.tangent, before, after, after + next.tangent};
 }
 
-/// On the other side the strips overlap: both end where their edges meet.
+/// Ends both strips where their edges meet. On the inner side of a corner, they would overlap.
 void UIPainter2D::ClipInnerCorner(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next)
 {
     if (!previous.hasVertices || !next.hasVertices)

@@ -109,7 +109,7 @@ void BorderQuadrant::AddHorizontalSide(const Rectf& rect, float mitre) const
     buffer.WriteTriangle(base + 1, base + 2, base + 3);
 }
 
-/// Both edges are ellipses.
+/// Adds the corner of a ring. Both of its edges are ellipses.
 void BorderQuadrant::AddRingCorner(Vector2f centre) const
 {
     const size_t base = buffer.vertices.size();

@@ -210,7 +210,7 @@ private:
         drawn.isNew = false;
         Write(m_VertexBuffer, first, vertices);
     }
-    /// In two parts, as the toolkit sends what doesn't lie together.
+    /// Writes data in two parts, as the toolkit sends data that don't lie together.
     template <class T>
     static void Write(void* buffer, int first, const std::vector<T>& data)
     {
@@ -285,7 +285,7 @@ private:
             Call("DrawRanges", m_IndexBuffer, &m_VertexBuffer, 1, &range, 1, m_Declaration);
     }
 
-    /// Of the channels that the shader reads.
+    /// Declares the channels that the shader reads.
     static VertexDeclaration* GetDeclaration()
     {
         VertexChannelLayout layout;

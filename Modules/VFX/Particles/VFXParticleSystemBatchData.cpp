@@ -414,7 +414,7 @@ void VFXParticleSystemBatchData::RecordReadbacks(VFXUpdateContext& context)
     }
 }
 
-/// Others may have asked for an earlier one.
+/// Asks for the particles to be counted in this frame, unless somebody has asked for an earlier one.
 void VFXParticleSystemBatchData::CountSoon(uint32_t frame)
 {
     uint32_t next = m_NextCountFrame.load(std::memory_order_relaxed);

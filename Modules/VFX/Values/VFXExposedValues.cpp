@@ -11,7 +11,7 @@
 
 namespace
 {
-/// For a value that the asset's sheet lacks.
+/// The value that scripts read when the asset's sheet lacks it.
 template <class T>
 T GetFallback()
 {

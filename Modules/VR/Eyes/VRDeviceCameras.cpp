@@ -74,7 +74,7 @@ bool VRDevice::GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& viewp
     return true;
 }
 
-/// Of a whole texture that both eyes share.
+/// The part of the whole texture that belongs to one eye, when both eyes share it.
 static Rectf GetHalf(const Rectf& part, uint32_t eye)
 {
     return Rectf((part.x + float(eye)) * 0.5F, part.y, part.width * 0.5F, part.height);
@@ -243,7 +243,7 @@ float VRDevice::GetUserDeviceIPD()
 
 // --- What the lenses hide ---
 
-/// Into a picture that shows this part of what the eye sees.
+/// Draws the occlusion mesh into a picture that shows this part of what the eye sees.
 static void DrawOcclusionMeshOfEye(GfxDevice& device, const VRDeviceSDKTable& table, uint32_t eye, float scale,
                                    const Rectf& part, uint32_t channels)
 {

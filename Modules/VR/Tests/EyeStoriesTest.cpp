@@ -400,7 +400,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return window.GetPicture();
     }
 
-    /// By a render pipeline of the game's own, which knows neither effects nor halos nor flares.
+    /// Renders with a render pipeline of the game's own, which knows neither effects nor halos nor flares.
     void RenderAsAPipeline()
     {
         dynamic_array<Camera*> seen;

@@ -150,7 +150,7 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
     canInstance = couldInstance;
 }
 
-/// As films and photographs with depth have them. What hangs before the camera is as wide as an eye sees.
+/// Films and photographs with depth have such pictures. What hangs before the camera is as wide as an eye sees.
 TEST_F(VREyesTest, EachEyeMaySeeAPictureOfItsOwn)
 {
     AddEngineShader("BlitTexArraySlice");
@@ -258,7 +258,7 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     }
 }
 
-/// To and fro: nothing changes.
+/// The picture is copied to and fro, which changes nothing.
 TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
 {
     AddEngineShader("BlitTexArraySlice");

@@ -89,7 +89,7 @@ int32_t FindPass(uint32_t pass, bool tellsErrors)
     return index;
 }
 
-/// Without a device that draws, films go on all the same.
+/// Whether the device draws at all. Films go on even if it doesn't.
 bool IsDrawing()
 {
     return GetGfxDevice()->GetRenderer() != kGfxDeviceNull;

@@ -159,7 +159,7 @@ void VP8VideoMedia::ReadSoundTracks(const core::string& path)
     }
 }
 
-/// By the first pictures.
+/// Measures the frame rate by the first pictures.
 void VP8VideoMedia::MeasureFrameRate()
 {
     constexpr int kMaxCount = 50;

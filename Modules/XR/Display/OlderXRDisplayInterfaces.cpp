@@ -16,7 +16,7 @@ struct Move
     uint32_t from, to, size;
 };
 
-/// Between records that are given by their first bytes.
+/// Copies the members of one record into another one. Both records are given by their first bytes.
 template <size_t kCount>
 void MoveBytes(const void* from, void* to, const Move (&moves)[kCount])
 {

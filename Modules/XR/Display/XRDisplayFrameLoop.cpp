@@ -156,7 +156,7 @@ void XRDisplayFrameLoop::Post(Event event, uint32_t flags)
 
 constexpr uint32_t kDefaultFlags = 11, kSubmitFlags = 42;
 
-/// At which moments it takes part in a frame.
+/// Begins or ends taking part in frames, at all moments that concern the display.
 void XRDisplayFrameLoop::SetRegistered(bool isRegistered)
 {
     const auto set = [&](CallbackArray<>& moment, CallbackArray<>::UserDataCallback step)

@@ -24,7 +24,7 @@ struct OfSubsystem<kFunction>
     }
 };
 
-/// For a definition. Those that add something answer an index.
+/// Calls a function of a device's definition for a plug-in. Functions that add something return its index.
 template <auto kFunction>
 struct OfDefinition;
 template <class Result, class... Parameters, Result (XRInputDeviceDefinition::*kFunction)(Parameters...)>

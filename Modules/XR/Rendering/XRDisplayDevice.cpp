@@ -57,7 +57,7 @@ static ProfilerMarker s_BlitDepth("XR.BlitDepth", kProfilerVr);
 
 namespace
 {
-/// Of each operation, a function that calls it on this device.
+/// Has a function for each operation, which calls it on this device.
 namespace Forward
 {
 #define DEFINE_FORWARD(index, Result, Name, parameters, arguments)                                                     \
@@ -513,7 +513,7 @@ void XRDisplayDevice::GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view,
     separation = culling.stereoSeparation;
 }
 
-/// In degrees.
+/// The field of view in degrees.
 static float GetFieldOfViewOf(const XRProjectionDesc& projection)
 {
     constexpr float kUsual = 60;

@@ -102,7 +102,7 @@ void XRTextureManager::TakeRequests(dynamic_array<Request>& requests)
     }
 }
 
-/// Those whose samples have changed are made anew, and so are those that draw into them.
+/// Makes textures anew whose number of samples has changed, and those that are drawn into them.
 void XRTextureManager::AddForNewSamples(dynamic_array<Request>& requests)
 {
     if (!std::exchange(m_HasNewSamples, false))

@@ -64,7 +64,7 @@ constexpr TextureKind kTextureKinds[] = {
     {"sampler2DRect", "texture2d<float>"},    {"sampler2DShadow", "depth2d<float>"},
     {"samplerCubeShadow", "depthcube<float>"}};
 
-/// In kernels, images are those that are written.
+/// The types of textures in kernels, where images are textures that are written.
 constexpr TextureKind kKernelTextureKinds[] = {{"image2D", "texture2d<float, access::write>"},
                                                {"image2DArray", "texture2d_array<float, access::write>"},
                                                {"image3D", "texture3d<float, access::write>"},

@@ -60,7 +60,8 @@ void ReadState(std::istringstream& words, std::map<std::string, ShaderState>& st
         state[name] = ReadStateValue(name, value);
 }
 
-/// With the texts that it includes, and without comments: games carry it once for each variant.
+/// Reads a shader with the texts that it includes. Comments are left out, since games carry the text once for each
+/// variant.
 std::string ReadText(const std::filesystem::path& path)
 {
     constexpr std::string_view kInclude = "#pragma include ";

@@ -58,7 +58,7 @@ bool AreShownLampsSound()
     return true;
 }
 
-/// With all bundles just loaded.
+/// Asks for the lamp after all bundles were loaded.
 bool IsNewLampWhole()
 {
     return IsWhole(FindBundleWith("red lamp")->LoadAsset<Lamp>("red lamp"));
@@ -89,7 +89,7 @@ void LoadAndUnload()
     Expect(AssetBundle::GetAllLoadedAssetBundles()->Length() == 0);
 }
 
-/// The same over several frames.
+/// Loads and unloads the bundles as above, but over several frames.
 IEnumerator* LoadAndUnloadInBackground()
 {
     AssetBundleCreateRequest* streetRequest = AssetBundle::LoadFromFileAsync("street");

@@ -28,7 +28,7 @@ struct TransformListener : System::Object
     }
 };
 
-/// From the first call to the last, as a script does it.
+/// Goes through the life of a dispatcher: creates it, asks for the changes, and destroys it.
 void FollowGameObjects()
 {
     static InternalCall<void*()> s_Create("QuarnEngine.ObjectDispatcher::CreateDispatchSystemHandle");

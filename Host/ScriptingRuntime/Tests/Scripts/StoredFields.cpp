@@ -181,7 +181,7 @@ struct Node : System::Object
     Node* next = nullptr;
 };
 
-/// As a game does it that is saved, and goes on.
+/// Saves a node and reads it back, as games do with their progress.
 void SaveNode()
 {
     auto* node = New<Node>();

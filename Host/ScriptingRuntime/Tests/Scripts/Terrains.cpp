@@ -6,7 +6,7 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// Of the scene's one terrain, which has a hole at its corner.
+/// Checks the collider of the scene's one terrain, which has a hole at its corner.
 void CheckTerrainCollider()
 {
     auto* ground = GameObject::Find("Ground")->GetComponent<TerrainCollider>();

@@ -97,7 +97,7 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     void ChangeLadder(ToldStory& story, OffMeshLink& ladder);
     /// What scripts have walkers do. Whoever loses the way is sent again.
     void Command(ToldStory& story, Journey& journey);
-    /// Until nobody walks any more.
+    /// Updates the world until nobody walks any more.
     void Wait(const std::vector<NavMeshAgent*>& walkers);
 
     NavMeshBuildSettings buildSettings;

@@ -23,7 +23,7 @@ Plan MakeMaze(uint32_t seed)
     return plan;
 }
 
-/// The same floor in as many tiles as you like.
+/// Builds the plan's floor out of any number of tiles.
 std::unique_ptr<NavMeshFloor> Build(const Plan& plan, int tilesAcross)
 {
     const int size = kSize / tilesAcross;

@@ -513,7 +513,7 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                 });
 }
 
-/// In their order, however long the frames are and wherever they end.
+/// They come in their order, however long the frames are and wherever they end.
 TEST_F(AnimatorStoryTest, LoopsTellEachEventOnce)
 {
     TellStories({.count = 300, .length = 15},

@@ -201,7 +201,7 @@ TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
     EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }
 
-/// Also to where it was before anything moved it.
+/// It also goes back to where it was before anything moved it.
 TEST_F(AnimatorTest, GoesBackToWhereItsClipKeepsIt)
 {
     MakeChild(root, "leg");
@@ -424,7 +424,7 @@ TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
     EXPECT_EQ(arm.GetLocalPosition().x, 0);
 }
 
-/// Or else they would never lower the arm that the original was just waving.
+/// Otherwise they would never lower the arm that the original was just waving.
 TEST_F(AnimatorTest, ClonesInTheMidstOfAMovementComeToRestAsTheOriginalDoes)
 {
     MakeChild(root, "leg");
@@ -748,7 +748,7 @@ TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
     EXPECT_EQ(filter.GetSharedMesh(), PPtr<Mesh>(large));
 }
 
-/// As games ship them: without the curves from which clips were made.
+/// The clips are stored as games ship them, without the curves from which they were made.
 TEST_F(AnimatorTest, FiguresSwingAnArmAndBlink)
 {
     ExpectStoredAs(*MakeObject<Animator>(), GameData::AsBehaviour(GameData::Animator()));
@@ -985,7 +985,7 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     }
 }
 
-/// As a game ships them: without the curves from which the clip was made.
+/// The clip is stored as games ship it, without the curves from which it was made.
 TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
 {
     Animator& animator = AddPerson();
@@ -1009,7 +1009,7 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
 }
 
-/// As cut scenes have it, while they take over from what a person does on its own.
+/// Cut scenes do this: they take over bit by bit from what a person does on its own.
 TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
 {
     Animator& animator = AddPerson();

@@ -98,7 +98,7 @@ struct HierarchyOptimizationTest : testing::Test, AnimatorSystem
         return clip;
     }
 
-    /// In the world.
+    /// The corners of the skinned mesh in the world.
     static std::vector<Vector3f> GetCorners(GameObject& puppet)
     {
         GameObject& body = FindRelativeTransformWithPath(*puppet.GetTransform(), "body")->GetGameObject();

@@ -73,7 +73,7 @@ struct NaiveRanking
 
 struct ConstraintOrderTest : testing::Test, AnimationSystem
 {
-    /// Of a class that the game object doesn't have yet.
+    /// Adds a constraint of a class that the game object doesn't have yet.
     static IConstraint& AddConstraint(GameObject& gameObject)
     {
         if (!gameObject.GetComponent<PositionConstraint>())

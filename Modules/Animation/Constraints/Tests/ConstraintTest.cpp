@@ -45,7 +45,7 @@ struct ConstraintTest : testing::Test, AnimationSystem
         return transform;
     }
 
-    /// On a game object of its own, unless there is one.
+    /// Adds a constraint to the transform's game object, or to a new one.
     template <class T>
     static T& Constrain(std::initializer_list<ConstraintSource> sources, Transform* transform = nullptr)
     {

@@ -25,7 +25,8 @@ struct ArticulationTest : testing::Test, PhysicsSystem
 {
     static Transform& GetTransform(const Component& component) { return *component.GetGameObject().GetTransform(); }
 
-    /// Below `parent`, if there is one. The joint is in its origin, and its axis is that of the world.
+    /// Makes a body, below `parent` if there is one. The joint is in the body's origin, and its axis is that of the
+    /// world.
     static ArticulationBody& MakeBody(const Vector3f& position, const ArticulationBody* parent = nullptr,
                                       ArticulationJointType type = kRevoluteArticulation)
     {
@@ -172,7 +173,7 @@ TEST_F(ArticulationTest, HoldsWhatIsKinematic)
     EXPECT_EQ(box.GetRigidbody(), &body);
 }
 
-/// Also those that only PhysX knows.
+/// This also holds for settings that only PhysX knows.
 TEST_F(ArticulationTest, SettingsOutliveTheirLink)
 {
     ArticulationBody& root = MakeImmovableRoot();
@@ -488,7 +489,7 @@ TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
     }
 }
 
-/// Such a one took whatever it touched along to nowhere.
+/// Such a needle took whatever it touched along to infinity.
 TEST_F(ArticulationTest, NeedlesMayBeImmense)
 {
     ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);

@@ -50,7 +50,8 @@ void AddOrRemoveBody(PhysicsStage&, GameObject& gameObject, const Vector3f&)
         AddBody(gameObject);
 }
 
-/// To something that stands further down, or to the stage: whoever carries what he stands on could fly.
+/// Hangs an object below another one that stands before it, or below the stage. People who carry what they stand on
+/// could fly.
 void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
     size_t place = 0;
@@ -67,7 +68,7 @@ void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f&)
                                              !GetPhysicsManager().GetIgnoreLayerCollision(0, kOtherLayer));
 }
 
-/// Of another collider.
+/// Begins or ceases to ignore another collider.
 void IgnoreOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
     GameObject& other = stage.Get(size_t((amount.x + 1) / 2.01f * float(stage.GetCount())));

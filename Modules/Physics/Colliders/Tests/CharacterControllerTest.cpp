@@ -270,8 +270,9 @@ const StoryProperty<C> kHeroProperties[] = {
     {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
 };
 
-/// To and fro, and down by what ends on no floor: touching it would be luck. Where it comes by, and whether it stood on
-/// something on its way there: when it leaves an edge is luck.
+/// Walks to and fro, and falls off places that end on no floor, since touching their edge would be a matter of luck.
+/// Returns where the character comes by and whether it stood on something on its way there, for the moment when it
+/// leaves an edge is a matter of luck, too.
 std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
 {
     SyncTransforms(); // or it goes on from where it was

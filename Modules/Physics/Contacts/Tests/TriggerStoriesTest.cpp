@@ -68,7 +68,7 @@ public:
         for (std::set<Visit>* book : {&s_Visits, &s_Touches})
             std::erase_if(*book, [&](const Visit& visit) { return visit.first == name || visit.second == name; });
     }
-    /// And what it has for OnCollisionEnter, OnCollisionStay and OnCollisionExit.
+    /// Steps the physics, and notes the contacts that it has for OnCollisionEnter, OnCollisionStay and OnCollisionExit.
     static void Step()
     {
         ContactBuffers& contacts = GetPhysicsSceneRecord(GetDefaultPhysicsScene())->contacts;
@@ -173,7 +173,7 @@ void AddCollider(GameObject& guest, int kind)
     guest.GetComponent<Collider>()->SetProvidesContacts(true);
 }
 
-/// Those below a game object, by their names.
+/// A game object with guests below it, who are known by their names.
 struct Party
 {
     Party() : root(&PhysicsSystem::MakeGameObject("Party", Vector3f::kZero))
@@ -195,7 +195,7 @@ struct Party
     ~Party() { DestroyObjectImmediate(root); }
     Party(const Party&) = delete;
 
-    /// Those whose shapes are new have no visitors yet.
+    /// Forgets the visitors of guests whose shapes are new.
     void NoticeNewShapes() const
     {
         for (const GameObject* guest : guests)

@@ -176,7 +176,8 @@ TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
     }
 }
 
-/// Also bodies that have been one in the other all the time: they part only where no joint keeps them from touching.
+/// This includes bodies that have been inside each other all the time. They only push each other apart where no joint
+/// keeps them from touching.
 TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
 {
     const auto fix = [](Rigidbody& plate, Rigidbody& crate) -> FixedJoint&
@@ -508,7 +509,7 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
     }
 }
 
-/// Also for those who want to go on from there.
+/// Scripts may want to go on from there.
 TEST_F(JointTest, NewJointsTellWhereTheyHold)
 {
     auto& hinge = MakeJoint<HingeJoint>({3, 4, 5});

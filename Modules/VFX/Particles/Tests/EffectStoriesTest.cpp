@@ -54,7 +54,7 @@ constexpr Change kChanges[] = {
     {"object's switch", 2, [](VisualEffect& effect, int value) { effect.GetGameObject().SetActive(value != 0); }},
 };
 
-/// In a batch with others, and alone.
+/// Each effect is played twice: in a batch with others, and alone.
 constexpr int kTogether = 0, kAlone = 1, kWays = 2;
 
 struct EffectStoriesTest : ParticleFixture
@@ -75,7 +75,7 @@ struct EffectStoriesTest : ParticleFixture
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
     }
 
-    /// As stored ones have it, the assets are known by the same numbers when they come again.
+    /// Loads the assets again. As with stored assets, the new ones are known by the same numbers as the old ones.
     void LoadAssets(const GameData::StoredObject& stored)
     {
         for (int way = 0; way < kWays; ++way)
@@ -258,7 +258,7 @@ struct EffectStoriesTest : ParticleFixture
         UnloadAssets();
         return fault;
     }
-    /// Also those that are switched off and on with their clones.
+    /// Compares all effects at the end, including those that were switched off and on with their clones.
     std::string CompareInTheEnd(const ToldStory& story)
     {
         for (Member& member : members)

@@ -204,7 +204,8 @@ TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
         }
 }
 
-/// Also on a way through another texture, and while less of the eyes' textures is drawn into.
+/// This also holds when the picture goes through another texture, and while only a part of the eyes' textures is drawn
+/// into.
 TEST_F(XRDisplayTest, PartsOfThePictureLookTheSameInAllTextures)
 {
     LoadPost();

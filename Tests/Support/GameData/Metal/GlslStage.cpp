@@ -135,7 +135,7 @@ Stage::Block ReadBlock(Reader& reader)
     return block;
 }
 
-/// From its parameters on.
+/// Reads a function from its parameters on.
 Function ReadFunction(Reader& reader, const std::string& result, const std::string& name)
 {
     Function function = {.result = result, .name = name};
