@@ -38,7 +38,7 @@ ObjectRef AddPicture(Scene& scene, const char* name, int width, GetPixel getPixe
         Texture2D({.name = name, .width = width, .height = kHeight, .pixels = std::move(pixels)}));
 }
 
-/// One after the other, with nothing between them.
+/// Shows the sprites one after the other, with nothing between them.
 void ShowSprites(Scene& feast, StoredObject& particles)
 {
     const ObjectRef picture = AddPicture(feast, "drops", 64,
@@ -74,7 +74,7 @@ Field& AddTrails(StoredObject& particles, float lifetime, const GradientKeys& co
     return trails;
 }
 
-/// Their system, on an object below the fountain, so that they all begin with it.
+/// Adds a particle system on an object below the fountain, so that all of them begin with it.
 ObjectRef AddParticles(Scene& feast, const char* name, const GameObjectRef& parent, const Float3& position,
                        StoredObject particles, StoredObject renderer)
 {
@@ -129,7 +129,7 @@ StoredObject MakeLanterns()
     return lanterns;
 }
 
-/// They fly along a screw, and are seen only by the ribbon that joins them.
+/// Makes particles that fly along a screw, and are seen only by the ribbon that joins them.
 StoredObject MakeStreamer()
 {
     constexpr int32_t kRibbon = 1;

@@ -13,7 +13,7 @@ struct ParticleDescription
     std::array<float, 2> size;
 };
 
-/// They fly through the world, the same way every evening, and begin when a script wants it.
+/// Makes particles that fly through the world, the same way every evening. They begin when a script wants it.
 GameData::StoredObject MakeParticles(const ParticleDescription& description);
 void FadeOverLife(GameData::StoredObject& particles, const GameData::GradientKeys& colors);
 /// Draws particles without shadows.

@@ -106,8 +106,8 @@ bool HasSymbol(std::string_view name);
 /// HOST_GPU_DEVICES=1, which stands for the discrete one below. Call it before the engine starts.
 void SetDevices(std::vector<DeviceDescriptor> devices);
 
-/// One whose memory is the processor's, too: Apple's seventh family.
+/// Describes a device whose memory is the processor's, too, of Apple's seventh family.
 DeviceDescriptor DescribeAppleDevice();
-/// One with memory of its own.
+/// Describes a device with memory of its own.
 DeviceDescriptor DescribeDiscreteDevice();
 } // namespace Host::Gpu

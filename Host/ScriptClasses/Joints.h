@@ -182,7 +182,7 @@ struct ConfigurableJoint : Joint
 {
     ConfigurableJoint() {}
 
-    /// Its y, where GetAxis is x.
+    /// Sets the joint's y axis. GetAxis returns its x axis.
     void SetSecondaryAxis(const Vector3& axis)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_secondaryAxis_Injected">(this, axis);

@@ -342,7 +342,7 @@ struct LightProbeProxyVolume : Behaviour
 {
     LightProbeProxyVolume() {}
 
-    /// In the world. It follows its renderers once a frame.
+    /// The box in the world. It follows the renderers once a frame.
     Bounds GetBounds()
     {
         return CallEngine<"QuarnEngine.LightProbeProxyVolume::get_boundsGlobal_Injected", Bounds>(this);

@@ -96,8 +96,8 @@ struct MaterialPropertyBlock : System::Object
         CallEngine<"QuarnEngine.MaterialPropertyBlock::SetColorImpl_Injected">(this, property, color);
     }
 
-    /// One for each instance that Graphics::RenderMeshInstanced draws. Colours are vectors, too, which nobody converts:
-    /// in projects with linear colours they must be linear. The shader "Sprites/Default" calls them
+    /// Sets a vector for each instance that Graphics::RenderMeshInstanced draws. Colours are vectors, too, which nobody
+    /// converts: in projects with linear colours they must be linear. The shader "Sprites/Default" calls them
     /// "quarn_SpriteRendererColorArray".
     void SetVectorArray(int32_t property, Array<Vector4>* values)
     {

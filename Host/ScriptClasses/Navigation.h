@@ -287,7 +287,7 @@ struct OffMeshLink : Behaviour
 
     bool GetActivated() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_activated", bool>(this); }
     void SetActivated(bool value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_activated">(this, value); }
-    /// Somebody is on it.
+    /// Whether somebody is on the link.
     bool GetOccupied() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_occupied", bool>(this); }
     /// The cost of the link. Below 0, the area's cost counts.
     float GetCostOverride() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_costOverride", float>(this); }
@@ -317,7 +317,7 @@ struct OffMeshLink : Behaviour
         return CallEngine<"QuarnEngine.AI.OffMeshLink::get_endTransform", Transform*>(this);
     }
     void SetEndTransform(Transform* value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_endTransform">(this, value); }
-    /// Its ends have moved.
+    /// Tells the link that its ends have moved.
     void UpdatePositions() { CallEngine<"QuarnEngine.AI.OffMeshLink::UpdatePositions">(this); }
 };
 

@@ -221,7 +221,7 @@ struct Collider : Component
     }
     bool Raycast(const Ray& ray, RaycastHit* hit, float maxDistance = kEndless);
 
-    /// Its own, which is a copy of the shared one at first.
+    /// The collider's own material, which is a copy of the shared one at first.
     PhysicMaterial* GetMaterial() { return CallEngine<"QuarnEngine.Collider::get_material", PhysicMaterial*>(this); }
     void SetMaterial(PhysicMaterial* material) { CallEngine<"QuarnEngine.Collider::set_material">(this, material); }
     PhysicMaterial* GetSharedMaterial()

@@ -257,7 +257,7 @@ struct Rigidbody2D : Component
     }
     float GetRotation() { return CallEngine<"QuarnEngine.Rigidbody2D::get_rotation", float>(this); }
     void SetRotation(float degrees) { CallEngine<"QuarnEngine.Rigidbody2D::set_rotation">(this, degrees); }
-    /// It gets there in the next step, and pushes what stands in its way.
+    /// Moves the body there in the next step, and pushes what stands in its way.
     void MovePosition(const Vector2& position)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::MovePosition_Injected">(this, position);

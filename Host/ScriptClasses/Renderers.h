@@ -43,7 +43,7 @@ struct Renderer : Component
     Material* GetMaterial() { return CallEngine<"QuarnEngine.Renderer::GetMaterial", Material*>(this); }
     void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Renderer::SetMaterial">(this, material); }
     Material* GetSharedMaterial() { return CallEngine<"QuarnEngine.Renderer::GetSharedMaterial", Material*>(this); }
-    /// One for each part of the mesh.
+    /// Sets a material for each part of the mesh.
     void SetSharedMaterials(Array<Material*>* materials)
     {
         CallEngine<"QuarnEngine.Renderer::SetMaterialArray">(this, materials, materials->Length());
@@ -104,7 +104,7 @@ struct MeshFilter : Component
     /// The mesh itself, which others may show, too.
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_sharedMesh">(this, mesh); }
-    /// Its own, which is a copy of the shared one at first.
+    /// The filter's own mesh, which is a copy of the shared one at first.
     Mesh* GetMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_mesh", Mesh*>(this); }
     void SetMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_mesh">(this, mesh); }
 };
@@ -116,7 +116,7 @@ struct SkinnedMeshRenderer : Renderer
 
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_sharedMesh">(this, mesh); }
-    /// One for each bind pose of the mesh.
+    /// The transforms of the bones, one for each bind pose of the mesh.
     Array<Transform*>* GetBones()
     {
         return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_bones", Array<Transform*>*>(this);

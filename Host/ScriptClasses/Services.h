@@ -110,7 +110,7 @@ struct CrashReportHandler
     {
         CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_enableCaptureExceptions">(enable);
     }
-    /// So many messages of the log go into a report.
+    /// How many messages of the log go into a report.
     static uint32_t GetLogBufferSize()
     {
         return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::get_logBufferSize", uint32_t>();

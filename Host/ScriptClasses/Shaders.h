@@ -128,7 +128,7 @@ struct ComputeShader : Object
     {
         return CallEngine<"QuarnEngine.ComputeShader::IsKeywordEnabled", bool>(this, name);
     }
-    /// So many groups of threads.
+    /// Runs the kernel with so many groups of threads along each axis.
     void Dispatch(int32_t kernel, int32_t x, int32_t y, int32_t z)
     {
         CallEngine<"QuarnEngine.ComputeShader::Dispatch">(this, kernel, x, y, z);

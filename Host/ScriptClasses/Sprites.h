@@ -134,7 +134,7 @@ struct SpriteRenderer : Renderer
     Vector2 GetSize() { return CallEngine<"QuarnEngine.SpriteRenderer::get_size_Injected", Vector2>(this); }
     void SetSize(const Vector2& size) { CallEngine<"QuarnEngine.SpriteRenderer::set_size_Injected">(this, size); }
 
-    /// It has another sprite, or the sprite another picture.
+    /// Called when the renderer has got another sprite, or its sprite another picture.
     void (*onSpriteChanged)(SpriteRenderer* renderer) = nullptr;
 };
 

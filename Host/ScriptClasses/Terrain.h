@@ -762,7 +762,7 @@ struct TerrainCollider : Collider
     }
     void SetTerrainData(TerrainData* data) { CallEngine<"QuarnEngine.TerrainCollider::set_terrainData">(this, data); }
 
-    /// With `includesHoles`, the ray meets the ground as if it had no holes.
+    /// Casts a ray against the ground. With `includesHoles`, the ray meets the ground as if it had no holes.
     bool Raycast(const Ray& ray, RaycastHit* hit, float maxDistance = kEndless, bool includesHoles = false)
     {
         bool hasHit = false;

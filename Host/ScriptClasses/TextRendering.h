@@ -75,7 +75,7 @@ struct Font : Object
         CallEngine<CALL "RequestCharactersInTexture">(this, characters, size, style);
     }
 
-    /// Its letters lie elsewhere now.
+    /// Called when the font's letters lie elsewhere in its texture.
     static inline void (*textureRebuilt)(Font* font) = nullptr;
 };
 #undef CALL

@@ -19,7 +19,8 @@ using namespace std::chrono_literals;
 
 constexpr auto kPause = 1ms; // between two looks
 
-/// Nobody waits for ever: a thread may be stuck in the engine, and the engine in a lock of a thread that waits outside.
+/// For how long a thread waits at most. It may be stuck in the engine, while the engine waits for a lock that a thread
+/// outside holds.
 constexpr auto kPatience = 3s;
 
 struct Threads

@@ -25,7 +25,7 @@ public:
     EngineVisit(const EngineVisit&) = delete;
     EngineVisit& operator=(const EngineVisit&) = delete;
 
-    /// No for the destructors of a thread that ends here: the engine may be gone.
+    /// Whether the thread may use the engine. When a thread ends here, its destructors may not: the engine may be gone.
     bool IsWelcome() const { return m_IsWelcome; }
 
     /// One thread's visits, from its start to its end.

@@ -233,7 +233,7 @@ void Channel::SetReverbRoom(int32_t room)
 
 // --- The mix ---
 
-/// One that becomes virtual fades away first; one that is real again fades in.
+/// Mixes a block of the channel. A channel that becomes virtual fades away first, and one that is real again fades in.
 void Channel::Mix(Mixer& mixer)
 {
     const uint64_t now = mixer.GetClock();

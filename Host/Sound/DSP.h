@@ -159,7 +159,7 @@ protected:
 
     /// The units before it are about to change: their group lets what is heard go over from one to the other.
     virtual void SmoothNextBlock();
-    /// It comes in the midst of a sound, not with its beginning.
+    /// Called when the effect comes into the middle of a sound, and not with its beginning.
     virtual void JoinSound() {}
 
     /// The place where sounds may be added that don't come from units.

@@ -91,7 +91,7 @@ void System::LeaveDevices()
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
-/// Not before somebody asks for them: that takes time.
+/// Counts the machine's devices. It begins to look for them when somebody asks, since that takes time.
 int32_t System::CountDevices(bool isForRecording) const
 {
     if (!m_UsesDevices && SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
@@ -474,7 +474,7 @@ void System::StopSound(const Sound& sound)
             channel->Stop();
 }
 
-/// Nothing is locked while the callback runs.
+/// Tells the channel's owner that the sound has ended. Nothing is locked while that callback runs.
 void System::FinishChannel(Channel& channel)
 {
     {

@@ -152,7 +152,7 @@ public:
 
     /// Once a frame. Tells of channels that have ended, and of devices.
     Result Update();
-    /// Nothing is mixed meanwhile: what is changed together is heard together.
+    /// Stops the mixing until the lock goes. What is changed together is thus heard together.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> LockMix();
     uint64_t GetDSPClock() const { return m_Clock.load(std::memory_order_relaxed); } ///< from any thread
 
@@ -192,7 +192,7 @@ public:
 
     Result StartCapture();
     Result StopCapture();
-    /// One block.
+    /// Mixes one block.
     Result Render(float* samples);
 
     /// Sounds, groups, units and reverbs that somebody still has to release.

@@ -85,7 +85,7 @@ protected:
 
     /// The first one counts. Without a message it gets the usual one.
     void SetResult(AssetBundleLoadResult result, core::string message = {});
-    /// There is another copy, which may have the right one.
+    /// Forgets a wrong checksum when there is another copy of the bundle, which may have the right one.
     void ForgetOtherCRC();
     bool CompareCRC(uint32_t crc); ///< sets the result, too
 

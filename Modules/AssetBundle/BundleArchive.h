@@ -49,7 +49,7 @@ public:
 
     void Mount();
 
-    /// Its files aren't what they should be: whoever keeps it may fetch it anew.
+    /// Reports that the bundle's files aren't what they should be. Whoever keeps them may fetch them anew.
     void ReportDamage();
 
 private:

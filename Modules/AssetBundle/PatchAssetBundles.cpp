@@ -156,7 +156,7 @@ bool HasValuesOfItsOwn(const Object& object)
     return object.Is<Material>() && !object.IsPersistent();
 }
 
-/// They keep something of what they refer to.
+/// Awakes all objects that keep something of what they refer to.
 void RefreshUsers()
 {
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);

@@ -126,7 +126,7 @@ public:
     /// The spatializer that the project has chosen; null when there is no such plug-in.
     AudioPluginEffectEntry* GetSpatializerDefinition();
     AudioPluginEffectEntry* GetAmbisonicDecoderDefinition(uint32_t flagMask);
-    /// Their names, once they have been found; else empty.
+    /// The names of the chosen plug-ins once they have been found. Empty before that.
     core::string GetSpatializerPluginName();
     core::string GetAmbisonicDecoderPluginName(uint32_t flagMask);
 

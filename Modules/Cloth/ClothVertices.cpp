@@ -51,7 +51,7 @@ static void BeginInPose(ClothSimulation& simulation, ClothMesh& mesh, std::span<
     simulation.PutOverLimbs({mesh.triangles.data(), mesh.triangles.size()}, {mesh.normals.data(), mesh.normals.size()});
 }
 
-/// No particle goes further from its vertex than it may, nor into the sphere behind it.
+/// Tells the particles how far they may go from their vertices, and how near the spheres behind them.
 void SimulatedCloth::FeedConstraints()
 {
     constexpr float kFree = ClothConstrainCoefficients::kFree;

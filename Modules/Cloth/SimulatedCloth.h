@@ -45,7 +45,7 @@ public:
     void Stop();
     void Fade(bool enabled, float duration);
     void StopFading();
-    /// With `rebuild`, the particles that are fixed have changed, too.
+    /// Called when settings have changed. With `rebuild`, the set of fixed particles has changed, too.
     void SettingsChanged(bool rebuild);
     /// The root has been put elsewhere, and the cloth is not to notice.
     void ClearTransformMotion();
@@ -56,7 +56,7 @@ public:
 
     /// A fixed step is done.
     void EndStep();
-    /// It starts, stops and fades by the time of the simulation.
+    /// Starts, stops and fades the cloth by the time of the simulation.
     void AdvanceTime(float time);
     ClothResult ApplyChanges(const Vector3f& gravity);
     /// False when nobody sees it, or when the bones are gone. `endOfSteps`: how much of the frame had passed when its

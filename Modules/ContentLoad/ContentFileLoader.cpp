@@ -195,7 +195,8 @@ void ContentFileLoader::ReleaseBlocksBefore(uint64_t offset)
     m_Blocks.erase(m_Blocks.begin(), kept);
 }
 
-/// They are empty, and have their instance IDs: those that are read later can refer to them.
+/// Makes the objects. They are empty at first but have their instance IDs, so that those that are read later can refer
+/// to them.
 bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
 {
     {
@@ -343,7 +344,7 @@ void ContentFileLoader::QueueObjects()
     m_Request.objects.insert(m_Request.objects.end(), ready.begin(), ready.end());
 }
 
-/// It lies beside the file, in the folder "GI".
+/// Loads the data for the lighting, which lie in the folder "GI" beside the file.
 void ContentFileLoader::LoadLighting()
 {
     const ContentFileRecord& record = m_Request.record;

@@ -40,7 +40,7 @@ public:
     /// The end of all hooks and of what is in all graphs, while the scripts are there.
     void FlushAll();
 
-    /// No hook is being called while it lives, and those that had to go are gone.
+    /// Keeps the mixer from calling hooks as long as this lives. Those that had to go are gone by then.
     class MixerPause
     {
     public:

@@ -185,7 +185,7 @@ void DSPGraph::HandleMessage(const Message& message)
     }
 }
 
-/// Nobody hears of them any more.
+/// Throws the messages away, since nobody hears of them any more.
 void DSPGraph::ClearMessages()
 {
     int32_t ignored = 0;

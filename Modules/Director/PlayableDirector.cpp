@@ -236,7 +236,7 @@ void PlayableDirector::OnClipDeleted(AnimationClip* clip)
         DestroyGraph();
 }
 
-/// They tell when they are deleted.
+/// Links the motions to the director, so that they tell it when they are deleted.
 void PlayableDirector::LinkMotions(const PlayableGraph& graph)
 {
     m_Motions.Clear();

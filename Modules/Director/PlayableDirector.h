@@ -56,7 +56,7 @@ public:
     // --- Playing ---
 
     void Play(ScriptingExceptionPtr* exception);
-    /// Only moves on by whole frames of this rate.
+    /// Plays, but only moves on by whole frames of this rate.
     void PlayOnFrame(FrameRate frameRate, ScriptingExceptionPtr* exception);
     void Pause();
     void Resume(); ///< as Play, but never builds a graph
@@ -70,7 +70,7 @@ public:
 
     // --- Settings ---
 
-    /// Its graph goes.
+    /// Sets what the director plays, and destroys the graph of the asset before.
     void SetPlayableAsset(const Object* asset);
     Object* GetPlayableAsset() const; ///< null unless it is a script object
     double GetDuration() const;       ///< the asset's, in seconds

@@ -194,7 +194,7 @@ dynamic_array<Record> GetRecordsOfGlyph(uint32_t glyph);
 
 // --- One pair. Zeros when there is none. ---
 
-/// Only the first glyph's advance is in pixels.
+/// Finds how a pair of glyphs moves. Only the first glyph's advance is in pixels.
 GlyphPairAdjustmentRecord GetPairAdjustmentRecord(uint32_t first, uint32_t second);
 /// The records, with their values in pixels.
 template <class Record>

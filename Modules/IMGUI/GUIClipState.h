@@ -34,7 +34,7 @@ public:
     int32_t GetCount() const { return int32_t(m_Clips.size()); }
 
     const Matrix4x4f& GetMatrix() const { return m_Matrix; }
-    /// One that can't be undone is refused.
+    /// Sets the matrix of the GUI, unless it can't be inverted.
     void SetMatrix(InputEvent& event, const Matrix4x4f& matrix);
     const Matrix4x4f& GetParentMatrix() const;
 

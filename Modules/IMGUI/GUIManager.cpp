@@ -135,7 +135,8 @@ bool GUIManager::DoOnGUI(int32_t display, const ObjectGUIState& object, int32_t 
     return state.event->type == InputEvent::kUsed;
 }
 
-/// They come before all others: behind them when they draw. Returns whether one has used the event.
+/// Calls the scripts that don't use the layout. They come before all others, or behind them when they draw. Returns
+/// whether one of them has used the event.
 bool GUIManager::CallScriptsWithoutLayout(int32_t display, std::vector<Script>& others)
 {
     bool isUsed = false;

@@ -25,7 +25,7 @@ public:
     void RepaintDisplay(int32_t display);
     /// Comes back with the type kUsed when somebody has used it.
     void DoGUIEvent(InputEvent& event);
-    /// One script's OnGUI, for the present event. True when the event is used up.
+    /// Calls a script's OnGUI for the present event. Returns true when the event is used up.
     bool DoOnGUI(int32_t display, const ObjectGUIState& object, int32_t layoutType, int32_t skinMode,
                  ScriptingMethodPtr method, int32_t instanceID);
 

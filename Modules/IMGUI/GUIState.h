@@ -140,7 +140,7 @@ GUIState& GetGUIState();
 int32_t GetCurrentGUIDisplayIndex();
 /// The state of a display. If there is no such display, it is that of the first one.
 GUIState& GetGUIStateOfDisplay(int32_t display);
-/// No state goes on with the event. Scripts' last events end when the states have gone.
+/// Keeps all states from going on with the event. The last events of scripts end when their states have gone.
 void ForgetGUIEvent(const InputEvent& event);
 
 /// While it lives, GetGUIState gives the state of this display.

@@ -109,7 +109,7 @@ public:
     TransformSource GetTransformSource() const;
     /// Takes over the transforms as they are by now.
     void UpdateEmitterTransforms();
-    /// The same, for when only the system's own transform has moved. Any thread.
+    /// Like UpdateEmitterTransforms, but for when only the system's own transform has moved. Any thread may call it.
     void UpdateEmitterTransforms(const TransformAccess& own);
     /// Looks for the body that carries the emitter, and measures it.
     void UpdateEmitterBodyVelocity();
@@ -142,13 +142,13 @@ public:
     void EnsurePlayingForEmission();
     /// Ends the emission; the next one begins anew. Particles live on.
     void StopEmitting();
-    /// This system alone. Emission goes on.
+    /// Removes the particles of this system alone. Emission goes on.
     void Clear();
-    /// Nothing will come any more: it has stopped, or would have by now if somebody had looked.
+    /// Whether nothing will come any more: the system has stopped, or would have by now if somebody had looked.
     bool IsFinished() const;
     /// The seconds by which it tells how long it was out of sight: while the game stands, nothing is missed.
     double GetClock() const;
-    /// It plays, waits, or has particles.
+    /// Whether the system plays, waits, or has particles.
     bool IsAlive() const;
     /// Whether it emits by itself.
     bool IsEmitting() const;
@@ -199,7 +199,7 @@ public:
     void SetParticles(std::span<ParticleRecord> particles, size_t first);
     /// Gets as many particles as there is room for, from `first` on.
     void GetParticles(std::span<ParticleRecord> particles, size_t first);
-    /// No list stands for all of the system's own.
+    /// Triggers a sub-emitter at the given particles. An empty list stands for all of the system's own.
     void TriggerSubEmitter(int32_t subEmitter, std::span<const ParticleRecord> particles);
 
     // --- Out of sight ---

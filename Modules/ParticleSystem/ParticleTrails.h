@@ -29,7 +29,7 @@ public:
 
     /// Rings of another size, or more of them. What fits is kept.
     void Resize(size_t slots, uint32_t ringLength);
-    /// More slots alone.
+    /// Makes room for more slots, and leaves their length as it is.
     void Reserve(size_t slots) { Resize(slots, m_RingLength); }
 
     size_t GetSlotCount() const { return m_Trails.size(); }
@@ -41,7 +41,7 @@ public:
     }
     const ParticleTrailPoint& GetNewest(size_t slot) const { return GetPoint(slot, m_Trails[slot].count - 1); }
 
-    /// There must be room.
+    /// Adds a point to a trail. There must be room for it.
     void AddPoint(size_t slot, const ParticleTrailPoint& point, float distance);
     void RemoveOldest(size_t slot);
     void Clear(size_t slot) { m_Trails[slot] = {}; }

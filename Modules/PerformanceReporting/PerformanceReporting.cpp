@@ -182,7 +182,7 @@ bool PerformanceReporting::IsActive() const
            (settings->GetAnalytics().GetEnabled() || settings->GetPerformanceReporting().GetEnabled());
 }
 
-/// So that events may be sent, even if this is the only thing that the project wants to know.
+/// Switches the service on, so that events may be sent even if this is the only thing that the project wants to know.
 void PerformanceReporting::ApplyServiceEnabled()
 {
     if (AnalyticsService* const service = GetAnalyticsService())

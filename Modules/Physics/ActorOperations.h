@@ -22,7 +22,7 @@ void WakeJoinedBodies(const PxRigidActor& actor);
 
 /// The body that they are connected to is about to be switched off.
 void RememberPlaces(const IntrusiveList<Joint>& joints);
-/// It is in its scene, perhaps with another actor.
+/// Connects the joints again, once the body is in its scene, perhaps with another actor.
 void ReconnectJoints(const IntrusiveList<Joint>& joints);
 
 /// How the actor looks out for what it might tunnel through: a CollisionDetectionMode. PhysX sweeps no kinematic

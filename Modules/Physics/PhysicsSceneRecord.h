@@ -46,7 +46,7 @@ public:
     physx::PxScene* GetPxScene() const { return m_Scene; }
     physx::PxControllerManager* GetControllerManager() const { return m_ControllerManager; }
 
-    /// Nothing is in it: neither colliders nor bodies of any kind.
+    /// Whether the scene has neither colliders nor bodies of any kind.
     bool IsEmpty() const;
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
@@ -54,7 +54,7 @@ public:
 
     static constexpr int32_t kMaxDepth = 63; ///< for all below, too
 
-    /// Also moves a body that is there, but in another depth.
+    /// Adds a body, or moves it when it is there already, but in another depth.
     void AddBody(Rigidbody& body);
     void RemoveBody(Rigidbody& body); ///< harmless when it isn't there
     const dynamic_array<Rigidbody*>& GetBodies(int32_t depth) const { return m_Bodies[depth]; }
@@ -66,7 +66,8 @@ public:
                 std::invoke(function, *body);
     }
 
-    /// Their colliders have changed. Each counts once, however many there are: see Rigidbody::NotifyShapesChanged.
+    /// Bodies whose colliders have changed. Each counts once, however many colliders it has: see
+    /// Rigidbody::NotifyShapesChanged.
     IntrusiveList<Rigidbody> bodiesToWeigh;
     IntrusiveList<Rigidbody> bodiesPutToSleep; ///< since the last step
 

@@ -32,7 +32,7 @@ bool IsInterpolating()
     return GetPhysicsManager().GetSettings().simulationMode != kSimulateInUpdate;
 }
 
-/// It sleeps, and is seen where it is.
+/// Whether the body sleeps, and is seen where it is.
 bool IsAtRest(const InterpolationEntry& entry)
 {
     const PxTransform pose = entry.body->GetActor()->getGlobalPose();

@@ -16,7 +16,7 @@ void SyncTransforms();
 void SyncTransformsIfAutomatic();
 /// Whether the next SyncTransforms takes its body along.
 bool HasMovedSinceSync(const Transform& transform);
-/// Its body has been taken along already.
+/// Forgets the move of a transform whose body has been taken along already.
 void ForgetMove(const Transform& transform);
 /// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);

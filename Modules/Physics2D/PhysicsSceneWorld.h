@@ -33,7 +33,8 @@ public:
     PhysicsBody2D& GetGroundBody() const { return *m_GroundBody; }
     ContactCallbackTracker2D& GetContacts() { return m_Contacts; }
 
-    /// Nothing but the ground, and nothing on it. Such a scene needs no steps, and nothing is found in it.
+    /// Whether there is nothing but the ground, and nothing on it. Such a scene needs no steps, and nothing is found in
+    /// it.
     bool IsEmpty() const;
     /// An empty scene gets a new world: large ones never give their memory back.
     void RecreateWorld(const Vector2f& gravity);

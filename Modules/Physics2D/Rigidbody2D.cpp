@@ -327,7 +327,7 @@ void Rigidbody2D::EndInterpolationIfUnused()
         m_MovementState.isAhead |= m_MovementState.isPreviousValid;
 }
 
-/// Its depth, or whether it may move, is another one.
+/// Called when the body has another depth, or may begin or cease to move.
 void Rigidbody2D::RejoinScene()
 {
     if (m_PhysicsScene)

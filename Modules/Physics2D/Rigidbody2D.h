@@ -194,8 +194,8 @@ public:
     /// are left to the caller: their other body may be about to follow, too.
     void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                          dynamic_array<Joint2D*>& jointsToRebuild);
-    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the solver has
-    /// that.
+    /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
+    /// where the solver has that body.
     void CatchUpWith(const Rigidbody2D& other);
     /// After a step: brings the transform to where the body is, and ends its moves.
     void WriteBackPose(uint64_t excludedSystems);
@@ -218,7 +218,7 @@ private:
     void FinishMoveRotation();
     void ResetPoses();
     void EndInterpolationIfUnused();
-    /// Its transform is where it is shown between two steps, and no script has moved that.
+    /// Whether the transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
     /// Called between steps, when a script moves the ship on which the body is: its way moves, too. Returns false when

@@ -45,7 +45,7 @@ protected:
 
 constexpr float kLargestSetting2D = 1000000;
 
-/// No number at all counts as the lowest one.
+/// Limits a number to the range of the setting. NaN counts as the lowest one.
 template <class T>
 void LimitSetting2D(T& value, float lowest, float highest = kLargestSetting2D)
 {

@@ -9,7 +9,7 @@ class ScreenshotFiles
 public:
     static ScreenshotFiles& Get();
 
-    /// One a frame: the last request counts.
+    /// Asks for a screenshot. There is one a frame, and the last request counts.
     void Request(core::string_ref path, int32_t superSize, int32_t stereoMode);
 
     /// When a frame has been drawn.

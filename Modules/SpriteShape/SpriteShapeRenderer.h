@@ -52,7 +52,7 @@ public:
 
     /// Waits for the jobs that fill it.
     ScriptedShape& GetScriptedShape();
-    /// The same for the shape's size, which scripts write into.
+    /// The size of the shape, which scripts write into.
     AABB& GetLocalAABBForWriting();
     /// Scripts write the shape, which is drawn when the job is done.
     void Prepare(const JobFence& fence, PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);

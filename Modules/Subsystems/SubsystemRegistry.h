@@ -34,7 +34,7 @@ public:
     /// Loads the plug-in if need be. Null, with the reason on the console, when that fails. There is one subsystem of a
     /// descriptor: whoever asks again gets the same.
     SubsystemInstance* CreateSubsystemInstance(SubsystemDescriptor& descriptor);
-    /// Nothing happens for null, and for one that is gone.
+    /// Destroys a subsystem. Nothing happens for null, and for one that is gone.
     void DestroySubsystemInstance(SubsystemInstance* instance);
     /// Whether it is still there.
     bool HasInstance(const SubsystemInstance* instance) const;

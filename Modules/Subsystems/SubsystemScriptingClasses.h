@@ -22,6 +22,6 @@ struct SubsystemScriptingClasses
 ScriptingClassPtr GetSubsystemScriptingClass(ScriptingClassPtr SubsystemScriptingClasses::*scriptClass);
 /// Nothing happens while there are no scripts.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method);
-/// The same call, with something native and a new object that is to stand for it.
+/// Calls a script with something native and a new object that is to stand for it.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method, void* native,
                          ScriptingClassPtr scriptClass);

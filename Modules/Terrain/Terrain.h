@@ -162,7 +162,7 @@ public:
     /// Null while the terrain is not active.
     TerrainPassMaterials* GetPassMaterials() const { return m_PassMaterials.get(); }
     void RefreshPassMaterials(const TerrainNeighborhood& neighborhood);
-    /// More properties for the ground, beside the material's. Null for none.
+    /// Sets more properties for the ground, beside those of its material. Null removes them.
     void SetSplatMaterialPropertyBlock(const ShaderPropertySheet* properties);
     const ShaderPropertySheet* GetSplatMaterialPropertyBlock() const { return m_SplatProperties.Get(); }
 

@@ -151,7 +151,7 @@ void TerrainCollider::PoseChanged(bool force)
         UpdateTrees(*data, false);
 }
 
-/// Whoever slept there may stand on nothing now.
+/// Called when the heights have changed. Bodies that slept there may stand on nothing now.
 void TerrainCollider::HeightFieldChanged(const RectInt& samples)
 {
     RefreshHeightField();
@@ -375,7 +375,7 @@ void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
         m_PhysicsScene->GetPxScene()->addActors(actors.data(), PxU32(actors.size()));
 }
 
-/// It does what the ground does, in a layer that may be its own.
+/// Adds the shape of a tree. It behaves as the ground does, in a layer that may be its own.
 bool TerrainCollider::AddTreeShape(const TreeShape& tree, PxRigidActor& actor, PxMaterial& material)
 {
     return WithGeometry(*tree.collider, tree.scale,

@@ -98,7 +98,7 @@ void TextFormatter::PlaceQuad(Float4 edges, const Rectf& uv, const ColorRGBA32& 
     quad.isFlipped = isFlipped;
 }
 
-/// Nobody sees it, but it moves with its line.
+/// Places a quad that nobody sees, but that moves with its line.
 void TextFormatter::PlaceFlatQuad(float left, float right)
 {
     PlaceQuad(Float4{left, m_PenY, right, m_PenY}, Rectf(0.0F, 0.0F, 0.0F, 0.0F), ColorRGBA32(0, 0, 0, 0), false);

@@ -124,10 +124,10 @@ public:
 
     // --- For its renderers and the CanvasManager ---
 
-    /// Nobody may join it any more.
+    /// Whether the canvas is being destroyed, so that nobody may join it any more.
     bool IsBeingDestroyed() const { return m_IsBeingDestroyed; }
     CanvasBatchData& GetBatchData() { return m_BatchData; }
-    /// It has changed: the next update looks at it. Nothing happens while the canvas is not active.
+    /// Has the next update look at a renderer that has changed. Nothing happens while the canvas is not active.
     void AddDirtyRenderer(CanvasRenderer& renderer);
     void RemoveDirtyRenderer(CanvasRenderer& renderer);
     void MarkRebuild() { m_BatchData.Mark(CanvasBatchData::kRebuild); }

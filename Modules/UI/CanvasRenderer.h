@@ -39,7 +39,7 @@ public:
 
     /// Null for none. It must be readable, and is kept as it is now.
     void SetMesh(Mesh* mesh);
-    /// One of its own that shows the same, until the next SetMesh; null without a mesh.
+    /// A mesh of the renderer's own that shows the same, until the next SetMesh. Null without a mesh.
     Mesh* GetMesh();
     const ColorRGBAf& GetColor() const { return m_Color; }
     void SetColor(const ColorRGBAf& color);

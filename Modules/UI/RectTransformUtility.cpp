@@ -11,7 +11,7 @@
 
 // --- Under a point ---
 
-/// Its edges belong to it.
+/// Whether a point lies in the quad. The edges belong to it.
 static bool IsInQuad(const Vector3f (&corners)[4], const Vector2f& point)
 {
     bool isInside = false;

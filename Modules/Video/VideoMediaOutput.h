@@ -17,7 +17,7 @@ struct VideoFrame
     double time = 0;
 };
 
-/// One for each audio track; empty for those that nobody hears.
+/// The providers of the audio tracks, one for each. Those of tracks that nobody hears are empty.
 using VideoTrackProviders = dynamic_array<SharedObjectRef<AudioSampleProvider>>;
 
 /// Decodes the frames of a film ahead of time, in jobs, and brings the one that is due into a texture. On the way it

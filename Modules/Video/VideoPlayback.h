@@ -33,7 +33,7 @@ public:
 
     /// Calls this one from now on; null calls nobody.
     VideoCallback Set(ScriptingObjectPtr delegate);
-    /// One that takes a text. Null has been set: nothing.
+    /// Calls the callback with a text. Nothing happens when none has been set.
     void Invoke(const core::string& text);
 
 private:

@@ -66,7 +66,7 @@ public:
     WebError SetChunked(bool isChunked) { return Set(m_IsChunked, isChunked); }
     /// The timeout of each hop; 0 is none.
     WebError SetTimeoutMsec(uint32_t timeout) { return Set(m_TimeoutMsec, timeout); }
-    /// They are printed, but no errors in the log.
+    /// Prints errors without making them errors in the log.
     WebError SetSuppressErrorsToConsole(bool suppress) { return Set(m_SuppressesErrors, suppress); }
     /// A limit below 0 is none.
     WebError SetRedirectLimit(int32_t limit);
@@ -139,7 +139,7 @@ private:
     void ResolveRedirect();
     void StoreResponseCode();
 
-    /// Only the first failure counts. Returns what there was.
+    /// Sets the request's error. Only the first failure counts, and is returned.
     WebError SetError(WebError error);
 
     std::atomic<State> m_State{kCreated};

@@ -16,7 +16,7 @@ public:
     // Main thread
     void Initialize();
     void Shutdown();
-    /// Nothing is transferred any more afterwards.
+    /// Ends all requests. Nothing is transferred afterwards.
     void AbortAll();
     void UpdateHandlers();
 

@@ -38,7 +38,7 @@ public:
 
     // The interface for plug-ins. The handle is the subsystem's.
     uint32_t RegisterStatsHandle(uint64_t handle);
-    /// The same name gives the same index.
+    /// Registers a statistic. The same name always gives the same index.
     uint32_t RegisterStatDefinition(uint64_t handle, const char* name, uint32_t flags);
     SetResult SetStatFloat(uint32_t index, float value); ///< any thread
     /// Threads other than the main and the render thread tell by this that they go on with the next frame.

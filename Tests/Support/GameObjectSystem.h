@@ -15,7 +15,7 @@ struct GameObjectSystem : LoadingSystem
     GameObjectSystem();
     ~GameObjectSystem();
 
-    /// Its objects awake, and belong to no file. False when it cannot be loaded.
+    /// Loads a scene. Its objects awake, and belong to no file. Returns false when it cannot be loaded.
     static bool LoadScene(const char* file);
 
     /// Throws when there is none.

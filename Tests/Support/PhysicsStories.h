@@ -83,5 +83,5 @@ struct PhysicsPlot
     const Collider* ground = nullptr; ///< below the stage, if there is any
 };
 
-/// So many with each twist.
+/// Tells so many stories with each twist.
 void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count);

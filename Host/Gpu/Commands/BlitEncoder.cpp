@@ -12,7 +12,7 @@ SoftwareTexture& Get(Texture* texture)
     return static_cast<SoftwareTexture&>(*texture);
 }
 
-/// Some of a texture's pixels.
+/// A place in a texture, and the pixels there.
 struct TexturePlace
 {
     SoftwareTexture* texture;

@@ -42,7 +42,8 @@ void Effect::JoinSound()
     m_WasBypassed = m_JoinsSound = true;
 }
 
-/// One that is bypassed while it is heard runs for a block more. What it holds then is no part of what it hears next.
+/// Whether the input goes through unchanged. An effect that is bypassed while it is heard runs for a block more, and
+/// what it holds then is no part of what it hears next.
 bool Effect::PassesThrough()
 {
     const uint64_t block = GetMixer()->GetBlock();

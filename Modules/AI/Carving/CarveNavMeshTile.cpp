@@ -93,7 +93,7 @@ private:
         return true;
     }
 
-    /// There the next tile has the other half of the hole.
+    /// Whether the outline reaches the tile's border. The next tile then has the other half of the hole.
     bool ReachesBorder(const dynamic_array<Vector2f>& outline) const
     {
         constexpr float kNear = 0.01F;

@@ -22,7 +22,7 @@ public:
 
     bool GetActivated() const { return m_Activated; }
     void SetActivated(bool activated);
-    /// Somebody is on it.
+    /// Whether somebody is on the link.
     bool IsOccupied() const;
     float GetCostOverride() const { return m_CostOverride; }
     void SetCostOverride(float cost); ///< below 0: the area's cost

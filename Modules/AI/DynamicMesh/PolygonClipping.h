@@ -34,5 +34,5 @@ struct CarveCut
     dynamic_array<Vector4f> planes{kMemTempAlloc};
     dynamic_array<uint32_t> polygons{kMemTempAlloc};
 };
-/// One after the other. False when none of them meets any of its polygons.
+/// Cuts the mesh with one shape after the other. Returns false when none of them meets any of its polygons.
 bool ClipPolys(DynamicMesh& mesh, const dynamic_array<CarveCut>& cuts);

@@ -244,7 +244,7 @@ public:
     /// Answers the surface's ID, which is never 0. `tileCountHint` makes room.
     int32_t AddSurface(int32_t tileCountHint, const NavMeshBuildSettings& settings, const Vector3f& position,
                        const Quaternionf& rotation);
-    /// Its tiles must have gone. False when there is no such surface.
+    /// Removes a surface whose tiles have gone already. Returns false when there is no such surface.
     bool RemoveSurface(int32_t surfaceId);
     void SetSurfaceSettings(int32_t surfaceId, const NavMeshBuildSettings& settings);
     const NavMeshSurfaceData* FindSurface(int32_t surfaceId) const;
@@ -325,7 +325,7 @@ public:
     /// The ends of a connection, beginning at the side of the polygon that it leads from.
     NavMeshStatus GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
                                                     Vector3f& end) const;
-    /// The same ends, as near to `position` as the width allows.
+    /// The same ends, but as near to `position` as the width of the connection allows.
     NavMeshStatus GetOffMeshConnectionEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, NavMeshPolyRef next,
                                                 const Vector3f& position, Vector3f& start, Vector3f& end) const;
     /// Sets the cost of a connection. Below 0, the area's cost counts.

@@ -40,7 +40,7 @@ public:
             i = m_NextInBucket[i];
         return i != kNone ? &m_Nodes[i] : nullptr;
     }
-    /// One that no way has reached, for a polygon that has none yet. Null when the pool is full.
+    /// Makes a node for a polygon that has none yet. No way has reached it so far. Returns null when the pool is full.
     NavMeshNode* AddNode(NavMeshPolyRef ref);
     /// Adds it if need be.
     NavMeshNode* GetNode(NavMeshPolyRef ref)

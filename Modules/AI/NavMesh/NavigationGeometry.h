@@ -52,7 +52,7 @@ void ClosestPointOnSegmentList(const dynamic_array<Vector3f>& segments, const Ve
 // Put polygons that somebody has crossed in front of a path, up to the last one that both know. False, and no change,
 // when there is none.
 
-/// They lead from the new start to the path.
+/// Moves the start of a path. The visited polygons lead from the new start to the path.
 bool MergePathStart(dynamic_array<NavMeshPolyRef>& path, const NavMeshPolyRef* visited, int count);
-/// They lead from the path to the new start.
+/// Moves the start of a path. The visited polygons lead from the path to the new start.
 bool MergePathStartReversed(dynamic_array<NavMeshPolyRef>& path, const NavMeshPolyRef* visited, int count);

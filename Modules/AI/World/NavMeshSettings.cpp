@@ -115,7 +115,7 @@ int32_t NavMeshManager::AddSceneData(NavMeshData& data)
     return AddNavMeshData(data);
 }
 
-/// Whoever walks there goes on if a script has only unloaded them.
+/// Looks for scenes whose data are gone. Agents who walk there go on if a script has only unloaded the data.
 void NavMeshManager::FindLostSceneData()
 {
     for (SceneNavMeshDataEntry& entry : m_SceneData)
@@ -126,7 +126,7 @@ void NavMeshManager::FindLostSceneData()
         }
 }
 
-/// One that others were merged into has the data of all of them.
+/// Forgets a scene's data. A scene with which others were merged has the data of all of them.
 void NavMeshManager::OnSceneUnloaded(int32_t sceneHandle)
 {
     for (size_t i = m_SceneData.size(); i-- > 0;)

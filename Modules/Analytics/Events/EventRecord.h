@@ -51,7 +51,7 @@ public:
     ParamsEventRecord(core::string_ref name, JSONWrite& parameters) : EventRecord(name, 0), m_Parameters(&parameters) {}
     ParamsEventRecord(const ParamsEventRecord&) = delete;
 
-    /// Its members are the parameters.
+    /// Writes the event's parameters: they are the members of this object.
     JSONWrite& GetParameters() { return m_Own ? *m_Own : *m_Parameters; }
 
     void WriteFields(JSONWrite& writer) const override;
@@ -59,7 +59,7 @@ public:
     /// The stored fields of a script's object become parameters. Null has none.
     static void FillFromScriptingObject(JSONWrite& parameters, ScriptingObjectPtr object);
 
-    /// So do the members of an object in JSON. False when the text is none.
+    /// Writes the members of a JSON object as parameters. Returns false when the text isn't such an object.
     static bool FillFromJson(JSONWrite& parameters, core::string_ref json);
 
 protected:

@@ -34,7 +34,7 @@ public:
 
     /// "170000000000042.0a1b2c3d": when it began, a number that counts on, and the hash of the header.
     const core::string& GetName() const { return m_Name; }
-    /// It has one from the first call on. Saving gives it one, too.
+    /// Gives the container a name, unless it has one already. Saving does that, too.
     void MakeName();
 
     /// Events that were sent already come first. The count may be higher than that of the events.
@@ -74,6 +74,6 @@ uint64_t GetContainerID(core::string_ref name);
 uint32_t GetContainerSeconds(core::string_ref name); ///< since 1970
 uint32_t GetContainerNameHash(core::string_ref name);
 
-/// Its events have arrived, and never go out again, even when the folder can't be deleted.
+/// Marks a container whose events have arrived. They never go out again, even when its folder can't be deleted.
 void MarkContainerDelivered(core::string_ref archiveFolder, core::string_ref name);
 bool IsContainerDelivered(core::string_ref archiveFolder, core::string_ref name);

@@ -48,9 +48,9 @@ public:
     /// Everything that waits after a failure begins to wait anew, for the shortest time.
     void ResetRetryWait();
 
-    /// So is a container called that is still being filled, though it lies in the archive.
+    /// Called with the name of a container that is still being filled, though it lies in the archive already.
     void ContainerOpened(const core::string& name) { m_OpenContainer = name; }
-    /// It is full. Its events lie in the archive, unless they never do.
+    /// Called with a full container. Its events lie in the archive, unless they are of a kind that never does.
     void PostContainer(EventContainer&& container);
 
     /// Main thread, every frame.

@@ -107,7 +107,7 @@ public:
     bool GetWriteDefaultValuesOnDisable() const { return m_WriteDefaultValuesOnDisable; }
     void SetWriteDefaultValuesOnDisable(bool write) { m_WriteDefaultValuesOnDisable = write; }
     float GetSpeed() const { return m_Speed; }
-    /// Not below 0, unless a recording is made or played.
+    /// Sets the speed. It can only be below 0 while a recording is made or played.
     void SetSpeed(float speed);
     bool GetFireEvents() const { return m_FireEvents; }
     void SetFireEvents(bool fire) { m_FireEvents = fire; }
@@ -125,7 +125,7 @@ public:
     void ClearInternalControllerPlayable();
     /// Null unless it is initialised.
     AvatarInstance* GetAvatarInstance() { return IsInitialized() ? &m_Rig->avatar : nullptr; }
-    /// The same instance, but null for avatars that are not human.
+    /// The avatar's instance, or null when the avatar is not human.
     AvatarInstance* GetHumanInstance();
     const AnimatorBindings* GetBindings() const { return IsInitialized() ? &m_Rig->GetBindings() : nullptr; }
     /// The avatar's data, whether the animator is initialised or not. Null without an avatar.

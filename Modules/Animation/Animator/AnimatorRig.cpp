@@ -250,7 +250,7 @@ bool AnimatorRig::WriteTransforms(const TransformWriteOptions& options)
     return writer.MarkChanges();
 }
 
-/// They lie directly below the object, wherever their bones are in the skeleton.
+/// Writes the exposed transforms. They lie directly below the object, wherever their bones are in the skeleton.
 bool AnimatorRig::WriteExposedTransforms(const TransformWriteOptions& options)
 {
     if (!avatar.constant.m_AvatarSkeleton)

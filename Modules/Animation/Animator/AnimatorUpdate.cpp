@@ -563,7 +563,7 @@ void Animator::EvaluateController(float deltaTime)
         playable->Advance(deltaTime);
 }
 
-/// Whoever comes into sight shows its present pose at once.
+/// Shows the present pose at once when the object comes into sight.
 void Animator::OnVisibilityChanged(bool isVisible)
 {
     const bool hasBecomeVisible = std::exchange(m_IsVisible, isVisible) != isVisible && isVisible;

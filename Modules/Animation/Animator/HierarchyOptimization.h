@@ -14,5 +14,6 @@ class GameObject;
 /// below the avatar's root then.
 void OptimizeTransformHierarchy(GameObject& gameObject, std::span<const core::string> exposedPaths);
 
-/// They stand as they did when the avatar was set up. What is left of them finds its old place.
+/// Makes all transforms again, as they stood when the avatar was set up. Transforms that are still there find their old
+/// place.
 void DeoptimizeTransformHierarchy(GameObject& gameObject);

@@ -21,7 +21,7 @@ class HumanPoseHandler
 public:
     /// The avatar must be human; it may go afterwards. Without a root there are no transforms.
     HumanPoseHandler(const Avatar& avatar, Transform* root);
-    /// This one is for GetAvatarPose and SetAvatarPose: it names joints by their paths.
+    /// Makes a handler for GetAvatarPose and SetAvatarPose, which name joints by their paths.
     HumanPoseHandler(const Avatar& avatar, std::span<const core::string> jointPaths);
     ~HumanPoseHandler();
     HumanPoseHandler(const HumanPoseHandler&) = delete;

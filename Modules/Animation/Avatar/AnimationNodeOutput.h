@@ -16,7 +16,7 @@ public:
     AnimationNodeOutput(const AnimationNodeOutput&) = delete;
     ~AnimationNodeOutput();
 
-    /// Nothing moves.
+    /// Resets the output to one in which nothing moves.
     void ResetMotion();
     void ResetHuman(); ///< with all that is said of its pose
     /// The other output must have the same layout.

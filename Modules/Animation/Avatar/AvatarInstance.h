@@ -98,7 +98,7 @@ private:
 /// Brings a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands there. The others
 /// of its nodes are as the avatar was set up. The first pose is of no use afterwards.
 void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
-/// The same, but the other nodes of the avatar stay as they are.
+/// Poses only the avatar's nodes that have a bone. All others stay as they are.
 void HumanBonesToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
 /// The way back.
 void HumanSkeletonFromAvatar(const AvatarConstant& avatar, const SkeletonPose& pose, SkeletonPose& human);

@@ -71,7 +71,7 @@ private:
     std::map<std::pair<int64_t, ScriptingClassPtr>, AnimatableFieldTable> m_ReferencedFields; // by reference ID
 };
 
-/// One of the first four kinds takes the place of the attribute's hash.
+/// Makes a binding to a property of a transform. Its kind takes the place of the attribute's hash.
 GenericBinding CreateTransformBinding(core::string_ref path, AnimatedPropertyKind kind);
 
 bool IsAnimatorClass(const NativeTypeRecord* type);

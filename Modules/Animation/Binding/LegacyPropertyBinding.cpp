@@ -11,7 +11,7 @@
 
 namespace
 {
-/// One number of a property of one of a renderer's materials. The curve's kind is the material's place.
+/// Sets one number in a property of a renderer's material. The curve's kind tells which material it is.
 class MaterialValueBinding final : public AnimationBindingInterface
 {
 public:

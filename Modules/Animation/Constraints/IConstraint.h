@@ -65,7 +65,8 @@ public:
     void SetWeight(float weight) { Store(m_Weight, weight); }
     bool GetActive() const { return m_IsActive; }
     void SetActive(bool isActive) { StoreDependency(m_IsActive, isActive); }
-    /// Only an unlocked constraint would learn its offsets from how things are moved, and players don't unlock any.
+    /// Always true. Only an unlocked constraint would learn its offsets from how things are moved, and players don't
+    /// unlock any.
     bool GetIsLocked() const { return true; }
     void SetIsLocked(bool) { ReportObjectChanged(this); }
 
@@ -144,7 +145,7 @@ private:
     ConstraintRank m_Rank;
 };
 
-/// Some of the axes: x is 1, y is 2, z is 4.
+/// Some of the axes, added up: x is 1, y is 2, and z is 4.
 using ConstraintAxes = uint8_t;
 constexpr ConstraintAxes kAllAxes = 7;
 

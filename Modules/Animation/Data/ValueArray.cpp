@@ -58,7 +58,7 @@ ValueArrayConstant* CopyValueArrayConstant(const ValueArrayConstant& constant, u
     return copy;
 }
 
-/// One block for all: the record, then its arrays in their order.
+/// Makes all values in one block of memory: the record first, and then its arrays in their order.
 static ValueArray* CreateValueArray(const ValueCounts& counts, RuntimeAllocator& allocator)
 {
     constexpr size_t kCacheLine = 64;

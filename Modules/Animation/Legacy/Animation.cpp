@@ -180,7 +180,7 @@ void Animation::WatchRenderers(bool watch)
     SetVisible(m_Renderers.IsAnyVisible());
 }
 
-/// Whoever comes into sight shows its present pose at once.
+/// Shows the present pose at once when the object comes into sight.
 void Animation::SetVisible(bool visible)
 {
     m_IsVisible = visible;

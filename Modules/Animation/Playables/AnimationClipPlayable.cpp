@@ -85,7 +85,7 @@ AnimationClipPlayable::Evaluation::~Evaluation()
         DestroySkeletonPose(pose, allocator);
 }
 
-/// Some clips don't say where hands and feet are. They are where the muscles bring them.
+/// Puts hands and feet where the muscles bring them, for clips that don't say where they are.
 void AnimationClipPlayable::Evaluation::CompleteGoals(const Human& human, HumanPose& pose)
 {
     if (ClipHasGoalCurves(constant))

@@ -45,7 +45,8 @@ public:
     const AnimatorStateInfo& GetStateInfo() const { return m_StateInfo; }
     /// The time before the step, from which on events are due.
     void SetPreviousTime(double time) { m_PreviousTime = time; }
-    /// Somebody else's time, in times through the clip, counts for events from now on. They lie between two calls.
+    /// Moves the range of time whose events fire, by the time of somebody else. It is counted in times through the
+    /// clip, and each range goes from one call to the next.
     void MoveEventRange(float time);
     void ClearEventRange() { m_HasEventRange = false; }
 

@@ -19,7 +19,7 @@ public:
 
     // --- Layers, by the numbers of the inputs. Those that don't exist change nothing. ---
 
-    /// This weight counts for events. The input's own weight stays.
+    /// Sets the weight that counts for events. The input's own weight stays.
     void SetLayerWeight(uint32_t layer, float weight);
     float GetLayerWeight(uint32_t layer) const { return m_Layers[layer].weight; }
     bool IsLayerAdditive(uint32_t layer) const { return layer < m_Layers.size() && m_Layers[layer].isAdditive; }

@@ -50,7 +50,7 @@ public:
         return input && input->IsBoundTo(context) ? input : nullptr;
     }
 
-    /// It plays something else from now on: the animator binds it anew.
+    /// Called when the playable plays something else from now on. The animator binds it anew.
     void InvalidateBindings();
     bool NeedsMemory() const { return m_AreBindingsInvalid || !HasMemory(); }
     bool IsBoundTo(const AnimatorEvaluationContext& context) const { return m_BoundVersion == context.version; }

@@ -64,7 +64,7 @@ public:
 
     /// Once it is in a graph. Null is fine.
     void SetController(RuntimeAnimatorController* controller);
-    /// One with the same state machines, which go on.
+    /// Replaces the controller by one with the same state machines, which go on.
     void ReplaceController(RuntimeAnimatorController& controller);
     RuntimeAnimatorController* GetController() const { return m_Controller; }
     void Rebuild();

@@ -12,5 +12,5 @@
 bool CanReadSpectrum(const char* scriptClass, std::span<const float> levels);
 /// Checks a channel of the mix. `method` is named in the exception.
 bool CanReadChannel(const char* method, int32_t channel, ScriptingExceptionPtr* exception);
-/// There is a sound system. If not, and the project does not want any, the log names the method.
+/// Whether there is a sound system. If there is none because the project does not want any, the log names the method.
 bool HasSoundSystem(const char* method);

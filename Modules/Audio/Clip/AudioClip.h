@@ -85,7 +85,7 @@ public:
 
     // --- Clips without a file ---
 
-    /// Empty samples, or such as the script's callbacks make.
+    /// Makes a clip of empty samples, or of those that the script's callbacks make.
     bool CreateUserSound(core::string_ref name, uint32_t frames, int32_t channels, int32_t frequency, bool stream);
     bool AdoptRecordingSound(const SoundHandle& sound);
     bool InitWebStream(IWWWStream& stream, core::string_ref url, const WebAudioClipOptions& options);

@@ -77,7 +77,7 @@ public:
 
     /// Null when there is no such group.
     SoundKit::ChannelGroup* GetGroupChannelGroup(const AudioMixerGroup& group);
-    /// It may rest while nobody plays: lets it and those that it plays into go on.
+    /// Wakes a mixer that rests because nobody plays, and the mixers that it plays into.
     void WakeUp();
 
     // --- For the audio manager ---
@@ -97,7 +97,7 @@ private:
     ~AudioMixer() override;
 
     bool EnsureInitialized();
-    /// The same, but logs an error if it is not ready: for callers who cannot go on without.
+    /// Like EnsureInitialized, but logs an error if the mixer isn't ready, for callers who cannot go on without it.
     bool IsReady();
     void ApplyMuteAndSolo();
     void ConnectOutput();

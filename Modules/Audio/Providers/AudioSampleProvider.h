@@ -47,7 +47,7 @@ public:
     };
 
     static uint32_t Create(uint16_t channelCount, uint32_t sampleRate);
-    /// Whoever uses it may go on.
+    /// Removes the provider. Those who use it may go on doing so.
     static bool Remove(uint32_t id);
     static SharedObjectRef<AudioSampleProvider> Acquire(uint32_t id); ///< empty when there is none
     static bool Exists(uint32_t id) { return bool(Acquire(id)); }
@@ -67,7 +67,7 @@ public:
     uint32_t GetAvailableSampleFrameCount() const;
     uint32_t GetFreeSampleFrameCount() const { return ToFrames(m_Samples.size() - GetQueuedSamples()); }
 
-    /// They are not played, but left out.
+    /// Leaves the next frames out instead of playing them.
     void AddFramesToDrop(int32_t count) { m_FramesToDrop += count; }
     void DropAllQueuedFrames() { m_FramesToDrop = int32_t(ToFrames(GetQueuedSamples())); }
 

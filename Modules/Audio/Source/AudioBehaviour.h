@@ -26,7 +26,7 @@ protected:
     /// frame: a halted game has no steps, and in slow motion they are seldom.
     bool IsUpdatedIn(VelocityUpdateMode step);
 
-    /// It stands there, and has not come from anywhere.
+    /// Puts it there without counting the way as a movement.
     void AppearAt(const Vector3f& position);
     /// Measures the velocity by the way since the last update. Whoever is put elsewhere, alone or with the whole world,
     /// keeps the velocity of before.

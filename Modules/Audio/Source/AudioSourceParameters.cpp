@@ -64,7 +64,7 @@ void AudioSource::UpdateVelocity()
         m_Parameters.velocity = GetMeasuredVelocity();
 }
 
-/// It comes from nowhere: only a rigid body may move it already.
+/// Begins where the object is. It has come from nowhere, so that only a rigid body may give it a velocity.
 void AudioSource::AppearHere()
 {
     AppearAt(GetGameObject().GetTransform()->GetPosition());

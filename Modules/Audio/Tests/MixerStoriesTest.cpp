@@ -145,7 +145,7 @@ struct MixerStoriesTest : testing::Test, MixerSystem
         else
             FindMixer().ClearFloat(kParameters[parameter].name);
     }
-    /// They go on as they were.
+    /// Changes the output device. All sounds go on as they were.
     void ChangeDevice()
     {
         manager.ResetSoundSystem();

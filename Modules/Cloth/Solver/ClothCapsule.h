@@ -20,7 +20,7 @@ public:
 
     /// A bit for each of the particles that is inside, or within reach.
     uint32_t FindNear(const FourParticles& particles, Float4 reach) const;
-    /// No point of it goes further in a step.
+    /// The longest way that any point of the capsule goes in a step.
     float GetWay() const { return m_Way; }
     /// Across it, where it is widest.
     float GetWidth() const { return 2 * std::max(m_To.first[3], m_To.second[3]); }

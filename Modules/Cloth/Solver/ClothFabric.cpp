@@ -65,7 +65,8 @@ dynamic_array<Edge> FindEdges(const dynamic_array<uint32_t>& triangles)
     return edges;
 }
 
-/// Its two triangles make a quad: they have their widest angles opposite to it, right ones or nearly so.
+/// Whether the edge is the diagonal of a quad. The angles opposite to it are then the widest in both triangles, and
+/// right ones or nearly so.
 bool IsDiagonal(Particles particles, const Edge& edge)
 {
     constexpr float kNearlyRight = 0.2f; // a cosine

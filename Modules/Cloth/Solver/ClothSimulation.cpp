@@ -201,7 +201,8 @@ std::span<Float4> ClothSimulation::Constraints::Edit(uint32_t count)
     return {m_To.data(), count};
 }
 
-/// Nobody may tell new ones for a while, and nothing is on its way from the old ones.
+/// Scales the constraints. Nobody may tell new ones for a while, and nothing is on its way from the old ones
+/// afterwards.
 void ClothSimulation::Constraints::Scale(const Vector3f& ratio)
 {
     const float ofRadius = (std::abs(ratio.x) + std::abs(ratio.y) + std::abs(ratio.z)) / 3;

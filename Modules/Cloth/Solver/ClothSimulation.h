@@ -59,7 +59,7 @@ public:
     void MoveFrame(const Vector3f& position, const Quaternionf& rotation);
     /// The cloth comes along, and feels nothing: neither the way, nor how fast the frame turns out to be after it.
     void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
-    /// It gets another one, and stays where it is in the world.
+    /// Gives the cloth another frame. It stays where it is in the world.
     void ReplaceFrame(const Vector3f& position, const Quaternionf& rotation);
 
     // --- Its particles ---

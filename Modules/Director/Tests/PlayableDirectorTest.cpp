@@ -24,7 +24,7 @@ struct PlayableDirectorTest : testing::Test, DirectorSystem
         TakeEvents();
     }
 
-    /// Its asset lasts for 5 seconds.
+    /// Makes a director whose asset lasts for 5 seconds.
     static PlayableDirector& MakeDirector()
     {
         return static_cast<PlayableDirector&>(

@@ -26,7 +26,7 @@ public:
     /// Goes to the table whose offset stands at this place. An offset of 0 leads nowhere.
     TableView Follow(size_t place) const { return GetU16(place) != 0 ? From(GetU16(place)) : TableView(); }
 
-    /// No more elements than there are.
+    /// Limits a count to the number of elements that are in the table.
     uint32_t LimitCount(uint32_t count, size_t firstElement, size_t elementSize) const
     {
         return Has(firstElement, 0) ? uint32_t(std::min<size_t>(count, (m_Size - firstElement) / elementSize)) : 0;

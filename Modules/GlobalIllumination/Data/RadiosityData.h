@@ -17,7 +17,7 @@ struct RadiosityData
 {
     /// Leaves nothing but the hash.
     void Release();
-    /// Only what is made on demand, so that it is made anew.
+    /// Frees the memory that is only made on demand, so that it is made anew.
     void ReleaseMaterialMemory();
 
     // Null without memory, or with data that lack something.

@@ -28,7 +28,7 @@ public:
     void CycleSkipInstances(int32_t count);
     /// Goes on to the next object of another system, so many times.
     void CycleSkipSystems(int32_t count);
-    /// It is made anew.
+    /// Throws the texture away. It is made anew when it is shown.
     void ResetDebugTexture();
 
     int32_t GetShownObject() const { return m_ShownID; } ///< an instance ID; 0 for none

@@ -47,7 +47,7 @@ public:
     /// Applies at least one material. Returns false when there was none.
     bool ApplyMaterials(int32_t milliseconds, HLRTManager& manager);
 
-    /// They aren't handed over any more.
+    /// Forgets removed systems, which aren't handed over any more.
     void ForgetRemovedSystems(const HLRTManager& manager);
 
 private:

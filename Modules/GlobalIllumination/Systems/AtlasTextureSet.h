@@ -32,7 +32,7 @@ public:
     /// Makes it if there is none. Null when it can't be made.
     Texture2D* Require(Texture texture, uint32_t size);
 
-    /// They move when a texture is written while the device still reads it.
+    /// Finds the pixels again: they move when a texture is written while the device still reads it.
     void FindPixels();
     /// Null while the texture isn't there.
     uint8_t* GetPixels(Texture texture) const { return m_Pixels[texture]; }

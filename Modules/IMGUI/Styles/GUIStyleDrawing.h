@@ -44,7 +44,8 @@ public:
                                const Selection& selection) const;
     void DrawCursor(const Rectf& position, const GUIContent& content, int32_t index, const ColorRGBAf& color) const;
 
-    /// Only those with a background are seen, apart from the normal state.
+    /// Chooses the state of the style that is drawn. Except for the normal state, only those with a background are
+    /// seen.
     const GUIStyleState& ChooseState(const GUILook& look) const;
 
 private:

@@ -19,7 +19,7 @@ public:
     /// Null when nobody has come by.
     const ParticleCollision* Find(const Vector3f& start, const Vector3f& way, float voxelSize) const;
     void Add(const ParticleCollision& collision, const Vector3f& start, const Vector3f& way, float voxelSize);
-    /// Somebody has found the way free. What would have stopped it is no longer there.
+    /// Forgets the hit that would have stopped a particle on this way. Somebody has found the way free.
     void Forget(const Vector3f& start, const Vector3f& way, float voxelSize);
 
 private:

@@ -51,7 +51,7 @@ public:
     void SelectParticles(ParticleBuffer& particles, size_t first, size_t count);
     /// Makes the lights of all particles anew.
     void UpdateLights(ParticleSystemUpdateContext& context);
-    /// There are no particles left.
+    /// Gives all lights back when there are no particles left.
     void RetireLights();
     /// The system goes.
     void ReleaseLights();

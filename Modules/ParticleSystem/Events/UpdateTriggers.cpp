@@ -60,7 +60,7 @@ static bool IsHit(std::span<const ParticleTriggerSweeps> sweeps, size_t number)
     return sweeps[number / 4].isHit[number % 4] & 1;
 }
 
-/// There is no collider any more.
+/// Lets all particles leave, since there is no collider any more.
 void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) const
 {
     ParticleBuffer& particles = context.particles;

@@ -270,7 +270,8 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     }
 }
 
-/// Their outer sides stay outside when the mesh is mirrored, and what is painted over the others stays on top.
+/// Writes a mesh's triangles. When it is mirrored, their outer sides stay outside, and what is painted over the others
+/// stays on top.
 template <class Index>
 void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, bool isMirrored, Index*& out)
 {

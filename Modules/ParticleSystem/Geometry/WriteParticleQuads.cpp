@@ -24,7 +24,7 @@ struct Lanes
     Float4 frame;
 };
 
-/// Their corners: the upper left one, and on clockwise.
+/// The corners of quads: the upper left one, and then clockwise.
 struct Quads
 {
     Vector3x4 corners[4];
@@ -78,7 +78,7 @@ public:
 
     Quads operator()(const Lanes& lanes) const;
     float GetRoll() const { return m_Roll; }
-    /// Their corners then run the other way round.
+    /// Whether the corners run the other way round.
     bool IsMirrored() const { return m_IsMirrored; }
 
 private:

@@ -13,7 +13,7 @@ struct NoiseSlopes4
 
 // The finer the noise, the steeper. It repeats after 256 features.
 
-/// There is no other axis.
+/// The slopes of noise along a single axis.
 NoiseSlopes4 SampleNoiseGradient1D(Float4 x, float frequency);
 NoiseSlopes4 SampleNoiseGradient2D(Float4 x, Float4 y, float frequency);
 NoiseSlopes4 SampleNoiseGradient3D(Float4 x, Float4 y, Float4 z, float frequency);

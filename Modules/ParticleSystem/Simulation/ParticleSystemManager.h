@@ -48,7 +48,7 @@ public:
     void Add(ParticleSystem& system);
     /// Systems that have not ended are watched, for their stop action.
     void Remove(ParticleSystem& system);
-    /// It has no stop action to wait for: it is switched off or destroyed, or has ended otherwise.
+    /// Forgets a system that has no stop action to wait for. It was switched off or destroyed, or has ended otherwise.
     void Forget(ParticleSystem& system);
     std::span<ParticleSystem* const> GetActiveSystems() const { return m_ActiveSystems; }
 

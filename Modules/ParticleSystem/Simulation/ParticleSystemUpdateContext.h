@@ -27,7 +27,7 @@ public:
 
     /// Has the modules take from other objects what the job will read. Main thread.
     void Prepare();
-    /// The same for systems that get particles from others, and have no update of their own.
+    /// Prepares the emission of systems that get particles from others, and have no update of their own.
     void PrepareEmission();
 
     struct SubEmitter

@@ -344,7 +344,7 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         }
 }
 
-/// So they are seen with one-sided materials, and lit from the right side.
+/// They are seen with one-sided materials, and lit from the right side.
 TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
 {
     using Mode = ParticleRenderMode;

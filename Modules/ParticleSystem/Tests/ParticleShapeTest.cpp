@@ -184,7 +184,7 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
     }
 }
 
-/// They reach back beyond the place where the particle was born.
+/// The tails reach back beyond the place where the particle was born.
 TEST_F(ParticleShapeTest, EstimatedBoundsHoldTheTailsOfRain)
 {
     for (const bool isFallingByModule : {false, true})

@@ -33,7 +33,8 @@ PxTransform GetPose(const Transform& transform)
     return IsPlace(pose) ? pose : PxTransform(PxIdentity);
 }
 
-/// They find the body that is theirs now. With `stopAtBodies`, those of other bodies stay as they are.
+/// Makes the colliders anew, so that they find the body that is theirs now. With `stopAtBodies`, those of other bodies
+/// stay as they are.
 void RecreateColliders(const Transform& transform, bool stopAtBodies, const Component* ignoredBody = nullptr)
 {
     const GameObject& gameObject = transform.GetGameObject();

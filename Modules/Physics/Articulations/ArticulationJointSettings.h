@@ -50,7 +50,7 @@ struct ArticulationDrive
     bool operator==(const ArticulationDrive&) const = default;
 
     void OrderLimits() { lowerLimit = std::min(lowerLimit, upperLimit); }
-    /// Only the limits may be endless.
+    /// Whether all settings are finite. Only the limits may be endless.
     bool IsFinite() const
     {
         return std::isfinite(stiffness) && std::isfinite(damping) && std::isfinite(target) &&

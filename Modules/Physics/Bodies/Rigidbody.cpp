@@ -360,7 +360,7 @@ void Rigidbody::ApplySettings()
     UpdateMassProperties();
 }
 
-/// They leave the list whenever they are made again.
+/// Copies the list, since colliders leave it whenever they are made again.
 dynamic_array<Collider*> Rigidbody::CopyNonConvexColliders() const
 {
     dynamic_array<Collider*> colliders(kMemTempAlloc);

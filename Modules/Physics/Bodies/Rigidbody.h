@@ -94,8 +94,8 @@ public:
 
     /// A mesh collider that is not convex: it must be made again whenever the body turns kinematic, or not.
     void AddNonConvexCollider(ListNode<MeshCollider>& node);
-    /// Its colliders have other shapes than before. What that means for the mass is found out before somebody looks,
-    /// at the next step at the latest.
+    /// Called when the colliders have other shapes than before. What that means for the mass is found out before
+    /// somebody looks, at the next step at the latest.
     void NotifyShapesChanged();
     void UpdateMassProperties();
     void NotifyVehicleShapesChanged();
@@ -145,10 +145,10 @@ public:
     bool CarryOnItsWay();
     /// A script has pushed it aside: along the axes that stay as they are, it goes on. False when it has jumped.
     bool SlideOnItsWay();
-    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
-    /// that.
+    /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
+    /// where the physics has that body.
     void CatchUpWith(const Rigidbody& other);
-    /// Its transform alone says where it is, as for what lies in a hand: it isn't shown on its way.
+    /// Whether the transform alone says where the body is, as for what lies in a hand. It isn't shown on its way then.
     bool IsHeldByTransform() const;
     /// A script has placed a body above it since the last step, and it goes along.
     bool FollowsJump() const;

@@ -223,7 +223,7 @@ static PxExtendedVec3 ToExtended(const Vector3f& v)
     return PxExtendedVec3(v.x, v.y, v.z);
 }
 
-/// More than rounding does.
+/// Whether two points are farther apart than rounding could explain.
 static bool AreApart(const Vector3f& a, const Vector3f& b)
 {
     const auto areApart = [](float x, float y) { return !(std::abs(x - y) <= std::max(1e-5f, std::abs(x) * 1e-6f)); };

@@ -642,7 +642,7 @@ void Collider::SetCollisionDetectionMode(int32_t mode)
                       { SetTraits(words, kContinuousDetectionMask, ChooseDetectionTraits(mode)); });
 }
 
-/// Its own, and those of its body.
+/// Updates the layers that the collider meets, by its own overrides and by those of its body.
 void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
 {
     m_LayerOverrides = {.includeLayers = m_IncludeLayers.m_Bits,
@@ -660,7 +660,7 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
     add(dynamic_object_cast<ArticulationBody>(GetBodyOf(actor)));
 }
 
-/// Whoever sleeps on it may fall through now.
+/// Called when the collider may meet others than before. Bodies that sleep on it may fall through now.
 void Collider::PairsChanged()
 {
     WakeBodiesNear();

@@ -81,7 +81,7 @@ public:
     physx::PxRigidActor* GetActor() const; ///< null without a shape
     PhysicsSceneRecord* GetPhysicsScene() const { return m_PhysicsScene; }
     ArticulationBody* GetArticulationBody() const;
-    /// One of the two; null for static colliders.
+    /// The Rigidbody or ArticulationBody that the collider belongs to. Null for static colliders.
     Component* GetAttachedBody() const;
 
     void RecreateIfActive(const Component* ignoredBody);
@@ -97,7 +97,7 @@ public:
     const LayerOverrides& GetLayerOverrides() const { return m_LayerOverrides; }
 
     bool IsIgnoring(const Collider& other) const;
-    /// One side only: the other one must know it, too.
+    /// Notes on this side that the two ignore each other. The other side must be told, too.
     void SetIgnoreCollision(Collider& other, bool ignore);
 
     // --- For scripts ---
@@ -117,7 +117,7 @@ public:
 
     PPtr<PhysicMaterial> GetSharedMaterial() const { return m_Material; }
     void SetMaterial(PPtr<PhysicMaterial> material);
-    /// One that no other collider has: the first call makes it.
+    /// The material that no other collider has. The first call makes it.
     PPtr<PhysicMaterial> GetMaterial();
 
     Vector3f ClosestPoint(const Vector3f& point) const;

@@ -62,7 +62,7 @@ void ContactBuffers::Store(const PxContactPairHeader* headers, uint32_t count)
               [](const ContactPairHeader& a, const ContactPairHeader& b) { return GetOrder(a) < GetOrder(b); });
 }
 
-/// Nothing moves afterwards: the records hold addresses.
+/// Makes room for the contacts of a step. Nothing moves afterwards, since the records hold addresses.
 void ContactBuffers::MakeRoom(const PxContactPairHeader* headers, uint32_t count)
 {
     uint32_t pointCount = 0;

@@ -42,7 +42,7 @@ bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& word
     return side0.priority > side1.priority ? !wants0 : !wants1;
 }
 
-/// Whoever sleeps on something may fall through now.
+/// Asks anew which layers an actor meets. Bodies that sleep on something may fall through now.
 static void RefilterLayers(PxRigidActor& actor, uint32_t layers)
 {
     bool hasChanged = false;

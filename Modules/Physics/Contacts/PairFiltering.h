@@ -13,7 +13,7 @@ struct LayerOverrides
     bool isEnabled = false;
 };
 
-/// Somebody has told one of them to ignore the other. False when either side names no collider.
+/// Whether one of the two colliders was told to ignore the other. False when either side names no collider.
 bool IgnoresColliderPair(const PxFilterData& words0, const PxFilterData& words1);
 
 /// The layers keep them apart, or one of them is disabled. Both sides name colliders.

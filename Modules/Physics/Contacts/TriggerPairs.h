@@ -26,9 +26,10 @@ public:
     /// Calls the scripts.
     void Report();
 
-    /// Its shape goes away. Nobody hears of it.
+    /// Forgets a collider whose shape goes away. Nobody hears of that.
     void RemoveCollider(const Collider& collider);
-    /// Its shape is about to begin anew: what is inside leaves after the next step, and may enter again.
+    /// Ends the pairs of a shape that is about to begin anew. What is inside leaves after the next step, and may enter
+    /// again.
     void EndPairs(const Collider& collider);
     /// The game object of a collider, or of its body, answers OnTriggerStay from now on.
     void AddStayReceiver(const GameObject& gameObject);

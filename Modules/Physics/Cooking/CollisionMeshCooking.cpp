@@ -144,7 +144,7 @@ CookingResult CookTriangles(const Mesh& mesh, const CollisionGeometry& geometry,
     return result;
 }
 
-/// Its longest side, wherever it lies.
+/// The longest side of the geometry, wherever it lies.
 float GetSize(const CollisionGeometry& geometry)
 {
     Vector3f min = Vector3f::kInfinity, max = -min;

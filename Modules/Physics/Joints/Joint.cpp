@@ -353,7 +353,7 @@ Joint::Place Joint::GetPlace() const
         GetWayToActor(GetConnectedTransform()).transformInv(GetWayToActor(GetGameObject().GetTransform())));
 }
 
-/// Nobody can tell where in it the joint is, before it has grown.
+/// Whether the transform has shrunk to nothing. Nobody can tell where in it the joint is, before it has grown.
 static bool HasShrunkToNothing(const Transform* transform)
 {
     return transform && Magnitude(transform->GetWorldScaleLossy()) < 1e-6F;

@@ -49,9 +49,9 @@ public:
     virtual void Create();
     /// The connected body is about to lose its actor.
     void RememberPlace();
-    /// It may have one again.
+    /// Makes the joint again if both bodies can have it.
     void Reconnect();
-    /// One of its bodies has another size: the anchors lie elsewhere on it.
+    /// Called when one of the bodies has another size, so that the anchors lie elsewhere on it.
     void BodyScaled();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }

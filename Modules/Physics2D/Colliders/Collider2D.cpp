@@ -285,7 +285,7 @@ bool Collider2D::CreateShapes(const Rigidbody2D* ignoredBody)
     return true;
 }
 
-/// Only a body that adds up its mass asks for it.
+/// The density of the collider's shapes on a body. Only a body that adds up its mass asks for it.
 float Collider2D::GetDensityOn(const PhysicsBody2D& body) const
 {
     const Rigidbody2D* rigidbody = body.rigidbody;

@@ -61,7 +61,7 @@ public:
     /// `ignoredBody` is about to go.
     virtual void RecreateShapes(const Rigidbody2D* ignoredBody = nullptr);
     virtual void SetOffset(const Vector2f& offset);
-    /// It can be part of a CompositeCollider2D.
+    /// Whether the collider can be part of a CompositeCollider2D.
     virtual bool IsCompositeCapable() const { return false; }
 
     // --- Its shapes ---
@@ -72,7 +72,7 @@ public:
     PhysicsBody2D* GetShapeBody() const;
     /// Leads from the collider's space to that of its body, as of when the shapes were made.
     const Matrix4x4f& GetShapeSpace() const { return m_ShapeSpace; }
-    /// Only tells whether shapes have changed.
+    /// A number that only tells whether shapes have changed.
     uint32_t GetShapeHash() const { return m_ShapeHash; }
 
     enum ErrorState : uint32_t
@@ -100,7 +100,7 @@ public:
     void WakeTouchingBodies();
     /// The one on its game object, or null.
     Effector2D* FindEffector() const;
-    /// Its contacts are going to end and begin again, which scripts shall not hear.
+    /// Marks contacts that are going to end and begin again, which scripts shall not hear.
     void FlagContactsForRecreation();
 
     // --- For the composite that merges it with others ---
@@ -153,14 +153,14 @@ protected:
     /// Prepares its outline for a composite, in place of shapes: it is in the space of the body. Without paths, the
     /// error state is set.
     virtual IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) { return IntPathList2D(kMemPhysics2D); }
-    /// Its geometry is already where the shapes shall be.
+    /// Whether the geometry is already where the shapes shall be.
     virtual bool IsInBodySpace() const { return false; }
 
     /// The geometry has changed, and its i-th part still makes the i-th shape. Shapes that stay of their kind keep
     /// their contacts.
     void UpdateShapes();
     void RemoveShapes(size_t first, size_t count);
-    /// Some go, by their indices, which ascend, and others come behind the rest.
+    /// Removes some shapes by their indices, which ascend, and adds others behind the rest.
     void ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added);
 
     bool IsActiveAndEnabled() const;

@@ -92,7 +92,7 @@ protected:
     /// time: mostly 1. Negative along an axis on which all of them were mirrored. What it found out by itself goes with
     /// them. 0 when they stand otherwise to each other.
     Vector2f GetGrowth(const JointBodies2D& bodies) const;
-    /// One of them was mirrored where it stands, as somebody who looks back. No length changes by that.
+    /// Whether one of the bodies was mirrored where it stands, as somebody who looks back. No length changes by that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
     /// After a change of what it goes by when it finds something out.
     void FindOutAnew(bool haveBodiesChanged = false);

@@ -18,8 +18,8 @@ void DynamicTree2D::Stack::Grow()
     m_Capacity *= 2;
 }
 
-/// It gets the first free index. So a game that clears its scene and builds it again has the same ones as before, and
-/// goes on alike.
+/// Makes a leaf with the first free index. A game that clears its scene and builds it again thus has the same indices
+/// as before, and goes on alike.
 int32_t DynamicTree2D::CreateLeaf(const AABB2D& box, void* userData)
 {
     if (!m_FreeLeaves.empty())

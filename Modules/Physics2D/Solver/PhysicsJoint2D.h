@@ -71,7 +71,7 @@ struct PhysicsJoint2D
     /// The force that the joint has applied to body B in the last step, for one over its length.
     virtual Vector2f GetReactionForce(float inverseDt) const = 0;
     virtual float GetReactionTorque(float inverseDt) const = 0;
-    /// It won't do anything any more: its settings were no numbers, or far too large.
+    /// Whether the joint won't do anything any more, because its settings were no numbers, or far too large.
     bool HasBadImpulses() const;
     void WakeBodies();
 

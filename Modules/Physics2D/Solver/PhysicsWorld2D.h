@@ -31,7 +31,7 @@ public:
 
     /// Null while the world steps.
     PhysicsBody2D* CreateBody(const BodyDef2D& definition);
-    /// Its fixtures, contacts and joints go with it.
+    /// Destroys a body with its fixtures, contacts and joints.
     void DestroyBody(PhysicsBody2D* body);
 
     /// Null while the world steps. `definition` is that of a joint type.

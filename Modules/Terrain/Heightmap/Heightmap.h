@@ -162,7 +162,7 @@ public:
 
     RenderTexture* GetHeightmapTexture();
     void CopyActiveRenderTextureToHeightmap(const RectInt& source, int32_t x, int32_t y, SyncControl sync);
-    /// Somebody has painted there.
+    /// Called when somebody has painted on the heights.
     void DirtyHeightmapRegion(const RectInt& samples, SyncControl sync);
     void SyncHeightmap();
 
@@ -234,7 +234,7 @@ private:
 
     physx::PxHeightFieldSample GetPhysicsSample(int32_t x, int32_t z, bool withHoles) const;
     physx::PxHeightField* CreateHeightField(bool withHoles) const;
-    /// It is made anew when somebody asks for it.
+    /// Throws the physics' height field away. It is made anew when somebody asks for it.
     void ReplacePhysicsHeightField(bool isGone);
     void UpdatePhysicsRegion(const RectInt& samples);
 

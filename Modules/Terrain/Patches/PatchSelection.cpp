@@ -7,7 +7,7 @@
 
 // --- Finding patches ---
 
-/// One step beyond the grid lie the neighbours' patches. Corners are reached by way of the sides.
+/// Finds a patch. One step beyond the grid lie the neighbours' patches, and corners are reached by way of the sides.
 TerrainRenderer::FoundPatch TerrainRenderer::GetPatch(PatchPlace place)
 {
     TerrainRenderer* renderer = this;
@@ -158,7 +158,8 @@ void TerrainRenderer::RestrictLevels(QuadTreeNode& patch)
     }
 }
 
-/// So that the patch itself is drawn. Where there is nothing but holes, none is, and nothing happens.
+/// Splits the patch above, so that this one is drawn itself. Nothing happens where there are only holes, since no patch
+/// is drawn there.
 void TerrainRenderer::SplitParent(const QuadTreeNode& patch)
 {
     const FoundPatch found = GetParentPatch(patch);

@@ -87,9 +87,9 @@ public:
     void SetPosition(const Vector3f& position);
     /// Heights or the resolution have changed.
     void ReloadPatchTable();
-    /// So have holes, or heights whose errors aren't known yet.
+    /// Called when there are other holes than before, or heights whose errors aren't known yet.
     void RefreshPatchErrorsAndHoles();
-    /// So have heights behind the border, which the normals there depend on.
+    /// Called when there are other heights behind the border, which the normals there depend on.
     void RefreshBorder();
     void ReleaseGfxResources();
 

@@ -65,7 +65,7 @@ public:
     // --- Alphamaps. Scripts hear of changes, and may do anything then. ---
 
     const dynamic_array<PPtr<Texture2D>>& GetAlphaTextures() const { return m_AlphaTextures; }
-    /// One that is not there is as if all the ground had the first layer.
+    /// The texture with the weights of four layers. Without it, all the ground has the first layer.
     Texture2D* GetAlphamapTexture(uint32_t index) const;
     int32_t GetAlphamapResolution() const { return m_AlphamapResolution; }
     /// Everything gets the first layer.

@@ -68,7 +68,7 @@ struct TreeWindTest : testing::Test, TerrainScene
         renderer.SetMaterial(material->GetInstanceID(), 0);
         return renderer;
     }
-    /// Some camera sees it.
+    /// Tells the renderer that a camera sees it, and returns its properties.
     static const ShaderPropertySheet* Show(Renderer& renderer)
     {
         renderer.SendMessage(kOnBecameVisible, {});

@@ -148,7 +148,7 @@ public:
     Vector3f GetForce() const { return m_Direction.current * m_Strength.current; }
 
     void Advance(double time);
-    /// Nothing moves, neither now nor before.
+    /// Stops the wind. Nothing moves then, neither now nor before.
     void BeStill();
     /// The next advance goes on from here, as if no time had passed since the last one.
     void SetLastAdvanceTime(double time);

@@ -67,7 +67,7 @@ public:
         }
         return &m_Characters[recent];
     }
-    /// One that is there already stays.
+    /// Inserts a character, unless it is there already.
     void Insert(const CharacterInfo& character);
     void Clear() { m_Characters.clear(); }
 

@@ -9,7 +9,7 @@ class FontImpl;
 // or of the families that most machines have.
 
 FontFaceHandle FindFontFace(FontImpl& font, const FontFaceKey& key);
-/// One that has the character. Null when there is none.
+/// Finds a face that has the character. Returns null when there is none.
 FontFaceHandle SelectFontFace(FontImpl& font, int32_t style, uint32_t character);
 
 struct FontMetrics

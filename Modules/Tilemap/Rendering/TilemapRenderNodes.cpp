@@ -94,7 +94,8 @@ static uint32_t AddUpSprites(const Tilemap& tilemap)
     return sum;
 }
 
-/// Nobody tells a map. Its chunks would go on showing them, and miss textures that were only unloaded.
+/// Forgets sprites that were destroyed, of which nobody tells a map. Its chunks would go on showing them, and miss
+/// textures that were only unloaded.
 void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 {
     const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();

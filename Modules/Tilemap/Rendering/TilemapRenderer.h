@@ -60,7 +60,7 @@ public:
     /// Chunks have whole cells, and an even number of them when they are hexagons.
     void SetSettings(const TilemapRendererSettings& settings);
 
-    /// Its sprites may have got other textures.
+    /// Called when the map's sprites may have got other textures.
     void OnSpriteAtlasRegistered(SpriteAtlas* atlas);
 
     /// How many there are, seen or not.

@@ -49,7 +49,8 @@ void Canvas::UpdateBatches()
     }
 }
 
-/// Nobody tells a canvas. It would draw those images with the texture of the one before.
+/// Forgets textures that were destroyed, of which nobody tells a canvas. It would draw those images with the texture of
+/// the one before.
 void Canvas::ForgetDestroyedTextures()
 {
     const uint32_t count = GetDestroyedTextureCount();

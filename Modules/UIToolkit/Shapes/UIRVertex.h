@@ -14,7 +14,7 @@
 /// is a hole. Rectangles, round corners, borders and strokes are all made of these two.
 struct UIRVertex
 {
-    /// As `innerArc`, this says that there is no hole.
+    /// Stands in `innerArc` for a shape without a hole.
     static constexpr Vector2f kNoArc = Vector2f(-9999.9F, -9999.9F);
 
     static constexpr int kShapeId = 3;           ///< in `ids`; the others belong to the mesh

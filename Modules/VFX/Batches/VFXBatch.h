@@ -48,7 +48,7 @@ public:
     uint32_t GetInstanceCount() const { return m_InstanceCount; }
     uint64_t GetEmptiedFrame() const { return m_EmptiedFrame; }
 
-    /// There must be a free one. Its part of the CPU buffers begins anew.
+    /// Takes a free slot, of which there must be one. Its part of the CPU buffers begins anew.
     uint32_t AllocateSlot();
     void FreeSlot(uint32_t slot);
     /// Begins anew for the effects that come after all have gone.

@@ -48,7 +48,7 @@ public:
 
     /// Makes `capacity` records; with 0 as many as one effect has. Without initial data all are zero.
     void Initialize(const VFXCPUBufferDesc& desc, bool copyInitialData, uint32_t capacity = 0);
-    /// One record with the other buffer's layout. Zeros when `record` is null.
+    /// Copies a record with the other buffer's layout. Without a record, it writes zeros.
     void InitializeFromRecord(const VFXCPUBuffer& layout, const uint32_t* record);
     void Release();
 
@@ -66,7 +66,7 @@ public:
     uint32_t GetLayoutCapacity() const { return m_LayoutCapacity; } ///< of one effect
     const dynamic_array<uint32_t>& GetWords() const { return m_Data; }
 
-    /// One of an effect's records. Null when there is no such.
+    /// A record of an effect. Null when there is no such record.
     uint32_t* GetRecord(uint32_t instance, uint32_t element = 0);
     const uint32_t* GetRecord(uint32_t instance, uint32_t element = 0) const
     {

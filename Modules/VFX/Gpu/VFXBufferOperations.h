@@ -16,7 +16,7 @@ constexpr uint32_t kVFXThreadsPerGroup = 64;
 /// Columns and rows of groups for so many threads. Kernels know the columns as "dispatchWidth". There may be a few
 /// groups less than it takes, but never more columns than a device can do.
 std::pair<uint32_t, uint32_t> ComputeDispatchSize(uint32_t count, uint32_t threadsPerGroup);
-/// The same size, with one column more where groups would be missing.
+/// The size of a dispatch with one more column where groups would be missing.
 std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count);
 
 /// Describes a sort: `elementCount` elements of each effect. The result ends in `output`; the others are overwritten.

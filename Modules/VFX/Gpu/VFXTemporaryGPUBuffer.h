@@ -26,7 +26,7 @@ public:
 
     /// The one that was written so many frames ago, which GetBuffer gives from now on.
     void Select(uint32_t frame, uint32_t pastFrameIndex);
-    /// Nobody has asked for it for longer than the ring remembers.
+    /// Whether nobody has asked for the buffer for longer than the ring remembers.
     bool IsExpired(uint32_t frame) const { return m_Key != kFree && m_Ring.size() < frame - m_LastFrame; }
 
     /// Null before the first Select, and of an empty ring.

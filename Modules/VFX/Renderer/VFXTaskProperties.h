@@ -16,5 +16,5 @@ struct VFXTaskDesc;
 void PrepareTaskMaterial(VisualEffect& effect, Material& material, const VFXTaskDesc& task, bool perCamera,
                          std::span<const VFXMapping> ownValues = {});
 void FillTaskProperties(VisualEffect& effect, ShaderPropertySheet& properties, const VFXTaskDesc& task, bool perCamera);
-/// One of the values alone.
+/// Sets only one of a task's values.
 void SetTaskValue(VisualEffect& effect, ShaderPropertySheet& properties, const VFXMapping& value);

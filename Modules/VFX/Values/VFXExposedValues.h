@@ -34,7 +34,7 @@ struct VFXExposedValues
 
     /// The first with the name. kVFXNoIndex when there is none.
     uint32_t FindIndex(FastPropertyName name) const;
-    /// The same row, but only if it is of the type.
+    /// Finds a row, but only if it is of that type.
     const Row* Find(FastPropertyName name, uint32_t type) const;
 
     dynamic_array<Row> rows; ///< in the asset's order

@@ -54,7 +54,8 @@ Rectf VRDevice::GetTextureViewport(bool startsAtOrigin)
                  viewport.size[1]);
 }
 
-/// Its size is whatever the device wants at the moment, so only its place counts. XRDisplayDevice looks at both.
+/// Whether the viewport lies at the origin. Its size is whatever the device wants at the moment, so that only its place
+/// counts. XRDisplayDevice looks at both.
 static bool IsAtOrigin(const VREyeViewport& viewport)
 {
     return IsSameVRScale(viewport.offset[0], 0) && IsSameVRScale(viewport.offset[1], 0);

@@ -56,7 +56,7 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
         return square;
     }
 
-    /// So far that they are drawn one after the other.
+    /// Places the eyes so far apart that they are drawn one after the other.
     static void PlaceEyesApart(Camera& camera)
     {
         for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})

@@ -20,7 +20,7 @@ public:
     /// The frames of the next loop take the place of all others. False when none was begun.
     bool BeginNextLoop();
 
-    /// There are enough to begin, or no more will come.
+    /// Whether there are enough frames to begin, or no more will come.
     bool IsNativeFrameReady() const override;
     uint32_t GetNativeFrameCount() const override;
     bool PeekNativeFrameTime(double& seconds) const override;

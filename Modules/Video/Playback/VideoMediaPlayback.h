@@ -40,7 +40,7 @@ public:
     VideoDelegate m_LoopPointDelegate;
     VideoDelegate m_ErrorDelegate; ///< hears why the film can't be opened
 
-    /// Not for films in the network, which may take for ever. The next Update has it open.
+    /// Waits until the film is read. Films in the network may take for ever, and are opened by the next Update instead.
     void WaitUntilRead();
     /// Once a frame: whoever asked for the film calls it.
     void Update();

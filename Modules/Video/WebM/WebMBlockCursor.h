@@ -56,7 +56,7 @@ public:
     };
     /// The last place up to that time where one can begin to read. Null when nobody knows any: then there is the start.
     const KeyFrame* FindKeyFrame(double seconds) const;
-    /// It is read next.
+    /// Goes to a key frame, which is read next.
     void Seek(const KeyFrame& keyFrame);
     void Rewind();
 

@@ -50,9 +50,10 @@ public:
     bool HasRoom() const;
     /// Whether the entry's tile is there, up to date. It stays for this frame.
     bool Use(uint32_t tileSet, uint32_t entry);
-    /// Its present page, or the one that wasn't used for longest. kNoPage when this frame needs all of them.
+    /// Takes a page for a tile: its present one, or the one that wasn't used for longest. Returns kNoPage when this
+    /// frame needs all of them.
     uint32_t TakePage(uint32_t tileSet, uint32_t entry);
-    /// It is shown until there is a new one.
+    /// Marks a tile that is shown until there is a new one.
     void MarkOutdated(uint32_t tileSet, uint32_t entry);
     void Forget(uint32_t tileSet, uint32_t entry);
     void ForgetAll(uint32_t tileSet);

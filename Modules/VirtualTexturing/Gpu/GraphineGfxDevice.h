@@ -49,7 +49,7 @@ public:
         m_PreparedTextures.clear();
         m_PendingTextureID = kNoTextureID;
     }
-    /// Nothing is uploaded any more.
+    /// Ends all uploads when the streamer shuts down.
     void SetShuttingDown(bool isShuttingDown);
     void ReleaseUploadSurfaces();
 

@@ -31,7 +31,7 @@ public:
         uint32_t y;
     };
     const dynamic_array<Made>& GetMade() const { return m_Made; }
-    /// It has been copied.
+    /// Forgets a tile that has been copied.
     void ForgetMade(size_t index);
     TileTexture* GetCopyCache(uint32_t layer) const { return m_CopyCaches[layer]; }
 

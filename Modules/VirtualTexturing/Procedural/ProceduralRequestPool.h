@@ -88,7 +88,7 @@ public:
 
     // --- The stack ---
 
-    /// Whoever waits for its tiles need not do so any more. Scripts can do nothing with them.
+    /// Marks a stack as deleted. Nobody needs to wait for its tiles any more, and scripts can do nothing with them.
     void MarkDeleted();
     /// Frees the pool, unless scripts have requests: then it stays for ever.
     void Release();

@@ -28,7 +28,7 @@ public:
 
     /// The transfer is told when it has ended. False when it has been aborted already. Any thread.
     bool Add(CurlTransfer& transfer);
-    /// Some transfer has a reason to go on. Any thread.
+    /// Wakes the loop when a transfer has a reason to go on. Any thread may call it.
     void WakeUp();
 
     /// Waits until nobody transfers any more. Not to be called from the loop's own thread.

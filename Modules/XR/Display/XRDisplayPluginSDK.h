@@ -95,5 +95,5 @@ using XRDisplayPluginSDK =
     XRDisplayPluginSDKOf<XRDisplayProviderCallbacks, XRGraphicsThreadProviderCallbacks, QuarnXRRenderTextureDesc>;
 
 XRDisplayPluginSDK& GetXRDisplayPluginSDK();
-/// This version and all older ones.
+/// Registers this version of the interfaces, and all older ones.
 void RegisterXRDisplayInterfaces();

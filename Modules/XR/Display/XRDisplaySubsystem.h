@@ -46,7 +46,7 @@ public:
 
     /// Reads a value of XRStats. Returns false for one that has never been set, and writes nothing.
     bool TryGetStat(const char* name, float& value);
-    /// The same for a count, which is 0 if it has never been set.
+    /// Reads a count, which is 0 if it has never been set.
     bool TryGetCount(const char* name, int32_t& count);
 
     /// Each frame, before the engine draws: see XRDisplayFrameLoop.

@@ -49,7 +49,7 @@ public:
     dynamic_array<core::string> GetSupportedDevices() override;
     void SetEnabled(bool isEnabled) override;
 
-    /// No display wants the window's samples.
+    /// Whether no display wants the window's samples.
     static bool IsBackBufferMSAADisabled();
 
     static const char* GetTypeString() { return "XRDisplaySubsystemDescriptor"; }

@@ -13,5 +13,5 @@ void BeginXRSplashScreen(bool followsHead);
 void UpdateXRSplashScreen();
 /// The display goes, and the game begins at once.
 void DestroyXRSplashScreen();
-/// No scene begins any more.
+/// Ends the splash screen with the player, when no scene begins any more.
 void EndXRSplashScreenWithPlayer();

@@ -39,7 +39,7 @@ public:
     float GetScale() const { return m_Scale; }
     void SetScale(float scale);
 
-    /// Nothing for a mesh that there isn't.
+    /// Draws an occlusion mesh. Nothing happens when there is no such mesh.
     void Draw(GfxDevice& device, uint32_t id, const Rectf& part) const;
 
     // For render pipelines

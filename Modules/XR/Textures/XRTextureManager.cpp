@@ -231,7 +231,7 @@ void XRTextureManager::SetUpSamples(const QuarnXRRenderTextureDesc& desc, Render
         texture.SetAntiAliasing(m_Samples);
 }
 
-/// One of the four that have pixels of their own, or none.
+/// One of the four formats that have pixels of their own, or kXRFormatNone.
 uint32_t XRTextureManager::GetPlainFormat(const QuarnXRRenderTextureDesc& desc) const
 {
     if (desc.colorFormat != kXRFormatShareReference && desc.colorFormat != kXRFormatMatchReference)

@@ -44,7 +44,7 @@ struct SceneBundle
 
     StoredObject contents;
 
-    /// Its file has the name that is given, or one made from the scene's.
+    /// Adds a scene. Its file has the name that is given, or one made from the scene's.
     Scene& AddScene(std::string path, std::string fileName = "");
 
     /// Needs a scene.

@@ -46,7 +46,7 @@ void ShowLamp()
         s_Shown->Add(lamp);
 }
 
-/// They may have gone, or their rules, but none is half there.
+/// Whether all lamps on show are whole. A lamp or its rules may be gone, but none may be half there.
 bool AreShownLampsSound()
 {
     for (int32_t i = 0; s_Shown && i < s_Shown->Count(); ++i)

@@ -258,7 +258,7 @@ struct Graph : System::Object
         }
         return text;
     }
-    /// Something else lies somewhere: a node, a new one or none.
+    /// Puts something else somewhere: a known node, a new one, or none.
     void Scribble(int32_t seed)
     {
         std::minstd_rand random{uint32_t(seed)};

@@ -25,7 +25,7 @@ void CheckTerrainCollider()
     Expect(ground->Raycast({{5, 20, 5}, {0, -1, 0}}, &hit));
 }
 
-/// There are two, "West" with data and "East" without.
+/// Expects two terrains, "West" with data and "East" without.
 void CheckTerrains()
 {
     auto* west = GameObject::Find("West")->GetComponent<Terrain>();

@@ -17,7 +17,7 @@ Tilemap* MakeMap(CellLayout layout = CellLayout::kRectangle)
     return map->AddComponent<Tilemap>();
 }
 
-/// Its colour tells how many of the four cells around it are fences, too.
+/// A fence whose colour tells how many of the four cells around it are fences, too.
 struct Fence : TileBase
 {
     void RefreshTile(const Vector3Int& cell, ITilemap* map) override

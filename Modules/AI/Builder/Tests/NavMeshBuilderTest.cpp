@@ -131,7 +131,7 @@ TEST_F(NavMeshBuilderTest, ShapesMakeTheirGround)
     EXPECT_EQ(GetArea({0, 0, 0}), -1);
 }
 
-/// One large tile, and many small ones, have the same ground and the same ways.
+/// One large tile and many small ones must have the same ground and the same ways.
 TEST_F(NavMeshBuilderTest, TilesMeetWithoutSeams)
 {
     std::minstd_rand random;

@@ -25,7 +25,7 @@
 
 namespace
 {
-/// Its limbs are solid.
+/// A puppet whose limbs are solid.
 struct SolidPuppet : Puppet
 {
     explicit SolidPuppet(const Play& play) : Puppet(play)

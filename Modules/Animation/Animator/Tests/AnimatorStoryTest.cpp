@@ -111,7 +111,7 @@ const Change kChanges[] = {
      }},
 };
 
-/// There are no cameras.
+/// Tells a puppet whether it is seen, since there are no cameras.
 void Show(const Puppet& puppet, bool isSeen)
 {
     auto& renderer = *puppet.root.GetComponent<MeshRenderer>();

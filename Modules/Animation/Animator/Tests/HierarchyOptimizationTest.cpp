@@ -29,7 +29,7 @@ struct HierarchyOptimizationTest : testing::Test, AnimatorSystem
         GetQualitySettings().Reset();
     }
 
-    /// One of two that do the same: it swings its spine, and holds a sword in its hand.
+    /// Makes one of two puppets that do the same. It swings its spine, and holds a sword in its hand.
     GameObject& MakePuppet(const char* name)
     {
         GameObject& puppet = MakeGameObject(name, Vector3f(0, 0, 3));

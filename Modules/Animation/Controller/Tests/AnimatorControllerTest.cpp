@@ -17,7 +17,7 @@
 using GameData::Field;
 using GameData::StoredObject;
 
-/// One of everything.
+/// Makes a controller with one of everything.
 static StoredObject MakeStoredController(const std::vector<GameData::ObjectRef>& clips = {{}, {}, {}})
 {
     const GameData::AnimatorTransition transition = {

@@ -14,7 +14,7 @@ namespace
 {
 constexpr int kOtherLayer = 8; // collides with itself alone at first
 
-/// It doesn't tip over: where it comes to rest is no matter of luck.
+/// Adds a body that doesn't tip over. Where it comes to rest is thus no matter of luck.
 void AddBody(GameObject& gameObject)
 {
     auto& body = PhysicsSystem::Add<Rigidbody>(gameObject);

@@ -127,7 +127,7 @@ TEST_F(RigidbodyTest, PointsKeepTheirVelocityWhenTheMassLiesElsewhere)
     }
 }
 
-/// One such number would spread to all that it touches.
+/// One undefined number would spread to all that the body touches.
 TEST_F(RigidbodyTest, RefusesWhatIsNoNumber)
 {
     CapturedLog log;
@@ -731,7 +731,7 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
         }
 }
 
-/// They are shown where they will be by now: from there a script pushes and turns them.
+/// They are shown where they will be by now, and a script pushes and turns them from there.
 TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {
     constexpr float kFrame = 0.013f, kPush = 0.01f, kTurn = 0.002f;

@@ -62,7 +62,7 @@ public:
         s_Awaited.clear();
         s_Answer = nullptr;
     }
-    /// Nobody hears of the end when a shape goes.
+    /// Forgets the visitors of a shape that goes. Nobody hears of their end.
     static void Forget(const std::string& name)
     {
         for (std::set<Visit>* book : {&s_Visits, &s_Touches})
@@ -161,7 +161,8 @@ void AddBody(GameObject& guest)
     body.SetConstraints(kFreezePosition | kFreezeRotation);
 }
 
-/// No two of them touch by a hair: places lie half a metre apart, and sizes are no multiples of that.
+/// Adds a collider to a guest. No two of them touch by a hair: places lie half a metre apart, and sizes are no
+/// multiples of that.
 void AddCollider(GameObject& guest, int kind)
 {
     if (kind == 0)

@@ -52,7 +52,7 @@ void Describe(StateDescription& text, const PxD6Joint& joint)
     text.Add(joint.getProjectionAngularTolerance());
 }
 
-/// It has a motor or a spring or neither, in joints of two kinds.
+/// Describes a hinge. It has a motor or a spring or neither, in joints of two kinds.
 void DescribeHinge(StateDescription& text, const PxJoint& joint)
 {
     const auto describeLimit = [&](const PxJointAngularLimitPair& limit)

@@ -33,7 +33,7 @@ T& Hang(PhysicsStage& stage, const char* name, const Vector3f& position)
     return joint;
 }
 
-/// One of each kind hangs from a hook.
+/// Builds a chain with a joint of each kind, which hangs from a hook.
 void BuildChain(PhysicsStage& stage)
 {
     using S = ConfigurableJointSettings;

@@ -160,7 +160,7 @@ TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
     }
 }
 
-/// Not as their textures say.
+/// They don't lie in the order of their textures.
 TEST_F(TilemapRendererTest, TilesOfASortingGroupLieInTheOrderOfTheirMap)
 {
     TilemapRenderer& renderer = *renderers[0];
@@ -243,7 +243,7 @@ TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
     }
 }
 
-/// Their destructors run on another thread, and assert that the main thread has forgotten them.
+/// The destructors of maps run on another thread, and assert that the main thread has forgotten them.
 TEST_F(TilemapRendererTest, MapsMayGoInTheFrameThatChangesThem)
 {
     for (TilemapRenderer* renderer : renderers)

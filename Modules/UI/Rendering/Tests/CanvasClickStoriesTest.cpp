@@ -49,7 +49,7 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
         camera->SetNormalizedViewportRect(kWholeScreen);
         camera->SetOrthographic(false);
     }
-    /// Its number is its colour.
+    /// Adds a button whose colour is its number.
     void AddButton(GameObject& parent)
     {
         const std::string number = std::to_string(things.size());

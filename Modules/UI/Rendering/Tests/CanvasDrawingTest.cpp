@@ -34,7 +34,7 @@ struct CanvasDrawingTest : testing::Test, CanvasScene
         return canvas;
     }
 
-    /// It sees a canvas in the world that lets half of the light through.
+    /// Makes a camera that sees a canvas in the world, which lets half of the light through.
     Camera& MakeCameraBeforePane()
     {
         Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
@@ -81,7 +81,7 @@ TEST_F(CanvasDrawingTest, BatchesLookLikeSingleDraws)
     EXPECT_LT(drawCount, root.GetBatchData().output.usedSubBatchCount);
 }
 
-/// So many that several threads put them together.
+/// There are so many that several threads put them together.
 TEST_F(CanvasDrawingTest, ThousandsOfImagesKeepTheirPlaces)
 {
     const ColorRGBA32 white(255, 255, 255, 255);

@@ -103,7 +103,7 @@ private:
         while (i < tokens.size() && IsBlank(tokens[i]));
         return i;
     }
-    /// Empty beyond both ends.
+    /// Reads a token. It is empty beyond both ends.
     static std::string Get(const Tokens& tokens, size_t i) { return i < tokens.size() ? tokens[i] : std::string(); }
 
     /// Whether a call of mix() takes components as a comparison says.
