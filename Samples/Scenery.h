@@ -29,12 +29,13 @@ public:
     /// An inactive box of size 1, for scripts to copy. Returns its renderer.
     GameData::ObjectRef AddPiece(const char* name, const Rgb& color);
 
-    /// Shines into all directions, and throws shadows. The air glows around it.
+    /// Adds a lamp that shines into all directions, and throws shadows. The air glows around it. Returns its light, to
+    /// be changed. A script's field refers to that as `Reference("lamp", "Light", {0, lamp.pathID})`.
     GameData::StoredObject& AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color,
                                     float intensity);
-    /// Mirrors what stands around it, as it is when the scene begins.
+    /// Adds a puddle, which mirrors what stands around it when the scene begins.
     void AddPuddle(const GameData::GameObjectRef& parent, const Float3& position, const Float3& size);
-    /// Comes from everywhere, and throws no shadows.
+    /// Sets the light that comes from everywhere, and throws no shadows.
     void SetAmbientLight(const Rgb& color);
     void AddSun(const Float3& angles, const Rgb& color, float intensity);
     /// The scene's settings, to be changed: the latest ones hold for the whole scene.

@@ -6,7 +6,7 @@
 /// All internal calls of the module.
 void RegisterAnimationCalls();
 
-// Its parts.
+// Registers the calls of a part of the module.
 void BindAnimationClipCalls();
 void BindAnimationPlayableCalls();
 void BindAnimatorCalls();

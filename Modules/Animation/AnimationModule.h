@@ -17,6 +17,7 @@
 // Jobs of scripts may change the pose on its way (Streams/), and constraints pull at the transforms afterwards
 // (Constraints/). The component called Animation needs nothing of all this: it plays curves by itself (Legacy/).
 
-/// The module's managers and services: from the engine's start to its end. Tests without an engine call them.
+/// Starts and ends the module's managers and services, which live as long as the engine. Tests without an engine call
+/// them.
 void InitializeAnimationModule();
 void CleanupAnimationModule();

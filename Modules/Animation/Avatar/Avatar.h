@@ -7,7 +7,7 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GameCode/NotificationLinks.h"
 
-/// Avatars tell it to their users whenever there is other data, or none.
+/// The message of an avatar to its users when its data have changed or gone.
 inline MessageIdentifier kOnDidModifyAvatar("OnDidModifyAvatar");
 
 /// Tells animators how the transforms below them belong together: see AvatarConstant. Comes from stored data, or from
@@ -28,9 +28,9 @@ public:
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// Null when there is nothing to use.
+    /// The avatar's data, or null when there are none to use.
     const AvatarConstant* GetAvatarConstant() const { return m_Avatar; }
-    /// Keeps copies.
+    /// Sets the data, of which the avatar keeps copies.
     void SetAvatarConstant(const AvatarConstant& constant, const PathTable& paths, const HumanDescription& description);
     const PathTable& GetTOS() const { return m_TOS; }
     const HumanDescription& GetHumanDescription() const { return m_HumanDescription; }
@@ -41,7 +41,7 @@ public:
     float GetHumanScale() const { return IsHuman() ? m_Avatar->m_Human->m_Scale : 1; }
     float GetFeetBottomHeight(bool left) const;
 
-    // What scripts see of humans. Numbers that don't exist have no effect.
+    // Scripts read and change humans through these. Numbers that don't exist have no effect.
 
     /// The axes of a bone. The count includes the fingers' bones. Null when there are none.
     const Axes* FindAxes(int32_t bone) const;

@@ -3,7 +3,8 @@
 #include "Modules/Animation/Avatar/AnimationNodeOutput.h"
 #include "Modules/Animation/Avatar/AvatarConstant.h"
 
-/// The parts of which scripts may ask where they will be, or send somewhere. Known to them by number.
+/// The parts of the body whose future place scripts may ask for, or that they may send somewhere. They are known by
+/// number.
 enum TargetBodyPart : int32_t
 {
     kNoTarget = -1,
@@ -63,17 +64,18 @@ public:
 
     // --- Nothing happens to others than humans ---
 
-    /// Before ApplyMotion: changes the motion so that whichever foot stands on the ground doesn't slide.
+    /// Changes the motion so that whichever foot stands on the ground doesn't slide. Call it before ApplyMotion.
     void ApplyFeetPivot();
-    /// Without `wholePose`, the body pose alone says where the body is. Goals weigh nothing afterwards, save for the
-    /// feet.
+    /// Makes the pose of the human's skeleton. Without `wholePose`, the body pose alone says where the body is. The
+    /// goals weigh nothing afterwards, except for those of the feet.
     void EvaluateHumanPose(bool wholePose);
     /// Turns a node of the human's skeleton, until the next EvaluateHumanPose.
     void SetBoneRotation(int32_t node, Float4 rotation) { (*m_HumanLocal)[node].q = rotation; }
-    /// Reaches for the goals of `placedPose`, which weigh nothing afterwards. Can be repeated.
+    /// Moves the limbs towards the goals of `placedPose`, which weigh nothing afterwards. It can be called again for
+    /// other goals.
     void EvaluateIK(bool computesHints);
     void ApplyHumanPose();
-    /// Moves the pose along with whatever carries the object, and has moved on since the pose was made.
+    /// Moves the pose along with an object that carries this one, and that has moved on since the pose was made.
     void CarryTo(const xform& root);
 
 private:
@@ -85,20 +87,20 @@ public:
     AvatarMemory memory;
     std::unique_ptr<AnimationNodeOutput> output;
     SkeletonPose& pose;   ///< of the avatar's skeleton, local
-    HumanPose placedPose; ///< in the world, in lengths of its own
+    HumanPose placedPose; ///< in the world; lengths are those of the human
 
 private:
     void SetFootGoal(int32_t foot);
 
     SkeletonPose* m_HumanLocal = nullptr; // of the human's skeleton
     SkeletonPose* m_HumanGlobal = nullptr;
-    xform m_BodyX; // where the step should have led the object
+    xform m_BodyX; // where the step would have led the object
 };
 
-/// Brings a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands there. The others
-/// of its nodes are as the avatar was set up. The first pose is of no use afterwards.
+/// Turns a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands at `root`. Nodes
+/// that aren't bones are as the avatar was set up. The first pose is of no use afterwards.
 void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
 /// Poses only the avatar's nodes that have a bone. All others stay as they are.
 void HumanBonesToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
-/// The way back.
+/// Turns a pose of the avatar's skeleton into one of the human's.
 void HumanSkeletonFromAvatar(const AvatarConstant& avatar, const SkeletonPose& pose, SkeletonPose& human);

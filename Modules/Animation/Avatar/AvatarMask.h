@@ -69,7 +69,7 @@ public:
     float GetTransformWeight(int32_t index) const;
     void SetTransformWeight(int32_t index, float weight);
 
-    // For those who animate.
+    // Animators read the mask through these.
 
     HumanPoseMask GetHumanPoseMask() const;
     /// The mask's transforms, by the hashes of their paths.

@@ -104,8 +104,8 @@ struct HumanDescription
     float m_LegStretch = 0.05F;
     float m_FeetSpacing = 0;
     float m_GlobalScale = 1;
-    core::string m_RootMotionBoneName; ///< of others than humans
+    core::string m_RootMotionBoneName; ///< only for avatars that aren't human
     bool m_HasTranslationDoF = false;
     bool m_HasExtraRoot = false;
-    bool m_SkeletonHasParents = true; ///< the parents' names mean something
+    bool m_SkeletonHasParents = true; ///< whether the names of parents mean something
 };

@@ -46,12 +46,12 @@ private:
     {
         Source source;
         GenericBinding binding;
-        uint32_t first; ///< of its numbers, among those of its store
+        uint32_t first; ///< the first of its numbers, among those of its store
     };
     struct Curves
     {
         dynamic_array<Curve> list{kMemTempAlloc};
-        uint32_t count = 0; ///< of numbers
+        uint32_t count = 0; ///< how many numbers there are
     };
 
     void Add(Store store, Source source, const GenericBinding& binding, uint32_t count);

@@ -8,7 +8,7 @@ void HumanPoseFromClipValues(const ClipMuscleConstant& constant, const float* va
 /// Reads the pose that the human has where the clip starts.
 void HumanPoseFromClipStartValues(const ClipMuscleConstant& constant, HumanPose& pose);
 
-/// The pose as it is played: mirrored if need be, bent into a loop, and standing where the root motion of the same step
-/// has led it.
+/// Reads the pose as it is played: mirrored if need be, bent into a loop, and standing where the root motion of the
+/// same step has led it.
 void HumanPoseFromClip(const ClipMuscleConstant& constant, const ClipMuscleInput& input, const float* values,
                        const RootMotionResult& root, HumanPose& pose, bool loop);

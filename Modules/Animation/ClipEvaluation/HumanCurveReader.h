@@ -25,7 +25,7 @@ public:
     {
         return QuatNormalizeFast(Float4{Get(curve), Get(curve + 1), Get(curve + 2), Get(curve + 3, 1)});
     }
-    /// Seven curves in a row.
+    /// Reads a transform from seven curves in a row.
     xform GetTransform(int32_t curve) const { return {GetVector(curve), GetRotation(curve + 3)}; }
 
 private:

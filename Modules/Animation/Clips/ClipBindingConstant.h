@@ -52,7 +52,8 @@ struct AnimationClipBindingConstant
         pptrCurveMapping.clear_dealloc();
     }
 
-    /// What the curves drive, in their order. A position has three curves, a rotation three or four.
+    /// The properties that the curves drive, in the order of the curves. A position has three curves, a rotation three
+    /// or four.
     dynamic_array<GenericBinding> genericBindings;
     dynamic_array<PPtr<Object>> pptrCurveMapping; ///< the values of curves of references are places in here
 };

@@ -7,7 +7,7 @@
 
 class AnimationClip;
 
-// What motions tell their users.
+// The messages of motions to their users.
 inline MessageIdentifier kOnDidModifyMotion("OnDidModifyMotion");
 inline MessageIdentifier kOnDidDeleteMotion("OnDidDeleteMotion", 0, "AnimationClip");
 

@@ -8,7 +8,7 @@
 class IConstraint;
 class Transform;
 
-// What constraints do, as plain data for jobs: no job reads a component.
+// The settings and transforms of constraints, as plain data for jobs: no job reads a component.
 
 enum ConstraintKind : int32_t
 {
@@ -48,7 +48,7 @@ struct ConstraintComponentData
     uint32_t rotationAxes = 0;
     uint32_t scaleAxes = 0;
 
-    // To aim.
+    // Only constraints that aim use these.
     Vector3f aimVector = Vector3f::kZAxis;
     Vector3f upVector = Vector3f::kYAxis;
     Vector3f worldUpVector = Vector3f::kYAxis;
@@ -60,10 +60,10 @@ struct ConstraintComponentData
 struct ConstraintSourceData
 {
     TransformAccess transform;
-    uint32_t index; ///< among the constraint's
+    uint32_t index; ///< of the source, among the constraint's
     float weight = 0;
 
-    // Of parent constraints.
+    // Only parent constraints use these.
     Vector3f translationOffset = Vector3f::kZero;
     Float4 rotationOffset = kIdentityRotation;
 };
@@ -91,9 +91,9 @@ class ConstraintJobData
 {
 public:
     void Clear();
-    /// Sources that are gone are left out.
+    /// Adds a constraint. Sources that are gone are left out.
     void Add(const IConstraint& constraint);
-    /// After anything else of the constraint has changed.
+    /// Reads a constraint's settings again. Not for another transform or other sources: see above.
     void Refresh(size_t index, const IConstraint& constraint);
     /// Whether there is a transform by now that a constraint named in vain.
     bool HasFoundMissing() const;

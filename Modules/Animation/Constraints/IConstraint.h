@@ -32,9 +32,9 @@ struct ConstraintRank
     int64_t rank = 0;
     int64_t rankInHierarchy = 0;
     const IConstraint* lastVisitor = nullptr;
-    uint32_t place = 0;    ///< in the order, if it takes part
-    bool isAlone = false;  ///< in its hierarchy
-    bool isSorted = false; ///< it takes part
+    uint32_t place = 0;    ///< in the order, if it has one
+    bool isAlone = false;  ///< whether its hierarchy has no other constraint
+    bool isSorted = false; ///< whether it has a place in the order
 };
 
 /// Ties the transform of its game object to others, its sources: after every animation, and before scripts update late,
@@ -81,10 +81,10 @@ public:
 
     // --- For the ConstraintManager ---
 
-    /// Everything but the weight, the transform and the sources, which are the same for all constraints.
+    /// Writes all settings but the weight, the transform and the sources, which are the same for all constraints.
     virtual void Describe(ConstraintComponentData& data) const = 0;
     virtual void DescribeSource(size_t, ConstraintSourceData&) const {}
-    /// While it is also enabled.
+    /// Whether the constraint does anything while it is enabled.
     bool HasWork() const { return m_IsActive && !m_Sources.empty(); }
     ConstraintRank& GetRank() { return m_Rank; }
     const ConstraintRank& GetRank() const { return m_Rank; }
@@ -92,7 +92,7 @@ public:
 protected:
     using Behaviour::Behaviour;
 
-    /// After the number of sources may have changed.
+    /// Called when the number of sources may have changed.
     virtual void MatchSources() {}
 
     bool HasSource(int32_t index) const { return size_t(index) < m_Sources.size(); }
@@ -114,7 +114,7 @@ protected:
     void OnValueChanged();
     void OnDependenciesChanged();
 
-    // All constraints store these: the weight first, the rest behind their own fields.
+    // All constraints store these fields: the weight first, and the rest behind their own fields.
     template <class TransferFunction>
     void TransferWeight(TransferFunction& transfer)
     {

@@ -10,7 +10,7 @@ public:
 
     const Vector3f& GetAtRest() const { return m_AtRest; }
     void SetAtRest(const Vector3f& value) { Store(m_AtRest, value); }
-    /// Comes on top of what the sources ask for.
+    /// The offset that is added to what the sources ask for.
     const Vector3f& GetOffset() const { return m_Offset; }
     void SetOffset(const Vector3f& offset) { Store(m_Offset, offset); }
     uint32_t GetAxes() const { return m_Axes; }

@@ -41,8 +41,8 @@ struct MotionNeighborList
     BlobArray<uint32_t> m_NeighborArray;
 };
 
-/// Has the place of each child, and for each pair what lies between the two. The pair of child i and neighbour j of n
-/// children is at n * j + i.
+/// The places of the children in the plane, and for each pair of children the way between them. The pair of child i and
+/// neighbour j of n children is at n * j + i.
 struct Blend2dDataConstant
 {
     static const char* GetTypeString() { return "Blend2dDataConstant"; }
@@ -92,7 +92,7 @@ struct BlendTreeNodeConstant
     uint32_t m_BlendEventID = kNoParameterID;
     uint32_t m_BlendEventYID = kNoParameterID;
     BlobArray<uint32_t> m_ChildIndices; ///< always greater than the node's own
-    // Those that the type doesn't use are empty, or null.
+    // Those that the node's type doesn't use are empty, or null.
     OffsetPtr<Blend1dDataConstant> m_Blend1dData;
     OffsetPtr<Blend2dDataConstant> m_Blend2dData;
     OffsetPtr<BlendDirectDataConstant> m_BlendDirectData;

@@ -38,7 +38,7 @@ struct ConditionConstant
 };
 using ConditionArray = BlobArray<OffsetPtr<ConditionConstant>>;
 
-/// A transition leads to a state, or if its number is this or above, to a selector.
+/// Transitions lead to a state, or to a selector when their number is at least this large.
 constexpr uint32_t kSelectorOffset = 30000;
 constexpr uint32_t kNoDestination = ~0U;
 
@@ -104,7 +104,7 @@ struct StateConstant
     uint32_t m_PathID = 0;
     uint32_t m_FullPathID = 0;
     uint32_t m_TagID = 0;
-    // Parameters that go before what stands below; 0 without one.
+    // Parameters that replace the values below; 0 without one.
     uint32_t m_SpeedParamID = 0;
     uint32_t m_MirrorParamID = 0;
     uint32_t m_CycleOffsetParamID = 0;
@@ -116,7 +116,7 @@ struct StateConstant
     bool m_Loop = false;
     bool m_Mirror = false;
 
-    // Not stored: see PrepareController.
+    // These aren't stored: see PrepareController.
     int32_t m_SpeedParameter = kNoParameter;
     int32_t m_MirrorParameter = kNoParameter; ///< among the bools
     int32_t m_CycleOffsetParameter = kNoParameter;
