@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    /// Called after a change, for whatever depends on the settings.
+    /// Called after a change. Classes override it to update what depends on the settings.
     virtual void SettingsChanged(const Settings& old) {}
 
     Settings m_Settings;

@@ -11,8 +11,8 @@ struct RelativeSettings2D
     float maxForce = 10000;
     float maxTorque = 10000;
     float correctionScale = 0.3F;            ///< the part of the way that one step makes
-    bool autoConfigureOffset = true;         ///< as it is when the joint is built
-    Vector2f linearOffset = Vector2f::kZero; ///< of the other body, seen from its own
+    bool autoConfigureOffset = true;         ///< takes the offsets that there are when the joint is built
+    Vector2f linearOffset = Vector2f::kZero; ///< the other body's place, seen from its own
     float angularOffset = 0;                 ///< in degrees
 };
 

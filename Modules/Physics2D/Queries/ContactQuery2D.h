@@ -19,6 +19,6 @@ ContactPoints2D GetContacts(const Collider2D& a, const Collider2D& b, const Cont
 ContactPoints2D GetContacts(const Collider2D& collider, const ContactFilter2D& filter);
 ContactPoints2D GetContacts(const Rigidbody2D& body, const ContactFilter2D& filter);
 
-// Triggers count, if the filter includes them.
+// These include triggers if the filter does.
 dynamic_array<Collider2D*> GetTouchingColliders(const Collider2D& collider, const ContactFilter2D& filter);
 dynamic_array<Collider2D*> GetTouchingColliders(const Rigidbody2D& body, const ContactFilter2D& filter);

@@ -43,7 +43,7 @@ struct PhysicsContact2D
 {
     enum Flags : uint32_t
     {
-        kIsland = 0x1, ///< solved in this step
+        kIsland = 0x1, ///< is being solved in this step
         kTouching = 0x2,
         kEnabled = 0x4,       ///< may be solved; each update sets it again
         kFilter = 0x8,        ///< the filter has to be asked again
@@ -52,7 +52,7 @@ struct PhysicsContact2D
         kContinuous = 0x80,   ///< in the list of those that watch for bullets
         kHasEffector = 0x100, ///< an effector knows it
 
-        // What an update has to tell, until somebody does.
+        // The events of an update, which are kept until somebody tells of them.
         kTellDestroy = 0x10000,
         kTellTouchingChanged = 0x20000,
         kTellBegin = 0x40000,
@@ -61,11 +61,11 @@ struct PhysicsContact2D
         kTellMask = 0x1F0000
     };
 
-    /// Null for two shapes that never touch: edges and chains. The fixtures may change places: the contact's fixtureA
-    /// has the kind of shape that Evaluate wants first.
+    /// Makes a contact. Returns null for shapes that never touch: edges and chains. The fixtures may change places: the
+    /// contact's fixtureA has the kind of shape that Evaluate wants first.
     static PhysicsContact2D* Create(PhysicsFixture2D& fixtureA, int32_t childIndexA, PhysicsFixture2D& fixtureB,
                                     int32_t childIndexB, BlockAllocator2D& allocator);
-    /// Wakes the bodies if they touched.
+    /// Destroys a contact, and wakes the bodies if they touched.
     static void Destroy(PhysicsContact2D* contact, BlockAllocator2D& allocator);
 
     /// Finds the manifold of the two children where the transforms put them.
@@ -85,10 +85,10 @@ struct PhysicsContact2D
     PhysicsBody2D& GetBodyB() const { return *nodeA.other; }
     void WakeBodies() const;
 
-    /// Friction and bounciness of both fixtures together.
+    /// Computes the friction and bounciness from both fixtures.
     void MixMaterials();
 
-    // What islands are gathered by comes first, so that it lies together.
+    // The members by which islands are gathered come first, so that they lie together.
     uint32_t flags = kEnabled;
     int32_t islandIndexA = -1; ///< of the bodies, while an island is solved
     int32_t islandIndexB = -1;

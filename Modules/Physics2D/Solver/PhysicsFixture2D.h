@@ -33,7 +33,7 @@ struct FixtureDef2D
 /// A shape on a body. Bodies make and own them; a 2D collider keeps track of its own.
 struct PhysicsFixture2D
 {
-    /// Has the proxies' boxes cover the way from one place to another. The broad phase doesn't know it yet.
+    /// Makes the proxies' boxes cover the way from one place to another. The broad phase doesn't know of it yet.
     void UpdateProxies(const Transform2D& from, const Transform2D& to);
     /// Does the same, and tells the broad phase.
     void Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to);
@@ -54,7 +54,7 @@ struct PhysicsFixture2D
     float friction = 0;
     float restitution = 0;
     MassData2D massData;   ///< as of the last time that the body added it up
-    float massDensity = 0; ///< that it was worked out for; 0 when the shape is another since then
+    float massDensity = 0; ///< the density of `massData`; 0 when the shape has changed since
 
     // Bits of game object layers. A contact moves this fixture's body only when this one receives from the other's
     // layer and the other one sends to ours.
@@ -63,7 +63,7 @@ struct PhysicsFixture2D
     uint32_t forceReceiveLayers = UINT32_MAX;
     uint32_t contactCaptureLayers = UINT32_MAX;
 
-    // For worlds without a filter of their own.
+    // Only worlds without a filter of their own use these.
     uint16_t categoryBits = 1;
     uint16_t maskBits = 0xFFFF;
     int16_t groupIndex = 0;

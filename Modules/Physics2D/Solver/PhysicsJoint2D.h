@@ -75,17 +75,18 @@ struct PhysicsJoint2D
     bool HasBadImpulses() const;
     void WakeBodies();
 
-    // For the island. In each step, the first is called once, then the others until all are content.
+    // An island solves the joint through these. In each step, the first is called once, and then the others until all
+    // are content.
     virtual void InitializeVelocityConstraints(const SolverData2D& data) = 0;
     virtual void SolveVelocityConstraints(const SolverData2D& data) = 0;
-    /// Whether the joint is where it should be, but for the slop.
+    /// Corrects the positions. Returns whether the joint is where it should be, but for the slop.
     virtual bool SolvePositionConstraints(const SolverData2D& data) { return true; }
 
     /// Reads the bodies, for the island that is going to be solved.
     void PrepareIsland();
-    /// Tells the bodies how hard they are pulled. A light link of a loaded chain would swing over, and further in each
-    /// step, unless it turns as one with more inertia. It does so for all its joints: else some would be stronger than
-    /// others.
+    /// Tells the bodies how hard they are pulled. Without that, a light link of a loaded chain would swing over, and
+    /// further in each step: it has to turn as one with more inertia. It does so for all its joints, since some would
+    /// be stronger than others otherwise.
     void TellTension(const SolverData2D& data) const;
     void LimitTurnsUnderTension(const SolverData2D& data);
 
@@ -104,7 +105,7 @@ protected:
     PhysicsJoint2D(const JointDef2D& definition, const Vector2f& anchorA, const Vector2f& anchorB);
     ~PhysicsJoint2D() = default;
 
-    /// Stores what is new, and wakes both bodies for it. Whether it was.
+    /// Stores a value, and wakes both bodies if it is a new one. Returns whether it was.
     template <class T>
     bool Change(T& field, const T& value)
     {
@@ -115,8 +116,8 @@ protected:
         return true;
     }
 
-    /// Whether all numbers are good. With bad ones, as scripts may set them, a joint moves nobody: else all that hangs
-    /// together would be lost.
+    /// Whether all numbers are valid. With bad ones, as scripts may set them, a joint moves nobody. Otherwise, all that
+    /// hangs together would be lost.
     template <class... Floats>
     static bool AreUsable(Floats... values)
     {
@@ -150,7 +151,8 @@ protected:
         const SolverData2D& data;
     };
 
-    /// How far B's anchor is from A's, and how fast it goes, along an axis of body A. Between steps, too.
+    /// These tell how far B's anchor is from A's, and how fast it moves, along an axis of body A. They may be called
+    /// between steps, too.
     float GetTranslationAlong(const Vector2f& localAxisA) const;
     float GetSpeedAlong(const Vector2f& localAxisA) const;
 
@@ -158,10 +160,10 @@ protected:
     SolverPosition2D& GetPositionB(const SolverData2D& data) const { return data.positions[islandIndexB]; }
     /// Finds the lever arms. Returns the way from A's anchor to B's.
     Vector2f UpdateLeverArms(const SolverData2D& data);
-    /// Does for positions what Velocities::Apply does.
+    /// Changes the positions as Velocities::Apply changes the velocities.
     void Move(const SolverData2D& data, const Vector2f& P, float LA, float LB) const;
     void MoveAt(const SolverData2D& data, const Vector2f& P, float L = 0) const;
-    /// How much an impulse between the anchors moves them apart.
+    /// The matrix that tells how much an impulse between the anchors moves them apart.
     Mat22 GetPointMatrix() const;
     /// The matrix for an impulse that turns the bodies, too.
     Mat33 GetPoseMatrix() const;
@@ -172,7 +174,7 @@ protected:
     /// The share of the last step's impulses that counts in this one.
     static float GetWarmStart(const TimeStep2D& step) { return step.warmStarting ? step.dtRatio : 0; }
 
-    /// A damped spring in place of a rigid constraint, whose mass and error these are.
+    /// A damped spring. It takes the place of a rigid constraint with this mass and error.
     struct Spring
     {
         Spring(float inverseMass, float error, float frequency, float dampingRatio, float h);

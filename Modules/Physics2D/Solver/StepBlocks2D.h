@@ -55,7 +55,7 @@ template <class T>
 class BlockFindings2D
 {
 public:
-    /// Runs blocks as above. Each appends to a list of its own.
+    /// Runs blocks as above. Each of them appends to a list of its own.
     template <class Function>
     void Find(size_t count, int32_t minimumBlockSize, const Function& find)
     {
@@ -75,7 +75,7 @@ public:
                 function(found);
     }
 
-    /// All of them in one list.
+    /// Returns all findings in one list.
     dynamic_array<T>& Combine()
     {
         for (size_t i = 1; i < m_BlockCount; ++i)

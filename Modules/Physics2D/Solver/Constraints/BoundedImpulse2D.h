@@ -13,7 +13,7 @@ struct BoundedImpulse2D
         angular *= factor;
     }
 
-    /// Returns by how much it really has grown.
+    /// Adds an impulse. Returns by how much the sum really has grown.
     float AddAngular(float impulse, float bound)
     {
         const float old = angular;
