@@ -20,8 +20,7 @@ constexpr Float3 kUpwards = {-90, 0, 0};
 constexpr int32_t kBox = 5; // where particles come from
 constexpr uint16_t kStretched = 1, kMesh = 4, kTrailsAlone = 5;
 
-/// What somebody draws, as it lies in the scene's assets. `getPixel` takes places from -1 to 1, and returns light and
-/// alpha.
+/// Adds a drawn picture to the scene's assets. `getPixel` takes places from -1 to 1, and returns light and alpha.
 template <typename GetPixel>
 ObjectRef AddPicture(Scene& scene, const char* name, int width, GetPixel getPixel)
 {

@@ -230,7 +230,7 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
     AddComponent(objects, object, MakeParticleRenderer(material));
 }
 
-/// What each spark has.
+/// Adds the light that each spark has.
 ObjectRef AddSparkLight(SerializedFile& objects)
 {
     StoredObject light = Light();

@@ -45,7 +45,7 @@ bool IsInn(float x, float z)
 {
     return std::abs(x - kMiddle) < 7 && std::abs(z - kMiddle - 14) < 5;
 }
-/// Where nobody walks, and the view is free.
+/// Whether there is forest: nobody walks there, and the view is free.
 bool IsForest(float x, float z)
 {
     const float east = x - kMiddle, north = z - kMiddle;

@@ -267,7 +267,7 @@ void Channel::Mix(Mixer& mixer)
     }
 }
 
-/// What it was heard at last fades away in its group.
+/// Ends the sound. Its last samples fade away in its group.
 void Channel::BreakOff()
 {
     m_Group->m_Mixer->FadeOut(*m_System.m_Mixer, m_LastFrame);

@@ -530,7 +530,7 @@ int32_t System::GetRecordNumDrivers() const
     return int32_t(m_RecordDrivers.size());
 }
 
-/// Where the machine has it now; -1 when it has been pulled out.
+/// The present number of a microphone, or -1 when it has been pulled out.
 int32_t System::FindRecordDevice(int32_t driver) const
 {
     if (driver < 0 || driver >= GetRecordNumDrivers())

@@ -308,7 +308,8 @@ void ContentFileLoader::Finish()
     finished(userData);
 }
 
-/// What was made before the file turned out to be damaged. Files that depend on this one don't find it.
+/// Gives up the objects that were made before the file turned out to be damaged. Files that depend on this one don't
+/// find them.
 void ContentFileLoader::GiveUpObjects()
 {
     ContentFileRecord& record = m_Request.record;

@@ -27,7 +27,7 @@ PlayableDirector::PlayableDirector(MemLabelId label, ObjectCreationMode mode) : 
 
 namespace
 {
-/// What files of version 2 have instead of bindings.
+/// The references that files of version 2 have instead of bindings.
 struct DirectorSceneReferences
 {
     static const char* GetTypeString() { return "DirectorSceneReferences"; }
@@ -118,7 +118,7 @@ void PlayableDirector::AddToManager()
     Play(&ignored);
 }
 
-/// What it does once it is switched on again.
+/// Keeps the play state for when the director is switched on again.
 void PlayableDirector::KeepPlayState()
 {
     m_Time = GetTime();

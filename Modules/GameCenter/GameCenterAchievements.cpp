@@ -133,7 +133,7 @@ public:
         return m_AreLoaded;
     }
 
-    /// What to report; nothing when the player has come as far before.
+    /// The achievement to report. Nothing when the player has come as far before.
     std::optional<Achievement> Advance(const std::string& identifier, double percent, bool showBanner)
     {
         Mutex::AutoLock lock(m_Mutex);

@@ -159,7 +159,7 @@ bool GUIManager::CallScriptsWithoutLayout(int32_t display, std::vector<Script>& 
 
 // --- One event ---
 
-/// What stays of a display from one event to the next. Scripts may read the plain values in between.
+/// Restores the state that a display keeps from one event to the next. Scripts may read the plain values in between.
 void GUIManager::LoadState(GUIState& state, Display& display)
 {
     state.keyboardControl = display.keyboardControl;

@@ -199,7 +199,7 @@ float ParticleSystem::GetScaleOfSizes() const
                                                Magnitude(space.GetAxis(2))}));
 }
 
-/// What a particle may need around its centre.
+/// The space that a particle may need around its centre.
 float ParticleSystem::GetSizeMargin() const
 {
     const ParticleSystemModules& modules = m_Data->modules;

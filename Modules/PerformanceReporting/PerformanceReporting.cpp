@@ -101,7 +101,7 @@ const char* GetName(LoadSceneMode mode)
     return "";
 }
 
-/// What events may gather of the engine.
+/// Adds the sources from which events may gather values of the engine.
 void AddSources(ContinuousEvent::Manager& manager)
 {
     const auto add = [&]<class T>(const char* name, T (*getValue)())
@@ -337,7 +337,7 @@ void PerformanceReporting::CheckTargetFrameRate()
                       [&](JSONWrite& writer) { writer.Transfer(before, "ctx_prev_frame_rate"); });
 }
 
-/// What has been counted up to a change, and what has changed.
+/// Sends what has been counted up to a change, and what has changed.
 template <class WriteContext>
 void PerformanceReporting::SendRenderingInfo(const char* context, WriteContext writeContext)
 {

@@ -120,7 +120,7 @@ bool CanSimulate(const PhysicsSceneRecord* scene, float step)
     return false;
 }
 
-/// What bodies have left for the next step to do.
+/// Finishes the changes that bodies have left for the next step.
 void SettleBodies(PhysicsSceneRecord& scene)
 {
     while (!scene.bodiesToWeigh.IsEmpty())

@@ -61,7 +61,7 @@ static void CopyVertices(const VertexData& source, size_t from, VertexData& targ
     }
 }
 
-/// Where in the script's arrays a segment begins.
+/// The place in the script's arrays where a segment begins.
 struct ScriptedShape::Place
 {
     const ScriptShapeSegment* segment;

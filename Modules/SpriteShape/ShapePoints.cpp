@@ -160,7 +160,7 @@ void SpriteShapeBuilder::ChooseSprites()
     }
 }
 
-/// Where a line goes on smoothly, with the same sprite, so does the strip.
+/// Divides the line into segments. Where it goes on smoothly, with the same sprite, so does the strip.
 void SpriteShapeBuilder::FindSegments()
 {
     const auto count = uint32_t(m_Points.size());

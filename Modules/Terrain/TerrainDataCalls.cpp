@@ -698,7 +698,7 @@ void BindLayers()
     BindPart<&S::SyncAlphamaps>(DATA "::Internal_SyncAlphamaps");
 }
 
-/// What scripts may set, by a number of their own.
+/// Reads a limit for what scripts may set. Each has a number.
 int32_t GetBoundaryValue(uint32_t kind)
 {
     constexpr int32_t kValues[] = {4097, 8, 1000, 10000, 16, 16, 4096, 16, 4096, 255};

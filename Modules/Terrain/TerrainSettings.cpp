@@ -86,7 +86,7 @@ IMPLEMENT_OBJECT_TRANSFER(Terrain)
 
 // --- The quality level ---
 
-/// What a quality level overrides. Projects and scripts know the numbers.
+/// The settings that a quality level overrides. Projects and scripts know the numbers.
 enum TerrainQualityOverrides : uint32_t
 {
     kOverridesPixelError = 0x01,

@@ -187,7 +187,7 @@ bool TerrainCollider::Raycast(const Ray& ray, bool includesHoles, float distance
 
 // --- The trees ---
 
-/// What a collider of a prefab is on a tree.
+/// A collider of a prefab, as it stands on a tree.
 struct TerrainCollider::TreeShape
 {
     TreeShape PutOn(const TreeInstance& tree, const Vector3f& terrainSize) const;

@@ -16,7 +16,7 @@
 
 static ProfilerMarker s_CacheFontForText("Font.CacheFontForText", kProfilerRender);
 
-/// What must be in the texture at the end, each character once, in the order of their keys.
+/// The characters that must be in the texture at the end, each once, in the order of their keys.
 struct FontImpl::NeededCharacters
 {
     void Sort()

@@ -232,7 +232,7 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     EXPECT_EQ(system.PlaySound(*sound, false, &none), kNoFreeChannel);
 }
 
-/// Which of several equal sounds are heard is a matter of taste, but not a new one with every shot.
+/// It doesn't matter which of several equal sounds are heard, but it must not change with every shot.
 TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
 {
     system.SetSoftwareChannels(8);
@@ -380,7 +380,7 @@ TEST_F(MixTest, ChangesDoNotClick)
     played->Release();
 }
 
-/// What rang when an effect was switched off doesn't come back minutes later.
+/// An echo that rang when an effect was switched off doesn't come back minutes later.
 TEST_F(MixTest, EffectsBeginAnewWhenTheyAreSwitchedOn)
 {
     for (const DSPType type : {kEchoUnit, kChorusUnit, kReverbUnit})

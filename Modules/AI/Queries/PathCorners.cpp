@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-/// What FindCorners fills.
+/// The corners that FindCorners finds.
 struct NavMeshQuery::CornerList
 {
     void Add(const Vector3f& position, uint8_t flag, NavMeshPolyRef poly)

@@ -18,7 +18,8 @@ bool AreSameRotation(const Quaternionf& a, const Quaternionf& b)
     return Dot(difference, difference) <= 1e-10F || Dot(sum, sum) <= 1e-10F;
 }
 
-/// What is for the agent to do when it meets another: all, when that one matters more.
+/// How much of the avoiding is left to the agent when it meets another one. It does everything when that one matters
+/// more.
 float GetPriorityWeight(const CrowdAgent& agent, const CrowdAgent& other, float whenEqual, float whenLess)
 {
     const int difference = other.m_Params.m_Priority - agent.m_Params.m_Priority;

@@ -189,7 +189,7 @@ static const BoundCurve* FindFrom(size_t& next, const BoundCurves& curves, Test 
     return nullptr;
 }
 
-/// What transforms were like before they were animated, as an earlier binding knows it.
+/// Knows from an earlier binding where transforms were before they were animated.
 class AnimatorBindings::LastTransforms
 {
 public:
@@ -250,7 +250,7 @@ private:
         return m_Transforms.Find(path);
     }
 
-    /// Where the transform is now. False when there is none.
+    /// Finds the present place of a transform. False when there is none.
     bool GetPresent(uint32_t path, xform& x) const
     {
         if (m_Options.hasTransformHierarchy)

@@ -122,7 +122,7 @@ void RemoveUnmappedLeaves(NamedTransforms& list, const HumanDescription& descrip
     }
 }
 
-/// What hangs on a transform that was left out has no place in the skeleton.
+/// Removes the transforms that hang on one that was left out, since they have no place in the skeleton.
 void RemoveOrphans(NamedTransforms& list)
 {
     core::hash_set<const Transform*> kept(kMemTempAlloc);
@@ -211,7 +211,7 @@ core::string CheckParents(const HumanDescription& description, const NamedTransf
 class Builder
 {
 public:
-    /// What an avatar knows already of the transforms stays as it is, wherever they are by now.
+    /// Makes a builder. Whatever a known avatar says of the transforms stays as it is, wherever they are by now.
     Builder(GameObject& root, const HumanDescription& description, bool isHuman, const AvatarConstant* known = nullptr)
         : m_Root(*root.GetTransform()), m_Description(description), m_IsHuman(isHuman), m_Known(known)
     {

@@ -51,7 +51,7 @@ struct Feet
     xform previous[2], current[2];
 };
 
-/// What the body's curves leave to the object: the body's way over the ground, as the clip's settings want it.
+/// The part of the body's way over the ground that moves the object, by the clip's settings.
 class BodyMotion
 {
 public:

@@ -205,8 +205,8 @@ Float4 GetWorldUp(const Constraint& c, Float4 ownPosition)
     }
 }
 
-/// What there is of the vector across the direction, turned about it by a quarter twice. Zero when there is next to
-/// nothing: it would only show how numbers were rounded.
+/// The part of the vector across the direction, turned about it by a quarter twice. It is zero when there is next to
+/// nothing of it, which would only show how numbers were rounded.
 Float4 GetPartAcross(Float4 vector, Float4 direction)
 {
     const Float4 side = TransformMath::Cross(ToDirection(vector), direction);

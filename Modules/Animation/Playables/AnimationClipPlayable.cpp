@@ -42,7 +42,7 @@ struct AnimationClipPlayable::Evaluation
     bool isSampled = false;                          ///< the values are those of that time, and needed later
     RootMotionResult root;
 
-    /// What the clip drives at its ends, for clips that are bent or added. The other values are the defaults.
+    /// The values that the clip has at its ends, for clips that are bent or added. All others are the defaults.
     struct Ends
     {
         ValueArray *start, *stop, *reference;
@@ -260,7 +260,7 @@ ClipTime AnimationClipPlayable::GetClipTime(double normalizedTime) const
 
 // --- Root motion ---
 
-/// What values become that the clip doesn't drive.
+/// The values of everything that the clip doesn't drive.
 const ValueArray& AnimationClipPlayable::GetFallback(const AnimatorEvaluationContext& context,
                                                      const AnimationPassInput& input) const
 {
@@ -393,7 +393,7 @@ void AnimationClipPlayable::WriteRootMotion(const AnimatorEvaluationContext& con
     }
 }
 
-/// Where the target's part of the body will be, as seen from where the object is.
+/// Writes the future place of the target's part of the body, as seen from the object's present place.
 void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                         AnimationNodeOutput& output)
 {

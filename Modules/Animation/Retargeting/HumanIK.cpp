@@ -75,7 +75,7 @@ private:
         return place;
     }
 
-    /// What the head looks at, from a point in it, as far away as the target.
+    /// The point that the head looks at, as seen from a point in it. It is as far away as the target.
     Float4 GetPresentTarget(Float4 from) const
     {
         return from + QuatRotate(GetJoint(kHead), Float4{0, -Length3(m_Target - from), 0, 0});

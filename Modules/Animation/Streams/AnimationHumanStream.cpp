@@ -27,7 +27,7 @@ static xform ToHuman(const AnimationStream& stream, const xform& x)
 
 // --- Between muscles and transforms ---
 
-/// What the muscles say, for the human's own skeleton.
+/// Poses the human's own skeleton by its muscles.
 static void PoseHumanSkeleton(const AnimationStream& stream)
 {
     StreamWorkspace::HumanWorkspace& human = *stream.workspace->human;

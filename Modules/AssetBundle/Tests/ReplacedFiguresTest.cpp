@@ -14,7 +14,7 @@
 
 namespace
 {
-/// What moves a figure lies in a bundle, which changes while the figure moves.
+/// The clips that move a figure lie in a bundle, which changes while the figure moves.
 struct ReplacedFiguresTest : testing::Test, AnimatorSystem
 {
     ReplacedFiguresTest()

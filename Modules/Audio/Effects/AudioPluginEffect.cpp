@@ -17,7 +17,7 @@ AudioMixClock& AudioMixClock::Get()
 
 namespace
 {
-/// What a unit's functions see, and what only the engine does.
+/// The state that a plug-in's functions see, followed by what only the engine uses.
 struct AudioPluginEffectState : AudioEffectState
 {
     SharedObjectRef<AudioPluginEffectRecord> record;

@@ -122,7 +122,7 @@ void AudioSource::RebuildDSPChain()
     SetEffectsAsleep(m_AreEffectsAsleep);
 }
 
-/// What nobody hears need not be computed.
+/// Puts the effects to sleep when nobody hears them, which saves their computation.
 void AudioSource::SetEffectsAsleep(bool asleep)
 {
     m_AreEffectsAsleep = asleep;

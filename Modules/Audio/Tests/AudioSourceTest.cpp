@@ -224,7 +224,8 @@ TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
     }
 }
 
-/// What a rigid body moves stands still between fixed steps. All else is heard at once, also while the game is halted.
+/// Things that a rigid body moves stand still between fixed steps. All others are heard at once, even while the game is
+/// halted.
 TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
 {
     struct Physics : FakePhysics

@@ -90,7 +90,7 @@ const Setting kSettings[] = {
 };
 using Choices = std::array<int, std::size(kSettings)>; // -1: as it was made
 
-/// What leaves no trace once it plays again.
+/// Something that leaves no trace once the source plays again.
 struct Event
 {
     const char* name;

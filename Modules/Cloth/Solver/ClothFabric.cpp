@@ -28,7 +28,7 @@ Vector3f GetPosition(Float4 particle)
     return Vector3f(particle[0], particle[1], particle[2]);
 }
 
-/// What has no inverse mass never moves by itself.
+/// Whether a particle is fixed. Without an inverse mass, it never moves by itself.
 bool IsFixed(Float4 particle)
 {
     return particle[3] == 0;

@@ -42,7 +42,7 @@ bool AreSame(const dynamic_array<Float4>& a, const dynamic_array<Float4>& b)
     return a.size() == b.size() && memcmp(a.data(), b.data(), a.size() * sizeof(Float4)) == 0;
 }
 
-/// What a matrix makes of positions.
+/// The columns of a matrix, which is applied to positions.
 struct Columns
 {
     explicit Columns(const Matrix3x3f& matrix)
@@ -290,7 +290,7 @@ bool ClothSimulation::IsDisturbed() const
            !AreSame(m_PreviousSpheres, m_Spheres);
 }
 
-/// What was on its way has arrived.
+/// Ends all movement: the particles are where they were going.
 void ClothSimulation::Settle()
 {
     m_From = m_To;

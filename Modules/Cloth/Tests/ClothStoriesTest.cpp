@@ -88,8 +88,7 @@ void SetCurtain(Cloth& cloth, int value)
     SetPins(cloth, 0);
 }
 
-/// Which particles are fixed: the whole edge, or every other one of it; or the edge, while all others may go only so
-/// far.
+/// Fixes the whole upper edge or every other particle of it, or fixes it while all others may go only so far.
 void SetPins(Cloth& cloth, int value)
 {
     const Mesh& mesh = *GetRenderer(cloth).GetMesh();
@@ -224,7 +223,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         return vertices;
     }
 
-    /// Where all hang when nothing moves any more, or after two minutes.
+    /// Returns the places of all particles when nothing moves any more, or after two minutes.
     static std::vector<Vector3f> ComeToRest(Curtains& curtains)
     {
         for (auto& curtain : curtains.members)

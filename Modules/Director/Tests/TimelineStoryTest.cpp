@@ -197,7 +197,7 @@ private:
     }
 };
 
-/// What figures do on their own: a clip, on and on.
+/// The life that figures lead on their own: they play a clip, on and on.
 class Life
 {
 public:

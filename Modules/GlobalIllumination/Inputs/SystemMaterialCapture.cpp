@@ -55,7 +55,7 @@ static dynamic_array<MetaPassObject> GetMetaPassObjects(const Hash128& system, c
 
 namespace
 {
-/// Where the colours of a system go. They are drawn at twice the size.
+/// The targets for a system's colours. They are drawn at twice the size.
 struct CaptureTarget
 {
     explicit CaptureTarget(RadiosityData& data) : data(data)

@@ -33,7 +33,7 @@ Vector3f GetFloorNormal(const Transform& transform)
     return Dot(normal, up) < 0 ? -normal : normal;
 }
 
-/// Where a particle was before the step, and where it has gone, in world space.
+/// The way of a particle during the step, in world space.
 struct Way
 {
     Vector3f start;

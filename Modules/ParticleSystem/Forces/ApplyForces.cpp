@@ -21,7 +21,7 @@ Float4 GetLargest(Float4 a, Float4 b, Float4 c)
     return Max(Max(a, b), c);
 }
 
-/// Where four particles are in a field: in its own space, turned by as much as each of them wants.
+/// The places of four particles in a field. They are in its own space, turned by as much as each of them wants.
 class FieldPlaces
 {
 public:
@@ -57,7 +57,7 @@ private:
     Float4 m_CosX, m_SinX, m_CosZ, m_SinZ; // only when it is tilted
 };
 
-/// What one field does to the particles of one step.
+/// Applies one field to the particles of one step.
 class FieldKernel
 {
 public:
@@ -207,7 +207,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
     Store4(particles.velocity, first, Select(isInside, velocity, before));
 }
 
-/// What a wind zone does to them.
+/// Applies a wind zone to the particles.
 class WindKernel
 {
 public:

@@ -26,7 +26,7 @@ int32_t ParticleMeshChoice::operator()(uint32_t seed, int32_t explicitIndex) con
 
 namespace
 {
-/// Where a mesh lies in place of a particle.
+/// The place of a mesh that is drawn for a particle.
 struct MeshPlace
 {
     Vector3f GetPoint(const Vector3f& p) const { return axes.MultiplyVector3(p) + position; }
@@ -172,7 +172,7 @@ Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
     return normals;
 }
 
-/// What the frames of a sheet do to the texture coordinates of a particle.
+/// Maps a particle's texture coordinates to its frame on a sheet.
 struct SheetMap
 {
     Vector2f Map(const Vector2f& uv) const { return {uv.x * scale.x + offset.x, uv.y * scale.y + offset.y}; }

@@ -27,7 +27,7 @@ struct Place4
     Float4 fadeSlope;
 };
 
-/// What the permutation makes of a number, and in the second byte of the one after it.
+/// The permutation of a number, and in the second byte that of the number after it.
 using PermutedPair = uint16_t;
 const auto s_PermutedPairs = []
 {
@@ -72,7 +72,7 @@ Float4 Lerp(Float4 a, Float4 b, Float4 t)
     return a + t * (b - a);
 }
 
-/// What the corners of a cell say about a place in it.
+/// The height and the slopes that the corners of a cell give to a place in it.
 struct Corner
 {
     Float4 x, y;   ///< the gradient

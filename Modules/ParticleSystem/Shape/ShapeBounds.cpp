@@ -21,7 +21,7 @@ Quaternionf ShapeModule::GetRotation() const
     return NormalizeSafe(EulerToQuaternion(rotation * kDegreesToRadians));
 }
 
-/// Where particles start, before the shape is moved.
+/// The box in which particles start, before the shape is moved.
 static MinMaxAABB GetShapeBounds(const ShapeModule& shape)
 {
     const float r = shape.radius.value;

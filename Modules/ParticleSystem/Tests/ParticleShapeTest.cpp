@@ -230,7 +230,7 @@ TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
     EXPECT_EQ(particles.color[0], 0xFFFF0000);
 }
 
-/// Which is turned below an unevenly scaled parent.
+/// The mesh is turned below a parent with an uneven scale.
 TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
 {
     const Vector3f corner = {1, 2, 0};

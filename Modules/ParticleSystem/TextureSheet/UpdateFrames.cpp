@@ -17,7 +17,7 @@ int32_t UVModule::GetFrameCount() const
 
 namespace
 {
-/// Where the row of each particle begins, as a part of the sheet.
+/// Chooses each particle's row on the sheet. The row's place is given as a part of the sheet.
 class RowChooser
 {
 public:

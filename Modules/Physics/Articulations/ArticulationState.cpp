@@ -84,7 +84,7 @@ PxArticulationCacheFlags ToFlags(ArticulationQuantity quantity)
 }
 } // namespace
 
-/// Where in the lists the values of each link begin.
+/// The places in the lists where the values of each link begin.
 struct ArticulationBody::Layout
 {
     explicit Layout(const PxArticulationReducedCoordinate& articulation)

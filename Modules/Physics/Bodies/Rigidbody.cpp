@@ -35,7 +35,7 @@ void Rigidbody::InitializeClass()
 
 namespace
 {
-/// What lives in the actor alone.
+/// Settings that only the actor keeps.
 struct ActorState
 {
     explicit ActorState(const PxRigidDynamic& actor)

@@ -94,7 +94,7 @@ bool MayTouch(const PxFilterData& words, const PxFilterData& otherWords)
            !IgnoresLayerPair(GetLayer(words), GetLayer(otherWords), words, otherWords);
 }
 
-/// Which shapes are in its way.
+/// Chooses the shapes that are in the character's way.
 class ObstacleFilter final : public PxQueryFilterCallback
 {
 public:

@@ -180,7 +180,8 @@ Rigidbody* Collider::FindRigidbody(const Component* ignored) const
     return FindBody<Rigidbody>(GetGameObject(), ignored, [](const Rigidbody&) { return true; });
 }
 
-/// What is kinematic below a robot's link is held by it, and a part of it. What moves by itself only travels along.
+/// Finds the articulation that the collider belongs to. A kinematic body below a robot's link is held by it, and a part
+/// of it. A body that moves by itself only travels along.
 ArticulationBody* Collider::FindArticulationBody(const Component* ignored) const
 {
     auto* link = FindBody<ArticulationBody>(GetGameObject(), ignored,
@@ -590,7 +591,7 @@ void Collider::ChangeFilterWords(Function change)
     PairsChanged();
 }
 
-/// What PhysX has to report about its pairs.
+/// Chooses what PhysX has to report about the collider's pairs.
 uint32_t Collider::ChoosePairFlags(const PxRigidActor& actor) const
 {
     uint32_t messages = GetGameObject().GetSupportedMessages();

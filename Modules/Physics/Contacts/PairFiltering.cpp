@@ -76,7 +76,8 @@ void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2)
     }
 }
 
-/// What the traits ask to be looked out for stands two bits above what it is.
+/// Whether one collider has to look out for the other one. In its traits, what it looks out for stands two bits above
+/// what it is.
 static bool DetectsContinuously(uint32_t traits, uint32_t otherTraits)
 {
     static_assert(kContinuousDetection >> 2 == kOnStaticActor &&

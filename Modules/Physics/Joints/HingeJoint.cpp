@@ -47,7 +47,7 @@ JointSpring Clamp(const JointSpring& spring)
             ClampJointSetting(spring.targetPosition, -180, 180)};
 }
 
-/// What old data had stays as it was.
+/// Clamps the limits. Fields that only old data have stay as they were.
 JointLimits Clamp(const JointLimits& limits, const JointLimits& before)
 {
     const float first = ClampJointSetting(limits.min, -kLargestJointSetting);

@@ -280,7 +280,7 @@ dynamic_array<RaycastHit> SceneQuery::SweepBodyAll(const Rigidbody& body, const 
 
 // --- Single colliders ---
 
-/// Where all queries find it: characters are ahead of their actor until the next step.
+/// The pose at which all queries find the shape. Characters are ahead of their actor until the next step.
 static PxTransform GetQueriedPose(const PxShape& shape)
 {
     const PxRigidActor& actor = *shape.getActor();

@@ -292,7 +292,7 @@ float Collider2D::GetDensityOn(const PhysicsBody2D& body) const
     return rigidbody && rigidbody->GetUseAutoMass() && rigidbody->GetBodyType() == kDynamicRigidbody ? m_Density : 1;
 }
 
-/// What its shapes on this body have in common.
+/// Describes what the collider's shapes on this body have in common.
 FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
 {
     const Surface surface = GetSurface(body.rigidbody);
@@ -518,7 +518,7 @@ void Collider2D::RecalculateContacts()
         RenewContacts();
 }
 
-/// What touches it begins to do so once more, which scripts don't hear.
+/// Has everything that touches the collider begin to do so once more, without telling scripts.
 void Collider2D::RenewContacts()
 {
     FlagContactsForRecreation();

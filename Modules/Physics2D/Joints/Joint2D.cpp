@@ -41,7 +41,7 @@ void Joint2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
-/// Where one sees it, which is where a clone begins.
+/// The place at which one sees the component, where a clone begins, too.
 static Transform2D GetPose2D(const Component* component)
 {
     if (!component)

@@ -371,7 +371,7 @@ Colliders OverlapBody(const Rigidbody2D& self, Filter filter)
     return found;
 }
 
-/// What the collider would bump into.
+/// Makes a filter for everything that the collider would bump into.
 ContactFilter2D MakeCollisionFilter(const Collider2D& collider)
 {
     const int32_t layer = collider.GetGameObject().GetLayer();

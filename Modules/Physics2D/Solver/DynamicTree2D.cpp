@@ -66,7 +66,7 @@ int32_t DynamicTree2D::AllocateNode(dynamic_array<int32_t>& free)
     return index;
 }
 
-/// Where a new leaf makes the tree grow least, counted in perimeters.
+/// Finds the node beside which a new leaf makes the tree grow least, counted in perimeters.
 int32_t DynamicTree2D::FindSibling(const AABB2D& box) const
 {
     int32_t index = m_Root;

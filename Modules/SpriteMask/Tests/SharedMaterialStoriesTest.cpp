@@ -196,7 +196,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         CameraDataMap::ClearAllIntermediateRenderers();
         return window.GetPicture();
     }
-    /// What the small camera shows.
+    /// Cuts out the part that the small camera shows.
     static Picture CutOut(const Picture& all)
     {
         constexpr uint32_t kWidth = 60, kHeight = 60;

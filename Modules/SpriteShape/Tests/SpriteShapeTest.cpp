@@ -251,7 +251,7 @@ TEST_F(SpriteShapeTest, BevelsLeaveNoGapsInTheStrip)
         }
 }
 
-/// What scripts may ask for ends, and leaves nothing that can't be drawn.
+/// Scripts may ask for anything. Every number has an end, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {
     const ShapeSpriteInfo sliver(&MakeSprite(m_Road, Vector4f(3, 0, 5, 0)));
@@ -297,7 +297,7 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 
 namespace
 {
-/// What scripts give to shapes.
+/// The assets that scripts give to shapes.
 struct ShapeAssets
 {
     PPtr<Texture2D> fills[3];

@@ -57,7 +57,7 @@ TLSClientResult quarntls_client_handshake(quarntls_client* client)
 
 // --- Data ---
 
-/// What a transfer has come to: that it would block is no lasting error.
+/// Finishes a transfer and returns its result. It is no lasting error that the transfer would block.
 static TLSClientResult FinishTransfer(TLSClientAgent& agent, const char* blocked, TLSClientResult failure)
 {
     quarntls_errorstate& error = agent.error;

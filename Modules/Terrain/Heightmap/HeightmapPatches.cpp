@@ -198,7 +198,7 @@ void Heightmap::SyncHeightmap()
     m_Owner.AnnounceGroundChange({.flags = kHeightsChanged, .heights = stale.area});
 }
 
-/// What was painted on the texture. How far patches are from the truth isn't known yet.
+/// Reads what was painted on the texture. How far patches are from the truth isn't known afterwards.
 void Heightmap::ReadPendingHeights(const RectInt& samples)
 {
     ReadbackHeightmapRegion(samples);

@@ -96,7 +96,7 @@ void ReadBack(RenderTexture& texture, const RectInt& rect, GraphicsFormat format
     DeleteObjectInternal(pixels);
 }
 
-/// What lies inside a square of that size.
+/// The part of the rectangle that lies inside a square of that size.
 RectInt Clip(const RectInt& rect, int32_t size)
 {
     const int32_t x = std::clamp(rect.x, 0, size), y = std::clamp(rect.y, 0, size);

@@ -196,7 +196,7 @@ void SplatDatabase::SetAlphamaps(const RectInt& texels, const float* weights)
     OnAlphamapsPainted(texels);
 }
 
-/// What is in memory counts now.
+/// Called when somebody has painted. From now on, the pixels in memory count.
 void SplatDatabase::OnAlphamapsPainted(const RectInt& texels)
 {
     MarkAllSplatMaterialsDirty();

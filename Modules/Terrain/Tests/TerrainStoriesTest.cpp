@@ -41,7 +41,7 @@ void Connect(const Terrains& terrains, bool areNeighbours)
 
 struct TerrainStoriesTest : testing::Test, TerrainScene
 {
-    /// What there is to be seen, and to stand on.
+    /// The terrain as it is to be seen, and to stand on.
     struct Impression
     {
         std::vector<ColorRGBA32> pixels;

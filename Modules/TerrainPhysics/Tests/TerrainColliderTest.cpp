@@ -215,7 +215,7 @@ TEST_F(TerrainColliderTest, RocksLandLikeCrates)
     }
 }
 
-/// Where triangles meet, and where the next terrain begins.
+/// They cross the edges of triangles, and the border to the next terrain.
 TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
 {
     GameData::StoredObject even = MakeSlope();

@@ -99,7 +99,7 @@ TagName MarkupParser::ReadTagName(bool& isClosing)
     return kNoTag;
 }
 
-/// What follows the "=", without quotation marks.
+/// Reads the value behind the "=", without quotation marks.
 core::string MarkupParser::ReadValue(bool stopAtSpace)
 {
     core::string value(kMemTempAlloc);

@@ -207,7 +207,7 @@ void TilemapRenderer::ForEachSeenChunk(Function function) const
 
 // --- Nodes of whole maps ---
 
-/// What the node of a map draws. It lies in the node's queue.
+/// The data that a map's node draws. They lie in the node's queue.
 struct TilemapDraw
 {
     struct Mesh
@@ -223,8 +223,8 @@ struct TilemapDraw
     SpriteMaskInteraction maskInteraction;
 };
 
-/// What the material has where some tiles have further textures, as for normals. The other tiles are drawn with it,
-/// without a new pass.
+/// Finds the material's own textures for places where some tiles have further ones, such as normals. The other tiles
+/// are drawn with these, without a new pass.
 static void FindTexturesOfMaterial(const RenderNode& node, const TilemapDraw& tilemap,
                                    const BuiltinShaderParams& builtin, ShaderPropertySheet& textures)
 {

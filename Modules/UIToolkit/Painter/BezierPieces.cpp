@@ -18,7 +18,7 @@ BezierCurve::BezierCurve(const PathCommand& command)
 {
 }
 
-/// Where the curve goes next, or came from.
+/// The direction in which the curve goes next, or from which it came, at a point where it stands still.
 Vector2f BezierCurve::GetTangentOfStandstill(float t) const
 {
     const Vector2f a = m_A.Get(0), b = m_B.Get(0), c = m_C.Get(0);

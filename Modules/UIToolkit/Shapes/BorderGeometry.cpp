@@ -6,7 +6,7 @@
 
 namespace
 {
-/// What a quarter is made of: a vertical side, which is the left one until the quarter is mirrored, and a horizontal
+/// A quarter of a border. It has a vertical side, which is the left one until the quarter is mirrored, and a horizontal
 /// one above.
 struct BorderQuadrant
 {

@@ -7,7 +7,7 @@ namespace
 {
 constexpr float kSliceMargin = 4.0F;
 
-/// Where the four lines of the grid lie on one axis: in the rectangle, and in the texture.
+/// The four lines of the grid on one axis: in the rectangle, and in the texture.
 struct SliceLines
 {
     float position[4];

@@ -29,7 +29,7 @@ namespace
 constexpr int kWidth = 120, kHeight = 80;
 constexpr int kElementCount = 7;
 
-/// What scripts call.
+/// Calls the toolkit as scripts do.
 template <class Result = void, class... A>
 Result Call(const char* name, A... arguments)
 {
@@ -117,8 +117,8 @@ MeshWriteData MakeMesh(const Element& element, UIPainter2D& painter)
     }
 }
 
-/// What the renderer keeps between frames. Each element has its place in the buffers, with room for its triangles as
-/// seen from both sides.
+/// The buffers that the renderer keeps between frames. Each element has its place in them, with room for its triangles
+/// as seen from both sides.
 class PanelRenderer
 {
 public:

@@ -672,7 +672,7 @@ void EvaluateExpressions(const VFXExpressionContainer& expressions, VFXValueCont
 
 // --- On the main thread ---
 
-/// Where the root bone is, in the space of the renderer's parent and in the world.
+/// Computes the matrices of the root bone, in the space of the renderer's parent and in the world.
 static void PrepareRootMatrices(const SkinnedMeshRenderer& renderer, VFXSkinnedMeshCache& cache, uint32_t frame)
 {
     const Transform& root = renderer.GetActualRootBone();

@@ -43,7 +43,7 @@ VFXManager* GetVFXManager()
 
 // --- Culls ---
 
-/// Whose effects are told next.
+/// The cull whose effects are told next.
 static const CullResults* s_PendingCull = nullptr;
 
 static void OnCullingPassStarted(CullResults& cull)

@@ -87,7 +87,7 @@ struct VFXMeshDrawData final : VFXParticleDrawData
 
 // --- Draws ---
 
-/// What a particle is drawn as.
+/// The shape that is drawn for a particle.
 struct Shape
 {
     GfxPrimitiveType topology;

@@ -83,7 +83,7 @@ void Haze(Object&, RenderTexture* source, RenderTexture* destination)
     Graphics::Blit(source, destination, *s_Haze);
 }
 
-/// Where a row of the texture stops being blue, and where it is so again.
+/// Finds the place where a row of the texture stops being blue, and where it is blue again.
 std::pair<int, int> FindSquare(RenderTexture* texture)
 {
     Image image(texture->GetDataWidth(), texture->GetDataHeight(), kFormatRGBA8_UNorm);

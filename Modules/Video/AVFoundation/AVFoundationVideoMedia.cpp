@@ -31,7 +31,7 @@ bool IsNetworkAddress(const core::string& path)
     return core::HasURLScheme(path);
 }
 
-/// What must not stand in an address becomes "%" and two digits. Those that are there stay.
+/// Replaces characters that must not stand in an address by "%" and two digits. Those that were replaced before stay.
 core::string EscapeAddress(const core::string& address)
 {
     core::string escaped(kMemTempAlloc);

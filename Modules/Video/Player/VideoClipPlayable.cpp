@@ -61,7 +61,7 @@ class PlayableClock final : public VideoSourceClock
 };
 } // namespace
 
-/// Where it should be.
+/// The time at which the film should be.
 double VideoClipPlayable::GetFilmTime() const
 {
     const double time = GetTime(), duration = m_Playback->GetDuration();

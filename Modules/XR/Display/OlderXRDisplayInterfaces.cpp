@@ -78,7 +78,7 @@ int32_t Answer()
     return kResult;
 }
 
-/// What a provider doesn't have the next one doesn't have either.
+/// The function that passes a call on to an older provider. Null when the provider lacks it.
 template <class Older, int kIndex, class Adapter>
 Function IfThere(const Older& older, Adapter* adapter)
 {

@@ -59,7 +59,7 @@ uint32_t XRDisplayFrameSettings::GetChanges(const XRDisplayFrameSettings& previo
 
 // --- The plug-in's functions ---
 
-/// What a plug-in doesn't have succeeds.
+/// Calls a function of the plug-in. It succeeds if there is no such function.
 template <class... Parameters, class... Arguments>
 static int32_t Call(int32_t (*function)(Parameters...), Arguments... arguments)
 {
@@ -98,7 +98,7 @@ void XRDisplayFrameLoop::RegisterProviderForGraphicsThread(const XRGraphicsThrea
 
 namespace
 {
-/// Who has been initialised, by ticket. Any thread.
+/// Knows the displays that have been initialised, by their tickets. Any thread may ask.
 class LivingLoops
 {
 public:

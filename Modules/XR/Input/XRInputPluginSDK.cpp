@@ -9,7 +9,7 @@
 
 // Each function of the interface is one of the engine's, for what comes as its first argument.
 
-/// What plug-ins call for a subsystem.
+/// Calls a function of a subsystem for a plug-in.
 template <auto kFunction>
 struct OfSubsystem;
 template <class... Parameters, XRResult (XRInputSubsystem::*kFunction)(Parameters...)>

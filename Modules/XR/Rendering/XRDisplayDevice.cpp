@@ -682,7 +682,8 @@ void XRDisplayDevice::SubmitStack(const StereoRenderTexture& pictures, bool need
         submit(*right, kStereoEyeRight);
 }
 
-/// What is on its way to the eyes' textures fills its own; both eyes' pictures share it side by side, or in slices.
+/// Copies the depth. A picture on its way to the eyes' textures fills its own texture, while both eyes' pictures share
+/// one side by side, or in slices.
 void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t eye, bool isOnItsWay, bool isForBothEyes) const
 {
     const XRRenderPassDesc& pass = GetPass(m_Pass + eye);

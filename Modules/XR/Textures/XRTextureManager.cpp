@@ -82,7 +82,7 @@ void XRTextureManager::ProcessTextureRequests()
     SetServesDevice(false);
 }
 
-/// What is destroyed before it was made is never made.
+/// Takes the requests of other threads. A texture that is destroyed before it was made is never made.
 void XRTextureManager::TakeRequests(dynamic_array<Request>& requests)
 {
     Request request;

@@ -25,7 +25,8 @@ constexpr std::string_view kBasesOfMany = "Behaviour Component NamedObject Objec
 /// Fields that want something else than their type says.
 constexpr std::pair<std::string_view, std::string_view> kWanted[] = {{"m_PlayableAsset", "MonoBehaviour"}};
 
-/// What must be beside a component on its game object. When scripts add one, the engine brings the other by itself.
+/// The components that another one needs beside it on its game object. When scripts add that one, the engine brings the
+/// others by itself.
 constexpr std::pair<std::string_view, std::string_view> kNeeds[] = {{"CanvasRenderer", "RectTransform"},
                                                                     {"Cloth", "SkinnedMeshRenderer"},
                                                                     {"CompositeCollider2D", "Rigidbody2D"},

@@ -145,7 +145,7 @@ struct Transfer
     Vec3 direction;
 };
 
-/// What reaches a point; one without a normal gets light from all sides.
+/// Finds the surfaces whose light reaches a point. A point without a normal gets light from all sides.
 static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rectangles, Vec3 point, const Vec3* normal)
 {
     constexpr int kCellsAlongEdge = 4;

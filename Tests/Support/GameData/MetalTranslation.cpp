@@ -40,7 +40,8 @@ std::string WriteStructure(const std::string& name, const std::vector<Variable>&
     return text + "};\n";
 }
 
-/// What goes from stage to stage are vectors. With each column stands where it lies in the matrix: "[1]".
+/// Splits a matrix into its columns, since only vectors go from stage to stage. Each column comes with its place in the
+/// matrix: "[1]".
 std::vector<std::pair<Variable, std::string>> SplitIntoColumns(const Variable& variable)
 {
     if (!variable.type.starts_with("mat"))

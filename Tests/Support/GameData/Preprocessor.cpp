@@ -227,7 +227,7 @@ private:
             m_Macros.erase(name);
     }
 
-    /// What follows the name: "(a, b) a * b", or " 3".
+    /// Defines a macro by the text behind its name: "(a, b) a * b", or " 3".
     void Define(const std::string& name, const std::string& rest)
     {
         Macro macro;

@@ -12,7 +12,7 @@ namespace GameData
 {
 namespace
 {
-/// What the lines of a pass, or those before the first pass, tell.
+/// The settings in the lines of a pass, or in those before the first pass.
 struct Section
 {
     std::string name;

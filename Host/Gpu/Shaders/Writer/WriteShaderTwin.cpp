@@ -154,7 +154,7 @@ std::string WriteResult(const Declaration& field, bool isVertex, int& varying)
     Refuse(field);
 }
 
-/// What a function takes as a whole and gives back, when those are structures.
+/// The parameters and the result of a function that are structures.
 struct Signature
 {
     const Structure* input = nullptr;

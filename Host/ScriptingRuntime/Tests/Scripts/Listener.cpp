@@ -5,7 +5,7 @@ using namespace QuarnEngine;
 namespace
 {
 
-/// What a script hands to the player's ObjectDispatcher. The test registers the internal calls.
+/// A class whose objects a script hands to the player's ObjectDispatcher. The test registers the internal calls.
 struct TypeListener : System::Object
 {
     void Invoke(Array<QuarnEngine::Object*>* changed, int64_t changedIDs, int64_t destroyedIDs, int changedCount,

@@ -109,7 +109,7 @@ void CheckCollisions()
     Expect(bumper->heard == "into floor out of floor ");
 }
 
-/// Who is in touch with whom, as a receiver has heard it.
+/// Two colliders in touch, as a receiver has heard of them.
 struct Touch
 {
     auto operator<=>(const Touch&) const = default;

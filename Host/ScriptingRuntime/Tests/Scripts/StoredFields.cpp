@@ -103,7 +103,7 @@ struct StoredFields : BaseFields
 
     int32_t unstored = 7;
 
-    /// What a script sees of it.
+    /// Describes the object as a script sees it.
     std::string Summary()
     {
         std::string summary = text->Utf8() + " " + std::to_string(int(mood)) + " " + std::to_string(matrix.m[1]) + " " +

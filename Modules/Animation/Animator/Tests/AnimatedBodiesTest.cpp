@@ -49,7 +49,7 @@ struct SolidPuppet : Puppet
     std::vector<GameObject*> limbs;
 };
 
-/// What makes no difference to what one sees.
+/// A change that makes no difference to what one sees.
 struct LimbChange
 {
     const char* name;
@@ -669,7 +669,7 @@ struct Traffic
         GetPhysics2DSettings()->SetSimulationMode(kSimulate2DInFixedUpdate);
     }
 
-    /// What scripts do in each frame.
+    /// Does what scripts do in each frame.
     void Update() const
     {
         const float time = GetTimeManager().GetDeltaTime();

@@ -35,7 +35,7 @@ AnimatorOverrideController& GiveOverrides(const Puppet& puppet)
     return overrides;
 }
 
-/// What a game does with animators. Both puppets live through it.
+/// Something that a game does with animators. It happens to both puppets.
 struct Change
 {
     const char* name;
@@ -118,7 +118,7 @@ void Show(const Puppet& puppet, bool isSeen)
     isSeen ? renderer.BecameVisible() : renderer.BecameInvisible();
 }
 
-/// What must change nothing, whenever it happens.
+/// Something that must make no difference, whenever it happens.
 struct Disturbance
 {
     const char* name;

@@ -103,7 +103,7 @@ struct AnimatorTest : testing::Test, AnimatorSystem
                                  { playable.GetFloat(GameData::NameID("speed"), speed); });
         return speed;
     }
-    /// Where the arm is after each frame.
+    /// Returns the place of the arm after each frame.
     std::vector<float> GetWay(int frameCount)
     {
         std::vector<float> way;
@@ -363,7 +363,8 @@ TEST_F(AnimatorTest, OverridesCountAtAnyTimeOfATransition)
     }
 }
 
-/// Where no curve drives them, they are what they were set to, whatever a curve said when clips were bound again.
+/// When no curve drives them, parameters have the values that they were set to, whatever a curve said when clips were
+/// bound again.
 TEST_F(AnimatorTest, ParametersComeBackFromTheirCurves)
 {
     AnimationClip &wave = MakeClip("wave", "arm", 0, 2), &stretch = MakeClip("stretch", "arm", 10, 10);

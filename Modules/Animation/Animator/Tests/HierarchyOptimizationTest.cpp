@@ -159,7 +159,7 @@ TEST_F(HierarchyOptimizationTest, FiguresLookTheSameWithoutTheirTransforms)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// What turns below a squashed bone is skewed, as it is below a transform.
+/// Limbs that turn below a squashed bone are skewed, as they are below a transform.
 TEST_F(HierarchyOptimizationTest, SquashedFiguresLookTheSame)
 {
     AnimationCurveVec3 squash;

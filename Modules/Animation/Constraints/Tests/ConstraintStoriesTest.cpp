@@ -194,7 +194,7 @@ void Mobile::Change(ToldStory& story)
     }
 }
 
-/// Where all are, as their parents see them.
+/// The places of all transforms, as their parents see them.
 struct Pose
 {
     explicit Pose(const GameObject& root) { Read(*root.GetTransform()); }

@@ -62,7 +62,7 @@ struct ConstraintTest : testing::Test, AnimationSystem
     }
     static Near GetPosition(const IConstraint& constraint) { return {Update(constraint).GetLocalPosition()}; }
     static Near GetScale(const IConstraint& constraint) { return {Update(constraint).GetLocalScale()}; }
-    /// Where it turns z and y.
+    /// The directions of its z and y axes.
     static std::pair<Near, Near> GetForwardAndUp(const IConstraint& constraint)
     {
         const Quaternionf rotation = Update(constraint).GetRotation();

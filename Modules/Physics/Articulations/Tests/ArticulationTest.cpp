@@ -154,7 +154,7 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     Step();
 }
 
-/// What it holds is a part of it. What it carries is not, though both are its children.
+/// An articulation holds kinematic bodies as parts of it. Others it only carries, though both kinds are its children.
 TEST_F(ArticulationTest, HoldsWhatIsKinematic)
 {
     ArticulationBody& root = MakeImmovableRoot();
@@ -266,7 +266,7 @@ TEST_F(ArticulationTest, JointsStayOpen)
     }
 }
 
-/// Where a joint goes, by its type, its locks and its drives.
+/// The ways that a joint can go depend on its type, its locks and its drives.
 TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 {
     constexpr ArticulationDrive kThere = {.stiffness = 200, .damping = 40, .target = 60};

@@ -90,7 +90,8 @@ void GiveWayToClone(PhysicsStage&, GameObject& gameObject, const Vector3f&)
 
 using V = const Vector3f&;
 
-/// What is frozen holds only while nobody is shown between steps.
+/// Picks a place near the body, without moving it along a frozen axis. Those only hold while nobody is shown between
+/// steps.
 Vector3f GetPlaceNear(const Rigidbody& body, V way)
 {
     const bool isFrozen = body.GetConstraints() & kFreezePositionY;

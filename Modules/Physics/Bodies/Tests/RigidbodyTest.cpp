@@ -190,7 +190,7 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
 }
 
-/// Whose transform is shown ahead of the last step when the next one comes.
+/// Their transforms are shown ahead of the last step when the next one comes.
 TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
 {
     GetPhysicsManager().SetSimulationMode(kSimulateByScript);

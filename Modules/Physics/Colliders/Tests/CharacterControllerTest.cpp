@@ -120,7 +120,8 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
-/// Which add the platform's way to its own, or make it a part of the platform. That moves by its transform or its body.
+/// Scripts add the platform's way to the character's own, or make it a child of the platform. That moves by its
+/// transform or its body.
 TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 {
     Transform& transform = *controller.GetGameObject().GetTransform();

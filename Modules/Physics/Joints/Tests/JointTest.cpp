@@ -815,7 +815,7 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7f, 0.7f));
 }
 
-/// Which body comes first in PhysX says nothing about where they are.
+/// The order of the bodies in PhysX says nothing about where they are.
 TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
 {
     using S = ConfigurableJointSettings;

@@ -33,7 +33,7 @@ struct TilemapCollider2DTest : testing::Test, Physics2DSystem
     }
 
     void SetTile(int x, int y, const char* tile) { map->SetTileAsset({x, y, 0}, tiles[tile]); }
-    /// Where the shapes are, in any order.
+    /// The places of the shapes, in any order.
     using Shapes = std::multiset<std::array<float, 4>>;
     Shapes GetShapes() const
     {

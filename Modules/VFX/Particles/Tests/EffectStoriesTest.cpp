@@ -121,7 +121,8 @@ struct EffectStoriesTest : ParticleFixture
             AsyncGPUReadbackManager::Get().WaitAllRequests();
     }
 
-    /// What it has to show. `isCalm`: and where that is, as the device has told meanwhile.
+    /// Describes what the effect has to show. With `isCalm`, it also tells the places, which the device has reported
+    /// meanwhile.
     core::string Describe(VisualEffect& effect, bool isCalm) const
     {
         core::string text = core::Format("at %.4f, state %d", effect.GetTime(), int(effect.GetState()));
@@ -194,7 +195,7 @@ struct EffectStoriesTest : ParticleFixture
         return stored.stored;
     }
 
-    /// What happens to all of them.
+    /// Changes something that concerns all effects.
     void ChangeWorld(ToldStory& story, const GameData::StoredObject& stored)
     {
         switch (story.Pick(5))

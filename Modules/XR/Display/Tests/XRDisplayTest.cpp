@@ -371,7 +371,7 @@ TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
     SetTerrainModuleInterface(nullptr);
 }
 
-/// What the plug-in gives for a frame is drawn in it.
+/// A frame is drawn with what the plug-in gives for it.
 TEST_F(XRDisplayTest, FramesAreDrawnAsTheyWereDescribed)
 {
     LoadPost();

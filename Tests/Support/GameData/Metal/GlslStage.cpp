@@ -88,7 +88,7 @@ public:
         m_At = size_t(end - m_Tokens.begin()) + 1;
         return {begin, end};
     }
-    /// What stands in brackets of that kind, without them.
+    /// Reads what stands in brackets of that kind, without the brackets.
     Tokens ReadInside(const std::string& open, const std::string& close)
     {
         if (!Take(open.c_str()))

@@ -144,7 +144,8 @@ private:
         return places;
     }
 
-    /// What GLSL brings itself, by the name that it has here: that may depend on how it is called.
+    /// Translates the name of a function or variable that GLSL brings itself. The new name may depend on how it is
+    /// called.
     static std::string TranslateLibraryName(const Tokens& tokens, size_t i)
     {
         const std::string& token = tokens[i];
