@@ -12,13 +12,14 @@ struct PxCookingParams;
 physx::PxPhysics* GetPhysicsSDK();
 /// Cooks height fields. Meshes are cooked by Cooking/CollisionMeshCooking.h.
 physx::PxCooking* GetPhysicsCooking();
-/// Another one, for the calling thread. PhysX counts them without a lock of its own: release none without this.
+/// Makes a cooking object for the calling thread. PhysX counts them without a lock of its own, so that only
+/// ReleasePhysicsCooking may release one.
 physx::PxCooking* CreatePhysicsCooking(const physx::PxCookingParams& parameters);
 void ReleasePhysicsCooking(physx::PxCooking* cooking);
 /// The material of every shape without one of its own. It has the values of the project's default material.
 physx::PxMaterial* GetDefaultPxMaterial();
 
-/// False, and an error in the log, when PhysX cannot start.
+/// Starts PhysX. Returns false, and logs an error, when it cannot start.
 bool InitializePhysicsSDK();
 void CleanupPhysicsSDK();
 

@@ -39,7 +39,7 @@ public:
     ~PhysicsSceneRecord() { Release(); }
 
     void CreatePxScene(const PhysicsSettings& settings);
-    /// All but the handle goes. Components must have left it before.
+    /// Releases everything but the handle. Components must have left the scene before.
     void Release();
 
     uint32_t GetHandle() const { return m_Handle; }
@@ -71,8 +71,8 @@ public:
     IntrusiveList<Rigidbody> bodiesToWeigh;
     IntrusiveList<Rigidbody> bodiesPutToSleep; ///< since the last step
 
-    /// Wakes all that reach into the box. Asked again for a part of it, it needn't look: a thousand bodies that are
-    /// built in one place, and moved apart later, would be woken by each.
+    /// Wakes all bodies that reach into the box. If it is asked again for a part of that box, it needn't look: a
+    /// thousand bodies that are built in one place, and moved apart later, would be woken by each of them.
     void WakeBodiesIn(const AABB& box);
     /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. Use it for many changes at once:
     /// PhysX brings its trees up to date before each look at them, which takes longer the more there is in the scene.
@@ -103,7 +103,7 @@ public:
     bool IsSimulating() const { return m_IsSimulating; } ///< from the start of a step until all is reported
     void SetIsSimulating(bool isSimulating) { m_IsSimulating = isSimulating; }
     bool isUnwanted = false; ///< goes as soon as the step is over
-    /// Counts the steps.
+    /// The number of steps so far.
     uint32_t GetStepCount() const { return m_StepCount; }
 
     double lastSimulationTime = 0;

@@ -20,14 +20,14 @@ bool HasMovedSinceSync(const Transform& transform);
 void ForgetMove(const Transform& transform);
 /// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
-/// The mesh or terrain that it was made of is gone. If a script has only unloaded it, the next SyncTransforms loads it
-/// again for those who stand on it.
+/// Called when the mesh or terrain that a collider was made of is gone. If a script has only unloaded it, the next
+/// SyncTransforms loads it again for those who stand on it.
 void ColliderLostAsset(const Collider& collider);
 
-/// Systems of the TransformChangeDispatch that needn't hear of a transform that goes to where the physics has it.
+/// The systems of the TransformChangeDispatch that needn't hear of a transform that goes to where the physics has it.
 uint64_t GetPhysicsSystemMask();
 
-/// Whether transforms are watched: of game objects with an active collider, and of active bodies.
+/// Sets whether transforms are watched: those of game objects with an active collider, and those of active bodies.
 void SetColliderNotifications(const GameObject& gameObject, bool enabled);
 void SetBodyNotifications(const Rigidbody& body, bool enabled);
 void SetArticulationNotifications(const ArticulationBody& body, bool enabled); ///< of their parents alone

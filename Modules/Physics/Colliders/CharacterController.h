@@ -44,12 +44,12 @@ public:
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
 
-    /// The physics has moved a body that it is a child of. It goes on falling as fast as it did.
+    /// Called when the physics has moved a body that it is a child of. It goes on falling as fast as it did.
     void FollowBodyAbove();
 
     static void InitializeClass();
 
-    /// Returns CollisionFlags.
+    /// Moves the character. Returns the CollisionFlags of the sides on which it has touched something.
     uint32_t Move(const Vector3f& motion);
     /// Moves with gravity. In the air it keeps the speed that it had on the ground. Returns whether it stands on
     /// something.

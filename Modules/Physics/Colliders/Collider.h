@@ -52,19 +52,19 @@ public:
     virtual bool HasInside() const { return true; } ///< or a surface alone
     /// The box in the world, where the physics has the collider.
     virtual AABB GetBounds() const;
-    // Where the shape lies in the space of the game object.
+    // These tell where the shape lies in the space of the game object.
     virtual Vector3f GetCenter() const { return Vector3f::kZero; }
     virtual Quaternionf GetShapeRotation() const { return Quaternionf::kIdentity; }
 
-    /// Makes the shape, also when there is one already. `ignoredBody` is about to go.
+    /// Makes the shape, even if there is one already. `ignoredBody` is about to go.
     virtual void Create(const Component* ignoredBody) = 0;
     virtual void Cleanup();
     virtual void CreateIfNeeded();
-    /// After the transform has got another parent. True when the shape was made again.
+    /// Called after the transform has got another parent. Returns true when the shape was made again.
     virtual bool ReattachIfBodyChanged();
     virtual void ScaleChanged() {}
     virtual bool ScalesQuickly() const { return true; } ///< enough to do so at each frame
-    /// Unless `force` is set, a body on the same game object has moved along.
+    /// Called when the transform has moved. Unless `force` is set, a body on the same game object has moved along.
     virtual void PoseChanged(bool force);
 
     // --- For bodies, scenes and other modules ---
@@ -90,9 +90,9 @@ public:
     void WakeBodiesNear() const; ///< unless it is a trigger. It has a shape
     void SetCollisionsDisabled(bool disabled);
     void SetCollisionDetectionMode(int32_t mode);
-    /// To be called when the messages that the game object or its body answer have changed.
+    /// Called when the messages that the game object or its body answer have changed.
     void UpdateContactReports();
-    /// The body's or its own.
+    /// Called when the layer overrides of the body or of the collider itself have changed.
     virtual void LayerOverridesChanged();
     const LayerOverrides& GetLayerOverrides() const { return m_LayerOverrides; }
 
@@ -126,16 +126,16 @@ public:
     bool Raycast(const Ray& ray, float distance, RaycastHit& hit) const;
 
 protected:
-    /// The rest of every Create.
+    /// Makes the shape, once a class has its geometry: the last part of every Create.
     void CreateWithGeometry(const physx::PxGeometry& geometry, const Component* ignoredBody);
-    /// To be called for changes that leave the shape where it is.
+    /// Changes the geometry of a shape that stays where it is.
     void SetGeometry(const physx::PxGeometry& geometry);
-    /// To be called when something has changed that the mass of the body depends on.
+    /// Called when something has changed that the mass of the body depends on.
     void UpdateBodyMassProperties();
     /// Called when something has changed that further shapes of the collider take over from its own: who touches it,
     /// and how.
     virtual void ShapeSettingsChanged() {}
-    /// PhysX lets bodies sleep on whatever a static actor does to them.
+    /// Wakes the bodies in a box, since PhysX lets them sleep on whatever a static actor does to them.
     void WakeBodiesIn(const AABB& box) const;
     void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
@@ -171,7 +171,7 @@ private:
     void WakeTouchedBodies();
     void PairsChanged(); ///< who touches it
 
-    // What the shape gets, on that actor.
+    // These choose what the shape gets on that actor.
     physx::PxMaterial* ChoosePxMaterial() const;
     physx::PxShapeFlags ChooseShapeFlags(physx::PxGeometryType::Enum type, const physx::PxRigidActor& actor) const;
     uint32_t ChoosePairFlags(const physx::PxRigidActor& actor) const;
@@ -192,7 +192,7 @@ private:
     dynamic_array<Collider*> m_IgnoredColliders{kMemPhysics}; // sorted by address
 };
 
-/// Null for what belongs to no collider.
+/// The collider of a shape. Null when the shape belongs to no collider.
 inline Collider* GetCollider(const physx::PxShape& shape)
 {
     return static_cast<Collider*>(static_cast<Object*>(shape.userData));

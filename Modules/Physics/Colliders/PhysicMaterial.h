@@ -48,8 +48,8 @@ public:
     CombineMode GetBounceCombine() const;
     void SetBounceCombine(CombineMode mode);
 
-    /// A copy that is the collider's alone; the source itself when it is so already. Without a source, one like the
-    /// project's default material.
+    /// Makes a copy for one collider alone. A source that is such a copy already is returned itself. Without a source,
+    /// the copy has the values of the project's default material.
     static PPtr<PhysicMaterial> CreateInstanceForCollider(PPtr<PhysicMaterial> source, const Collider& collider);
 
 private:

@@ -45,9 +45,9 @@ public:
     void Reset() override;
     void Deactivate(DeactivateOperation operation) override;
 
-    /// Makes the joint in PhysX, or tells the one that there is all settings and both bodies.
+    /// Makes the joint in PhysX, or hands all settings and both bodies to the one that is there.
     virtual void Create();
-    /// The connected body is about to lose its actor.
+    /// Called when the connected body is about to lose its actor.
     void RememberPlace();
     /// Makes the joint again if both bodies can have it.
     void Reconnect();
@@ -67,7 +67,7 @@ public:
     void SetAxis(const Vector3f& axis);
     Vector3f GetConnectedAnchor() const { return m_ConnectedAnchor; }
     void SetConnectedAnchor(const Vector3f& anchor); ///< in that of the connected body, or in the world
-    /// The connected anchor is where the anchor is.
+    /// Whether the connected anchor follows from the anchor.
     bool GetAutoConfigureConnectedAnchor() const { return m_AutoConfigureConnectedAnchor; }
     void SetAutoConfigureConnectedAnchor(bool automatic);
 
@@ -81,13 +81,14 @@ public:
     void SetEnableCollision(bool enable);
     bool GetEnablePreprocessing() const { return m_EnablePreprocessing; }
     void SetEnablePreprocessing(bool enable);
-    /// The larger it is, the more the body gives way to the joint.
+    /// The scale of the own body's mass, as the joint sees it. The larger it is, the more the body gives way to the
+    /// joint.
     float GetMassScale() const { return m_MassScale; }
     void SetMassScale(float scale);
     float GetConnectedMassScale() const { return m_ConnectedMassScale; }
     void SetConnectedMassScale(float scale);
 
-    /// The force that held the bodies in the last step.
+    /// Reads the force and torque that held the bodies in the last step.
     void GetCurrentForces(Vector3f& force, Vector3f& torque) const;
 
     PxJoint* GetPhysXJoint() const { return m_Joint; } ///< for tests
@@ -107,25 +108,26 @@ protected:
     };
 
     virtual PxJoint* CreatePhysXJoint(const Actors& actors) = 0;
-    /// Tells the PhysX joint what the class stores.
+    /// Hands the stored settings to the PhysX joint.
     virtual void ApplySettings() = 0;
-    /// The base class finds a normal that suits the axis.
+    /// Finds the joint's frame in the world. The base class finds a normal that suits the axis.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
     /// Whether angles still count from where they did, now that the PhysX joint is made anew and the bodies are turned
     /// against each other. `wasOff`: one of them was switched off, and nobody has turned them meanwhile.
     virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
-    /// The normal is made to fit the axis. Both turn with the transform, unless they shall not.
+    /// Makes a frame of the joint's axis and a normal, which is made to fit the axis. Both turn with the transform,
+    /// unless they shall not.
     WorldFrame MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace = false) const;
 
     bool IsActive() const;
-    /// Null when there is none, or when it is broken.
+    /// The PhysX joint. Null when there is none, or when it is broken.
     PxJoint* GetUsableJoint() const
     {
         return m_Joint && !(m_Joint->getConstraintFlags() & PxConstraintFlag::eBROKEN) ? m_Joint : nullptr;
     }
-    /// Null, too, when it is of another type.
+    /// The PhysX joint as one of this type. Null when it is of another one.
     template <class T>
     T* GetUsableJoint() const
     {
@@ -135,7 +137,8 @@ protected:
     Actors GetActors() const; ///< that the PhysX joint holds
     bool IsHolding(const Actors& actors) const;
 
-    /// Afterwards, both bodies are in their scene, and where their transforms are. Without an own actor there are none.
+    /// Takes both bodies to their scene, and to where their transforms are. Without an own actor, there are none
+    /// afterwards.
     Actors PrepareActors();
     /// Makes a PhysX joint with the frames of the one before.
     void ReplacePhysXJoint(const Actors& actors);
@@ -178,7 +181,7 @@ protected:
     Vector3f m_Axis = Vector3f::kXAxis;
 
 private:
-    /// How the bodies stand to each other.
+    /// The place of the bodies as they stand to each other.
     struct Place
     {
         static const char* GetTypeString() { return "Place"; }
@@ -193,7 +196,7 @@ private:
             transfer.Align();
         }
 
-        /// To be called with the present place: both bodies may have been mirrored together since then.
+        /// Called with the present place, since both bodies may have been mirrored together after this one was noted.
         void FollowMirroring(const Place& now);
 
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it

@@ -1,7 +1,7 @@
 #pragma once
 
-/// How much a tyre holds against the ground, by how much it slips: up to the extremum more and more, then less, and
-/// from the asymptote on always the same. Scripts have the same struct.
+/// The grip of a tyre on the ground, by how much it slips. Up to the extremum it grows, then it falls, and from the
+/// asymptote on it stays the same. Scripts have the same struct.
 struct WheelFrictionCurve
 {
     static const char* GetTypeString() { return "WheelFrictionCurve"; }
@@ -16,7 +16,7 @@ struct WheelFrictionCurve
     }
     bool operator==(const WheelFrictionCurve&) const = default;
 
-    /// The force for a slip either way.
+    /// The force for a slip forwards or sideways.
     float Evaluate(float slip) const;
 
     float extremumSlip;
@@ -39,5 +39,5 @@ struct TireForces
     float sideways;
 };
 
-/// The forces of a tyre that presses on the ground with `load`. Together, both stay within an ellipse.
+/// Computes the forces of a tyre that presses on the ground with `load`. Together, both stay within an ellipse.
 TireForces ComputeTireForces(const WheelFriction& friction, float forwardSlip, float sidewaysSlip, float load);
