@@ -64,7 +64,7 @@ private:
             return constants * times * times * 0.5f;
     }
 
-    /// One of two curves.
+    /// The data of one of the two curves.
     struct Side
     {
         void Prepare(const AnimationCurve& source, const TwoSegmentPolynomialCurve& quickForm, bool isOptimized,

@@ -3,9 +3,10 @@
 #include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
 #include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
 
-// A module may have its vectors in the world or in the emitter's space, whatever the particles are in.
+// These convert a module's vectors. A module may have them in the world or in the emitter's space, whatever space the
+// particles are in.
 
-/// Lead from the module's space into that of the simulation, and back.
+/// The matrices that lead from the module's space into that of the simulation, and back.
 struct ModuleSpaceMatrices
 {
     Matrix4x4f toSimulation = Matrix4x4f::identity;

@@ -3,7 +3,8 @@
 #include "Modules/ParticleSystem/SettingRange.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
-/// Brings the value into its range (see LimitSetting), wherever it came from. Enumerations are stored as numbers.
+/// Transfers a setting, and brings it into its range (see LimitSetting), wherever it came from. Enumerations are stored
+/// as numbers.
 template <auto kRange = AnyValue{}, class TransferFunction, class T>
 void TransferSetting(TransferFunction& transfer, T& value, const char* name)
 {

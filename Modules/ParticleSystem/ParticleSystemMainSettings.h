@@ -37,7 +37,7 @@ enum class ParticleSystemEmitterVelocityMode : int32_t
     kCustom
 };
 
-/// The ways in which a system goes on that no camera sees.
+/// The behaviour of a system that no camera sees.
 enum class ParticleSystemCullingMode : int32_t
 {
     kAutomatic, ///< rests if it can tell later what it would have done, else goes on
@@ -88,7 +88,7 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 
-    /// All but the custom space.
+    /// Resets all settings but the custom space.
     void Reset() { ResetAllBut(customSimulationSpace); }
     void CheckConsistency();
 

@@ -64,8 +64,8 @@ struct ParticleRendererInfo
     MinMaxAABB meshBounds;
 };
 
-/// The state of a particle system that runs, besides its particles. Nothing of it is stored. During an update it
-/// belongs to the job.
+/// The state of a running particle system, besides its particles. Nothing of it is stored. During an update it belongs
+/// to the job.
 struct ParticleSystemRuntimeState
 {
     // --- Time ---
@@ -86,13 +86,13 @@ struct ParticleSystemRuntimeState
     bool transformRefresh = false;
     bool turnedByModules = false; ///< angular velocities are theirs, not those that scripts have set
 
-    /// Whether what was missed can be made up for at once, and whether scripts have changed something since the start,
+    /// Whether missed time can be made up for at once, and whether scripts have changed something since the start,
     /// which prevents it.
     bool proceduralSupported = true;
     bool modifiedAtRuntime = false;
     bool changedByClips = false; ///< the same of animation clips, which don't prevent it
 
-    // Scripts have asked for them.
+    // Scripts have asked for these arrays.
     bool keepRotation3D = false;
     bool keepSize3D = false;
 
@@ -132,10 +132,11 @@ struct ParticleSystemRuntimeState
     ParticleSystemEmissionState emission;
     dynamic_array<ParticleEmissionBatch> proceduralEmissions{kMemParticles};
 
-    // World collisions ask for as many particles in each step as the budget allows, beginning where they ended before.
+    // In each step, world collisions ask for as many particles as the budget allows. They begin where they ended
+    // before.
     uint64_t collisionQueryBudget = 0;
     uint64_t collisionQueryCursor = 0;
-    // How collisions push what they hit, once the job has ended.
+    // The pushes of particles against colliders. They are applied once the job has ended.
     dynamic_array<ParticleForce> colliderForces{kMemParticles};
     dynamic_array<ParticleForce2D> colliderForces2D{kMemParticles};
 };

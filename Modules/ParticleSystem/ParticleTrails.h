@@ -27,7 +27,7 @@ class ParticleTrails
 public:
     static constexpr uint32_t kSmallestRing = 4;
 
-    /// Rings of another size, or more of them. What fits is kept.
+    /// Changes the number or the size of the rings. What fits is kept.
     void Resize(size_t slots, uint32_t ringLength);
     /// Makes room for more slots, and leaves their length as it is.
     void Reserve(size_t slots) { Resize(slots, m_RingLength); }
@@ -49,7 +49,7 @@ public:
     void MoveTimes(float seconds); ///< of all points
     void Copy(size_t to, size_t from);
 
-    // Whole, for scripts.
+    // All trails and points, for scripts.
     const dynamic_array<ParticleTrail>& GetTrails() const { return m_Trails; }
     const dynamic_array<ParticleTrailPoint>& GetPoints() const { return m_Points; }
     void Assign(dynamic_array<ParticleTrail> trails, dynamic_array<ParticleTrailPoint> points, uint32_t ringLength);

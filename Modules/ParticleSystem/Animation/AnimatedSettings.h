@@ -69,7 +69,7 @@ public:
     }
 
 private:
-    // What of a field the clip drives.
+    // Tells which part of a field the clip drives.
 
     template <class Value>
     struct Whole

@@ -13,7 +13,7 @@ struct LifetimeByEmitterSpeedSettings
     Vector2f range = {0, 1};
 };
 
-/// The faster the emitter, the shorter (or the longer) its new particles live.
+/// Gives new particles a shorter (or a longer) life, the faster the emitter moves.
 class LifetimeByEmitterSpeedModule final
     : public ParticleSystemModule<LifetimeByEmitterSpeedModule, LifetimeByEmitterSpeedSettings>
 {

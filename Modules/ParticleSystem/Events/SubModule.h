@@ -61,6 +61,6 @@ public:
     /// The sub-emitters whose game objects are switched on, each once for every type; by type, then by instance ID.
     /// None while the module is off.
     dynamic_array<SubEmitterData> CollectSubEmitters() const;
-    /// Emits what particles have earned by living. `steps`: for each lane of a group.
+    /// Emits the particles that are due while others live. `steps` has a time step for each lane of a group.
     static void ProcessBirthSubEmitters(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
 };

@@ -12,7 +12,8 @@ enum ParticleVertexStream : uint8_t
     kStreamTangent,
     kStreamColor,
 
-    // Those that follow make up the record of a particle, a float for each component: all of its vertices have a copy.
+    // All streams from here on make up the record of a particle, a float for each component. Each of its vertices has a
+    // copy.
 
     kStreamUV, ///< of the vertex, as are the next three. The second is that of the next frame.
     kStreamUV2,
@@ -50,7 +51,7 @@ static_assert(kStreamEnd == 49);
 /// The size of a stream in the record, in bytes.
 uint32_t GetParticleStreamSize(uint8_t stream);
 
-/// How the vertices of one renderer's particles are built up: position, normal, tangent and colour, as far as they are
+/// The layout of the vertices of one renderer's particles: position, normal, tangent and colour, as far as they are
 /// wanted, then the particle's record.
 class ParticleVertexLayout
 {
@@ -58,10 +59,10 @@ public:
     static constexpr int kMissing = -1;
 
     ParticleVertexLayout() = default;
-    /// The layout that the game asks for. The position is always there. With `takesUVsFromMesh`, records have no
+    /// Makes the layout that the game asks for. The position is always there. With `takesUVsFromMesh`, records have no
     /// texture coordinates.
     static ParticleVertexLayout FromStreams(std::span<const uint8_t> streams, bool takesUVsFromMesh);
-    /// The usual one of quads, and that of meshes. There are no records: texture coordinates follow the rest, the
+    /// Make the usual layouts of quads and meshes. There are no records: texture coordinates follow the rest, the
     /// second ones as (u, v, blend, frame).
     static ParticleVertexLayout ForMeshes(bool hasNormals, bool hasTangents, uint32_t uvCount);
 

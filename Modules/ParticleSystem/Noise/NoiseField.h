@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/Float4.h"
 
-/// How gradient noise rises at four places, along the first and the second axis.
+/// The slopes of gradient noise at four places, along the first and the second axis.
 struct NoiseSlopes4
 {
     NoiseSlopes4 operator+(const NoiseSlopes4& other) const { return {x + other.x, y + other.y}; }
@@ -11,7 +11,7 @@ struct NoiseSlopes4
     Float4 x, y;
 };
 
-// The finer the noise, the steeper. It repeats after 256 features.
+// These find the slopes at a place. The finer the noise, the steeper they are. It repeats after 256 features.
 
 /// The slopes of noise along a single axis.
 NoiseSlopes4 SampleNoiseGradient1D(Float4 x, float frequency);

@@ -14,7 +14,7 @@ struct SizeSettings
     bool separateAxes = false;
 };
 
-/// Particles grow and shrink over their life.
+/// Changes the sizes of particles over their life.
 class SizeModule final : public ParticleSystemModule<SizeModule, SizeSettings>
 {
 public:

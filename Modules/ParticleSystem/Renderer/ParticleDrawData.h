@@ -27,7 +27,7 @@ struct ParticleDrawData
     {
         return quadCount == 0 && meshes.range.indexCount == 0 && trails.range.indexCount == 0 && !instances;
     }
-    /// Makes the node draw a copy of it. Takes references.
+    /// Makes the node draw a copy of this, which takes references.
     void AttachTo(RenderNode& node, void* block, RenderNodeMemory& memory) const;
 
     ViewGeometryBuffers* buffers = nullptr; ///< of all but instances. May be null.

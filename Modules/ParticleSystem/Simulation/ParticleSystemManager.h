@@ -9,7 +9,7 @@
 
 class ParticleSystem;
 
-/// How much memory is kept ready for the geometry of particles.
+/// The memory that is kept ready for the geometry of particles.
 struct ParticleGeometryMemory
 {
     int32_t vertexBufferSize = 32768; ///< in bytes. It grows with what is drawn.
@@ -38,15 +38,15 @@ public:
     void UpdateAll(std::span<ParticleSystem* const> systems, const float* deltaTime = nullptr);
     /// Ends all jobs.
     void SyncAll();
-    /// Before rendering: what lies in the space of another object goes where that has moved since the update, or while
-    /// the system rests.
+    /// Moves particles that lie in the space of another object to where that is by now. Called before rendering: the
+    /// object may have moved since the update, or while the system rests.
     void FollowOthers();
     uint32_t GetFrameNumber() const { return m_FrameNumber; }
 
     // --- Who is updated ---
 
     void Add(ParticleSystem& system);
-    /// Systems that have not ended are watched, for their stop action.
+    /// Removes a system from the active ones. If it has not ended, it is watched for its stop action.
     void Remove(ParticleSystem& system);
     /// Forgets a system that has no stop action to wait for. It was switched off or destroyed, or has ended otherwise.
     void Forget(ParticleSystem& system);
@@ -64,7 +64,7 @@ private:
     class UpdateScheduler;
 
     bool RemoveFromActive(ParticleSystem& system);
-    /// The sub-emitters below the system have no updates of their own.
+    /// Marks the sub-emitters below the system, which have no updates of their own.
     void MarkSubEmitters(ParticleSystem& system);
     void RefreshTransforms();
     void AddFollower(ParticleSystem& system);

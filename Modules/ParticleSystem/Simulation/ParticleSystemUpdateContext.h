@@ -62,7 +62,7 @@ public:
     const float longestTimeStep;                                    ///< of the others
     dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles
     dynamic_array<ParticleCollisionPlane> collisionPlanes{kMemParticles};
-    /// The colliders that they may be in. Scripts number those of both kinds together.
+    /// The colliders that particles may be in. Scripts number those of both kinds together.
     template <class T>
     struct TriggerColliders
     {

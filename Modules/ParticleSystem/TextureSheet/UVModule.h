@@ -7,7 +7,7 @@
 class ParticleBuffer;
 class Texture2D;
 
-/// How one sprite is drawn: a part of the texture.
+/// The part of the texture that a sprite shows, and its size.
 struct ParticleSpriteInfo
 {
     float uvRect[4] = {}; ///< from the lower left corner to the upper right one
@@ -76,7 +76,7 @@ struct UVSettings
     dynamic_array<SpriteData> sprites{1, {}, kMemParticles};
 };
 
-/// Particles show one picture after another: the tiles of their texture, or a list of sprites. Scripts know it as
+/// Shows one picture after another on particles: the tiles of their texture, or a list of sprites. Scripts know it as
 /// TextureSheetAnimationModule.
 class UVModule final : public ParticleSystemModule<UVModule, UVSettings>
 {
@@ -87,15 +87,15 @@ public:
     void ReadOldLayout(TransferFunction& transfer);
     static constexpr bool kIsDrawn = true;
 
-    /// All but the first sprite.
+    /// Resets all settings but the first sprite.
     void Reset();
 
     void CheckConsistency();
 
-    /// Whether particles may differ in what they show.
+    /// Whether particles may show different pictures.
     bool IsAnimated() const { return enabled && (mode == Mode::kSprites || tilesX > 1 || tilesY > 1); }
     int32_t GetFrameCount() const;
-    /// How far each particle is, as a part of all frames. There is room for a multiple of 4.
+    /// Computes the frame of each particle, as a part of all frames. There is room for a multiple of 4.
     void UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const;
     /// Gets the sprites for the frames that follow. Returns the texture that they share, or null.
     Texture2D* UpdateSpriteRenderInfo();
