@@ -70,14 +70,15 @@ public:
 
     /// Closes the system and opens it again with the present settings; all that plays ends. Scripts are told.
     void ResetSoundSystem();
-    /// Makes the listener's effects part of the reverb of zones, too. For whoever creates one.
+    /// Makes the listener's effects part of the reverb of zones, too. Called by those who create one.
     void RerouteMasterReverb();
 
     // --- Settings at run time ---
 
     AudioConfiguration GetConfiguration() const; ///< all 0 while stopped
     bool SetConfiguration(const AudioConfiguration& configuration);
-    /// Null, or all zeros: the system's own choice. While the mix is being captured, it waits for the end of that.
+    /// Chooses the device. Null or all zeros leave the choice to the system. While the mix is being captured, the
+    /// change waits for the end of that.
     bool SelectOutputDriver(const GUID* device);
     void SetDefaultRecordingDevice(const GUID* device);
     const GUID& GetDefaultRecordingDevice() const { return m_DefaultRecordingDevice; }
@@ -113,15 +114,15 @@ public:
     void AddReverbZone(ListNode<AudioReverbZone>& node) { m_ReverbZones.PushFront(node); }
     void AddMixer(ListNode<AudioMixer>& node) { m_Mixers.PushFront(node); }
     const IntrusiveList<AudioMixer>& GetMixers() const { return m_Mixers; }
-    /// Gets a frame's updates.
+    /// Adds a source that gets a frame's updates.
     void AddPlayingSource(ListNode<AudioSource>& node) { m_PlayingSources.PushFront(node); }
     const IntrusiveList<AudioSource>& GetPlayingSources() const { return m_PlayingSources; }
-    /// Starts in the next update.
+    /// Adds a source that starts in the next update.
     void ScheduleSource(ListNode<AudioSource>& node) { m_ScheduledSources.PushBack(node); }
 
     // --- Plug-ins ---
 
-    /// The effects of plug-ins that are known; brings the list up to date.
+    /// Lists the effects of all plug-ins that are known by now.
     dynamic_array<AudioPluginEffectEntry*>& RefreshPluginEffects();
     /// The spatializer that the project has chosen; null when there is no such plug-in.
     AudioPluginEffectEntry* GetSpatializerDefinition();
@@ -133,7 +134,7 @@ public:
     Microphone& GetMicrophone() { return m_Microphone; }
     AudioRenderer& GetRenderer() { return m_Renderer; }
 
-    /// Whether the kit did what it was asked for. If not, the log gets the text and the reason.
+    /// Whether the kit did what it was asked for. If it didn't, the log gets the text and the reason.
     bool CheckFMODResult(SoundKit::Result result, const char* context);
     const core::string& GetLastError() const { return m_LastError; }
 
@@ -180,7 +181,7 @@ private:
     bool m_VirtualizeEffects = true;
     int32_t m_RequestedDSPBufferSize = 0;
 
-    // The sound system
+    // The running sound system
     std::unique_ptr<SoundKit::System> m_FMODSystem;
     std::unique_ptr<SoundManager> m_SoundManager;
     SoundKit::ChannelGroup* m_ChannelGroup_FMODMaster = nullptr; // the kit's
@@ -241,6 +242,6 @@ inline AudioManager& GetAudioManager()
 {
     return *GetAudioManagerPtr();
 }
-/// May be asked even without a manager.
+/// Whether the sound is disabled, or there is no manager.
 bool IsAudioDisabled();
 SoundManager* GetSoundManager(); ///< null while there is no sound system

@@ -29,7 +29,8 @@ public:
     /// Mixes whole blocks into the buffer, whose length is in floats, as long as there is room for one.
     bool Render(float* buffer, uint32_t length);
 
-    /// In the next Render, the group plays into this buffer, too, and with `isExcluded` not into the mix.
+    /// Has the group play into this buffer, too, in the next Render. With `isExcluded`, it doesn't play into the mix
+    /// then.
     bool AddMixerGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
 
 private:

@@ -11,13 +11,13 @@ class IWWWStream;
 /// download.
 struct LegacyClipData
 {
-    // Made by scripts
+    // Only for clips that scripts have made
     bool isUserSound = false;
     bool isStream = false;
     uint32_t frames = 0;
     dynamic_array<float> keptSamples; ///< while the sound system begins anew
 
-    // Downloaded
+    // Only for downloaded clips
     bool isWebClip = false;
     bool streamsInRealtime = false; ///< plays while it still arrives
     bool isCompressed = false;

@@ -54,7 +54,7 @@ struct AudioEffectDefinition
 };
 static_assert(sizeof(AudioEffectDefinition) == 136);
 
-/// The clock of the mix, for effects. One for the process; it goes on when the sound system starts anew.
+/// The clock of the mix, as effects see it. There is one for the process; it goes on when the sound system starts anew.
 struct AudioMixClock
 {
     static AudioMixClock& Get();
@@ -148,7 +148,7 @@ struct AudioPluginEffectEntry
     void SetDefinition(const AudioEffectDefinition& definition);
     void Clear() { record = {}; }
 
-    /// Null when the effect does not want to. The unit belongs to the caller.
+    /// Makes a unit, which belongs to the caller. Returns null when the effect refuses.
     SoundKit::DSP* CreateDSP(SoundKit::System& system, const AudioEffectData& data = {}) const;
 
     SharedObjectRef<AudioPluginEffectRecord> record; ///< none for effects of the kit
@@ -156,9 +156,9 @@ struct AudioPluginEffectEntry
     bool isFound = true;
 };
 
-/// The definition of such a unit, if CreateDSP has made it by a record. Null for those of the kit.
+/// The definition of a unit that CreateDSP has made by a record. Null for those of the kit.
 const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit);
-/// Tells the plug-in that nobody hears the mixer's group that it is in. Does nothing for units of the kit.
+/// Tells the plug-in whether anybody hears the mixer's group that it is in. Does nothing for units of the kit.
 void SetAudioEffectMuted(const SoundKit::DSP& unit, bool isMuted);
 /// Tells a spatializer or an ambisonic decoder where its sound is. The plug-in sees all of it from its next block on.
 void SetAudioEffectPlace(const SoundKit::DSP& unit, const AudioAmbisonicData& place);

@@ -31,7 +31,7 @@ class AudioMixer final : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// Scripts know the numbers.
+    /// The clock by which transitions go. Scripts know the numbers.
     enum AudioMixerUpdateMode : int32_t
     {
         kNormal = 0,
@@ -63,19 +63,19 @@ public:
 
     // --- Groups ---
 
-    /// The groups that have this in their path, such as "Music/Drums".
+    /// Finds the groups that have this in their path, such as "Music/Drums".
     dynamic_array<PPtr<AudioMixerGroup>> FindMatchingGroups(core::string_ref subPath);
     float GetAbsoluteAudibilityFromGroup(PPtr<AudioMixerGroup> group) const; ///< -1 when it is not at work
 
     PPtr<AudioMixerGroup> GetOutputAudioMixerGroup() const { return m_OutputGroup; }
-    /// Refuses groups that lead back to this mixer.
+    /// Sets the group into which the mixer plays. Groups that lead back to this mixer are refused.
     void SetOutputAudioMixerGroup(PPtr<AudioMixerGroup> group);
     AudioMixerUpdateMode GetUpdateMode() const { return m_UpdateMode; }
     void SetUpdateMode(AudioMixerUpdateMode mode) { m_UpdateMode = mode; }
 
     // --- For those who play into it ---
 
-    /// Null when there is no such group.
+    /// The sound kit's group for a group of this mixer. Null when there is no such group.
     SoundKit::ChannelGroup* GetGroupChannelGroup(const AudioMixerGroup& group);
     /// Wakes a mixer that rests because nobody plays, and the mixers that it plays into.
     void WakeUp();

@@ -42,18 +42,19 @@ class AudioMixerRuntime
 public:
     AudioMixerRuntime(const AudioMixerConstant& constant, SoundKit::System& system, int32_t startSnapshotIndex,
                       bool enableSuspend, const char* name);
-    /// Afterwards, the sounds that others play into it go straight to the output, unless they find another place.
+    /// Ends the mixer. Sounds that others play into it go straight to the output then, unless they find another place.
     ~AudioMixerRuntime();
     AudioMixerRuntime(const AudioMixerRuntime&) = delete;
 
     void AttachToOutput(SoundKit::ChannelGroup& target);
-    /// The threshold is a power: a mixer into which nobody plays rests once it is more quiet than that.
+    /// Moves the transition on. The threshold is a power: a mixer into which nobody plays rests once it is more quiet
+    /// than that.
     void UpdateMixer(float deltaTime, float suspendThreshold);
     void SetSuspended(bool suspended);
 
     // --- Groups ---
 
-    /// The group for those who play into it. Null when there is no such group.
+    /// The group for those who play into the mixer. Null when there is no such group.
     SoundKit::ChannelGroup* GetGroupChannelGroup(const GUID& group) const;
     float GetGroupAudibility(const GUID& group) const; ///< -1 when there is no such group
     void SetGroupMuteState(uint32_t group, bool muted);
@@ -109,7 +110,7 @@ private:
 
     int32_t FindGroup(const GUID& group) const;
     static bool IsChannelGroupPlaying(const SoundKit::ChannelGroup& group);
-    /// The mixer goes on with what there is.
+    /// Logs a call of the sound kit that failed. The mixer goes on with what there is.
     static void Check(SoundKit::Result result, std::source_location place = std::source_location::current());
 
     const AudioMixerConstant& m_Constant;
@@ -123,12 +124,12 @@ private:
     std::unique_ptr<AudioMixerEffect[]> m_Effects;
     dynamic_array<float> m_SideChainBlock{kMemAudio};
 
-    // By parameter
+    // These have an element for each parameter.
     dynamic_array<float> m_CurrentValues{kMemAudio};
     dynamic_array<float> m_AppliedValues{kMemAudio};
 
     AudioMixerSettings m_Settings;
 };
 
-/// Decibels as a factor of the amplitude; silence from -80 down.
+/// Converts decibels to a factor of the amplitude, which is 0 from -80 down.
 float GetMixerGain(float decibels);

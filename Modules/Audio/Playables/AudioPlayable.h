@@ -30,7 +30,7 @@ public:
 protected:
     AudioPlayable();
 
-    // The output calls these.
+    // Called by the output.
 
     virtual void Attach(SoundKit::System& system) {}          ///< to m_ChannelGroup, which is another one
     virtual void Update(const AudioPlayableUpdate& update) {} ///< once a frame

@@ -22,9 +22,9 @@ public:
     bool IsSilent() const { return m_IsSilent; }
     void MarkSilent() { m_IsSilent = true; }
 
-    /// The first frames, as many as there are up to kFadeFrames.
+    /// Fades the first frames in, as many as there are up to kFadeFrames.
     void FadeIn(std::span<float> samples);
-    /// The last frames, likewise.
+    /// Fades the last frames out, as many as there are up to kFadeFrames.
     void FadeOut(std::span<float> samples);
 
     /// Fades from `samples` to `others` within so many frames. Does `count` of these, from `first` on.

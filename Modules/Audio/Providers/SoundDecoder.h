@@ -46,7 +46,7 @@ public:
 protected:
     SoundDecoder(const DecodedFormat& format, const SoundStretch& stretch);
 
-    /// Samples of so many frames, from `frame` on; fewer when there are no more.
+    /// Converts so many frames, from `frame` on, to samples. There are fewer when the sound ends before.
     virtual std::span<const float> ConvertSamples(uint64_t frame, size_t frameCount) = 0;
     virtual void Seek(uint64_t frame) {}
     virtual void ReleaseSource() {} ///< on the main thread, when nobody reads any more; again and again
