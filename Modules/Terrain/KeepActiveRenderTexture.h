@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/RenderTexture.h"
 
-/// Goes back to the present target when it ends.
+/// Restores the present target when it ends.
 class KeepActiveRenderTexture
 {
 public:

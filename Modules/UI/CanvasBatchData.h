@@ -46,8 +46,8 @@ struct CanvasRenderInstruction
     Vector2f clipSoftness = Vector2f(0, 0);
 };
 
-/// A place in what a canvas draws. The canvas renderer that stands there has it, or the nested canvas; the batch data
-/// know it.
+/// A place in the order in which a canvas draws. The canvas renderer that stands there owns it, or the nested canvas;
+/// the batch data know it.
 struct CanvasRendererHandle
 {
     bool IsAttached() const { return batchData != nullptr; }
@@ -55,7 +55,7 @@ struct CanvasRendererHandle
     CanvasBatchData* batchData = nullptr;
     int32_t slot = -1; ///< among the handles
     int32_t run = -1;  ///< see CanvasBatchCache
-    // Of renderers that aren't hidden
+    // Only for renderers that aren't hidden
     int32_t relativeDepth = -1; ///< in its canvas
     int32_t absoluteDepth = -1; ///< in the order of drawing, among all renderers of the sorting root
     bool isHidden = false;
@@ -79,7 +79,7 @@ private:
     ~CanvasGeometryBuffers() override;
 };
 
-/// One draw.
+/// A single draw of a canvas.
 struct CanvasSubBatch
 {
     ShaderPropertySheet* properties = nullptr; ///< a reference
@@ -98,7 +98,7 @@ struct CanvasBatch
 /// The data that a canvas is drawn with. Jobs fill it: whoever reads calls Sync first.
 struct CanvasBatchOutput
 {
-    /// Main thread. Then batches and buffers are final, until the next batching.
+    /// Waits for the jobs. Batches and buffers are final then, until the next batching. Main thread.
     void Sync();
     /// Lets go of everything.
     void Release();
@@ -141,20 +141,21 @@ public:
 
     void Mark(Flags changes) { flags |= changes; }
 
-    /// All that there is to draw. Those that were there keep their instructions; the others let go of theirs.
+    /// Sets everything that there is to draw. Handles that were there keep their instructions; all others let go of
+    /// theirs.
     void SetHandles(dynamic_array<CanvasRendererHandle*> newHandles);
     /// Removes the handle's instruction, if it has one. Its place stays empty until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
     /// Hides the instruction: the handle keeps its place, and can show it again.
     static void HideInstruction(CanvasRendererHandle& handle);
-    /// Batching looks at it anew.
+    /// Gives access to an instruction that changes. Batching looks at it anew.
     CanvasRenderInstruction& ChangeInstruction(CanvasRendererHandle& handle);
     /// Waits for the jobs, and detaches all handles.
     void Clear();
     void ClearAndFree();
 
     dynamic_array<CanvasRendererHandle*> handles{kMemRenderer}; ///< in the order of the hierarchy; null: gone
-    // Of all renderers' meshes
+    // These are the sums of all renderers' meshes.
     uint32_t vertexTotal = 0;
     uint32_t indexTotal = 0;
     uint16_t flags = 0;

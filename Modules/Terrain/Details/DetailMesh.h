@@ -8,10 +8,10 @@ class Heightmap;
 class SharedMeshData;
 struct XorshiftRandom;
 
-/// A patch of details, and all that says where they are. Nobody may change it while a job reads it.
+/// A patch of details, with everything that decides where they are. Nobody may change it while a job reads it.
 struct DetailPatchSource
 {
-    /// The patch must exist.
+    /// Takes a patch of the terrain, which must exist.
     DetailPatchSource(const TerrainData& terrain, int32_t patchX, int32_t patchY, float densityScale);
 
     const DetailPatch* patch;
@@ -35,7 +35,7 @@ struct DetailMeshJobData
     SharedMeshData* mesh; ///< the job takes over a reference
 };
 
-/// The places of a patch's instances: group by group, each of one prototype.
+/// The places of a patch's instances, group by group. Each group has one prototype.
 struct DetailInstances
 {
     struct Group

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-/// Patches that are drawn with the same materials: near ones have all layers, others the base map.
+/// The groups of patches that are drawn with the same materials: near ones have all layers, others the base map.
 enum PatchBucket : uint32_t
 {
     kPatchesFarAway = 1,
@@ -32,7 +32,7 @@ public:
     void SetRenderer(uint32_t bucket, std::unique_ptr<QuadTreeBatchedNodeRenderer> renderer);
 
     uint32_t CountPatches() const;
-    /// Bucket by bucket, and there by their edges.
+    /// Writes a node for each patch, bucket by bucket, and there by their edges.
     void FillCullingNodes(SceneNode* nodes, AABB* bounds) const;
 
     /// Asks `isVisible(index, bounds)` for each patch, with its index among the culling nodes, and calls

@@ -59,7 +59,7 @@ public:
 
     const dynamic_array<PPtr<TerrainLayer>>& GetTerrainLayers() const { return m_TerrainLayers; }
     void SetTerrainLayers(std::span<const PPtr<TerrainLayer>> layers);
-    /// Layers have taken their place: the terrain stays as it is.
+    /// Does nothing but to tell of a change, since layers have taken the place of these.
     void SetSplatPrototypes(std::span<const SplatPrototype>) { OnLayersChanged(); }
 
     // --- Alphamaps. Scripts hear of changes, and may do anything then. ---
@@ -68,12 +68,12 @@ public:
     /// The texture with the weights of four layers. Without it, all the ground has the first layer.
     Texture2D* GetAlphamapTexture(uint32_t index) const;
     int32_t GetAlphamapResolution() const { return m_AlphamapResolution; }
-    /// Everything gets the first layer.
+    /// Changes the resolution. Everything gets the first layer then.
     void SetAlphamapResolution(int32_t resolution);
     int32_t GetBaseMapResolution() const { return m_BaseMapResolution; }
     void SetBaseMapResolution(int32_t resolution);
 
-    /// A number for each layer and texel, row after row.
+    /// Reads the weights: a number for each layer and texel, row after row.
     void GetAlphamaps(const RectInt& texels, float* weights) const;
     void SetAlphamaps(const RectInt& texels, const float* weights);
 
@@ -89,10 +89,10 @@ public:
 
     void AddSplatMaterial(const Material* material);
     void ReleaseSplatMaterial(int32_t materialID);
-    /// Null unless somebody has added it.
+    /// The materials for a terrain's material. Null unless somebody has added them.
     const SplatMaterials* FindSplatMaterial(int32_t materialID) const;
     void MarkAllSplatMaterialsDirty();
-    /// Before they are drawn with: takes notice of all changes.
+    /// Takes notice of all changes. Called before terrains are drawn with them.
     void UpdateSplatMaterials(SplatUpdateCache& cache);
 
 private:

@@ -31,7 +31,7 @@ public:
     float m_Metallic = 0;
     float m_Smoothness = 0;
     float m_NormalScale = 1;
-    // What 0 and 1 in the textures' channels stand for.
+    // The values that 0 and 1 in the textures' channels stand for.
     Vector4f m_DiffuseRemapMin = {0, 0, 0, 0};
     Vector4f m_DiffuseRemapMax = {1, 1, 1, 1};
     Vector4f m_MaskMapRemapMin = {0, 0, 0, 0};

@@ -20,7 +20,7 @@ enum PreparedTreeKind : uint32_t
     kTreeLODGroup,
 };
 
-/// A kind of tree, as those need it who draw it.
+/// A kind of tree in the form in which it is drawn.
 struct PreparedTreePrototype
 {
     /// A material of a single mesh. The copies are ours.
@@ -42,11 +42,11 @@ struct PreparedTreePrototype
     AABB bounds = AABB::kZero;       ///< of the prefab with its scale
     Vector3f scale = Vector3f::kOne; ///< the prefab's
 
-    // Of a LOD group
+    // Only for trees with an LOD group
     PPtr<LODGroup> lodGroup;
     PPtr<BillboardRenderer> billboardRenderer; ///< its last level, if it has one
 
-    // Of a single mesh; sizes are those of the mesh itself
+    // Only for trees of a single mesh. Sizes are those of the mesh itself
     PPtr<Mesh> mesh;
     dynamic_array<MaterialSlot> materials;
     float meshHeight = 1;

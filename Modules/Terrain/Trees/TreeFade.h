@@ -16,7 +16,7 @@ struct TreeFade
     }
 
     float GetEnd() const { return start + length; }
-    /// How much of a mesh it is still, from 1 to 0.
+    /// How much the tree is still a mesh, from 1 to 0.
     float GetSolidity(float distance) const
     {
         constexpr float kNone = 1e-6F;
@@ -24,7 +24,7 @@ struct TreeFade
         return (3 - 2 * t) * t * t;
     }
 
-    /// How much is left of it when it dissolves, from 1 to 0.
+    /// How much is left of a mesh that dissolves, from 1 to 0.
     float GetOpacity(float distance) const
     {
         return length > 0 ? std::clamp((GetEnd() - distance) / length, 0.0F, 1.0F) : 1;
@@ -34,5 +34,6 @@ struct TreeFade
     float length;
 };
 
-/// How the wind bends a tree about its foot. Also gives the wind: see WindModuleInterface::ComputeWindForce.
+/// Computes the matrix by which the wind bends a tree about its foot. Also gives the wind: see
+/// WindModuleInterface::ComputeWindForce.
 Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& position, Vector4f& wind);

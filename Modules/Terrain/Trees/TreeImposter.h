@@ -16,10 +16,10 @@ struct PreparedTreePrototype;
 struct TreeInstance;
 enum GraphicsFormat : int32_t;
 
-/// Finds a shader by its name. Complains, and takes "Diffuse", when the game lacks it.
+/// Finds a shader by its name. When the game lacks it, it logs a complaint, and takes "Diffuse".
 Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint);
 
-/// How far a camera that looks in this direction looks along the trunks, from 0.1 to 1.
+/// How much a camera with this direction looks along the trunks, from 0.1 to 1.
 float GetTreeSteepness(const Vector3f& forward);
 
 /// The light on trees: up to four lights that come from afar, and the light that comes from everywhere.
@@ -27,7 +27,7 @@ struct TreeLight
 {
     static constexpr size_t kMostLights = 4;
 
-    /// Whether both look the same.
+    /// Whether trees look the same in another light.
     bool IsLike(const TreeLight& other) const;
 
     Vector4f directions[kMostLights] = {}; ///< to the lights
@@ -50,10 +50,10 @@ public:
     RenderTexture* GetTexture() const;
     RenderTexture* GetNormals() const; ///< null: the trees have light on them
     const Rectf& GetPicture(size_t prototype) const { return m_Pictures[prototype]; }
-    /// The colour of the tree, as the device computes with it.
+    /// The colour of the tree, in the colour space of the device.
     static ColorRGBAf GetTreeColor(const TreeInstance& tree);
 
-    // When they were drawn
+    // These are as of the last drawing.
     float GetPitch() const { return m_Pitch; } ///< down, in radians
     const Quaternionf& GetRotation() const { return m_Rotation; }
 
