@@ -126,18 +126,16 @@ void Canvas::MainThreadCleanup()
 
 void Canvas::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    constexpr int32_t kLoaded = 1, kFromFile = 3, kNewPlace = 5, kNewLayer = 13;
-    static_assert((kAwakeFromFile & kLoaded) && (kAwakeInstantiated & kNewPlace) && (kAwakeActivated & kNewLayer));
     Super::AwakeFromLoad(mode);
     m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
-    if ((mode & kNewPlace) && IsAddedToManager())
+    if (mode & (kAwakeFromFile | kAwakeInstantiated) && IsAddedToManager())
     {
         UpdateCanvasRectTransform(true);
         BroadcastDimensionsChange();
     }
-    if (mode & kNewLayer)
+    if (mode & (kAwakeFromFile | kAwakeInstantiated | kAwakeActivated))
         RefreshSortingLayerValue();
-    if (mode & kFromFile)
+    if (mode & kAwakeFromFile)
         m_Applied = {m_PlaneDistance, m_PixelPerfect, m_OverrideSorting, m_SortingBucketNormalizedSize,
                      m_VertexColorAlwaysGammaSpace};
     ApplyChangedValues();

@@ -66,7 +66,6 @@ void CanvasRenderer::CleanupClass()
 
 void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    constexpr int32_t kLoaded = 1;
     Super::AwakeFromLoad(mode);
     if (!GetGameObjectPtr() || !GetGameObject().IsActive())
         return;
@@ -75,7 +74,7 @@ void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
         SetTransformInterests(true);
         MarkDirty(kDirtyTransform | kDirtyWhileInactive | kDirtyBatches);
     }
-    if (!(mode & kLoaded) && !m_Push.IsAttached())
+    if (!(mode & kAwakeFromFile) && !m_Push.IsAttached())
     {
         ChangeCanvas(FindCanvas());
         if (m_Canvas)

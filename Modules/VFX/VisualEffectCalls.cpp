@@ -123,6 +123,28 @@ ScriptingObjectPtr GetGraphicsBuffer(VisualEffect& self, FastPropertyName name)
     return holder;
 }
 
+void GetAnimationCurve(VisualEffect& self, FastPropertyName name, Required<AnimationCurve, "curve"> curve)
+{
+    const Row* const row = FindRow(self, name, kVFXValueCurve);
+    const VFXValueContainer& values = self.GetExposedValues().values;
+    if (const AnimationCurve* found = row ? values.GetAnimationCurve(row->valueIndex) : nullptr)
+        *curve = *found;
+}
+
+void GetGradient(VisualEffect& self, FastPropertyName name, Required<Gradient, "gradient"> gradient)
+{
+    const Row* const row = FindRow(self, name, kVFXValueColorGradient);
+    const VFXValueContainer& values = self.GetExposedValues().values;
+    if (const Gradient* found = row ? values.GetGradient(row->valueIndex) : nullptr)
+        *gradient = *found;
+}
+
+void SetGraphicsBuffer(VisualEffect& self, FastPropertyName name, Held<GraphicsBuffer> buffer)
+{
+    Override(self, FindRow(self, name, kVFXValueGraphicsBuffer),
+             [&](VFXValueContainer& values, uint32_t index) { values.SetGraphicsBuffer(index, buffer); });
+}
+
 void BindValues()
 {
 // Structs are passed by their address, and the names tell it.
@@ -144,26 +166,12 @@ void BindValues()
     BindInternalCall(EFFECT "SetAnimationCurve",
                      [](VisualEffect& self, FastPropertyName name, Required<AnimationCurve, "c"> curve)
                      { Set<const AnimationCurve&>(self, name, curve); });
-    BindInternalCall(EFFECT "Internal_GetAnimationCurve",
-                     [](VisualEffect& self, FastPropertyName name, Required<AnimationCurve, "curve"> curve)
-                     {
-                         const Row* const row = FindRow(self, name, kVFXValueCurve);
-                         const VFXValueContainer& values = self.GetExposedValues().values;
-                         if (const AnimationCurve* found = row ? values.GetAnimationCurve(row->valueIndex) : nullptr)
-                             *curve = *found;
-                     });
+    BindInternalCall<&GetAnimationCurve>(EFFECT "Internal_GetAnimationCurve");
     BindInternalCall<&Has<kVFXValueColorGradient>>(EFFECT "HasGradient");
     BindInternalCall(EFFECT "SetGradient",
                      [](VisualEffect& self, FastPropertyName name, Required<Gradient, "g"> gradient)
                      { Set<const Gradient&>(self, name, gradient); });
-    BindInternalCall(EFFECT "Internal_GetGradient",
-                     [](VisualEffect& self, FastPropertyName name, Required<Gradient, "gradient"> gradient)
-                     {
-                         const Row* const row = FindRow(self, name, kVFXValueColorGradient);
-                         const VFXValueContainer& values = self.GetExposedValues().values;
-                         if (const Gradient* found = row ? values.GetGradient(row->valueIndex) : nullptr)
-                             *gradient = *found;
-                     });
+    BindInternalCall<&GetGradient>(EFFECT "Internal_GetGradient");
 
     BindInternalCall<&HasTexture>(EFFECT "HasTexture");
     BindInternalCall<&SetTexture>(EFFECT "SetTexture");
@@ -180,13 +188,7 @@ void BindValues()
     BindInternalCall<&GetObject<SkinnedMeshRenderer, kVFXValueSkinnedMeshRenderer>>(EFFECT "GetSkinnedMeshRenderer");
 
     BindInternalCall<&Has<kVFXValueGraphicsBuffer>>(EFFECT "HasGraphicsBuffer");
-    BindInternalCall(EFFECT "SetGraphicsBuffer",
-                     [](VisualEffect& self, FastPropertyName name, Held<GraphicsBuffer> buffer)
-                     {
-                         Override(self, FindRow(self, name, kVFXValueGraphicsBuffer),
-                                  [&](VFXValueContainer& values, uint32_t index)
-                                  { values.SetGraphicsBuffer(index, buffer); });
-                     });
+    BindInternalCall<&SetGraphicsBuffer>(EFFECT "SetGraphicsBuffer");
     BindInternalCall<&GetGraphicsBuffer>(EFFECT "GetGraphicsBuffer");
     BindInternalCall<&VisualEffect::ResetOverride>(EFFECT "ResetOverride");
 }
@@ -217,31 +219,34 @@ void BindPlaying()
                      { self.Simulate(stepCount, stepDeltaTime); });
 }
 
+void GetParticleSystemInfo(VisualEffect& self, FastPropertyName name, VFXParticleSystemInfo& info,
+                           ScriptingExceptionPtr* exception)
+{
+    info.aliveCount = info.capacity = 0;
+    info.isSleeping = false;
+    self.GetParticleSystemInfo(name, info, exception);
+}
+
+void GetSpawnSystemInfo(VisualEffect& self, FastPropertyName name, VFXSpawnerState* state,
+                        ScriptingExceptionPtr* exception)
+{
+    if (state)
+        self.GetSpawnSystemInfo(name, *state, exception);
+}
+
+AABB GetComputedBounds(VisualEffect& self, FastPropertyName name)
+{
+    MinMaxAABB bounds;
+    self.GetComputedBounds(name, bounds);
+    return bounds.ToAABB();
+}
+
 void BindSystems()
 {
-    BindInternalCall(
-        EFFECT "GetParticleSystemInfo_Injected",
-        [](VisualEffect& self, FastPropertyName name, VFXParticleSystemInfo& info, ScriptingExceptionPtr* exception)
-        {
-            info.aliveCount = info.capacity = 0;
-            info.isSleeping = false;
-            self.GetParticleSystemInfo(name, info, exception);
-        });
-    BindInternalCall(
-        EFFECT "GetSpawnSystemInfo",
-        [](VisualEffect& self, FastPropertyName name, VFXSpawnerState* state, ScriptingExceptionPtr* exception)
-        {
-            if (state)
-                self.GetSpawnSystemInfo(name, *state, exception);
-        });
+    BindInternalCall<&GetParticleSystemInfo>(EFFECT "GetParticleSystemInfo_Injected");
+    BindInternalCall<&GetSpawnSystemInfo>(EFFECT "GetSpawnSystemInfo");
     BindInternalCall<&VisualEffect::HasAnySystemAwake>(EFFECT "HasAnySystemAwake");
-    BindInternalCall(EFFECT "GetComputedBounds_Injected",
-                     [](VisualEffect& self, FastPropertyName name)
-                     {
-                         MinMaxAABB bounds;
-                         self.GetComputedBounds(name, bounds);
-                         return bounds.ToAABB();
-                     });
+    BindInternalCall<&GetComputedBounds>(EFFECT "GetComputedBounds_Injected");
     BindInternalCall<&VisualEffect::GetCurrentBoundsPadding>(EFFECT "GetCurrentBoundsPadding_Injected");
 }
 } // namespace

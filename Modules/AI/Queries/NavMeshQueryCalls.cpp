@@ -241,22 +241,46 @@ NavMeshStatus GetEdgesAndNeighbors(const NavMeshQuery* query, PolygonId polygon,
 }
 } // namespace
 
+static void GetDefaultWorld(NavMesh*& world)
+{
+    NavMeshManager& manager = GetNavMeshManager();
+    if (!manager.GetNavMesh())
+        manager.CreateWorld();
+    world = manager.GetNavMesh();
+}
+
+static void AddDependency(NavMesh* world, const JobFence& fence)
+{
+    if (world && world == GetNavMeshManager().GetNavMesh())
+        world->AddDependency(fence);
+}
+
+static bool GetPortalPoints(const NavMeshQuery* query, PolygonId polygon, PolygonId neighbor, Vector3f& left,
+                            Vector3f& right)
+{
+    return GetMesh(query) && NavMeshSucceeded(query->GetPortalPoints(polygon, neighbor, left, right));
+}
+
+static Matrix4x4f PolygonLocalToWorldMatrix(const NavMeshQuery* query, PolygonId polygon)
+{
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
+        matrix.SetTR(tile->m_Position, tile->m_Rotation);
+    return matrix;
+}
+
+static Matrix4x4f PolygonWorldToLocalMatrix(const NavMeshQuery* query, PolygonId polygon)
+{
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
+        matrix.SetTRInverse(tile->m_Position, tile->m_Rotation);
+    return matrix;
+}
+
 void BindNavMeshQueryCalls()
 {
-    BindInternalCall(WORLD "GetDefaultWorld_Injected",
-                     [](NavMesh*& world)
-                     {
-                         NavMeshManager& manager = GetNavMeshManager();
-                         if (!manager.GetNavMesh())
-                             manager.CreateWorld();
-                         world = manager.GetNavMesh();
-                     });
-    BindInternalCall(WORLD "AddDependencyInternal_Injected",
-                     [](NavMesh* world, const JobFence& fence)
-                     {
-                         if (world && world == GetNavMeshManager().GetNavMesh())
-                             world->AddDependency(fence);
-                     });
+    BindInternalCall<&GetDefaultWorld>(WORLD "GetDefaultWorld_Injected");
+    BindInternalCall<&AddDependency>(WORLD "AddDependencyInternal_Injected");
 
     BindInternalCall<&Create>(QUERY "Create_Injected");
     BindInternalCall(QUERY "Destroy", [](NavMeshQuery* query) { DeleteWithLabel(query, kMemAI); });
@@ -273,26 +297,9 @@ void BindNavMeshQueryCalls()
                      { return GetMesh(query) ? DecodePolyType(polygon) : uint32_t(kPolyTypeOffMeshConnection); });
     BindInternalCall<&IsPositionInPolygon>(QUERY "IsPositionInPolygon_Injected");
     BindInternalCall<&GetClosestPointOnPoly>(QUERY "GetClosestPointOnPoly_Injected");
-    BindInternalCall(
-        QUERY "GetPortalPoints_Injected",
-        [](const NavMeshQuery* query, PolygonId polygon, PolygonId neighbor, Vector3f& left, Vector3f& right)
-        { return GetMesh(query) && NavMeshSucceeded(query->GetPortalPoints(polygon, neighbor, left, right)); });
-    BindInternalCall(QUERY "PolygonLocalToWorldMatrix_Injected",
-                     [](const NavMeshQuery* query, PolygonId polygon)
-                     {
-                         Matrix4x4f matrix = Matrix4x4f::identity;
-                         if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
-                             matrix.SetTR(tile->m_Position, tile->m_Rotation);
-                         return matrix;
-                     });
-    BindInternalCall(QUERY "PolygonWorldToLocalMatrix_Injected",
-                     [](const NavMeshQuery* query, PolygonId polygon)
-                     {
-                         Matrix4x4f matrix = Matrix4x4f::identity;
-                         if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
-                             matrix.SetTRInverse(tile->m_Position, tile->m_Rotation);
-                         return matrix;
-                     });
+    BindInternalCall<&GetPortalPoints>(QUERY "GetPortalPoints_Injected");
+    BindInternalCall<&PolygonLocalToWorldMatrix>(QUERY "PolygonLocalToWorldMatrix_Injected");
+    BindInternalCall<&PolygonWorldToLocalMatrix>(QUERY "PolygonWorldToLocalMatrix_Injected");
     BindInternalCall<&GetEdgesAndNeighbors>(QUERY "GetEdgesAndNeighbors_Injected");
 
     BindInternalCall<&MapLocation>(QUERY "MapLocation_Injected");

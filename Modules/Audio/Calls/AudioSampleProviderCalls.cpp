@@ -156,6 +156,12 @@ float GetSpeed(uint32_t id, ScriptingExceptionPtr* exception)
 }
 } // namespace
 
+static uint32_t CreateAudioClipSampleProvider(AudioClip& self, uint64_t start, int64_t end, bool loops,
+                                              bool alwaysOnJob, bool loopsToZero, ScriptingExceptionPtr* exception)
+{
+    return self.CreateAudioClipSampleProvider({start, end, loops, alwaysOnJob, loopsToZero}, exception);
+}
+
 void BindAudioSampleProviderCalls()
 {
     BindInternalCall<&Provider::Create>(PROVIDER "CreateSampleProvider");
@@ -185,12 +191,8 @@ void BindAudioSampleProviderCalls()
 
     BindInternalCall<&GetSpeed>("QuarnEngine.Experimental.Audio.AudioSampleProviderExtensionsInternal::"
                                 "InternalGetAudioSampleProviderSpeed");
-    BindInternalCall(
-        "QuarnEngine.Experimental.Audio.AudioClipExtensionsInternal::Internal_CreateAudioClipSampleProvider",
-        [](AudioClip& self, uint64_t start, int64_t end, bool loops, bool alwaysOnJob, bool loopsToZero,
-           ScriptingExceptionPtr* exception) {
-            return self.CreateAudioClipSampleProvider({start, end, loops, alwaysOnJob, loopsToZero}, exception);
-        });
+    BindInternalCall<&CreateAudioClipSampleProvider>(
+        "QuarnEngine.Experimental.Audio.AudioClipExtensionsInternal::Internal_CreateAudioClipSampleProvider");
     BindInternalCall<&Register>(SOURCE "RegisterSampleProviderWithAudioSource");
     BindInternalCall<&Unregister>(SOURCE "UnregisterSampleProviderFromAudioSource");
 }

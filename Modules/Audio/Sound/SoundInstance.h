@@ -65,6 +65,8 @@ private:
     friend class AudioClip;
     friend SoundKit::Result RecordStart(SoundKit::System& system, int32_t driver, SoundHandle& sound, bool loops);
 
+    /// For the kit to play from memory. False when it can't be read.
+    bool ReadBank(const char* path, uint64_t offset, uint32_t length);
     /// Reads the file on the reading thread, and opens it there.
     void LoadCompressedBackground(SoundKit::System& system, const SoundKit::SoundDescription& description,
                                   const char* path, uint64_t offset, uint32_t length);

@@ -28,35 +28,39 @@ static IDList* GetFocusList()
     return state.idList ? state.GetFocusList() : nullptr;
 }
 
+static bool OwnsId(int32_t id)
+{
+    const IDList* list = GetFocusList();
+    return list && list->OwnsID(id);
+}
+
+static void SetKeyboardControlToFirstControlId()
+{
+    if (const IDList* list = GetFocusList())
+        GetGUIState().SetKeyboardControl(list->GetFirstFocusableID());
+}
+
+static void SetKeyboardControlToLastControlId()
+{
+    if (const IDList* list = GetFocusList())
+        GetGUIState().SetKeyboardControl(list->GetLastFocusableID());
+}
+
+static bool HasFocusableControls()
+{
+    const IDList* list = GetFocusList();
+    return list && list->GetFirstFocusableID() != IDList::kNoControl;
+}
+
 static void BindFocusCalls()
 {
     BindInternalCall(
         UTILITY "::CheckForTabEvent", [](Held<InputEvent> event)
         { return event && GetGUIState().idList ? GetGUIState().CheckForTabEvent(*event.native).value_or(0) : 0; });
-    BindInternalCall(UTILITY "::SetKeyboardControlToFirstControlId",
-                     []
-                     {
-                         if (const IDList* list = GetFocusList())
-                             GetGUIState().SetKeyboardControl(list->GetFirstFocusableID());
-                     });
-    BindInternalCall(UTILITY "::SetKeyboardControlToLastControlId",
-                     []
-                     {
-                         if (const IDList* list = GetFocusList())
-                             GetGUIState().SetKeyboardControl(list->GetLastFocusableID());
-                     });
-    BindInternalCall(UTILITY "::HasFocusableControls",
-                     []
-                     {
-                         const IDList* list = GetFocusList();
-                         return list && list->GetFirstFocusableID() != IDList::kNoControl;
-                     });
-    BindInternalCall(UTILITY "::OwnsId",
-                     [](int32_t id)
-                     {
-                         const IDList* list = GetFocusList();
-                         return list && list->OwnsID(id);
-                     });
+    BindInternalCall<&SetKeyboardControlToFirstControlId>(UTILITY "::SetKeyboardControlToFirstControlId");
+    BindInternalCall<&SetKeyboardControlToLastControlId>(UTILITY "::SetKeyboardControlToLastControlId");
+    BindInternalCall<&HasFocusableControls>(UTILITY "::HasFocusableControls");
+    BindInternalCall<&OwnsId>(UTILITY "::OwnsId");
     BindInternalCall(UTILITY "::Internal_GetKeyboardControl", [] { return GetGUIState().keyboardControl; });
     BindInternalCall(UTILITY "::Internal_SetKeyboardControl", [](int32_t id) { GetGUIState().SetKeyboardControl(id); });
     BindInternalCall(UTILITY "::Internal_GetHotControl", [] { return GUIGlobalState::Get().hotControl; });
