@@ -37,15 +37,15 @@ public:
     // --- Playing ---
 
     PPtr<VisualEffectAsset> GetVisualEffectAsset() const { return m_Asset; }
-    /// Values that scripts have set stay, where the new asset has them.
+    /// Sets the asset. Values that scripts have set stay, where the new asset has them.
     void SetVisualEffectAsset(VisualEffectAsset* asset);
-    /// Begins with its asset if that wasn't there before: it may come with a bundle, or go and come back.
+    /// Begins with the asset if that wasn't there before: it may come with a bundle, or go and come back.
     void FindLateAsset();
     /// Plays from the beginning, with the same values.
     void Reinit(bool sendInitialEvent);
     /// Does the same, with the values as they are stored.
     void RecreateData();
-    /// Null: with the asset's attributes.
+    /// Sends an event. Without attributes, it has those of the asset.
     void SendEvent(FastPropertyName name, const VFXEventAttribute* attribute);
     void Simulate(uint32_t stepCount, float stepDeltaTime);
     void AdvanceOneFrame() { m_Flags.advanceOneFrame = true; } ///< while it is paused
@@ -69,9 +69,9 @@ public:
     VFXExposedValues& GetExposedValues() { return m_ExposedValues; }
     VFXValueContainer& GetValueStore() { return m_ExposedValues.values; }
     const VFXPropertySheet& GetPropertySheet() const { return m_PropertySheet; } ///< as they are stored
-    /// A TextureDimension; -1 for what is no texture of one dimension.
+    /// The TextureDimension of a value, or -1 when it is no texture of a single dimension.
     int32_t GetTextureDimension(FastPropertyName name) const;
-    /// The value is the asset's again.
+    /// Gives a value the asset's number again.
     void ResetOverride(FastPropertyName name);
 
     // --- Its systems. False, or 0, when there is none of the name. ---
@@ -103,9 +103,9 @@ public:
 
     // --- For the manager, which updates it ---
 
-    /// Does what the VFXStepTasks say.
+    /// Does the parts of a step that the VFXStepTasks select.
     void SimulateStep(uint32_t tasks, VFXStepParameters& step, VFXUpdateContext& context);
-    /// Whether something has to happen though nobody sees it.
+    /// Whether something has to happen even if nobody sees the effect.
     bool IsForcedStepPending() const { return m_Flags.forcedStepPending; }
 
     enum LifecycleState : uint32_t

@@ -7,7 +7,7 @@
 
 class JobQueue;
 
-/// An update of a navigation mesh that goes on while the game does.
+/// An update of a navigation mesh that runs while the game goes on.
 class NavMeshBuildOperation final : public AsyncOperation
 {
 public:
@@ -52,7 +52,7 @@ public:
                                                   const AABB& localBounds);
     void Cancel(const NavMeshData& data);
 
-    /// Once a frame: brings in what is built.
+    /// Takes over what is built. Called once a frame.
     void Update();
 
 private:

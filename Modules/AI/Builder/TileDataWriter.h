@@ -27,5 +27,5 @@ constexpr bool GeneratesLinks(uint8_t code)
 /// much.
 bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const rcPolyMeshDetail& detail,
                     int32_t agentTypeID, int32_t tileX, int32_t tileZ);
-/// A tile without ground.
+/// Makes the bytes of a tile without ground.
 void CreateEmptyTileData(dynamic_array<uint8_t>& data, int32_t agentTypeID, int32_t tileX, int32_t tileZ);

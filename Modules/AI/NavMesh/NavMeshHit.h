@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// The answer to a question about the ground, for scripts. At first it says that nothing was found.
+/// The result of a question about the ground, for scripts. At first it says that nothing was found.
 struct NavMeshHit
 {
     Vector3f position = Vector3f::kInfinity;

@@ -17,7 +17,7 @@ struct CrowdUpdateContext
 
 // The steps of an update, for one agent each. The first one is NeighbourSearch.
 
-/// The walls around it, unless it knows them still, or is about to arrive.
+/// Finds the walls around the agent, unless it still knows them, or is about to arrive.
 void UpdateBoundary(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query,
                     const CrowdUpdateContext& context);
 /// Sets `m_Displacement`: away from neighbours that are too near. Looks at them before anybody moves.

@@ -4,7 +4,7 @@
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector2f.h"
 
-/// An agent or an obstacle, as others need to know it to get past it.
+/// The data of an agent or an obstacle that others need to get past it.
 struct ProximityItem
 {
     Vector3f position;
@@ -40,13 +40,13 @@ public:
     /// Nobody: fills up groups of four that are looked at together. Agents ignore it.
     static constexpr int32_t kNoItem = 0;
 
-    /// The grid has room for so many agents and obstacles.
+    /// Makes a grid with room for so many agents and obstacles.
     explicit ProximityGrid(int32_t capacity);
 
-    /// Empties it. A square is as large as what it will hold, and at least 1 m.
+    /// Empties the grid. A square is as large as what it will hold, and at least 1 m.
     void Prepare(float cellSizeX, float cellSizeZ);
-    /// Large items may be missing from some of their squares when the grid is full: there are 8 squares for each agent
-    /// and obstacle.
+    /// Adds an item. Large ones may be missing from some of their squares when the grid is full: there are 8 squares
+    /// for each agent and obstacle.
     void Insert(const ProximityItem& item, const Vector2f& min, const Vector2f& max);
     void Finish();
 
@@ -58,7 +58,7 @@ public:
     /// The cells that a box touches, as far as there may be somebody in them.
     Cells GetNearCells(const Vector2f& min, const Vector2f& max) const;
 
-    /// Each once. Those nearest to the middle when there are too many.
+    /// Lists the items of some cells, each once. When there are too many, it takes those nearest to the middle.
     int32_t QueryItems(const Cells& cells, int32_t* items, int32_t maxItems) const;
     int32_t QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const
     {
@@ -87,7 +87,7 @@ private:
 
     Cells GetCells(const Vector2f& min, const Vector2f& max) const;
     uint32_t GetBucket(int32_t x, int32_t y) const;
-    /// 0 when nobody is there.
+    /// Finds a cell. Returns 0 when nobody is there.
     int32_t FindCell(int32_t x, int32_t y) const;
     int32_t FindOrAddCell(int32_t x, int32_t y);
     /// An item that covers several cells is found in the one that is nearest to the middle, and in no other. There it

@@ -2,7 +2,7 @@
 
 #include "Runtime/Profiler/ProfilerMarker.h"
 
-// By which profiles show what systems do on the graphics device.
+// The markers by which profiles show what systems do on the graphics device.
 
 extern ProfilerMarker g_VFXRenderMeshSystem;
 extern ProfilerMarker g_VFXBatchUploadStepData;

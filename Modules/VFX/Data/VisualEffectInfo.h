@@ -5,9 +5,9 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Shaders/SerializeFastPropertyName.h"
 
-// What a compiled visual effect consists of. Names are numbers in memory, so that they are compared as such.
+// The parts of a compiled visual effect. Names are numbers in memory, so that they are compared as such.
 
-/// Something by name: an expression, a buffer, or a plain number.
+/// Leads from a name to an expression, a buffer, or a plain number.
 struct VFXMapping
 {
     static const char* GetTypeString() { return "VFXMapping"; }
@@ -25,7 +25,7 @@ struct VFXMapping
     uint32_t index = kVFXNoIndex;
 };
 
-/// The first with the name. Null when there is none.
+/// Finds the first mapping with the name. Null when there is none.
 inline const VFXMapping* FindMapping(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {
     for (const VFXMapping& mapping : mappings)
@@ -33,7 +33,7 @@ inline const VFXMapping* FindMapping(const dynamic_array<VFXMapping>& mappings, 
             return &mapping;
     return nullptr;
 }
-/// Its index, which is kVFXNoIndex when there is none.
+/// Finds the index behind a name, or kVFXNoIndex when there is none.
 inline uint32_t FindMappedIndex(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {
     const VFXMapping* mapping = FindMapping(mappings, name);
@@ -167,7 +167,7 @@ struct VFXCPUBufferDesc
     VFXCPUBufferData initialData; ///< none: all zero
 };
 
-/// Systems by their index.
+/// An event, with the indices of the systems that hear it.
 struct VFXEventDesc
 {
     static const char* GetTypeString() { return "VFXEventDesc"; }
@@ -201,7 +201,7 @@ struct VFXInstanceSplitDesc
     dynamic_array<uint32_t> values;
 };
 
-/// Bits 28 to 30 tell the category.
+/// The kinds of tasks. Bits 28 to 30 tell the category.
 enum VFXTaskType : uint32_t
 {
     kVFXTaskCategoryMask = 0x70000000,
@@ -235,7 +235,7 @@ enum VFXTaskType : uint32_t
     kVFXTaskOctagonOutput,
 };
 
-/// One step of a system: a part of a spawner, a compute shader, or something drawn.
+/// A step of a system: a part of a spawner, a compute shader, or something drawn.
 struct VFXTaskDesc
 {
     static const char* GetTypeString() { return "VFXTaskDesc"; }
@@ -307,7 +307,7 @@ struct VFXSystemDesc
         transfer.Transfer(instanceSplitDescs, "instanceSplitDescs");
     }
 
-    /// 0 for particles without one; kVFXNoIndex for others.
+    /// The layer of the system. It is 0 for particles without one, and kVFXNoIndex for others.
     uint32_t GetLayer() const { return layer == kVFXNoIndex && type == kVFXSystemParticle ? 0 : layer; }
 
     int32_t type = kVFXSystemSpawner;

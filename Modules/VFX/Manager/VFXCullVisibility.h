@@ -18,7 +18,7 @@ struct VFXCullVisibility
 
     void WaitForJob();
     void Clear();
-    /// All are effects' renderers.
+    /// Starts the job. All renderers must be those of effects.
     void ScheduleCullJob(std::span<const BaseRenderer* const> renderers);
     void MarkVisibleRenderers(std::span<const BaseRenderer* const> renderers);
     void MarkInstanceVisible(const VFXBatch& batch, uint32_t instance);

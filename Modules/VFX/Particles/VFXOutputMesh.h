@@ -6,11 +6,11 @@ class Mesh;
 class VisualEffect;
 struct VFXTaskDesc;
 
-/// A mesh that an effect draws, and which parts of it. Without any part there is no mesh.
+/// The mesh that an effect draws, and the parts of it. Without any part there is no mesh.
 struct VFXOutputMesh
 {
     VFXOutputMesh() = default;
-    /// The mask may have bits for parts that the mesh doesn't have.
+    /// Takes the parts that the mask selects. It may have bits for parts that the mesh doesn't have.
     VFXOutputMesh(Mesh* inMesh, uint32_t mask);
 
     Mesh* mesh = nullptr;
