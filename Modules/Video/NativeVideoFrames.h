@@ -17,11 +17,11 @@ public:
 
     virtual bool IsNativeFrameReady() const = 0;
     virtual uint32_t GetNativeFrameCount() const = 0;
-    /// When the oldest is due, in seconds since the film's beginning. False without one.
+    /// Tells when the oldest frame is due, in seconds since the film's beginning. Returns false without one.
     virtual bool PeekNativeFrameTime(double& seconds) const = 0;
-    /// The time of the newest frame that is due at `time`. Returns false when all come later.
+    /// Finds the time of the newest frame that is due at `time`. Returns false when all come later.
     virtual bool FindDueNativeFrame(double time, double& seconds) const = 0;
-    /// Shows the frame of that time in the texture, and tells its index. False without one.
+    /// Shows the frame of that time in the texture, and tells its index. Returns false without one.
     virtual bool PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex) = 0;
     virtual bool HasSplitAlpha() const = 0;
 

@@ -13,7 +13,7 @@ enum VideoMediaKind : uint32_t
     kVideoMediaUnknown = 8 ///< the name tells
 };
 
-/// Scripts know the numbers.
+/// The errors of films. Scripts know the numbers.
 enum VideoError : uint32_t
 {
     kVideoNoError = 0,
@@ -28,7 +28,7 @@ enum VideoError : uint32_t
 };
 core::string GetVideoErrorText(VideoError error); ///< a sentence
 
-/// The place of a film's transparency.
+/// The place where a film has its transparency.
 enum VideoAlphaLayout : uint32_t
 {
     kVideoNoAlpha,

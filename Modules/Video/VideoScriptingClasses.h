@@ -10,7 +10,7 @@ struct VideoScriptingClasses
     ScriptingClassPtr VideoClipPlayable;
     ScriptingClassPtr VideoPlayback;
 
-    // Static; the first argument is the player.
+    // These methods are static. Their first argument is the player.
     ScriptingMethodPtr VideoPlayer_InvokePrepareCompletedCallback_Internal;
     ScriptingMethodPtr VideoPlayer_InvokeStartedCallback_Internal;
     ScriptingMethodPtr VideoPlayer_InvokeFrameReadyCallback_Internal;

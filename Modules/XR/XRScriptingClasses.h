@@ -22,5 +22,5 @@ struct XRScriptingClasses
     ScriptingClassPtr XRMeshSubsystemDescriptor;
 };
 
-/// All are null while there are no scripts.
+/// The classes. All members are null while there are no scripts.
 const XRScriptingClasses& GetXRModuleScriptingClasses();

@@ -6,10 +6,10 @@
 
 #include "Runtime/Math/Vector2f.h"
 
-// The interface for plug-ins that bring displays. `handle` is the SubsystemInstance. What returns a number returns 0
-// for success.
+// The interface for plug-ins that bring displays. `handle` is the SubsystemInstance. Functions that return a number
+// return 0 for success.
 
-/// The target for what the game's window shows of the display.
+/// The target for the picture of the display in the game's window.
 struct XRMirrorTargetDesc
 {
     uint16_t width;
@@ -39,7 +39,7 @@ struct MirrorBlitParam
 };
 static_assert(sizeof(MirrorBlitParam) == 48);
 
-/// How the window's picture is made.
+/// The plug-in's description of the picture in the window.
 struct XRMirrorBlitDesc
 {
     static constexpr int32_t kMostBlits = 6;

@@ -30,17 +30,18 @@ public:
     {
         return static_cast<XRDisplaySubsystem&>(*static_cast<SubsystemInstance*>(handle));
     }
-    /// Scripts may keep a handle longer than the subsystem lives. Then this is null.
+    /// Finds the subsystem of a handle. Scripts may keep a handle longer than the subsystem lives: then this returns
+    /// null.
     static XRDisplaySubsystem* FindLiving(void* handle);
     void* GetHandle() { return static_cast<SubsystemInstance*>(this); }
     const XRDisplaySubsystemDescriptor& GetDisplayDescriptor() const;
 
     // --- What scripts set ---
 
-    /// Nothing happens for one that the plug-in doesn't support.
+    /// Chooses the layout. Nothing happens for one that the plug-in doesn't support.
     void SetTextureLayout(uint32_t layout);
     void SetScaleOfAllViewports(float scale);
-    /// The engine's own cameras leave the display alone: the game draws for it by itself.
+    /// Sets whether the engine's own cameras leave the display alone, because the game draws for it by itself.
     void SetDisableLegacyRenderer(bool isDisabled);
     bool IsLegacyRendererDisabled() const;
 
@@ -49,7 +50,7 @@ public:
     /// Reads a count, which is 0 if it has never been set.
     bool TryGetCount(const char* name, int32_t& count);
 
-    /// Each frame, before the engine draws: see XRDisplayFrameLoop.
+    /// Called each frame, before the engine draws: see XRDisplayFrameLoop.
     void RefreshSettings();
     void OnFrameStarted();
 

@@ -6,11 +6,11 @@
 class Camera;
 class XRDisplaySubsystem;
 
-/// The identity for what is no projection.
+/// Makes the matrix of a projection. It is the identity for an invalid one.
 Matrix4x4f ConvertXRProjection(const XRProjectionDesc& projection, float zNear, float zFar);
 
-// What a camera sees through an eye of the display, or, for culling, through both. The plug-in's poses count from where
-// the camera's transform is.
+// The matrices with which a camera sees through an eye of the display or, for culling, through both. The plug-in's
+// poses count from where the camera's transform is.
 
 /// The view of an eye. Without a camera, it counts from the world's origin.
 Matrix4x4f GetXRViewMatrix(const XRDisplaySubsystem& display, const Vector3f& position, const Quaternionf& rotation,

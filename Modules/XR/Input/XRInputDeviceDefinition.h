@@ -19,7 +19,7 @@ enum QuarnXRInputFeatureType : uint32_t
     kXRInputEyes,
     kXRInputInvalidType = 0xFFFFFFFF
 };
-/// 0 for types that have no size of their own.
+/// The size of a type, or 0 for types that have no size of their own.
 uint32_t GetFeatureTypeSize(uint32_t type);
 
 /// The bits of a device's characteristics that the engine reads. Plug-ins may set others.
@@ -36,7 +36,7 @@ enum XRInputCharacteristics : uint32_t
     kXRRight = 0x200
 };
 
-/// A device's ID is made of its subsystem's slot in XRInputManager, and the ID that the plug-in gave it.
+/// Makes the ID of a device from its subsystem's slot in XRInputManager, and the ID that the plug-in gave it.
 constexpr uint64_t MakeDeviceId(uint32_t slot, uint32_t localId)
 {
     return uint64_t(slot) << 32 | localId;
@@ -63,7 +63,7 @@ XRInputUsageHint MakeUsageHint(const char* name);
 
 constexpr uint32_t kInvalidXRFeature = 0xFFFFFFFF;
 
-/// A button, an axis, a pose: one value of a device.
+/// A value of a device: a button, an axis, a pose.
 struct XRInputFeature
 {
     using bitwise_movable = XRInputFeature;
@@ -91,7 +91,7 @@ public:
     virtual XRResult SetManufacturer(const char* name);
     virtual XRResult SetSerialNumber(const char* number);
     virtual XRResult SetCanQueryForDeviceStateAtTime(bool canQuery);
-    // They answer the new feature's index, or kInvalidXRFeature.
+    // These return the new feature's index, or kInvalidXRFeature.
     virtual uint32_t AddFeature(const char* name, uint32_t featureType);
     virtual uint32_t AddCustomFeature(const char* name, uint32_t size); ///< 128 bytes at most
     virtual uint32_t AddFeatureWithUsageHint(const char* name, uint32_t featureType, const char* usage);

@@ -6,7 +6,7 @@ struct XRRenderParameterDesc;
 struct XRRenderPassDesc;
 class XRDisplaySubsystem;
 
-/// Whether it can draw both eyes into the slices of an array, on this graphics device.
+/// Whether the engine can draw both eyes into the slices of an array, on this graphics device.
 bool CanDrawBothEyesAtOnce();
 
 /// An XR display, as the engine knows it: its cameras, effects and scripts ask the VR device, and this answers for what
@@ -120,7 +120,7 @@ public:
 private:
     static void RefreshSettings(void* device);
 
-    /// Null when there is none.
+    /// Finds a pass. Null when there is none.
     const XRRenderPassDesc* FindPass(int32_t pass) const;
     /// The description of a pass. Without such a pass, all is zero.
     const XRRenderPassDesc& GetPass(int32_t pass) const;

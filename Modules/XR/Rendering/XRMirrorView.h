@@ -10,8 +10,8 @@ struct RenderSurfaceBase;
 /// Describes the target without its native texture.
 XRMirrorTargetDesc GetMirrorTargetDesc(const RenderSurfaceBase& surface);
 
-/// What the game's window shows of a display. Its plug-in tells which parts of the eyes' textures go where, or draws by
-/// itself. Main thread only.
+/// The picture of a display in the game's window. The plug-in tells which parts of the eyes' textures go where, or
+/// draws by itself. Main thread only.
 class XRMirrorView
 {
 public:
@@ -26,10 +26,10 @@ public:
     bool GetBlitDesc(const RenderTexture* target, int32_t mode, XRMirrorBlitDesc& desc);
     /// Finds a blit of the last description. Null when there is no such blit.
     const MirrorBlitParam* FindBlit(int32_t index) const;
-    /// Draws them into a target, or into the window.
+    /// Draws the blits into a target, or into the window.
     void DrawBlits(const XRMirrorBlitDesc& desc, RenderTexture* target) const;
 
-    /// The plug-in draws when the commands are executed, if the display is still there.
+    /// Adds a command by which the plug-in draws, if the display is still there when the commands are executed.
     void AddNativeBlit(RenderingCommandBuffer& commands, bool mayInvalidateState, int32_t mode) const;
 
     int32_t preferredMode = 0; ///< 0: the plug-in's

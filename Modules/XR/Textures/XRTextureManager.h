@@ -27,7 +27,7 @@ public:
     XRTextureManager();
     XRTextureManager(const XRTextureManager&) = delete;
 
-    // Any thread. False when too many wait already.
+    // These may be called on any thread. They return false when too many requests wait already.
     bool RequestCreateTexture(const QuarnXRRenderTextureDesc& desc, uint32_t& id);
     bool RequestDestroyTexture(uint32_t id);
 
@@ -35,7 +35,7 @@ public:
     void SetMSAALevel(int32_t samples);
 
     bool HasRequests() const;
-    /// The render thread has nothing to do.
+    /// Does what was requested. Called when the render thread has nothing to do.
     void ProcessTextureRequests();
     void DestroyAllTextures();
 
@@ -43,7 +43,7 @@ public:
     /// texture.
     bool QueryTextureDesc(uint32_t id, QuarnXRRenderTextureDesc& desc) const;
     RenderTexture* GetRenderTexture(uint32_t id) const; ///< null when there is none
-    /// The texture whose depth it draws into, if that is another one's. When it is null, it has its own or none.
+    /// The other texture into whose depth this one draws. Null when it has a depth of its own, or none.
     RenderTexture* GetSharedDepthTexture(uint32_t id) const;
     bool HasDepth(uint32_t id) const;
 
@@ -57,7 +57,7 @@ private:
     {
         PPtr<RenderTexture> texture; // scripts may destroy it
         QuarnXRRenderTextureDesc desc = {};
-        // Of other textures, which it draws into
+        // Surfaces of other textures into which this one draws
         const RenderSurfaceBase* color = nullptr;
         const RenderSurfaceBase* depth = nullptr;
         bool isColorNative = false; // the plug-in's own
