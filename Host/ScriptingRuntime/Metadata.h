@@ -171,7 +171,7 @@ struct TrenoxClass
     Scripting::TypeGetter elementGetter = nullptr;
     std::vector<Scripting::TypeGetter> interfaceGetters;
     void (*declareMessages)(TrenoxClass&) = nullptr; ///< adds what the declaration may leave out
-    const char* assembly = nullptr; ///< null for the scripts' own
+    const char* assembly = nullptr;                  ///< null for the scripts' own
     enum State : uint8_t
     {
         kDeclared,

@@ -151,7 +151,7 @@ private:
     TextureID m_AlphaTexture = kNoTextureID;
     int32_t m_MainTextureAsset = 0; // instance IDs
     int32_t m_AlphaTextureAsset = 0;
-    bool m_TextureSampleAdd = false;                   // it has nothing but alpha
+    bool m_TextureSampleAdd = false; // it has nothing but alpha
     bool m_Cull = false;
     bool m_CullTransparentMesh = true;
     bool m_HasRectClipping = false;

@@ -32,8 +32,8 @@ struct StateMachineLayer
 {
     StateMixer* mixer;
     LayerMemory* memory;
-    uint32_t slot;      ///< which of the states' motions
-    float timingWeight; ///< how much these have to say in how long a state takes
+    uint32_t slot;       ///< which of the states' motions
+    float timingWeight;  ///< how much these have to say in how long a state takes
     bool isShown = true; ///< in the last frame
 };
 

@@ -183,7 +183,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
     }
     if (particles.empty())
         return;
-    system->EnsurePlayingForEmission(); // also when nothing else drives it any more
+    system->EnsurePlayingForEmission();       // also when nothing else drives it any more
     system->m_State.modifiedAtRuntime = true; // its settings don't tell where these are
 
     constexpr float kTimeStep = 0.0001f;

@@ -33,7 +33,7 @@ TEST(SpeedTreeWindTest, ChangesTakeTheirTime)
     EXPECT_EQ(getVector().x, -1);
     EXPECT_NEAR(getVector().w, 0.5F, 1e-5F);
     EXPECT_TRUE(wind.IsTransitioning());
-    wind.SetLastAdvanceTime(60); // nobody has seen it meanwhile
+    wind.SetLastAdvanceTime(60);                 // nobody has seen it meanwhile
     wind.SetStrengthAndDirection({-1, 0, 0}, 1); // nothing new
     wind.Advance(60);
     EXPECT_NEAR(getVector().w, 0.5F, 1e-5F);

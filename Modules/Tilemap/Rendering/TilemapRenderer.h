@@ -112,8 +112,8 @@ private:
     bool m_AreChunksStale = true;                // all of them
     bool m_AreBoundsStale = true;                // those of tiles beyond their cells
     ListNode<TilemapRenderer> m_UnmeasuredNode{this};
-    uint32_t m_DestroyedCount = 0;               // of sprites and textures, when the map was last searched for them
-    uint32_t m_SpriteSum = 0;                    // of the sprites that could be drawn when chunks were built last
-    dynamic_array<View> m_Views{kMemTilemap};    // that have shown it in this frame
+    uint32_t m_DestroyedCount = 0;            // of sprites and textures, when the map was last searched for them
+    uint32_t m_SpriteSum = 0;                 // of the sprites that could be drawn when chunks were built last
+    dynamic_array<View> m_Views{kMemTilemap}; // that have shown it in this frame
     int32_t m_FrameOfViews = -1;
 };

@@ -10,7 +10,8 @@ struct MeshVertex
     std::array<float, 3> position = {};
     std::array<float, 3> normal = {};
     std::array<float, 2> texture = {};
-    std::array<float, 3> right = {}; ///< that of the picture, which isn't mirrored. All have it, or none: for normal maps
+    /// That of the picture, which isn't mirrored. Normal maps need it; all vertices have it, or none.
+    std::array<float, 3> right = {};
 };
 
 /// Triangles, seen from the side on which their corners go clockwise. Each list of indices is a sub-mesh, drawn with a
