@@ -69,10 +69,11 @@ bool CachedText::IsExpired() const
 
 void CachedText::Layout(Font& font)
 {
+    constexpr float kRoundingError = 0.01F; // a text fits into its own width
     const TextSettings settings = {.color = m_Request.color,
                                    .fontSize = m_Request.fontSize,
                                    .fontStyle = m_Request.fontStyle,
-                                   .widthLimit = m_Request.width,
+                                   .widthLimit = m_Request.width > 0.0F ? m_Request.width + kRoundingError : 0.0F,
                                    .richText = m_Request.richText,
                                    .alignment = m_Request.alignment,
                                    .tabSize = int32_t(m_Request.tabSize),

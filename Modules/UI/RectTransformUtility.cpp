@@ -29,6 +29,18 @@ static bool IsInQuad(const Vector3f (&corners)[4], const Vector2f& point)
     return isInside;
 }
 
+/// Judged as a whole: between two triangles there would be a gap, as rounding may count its points to neither.
+static bool IsInParallelogram(const Vector3f (&corners)[4], const Ray& ray)
+{
+    const Vector3f edge1 = corners[1] - corners[0], edge2 = corners[3] - corners[0];
+    const Vector3f normal = Cross(edge1, edge2);
+    const float distance = Dot(normal, corners[0] - ray.origin) / Dot(normal, ray.direction);
+    const Vector3f place = ray.GetPoint(distance) - corners[0];
+    const float along1 = Dot(Cross(place, edge2), normal), along2 = Dot(Cross(edge1, place), normal);
+    const float whole = SqrMagnitude(normal);
+    return distance >= 0 && whole > 0 && along1 >= 0 && along1 <= whole && along2 >= 0 && along2 <= whole;
+}
+
 bool RectTransformUtility::PointInRectangle(const Vector2f& screenPoint, RectTransform* rect, Camera* camera,
                                             const Vector4f& offset)
 {
@@ -41,10 +53,7 @@ bool RectTransformUtility::PointInRectangle(const Vector2f& screenPoint, RectTra
     rect->TransformPoints(corners, 4, corners);
     if (!camera)
         return IsInQuad(corners, screenPoint);
-    const Ray ray = camera->ScreenPointToRay(screenPoint, kStereoEyeMono);
-    float distance;
-    return IntersectRayTriangle(ray, corners[0], corners[1], corners[2], distance) ||
-           IntersectRayTriangle(ray, corners[0], corners[2], corners[3], distance);
+    return IsInParallelogram(corners, camera->ScreenPointToRay(screenPoint, kStereoEyeMono));
 }
 
 // --- To whole pixels ---

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/ComponentBeingDestroyed.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
@@ -55,7 +56,7 @@ BehaviourManager& GetLateBehaviourManager()
 
 void Behaviour::UpdateRegistration(bool shouldBeAdded)
 {
-    if (m_IsAdded == shouldBeAdded)
+    if (m_IsAdded == shouldBeAdded || (shouldBeAdded && ComponentBeingDestroyed::Is(*this)))
         return;
     m_IsAdded = shouldBeAdded; // first: the class's own code may come back here
     if (shouldBeAdded)

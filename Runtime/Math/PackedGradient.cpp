@@ -8,6 +8,7 @@
 namespace
 {
 constexpr float kTimeStep = 1.5259022e-05F; // 1 / 65535, the least between two keys
+constexpr float kMoment = 1e-6F;            // within which a colour jumps
 
 Float4 Clamp01(Float4 v)
 {
@@ -43,10 +44,18 @@ void PackedGradient::Build(const Gradient& gradient)
 {
     std::fill(times, times + kMaxTimes, 1.0F);
     count = 0;
+    float previous = -1;
+    const auto addKey = [&](float time)
+    {
+        const bool isJump = time == previous && time < 1; // to the colour of the later key
+        times[count++] = isJump ? time + kMoment : time;
+        previous = time;
+    };
     for (int i = 0; i < gradient.GetColorKeyCount(); ++i)
-        times[count++] = gradient.GetColorKey(i).time;
+        addKey(gradient.GetColorKey(i).time);
+    previous = -1;
     for (int i = 0; i < gradient.GetAlphaKeyCount(); ++i)
-        times[count++] = gradient.GetAlphaKey(i).time;
+        addKey(gradient.GetAlphaKey(i).time);
     std::sort(times, times + count);
     count = uint32_t(std::unique(times, times + count) - times);
     if (gradient.GetMode() == Gradient::kFixed)

@@ -10,9 +10,12 @@
 #include "Modules/ImageConversion/ImageEncoders.h"
 #include "Modules/TextRendering/Layout/Markup.h"
 #include "Modules/Video/VideoMedia.h"
+#include "Modules/VirtualTexturing/Kit/CpuCache.h"
+#include "Modules/VirtualTexturing/Kit/VTKitCallbacks.h"
 #include "Modules/WebRequest/Transport/CookieCache.h"
 #include "Modules/WebRequest/WebHeaderList.h"
 #include "Runtime/Files/Archives/ArchiveStorage.h"
+#include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Mono/Serialization/ScriptObjectJSON.h"
@@ -21,6 +24,7 @@
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/GameData/TileSet.h"
 #include "Tests/Support/NavMeshFloor.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/SoundFiles.h"
@@ -179,6 +183,43 @@ std::vector<std::string> WriteArchives()
     return files;
 }
 
+/// Of each level some tiles are asked for.
+void ReadTileSet(Bytes file, const TemporaryFolder& folder)
+{
+    folder.Write("ground.gts", ToText(file));
+    TileKit::Initialize(GetVTKitAllocator(), GetVTKitLogger());
+    const TileKit::Transcoder* transcoder = nullptr;
+    TileKit::FindTranscoder("quartzfast", transcoder);
+    TileKit::ReadCallbacks& callbacks = GetVTKitReadCallbacks();
+    {
+        TileKit::TileFile tiles;
+        TileKit::CpuCacheParams params;
+        if (tiles.Open("ground.gts", callbacks) == TileKit::kOk &&
+            TileKit::FillCpuCacheParams(tiles, 1 << 20, params) == TileKit::kOk)
+        {
+            TileKit::CpuCache cache(params, callbacks);
+            for (uint32_t tile = 0; tile < 8; ++tile)
+            {
+                const uint32_t page = cache.Read(1, TileKit::PackEntry(0, tile % 4, tile, 0), tiles, transcoder);
+                while (page != TileKit::kNoPage && cache.GetState(page) == TileKit::CpuCache::kBusy)
+                    cache.Update();
+            }
+        }
+    }
+    TileKit::Shutdown();
+    GetAsyncReadManager().CloseAllCachedFiles();
+}
+std::vector<std::string> WriteTileSets()
+{
+    std::vector<std::string> files;
+    for (const bool isCompressed : {true, false})
+        files.push_back(GameData::TileSetFile({.stacks = {{"ground", 40, 30, {std::string(4800, 'x')}}},
+                                               .innerTileSize = 16,
+                                               .border = 2,
+                                               .isCompressed = isCompressed}));
+    return files;
+}
+
 /// Somebody looks for a way through it.
 void ReadGround(Bytes file, const TemporaryFolder&)
 {
@@ -322,6 +363,7 @@ const FileKind kFiles[] = {
      },
      &ReadFilm<kVideoMediaPlatform>},
     {"Archives", &WriteArchives, &ReadArchive},
+    {"TileSets", &WriteTileSets, &ReadTileSet},
     {"Ground",
      [] {
          return std::vector{GameData::FloorTile(0, 0, 8).Bytes(), GameData::FloorTile(0, 0, 2, {"#0", "01"}).Bytes()};

@@ -188,7 +188,27 @@ void Fill(Field& field, const std::map<std::string, ObjectRef>& assets)
         Fill(part, assets);
 }
 
-/// One of each, as the engine makes it.
+/// As the engine makes it.
+StoredObject MakeNew(const NativeTypeRecord& type)
+{
+    Object* const object = Object::Produce(type, type, 0, kMemBaseObject, {});
+    object->Reset();
+    StoredObject stored = TakeStored(*object);
+    DeleteObjectInternal(object);
+    return stored;
+}
+StoredObject MakeNew(const char* className)
+{
+    return MakeNew(*TypeRegistry::FindTypeByName(className));
+}
+ObjectRef AddNew(SerializedFile& scene, const GameObjectRef& place, StoredObject component)
+{
+    component["m_GameObject"] = place.gameObject;
+    const ObjectRef added = scene.Add(std::move(component));
+    scene[place]["m_Component"].Append()["component"] = added;
+    return added;
+}
+
 std::vector<StoredObject> MakeEvery(const NativeTypeRecord& base)
 {
     dynamic_array<const NativeTypeRecord*> types;
@@ -196,12 +216,8 @@ std::vector<StoredObject> MakeEvery(const NativeTypeRecord& base)
     std::vector<StoredObject> all;
     for (const NativeTypeRecord* const type : types)
     {
-        if (type->IsDerivedFrom(::Transform::GetClassType()))
-            continue;
-        Object* const object = Object::Produce(*type, *type, 0, kMemBaseObject, {});
-        object->Reset();
-        all.push_back(TakeStored(*object));
-        DeleteObjectInternal(object);
+        if (!type->IsDerivedFrom(::Transform::GetClassType()))
+            all.push_back(MakeNew(*type));
     }
     return all;
 }
@@ -228,8 +244,7 @@ void AddEveryComponent(SerializedFile& scene, const GameObjectRef&)
         for (Field& field : component.fields)
             Fill(field, assets);
         const GameObjectRef place = AddGameObject(scene, component.className);
-        component["m_GameObject"] = place.gameObject;
-        scene[place]["m_Component"].Append()["component"] = scene.Add(std::move(component));
+        AddNew(scene, place, std::move(component));
     }
 }
 
@@ -597,6 +612,144 @@ constexpr SceneKind kKinds[] = {
                              Reference("place", "Transform", place.transform),
                              References("objects", "Object", {place, {}, script})},
                             nodes);
+     }},
+    {"Lines",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const std::vector paint{AddPaint(scene)};
+         StoredObject line = MakeNew("LineRenderer");
+         line["m_Materials"] = paint;
+         line["m_Loop"] = true;
+         for (const float x : {0.0F, 1.0F, 2.0F})
+             line["m_Positions"].Append() = {x, x * x, 0};
+         line["m_Parameters"]["numCornerVertices"] = 3;
+         line["m_Parameters"]["numCapVertices"] = 3;
+         StoredObject card = MakeNew("BillboardAsset");
+         for (const float corner : {0.0F, 0.5F, 1.0F})
+             card["vertices"].Append() = {corner, corner * corner};
+         for (const int index : {0, 1, 2})
+             card["indices"].Append() = index;
+         card["imageTexCoords"].Append() = {0, 0, 1, 1};
+         card["material"] = paint[0];
+         StoredObject billboard = MakeNew("BillboardRenderer");
+         billboard["m_Billboard"] = scene.Add(std::move(card));
+         StoredObject levels = MakeNew("LODGroup");
+         for (StoredObject* const renderer : {&line, &billboard})
+         {
+             const GameObjectRef child = AddGameObject(scene, "level", {.parent = place});
+             Field& level = levels["m_LODs"].Append();
+             level["screenRelativeHeight"] = renderer == &line ? 0.5F : 0.01F;
+             level["renderers"].Append()["renderer"] = AddNew(scene, child, std::move(*renderer));
+         }
+         AddNew(scene, place, std::move(levels));
+     }},
+    {"Constraints",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         for (const char* const name : {"AimConstraint", "LookAtConstraint", "ParentConstraint", "PositionConstraint",
+                                        "RotationConstraint", "ScaleConstraint"})
+         {
+             StoredObject constraint = MakeNew(name);
+             constraint["m_Active"] = true;
+             for (const float weight : {0.25F, 1.0F})
+             {
+                 Field& source = constraint["m_Sources"].Append();
+                 source["sourceTransform"] = place.transform;
+                 source["weight"] = weight;
+             }
+             AddNew(scene, AddGameObject(scene, name), std::move(constraint));
+         }
+     }},
+    {"OldAnimations",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         StoredObject clip = MakeNew("AnimationClip");
+         clip["m_Legacy"] = true;
+         const auto addKeys = [](Field& curve, auto... values)
+         {
+             float time = 0;
+             for (const auto& value : {values...})
+             {
+                 Field& key = curve["curve"]["m_Curve"].Append();
+                 key["time"] = time++;
+                 key["value"] = value;
+             }
+         };
+         using Numbers = std::array<float, 3>;
+         addKeys(clip["m_PositionCurves"].Append(), Numbers{0, 0, 0}, Numbers{1, 0, 0});
+         addKeys(clip["m_ScaleCurves"].Append(), Numbers{1, 1, 1}, Numbers{1, 2, 1});
+         addKeys(clip["m_RotationCurves"].Append(), std::array<float, 4>{0, 0, 0, 1}, std::array<float, 4>{0, 1, 0, 0});
+         Field& brightness = clip["m_FloatCurves"].Append();
+         addKeys(brightness, 0.0F, 1.0F);
+         brightness["attribute"] = "m_Intensity";
+         brightness["classID"] = 108;
+         Field& event = clip["m_Events"].Append();
+         event["time"] = 0.05F;
+         event["functionName"] = "Nod";
+         const ObjectRef nod = scene.Add(std::move(clip));
+         StoredObject animation = MakeNew("Animation");
+         animation["m_Animation"] = nod;
+         animation["m_Animations"] = std::vector{nod};
+         AddNew(scene, place, std::move(animation));
+         AddBehaviour(scene, place, Light());
+     }},
+    {"Figures",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef bone = AddGameObject(scene, "bone", {.parent = place}).transform;
+         StoredObject mesh = CompressedTriangle();
+         Field& shapes = mesh["m_Shapes"];
+         for (const int frame : {0, 1})
+         {
+             for (const int index : {0, 1, 2})
+                 shapes["vertices"].Append()["index"] = index;
+             Field& shape = shapes["shapes"].Append();
+             shape["firstVertex"] = frame * 3;
+             shape["vertexCount"] = 3;
+             shapes["fullWeights"].Append() = frame * 50 + 50;
+         }
+         Field& channel = shapes["channels"].Append();
+         channel["name"] = "Wide";
+         channel["frameCount"] = 2;
+         for (int i = 0; i < 2; ++i)
+             mesh["m_BindPose"].Append();
+         StoredObject figure = SkinnedMeshRenderer(scene.Add(std::move(mesh)), {AddPaint(scene)});
+         figure["m_Bones"] = std::vector{bone, place.transform};
+         figure["m_BlendShapeWeights"] = std::vector{75.0F};
+         AddComponent(scene, place, std::move(figure));
+     }},
+    {"Volumes",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         std::vector<ObjectRef> materials;
+         for (const char* const name : {"Texture3D", "Texture2DArray", "CubemapArray"})
+         {
+             StoredObject texture = MakeNew(name);
+             const bool isCube = name == std::string("CubemapArray");
+             texture["m_Width"] = 2;
+             if (!isCube)
+                 texture["m_Height"] = 2;
+             texture[isCube ? "m_CubemapCount" : "m_Depth"] = 2;
+             texture["m_MipCount"] = 1;
+             texture["m_Format"] = 8; // four channels of 8 bits
+             texture["m_IsReadable"] = true;
+             const std::string pixels(isCube ? 192 : 32, '\x7F');
+             texture["m_DataSize"] = pixels.size();
+             texture["image data"] = pixels;
+             materials.push_back(AddPaint(scene, scene.Add(std::move(texture))));
+         }
+         StoredObject cube = MakeNew("Cubemap");
+         cube["m_Width"] = 2;
+         cube["m_Height"] = 2;
+         cube["m_MipCount"] = 1;
+         cube["m_TextureFormat"] = 4;
+         cube["m_CompleteImageSize"] = 16;
+         cube["m_ImageCount"] = 6;
+         cube["m_TextureDimension"] = 4;
+         cube["image data"] = std::string(96, '\x7F');
+         materials.push_back(AddPaint(scene, scene.Add(std::move(cube))));
+         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+         AddComponent(scene, place, MeshRenderer(materials));
      }},
     {"EveryComponent", &AddEveryComponent},
 };

@@ -79,6 +79,7 @@ private:
     static void PrepareMotion(Job& job);
     static void EvaluateMotion(Job& job);
     static void MeasureMotion(Animator& animator);
+    static void FollowTransform(Animator& animator);
     static void FireEvents(const Job& job);
     static void MoveObject(const Job& job);
 
@@ -303,6 +304,15 @@ void AnimatorUpdate::MeasureMotion(Animator& animator)
     motion.targetRotation = ToQuaternion(QuatNormalizeSafe(target.q));
 }
 
+/// A script that heard of the step, or whoever carries the object, may have put it elsewhere: it goes on from there.
+void AnimatorUpdate::FollowTransform(Animator& animator)
+{
+    AnimatorRig& rig = *animator.m_Rig;
+    rig.RefreshAccess();
+    if (rig.avatar.TakeBackMotion(rig.GetRoot()))
+        MeasureMotion(animator);
+}
+
 void AnimatorUpdate::FireEvents(const Job& job)
 {
     Animator& animator = *job.animator;
@@ -326,6 +336,8 @@ void AnimatorUpdate::MoveObject(const Job& job)
     bool isHandled = false;
     if (!animator.IsPlayingBack())
     {
+        if (job.input.needsRootMotion)
+            FollowTransform(animator);
         if (animator.SupportsOnAnimatorMove())
         {
             isHandled = true;

@@ -38,7 +38,17 @@ void AvatarInstance::ApplyMotion()
     xform delta = output->motion.GetDelta();
     if (constant.IsHuman())
         delta.t *= constant.m_Human->m_Scale;
+    m_MotionStart = memory.avatarX;
     memory.avatarX = memory.avatarX * delta;
+}
+
+bool AvatarInstance::TakeBackMotion(const xform& root)
+{
+    if (std::memcmp(&m_MotionStart, &root, sizeof(xform)) == 0)
+        return false;
+    memory.avatarX = m_MotionStart;
+    StandAt(root);
+    return true;
 }
 
 // --- Feet ---
@@ -114,6 +124,7 @@ void AvatarInstance::SetFootGoal(int32_t foot)
     HumanGoal& goal = placedPose.m_GoalArray[foot];
     goal.m_WeightT = goal.m_WeightR = 1;
 
+    xform& x = memory.footX[foot];
     if (input.stabilizeFeet && !memory.isFirstEvaluation)
     {
         const FootMotion& motion = output->motion.feet[foot];
@@ -128,12 +139,12 @@ void AvatarInstance::SetFootGoal(int32_t foot)
         const float turnReach =
             GetFootReach(bodyTurn, motion.angularSpeed, deltaTime, 10 * kDegreesToRadians, 100 * kDegreesToRadians);
 
-        xform& x = memory.footX[foot];
         const Float4 rotation = QuatMul(QuatConjugate(x.q), goal.m_X.q);
         x.t += LimitLength(goal.m_X.t - x.t, reach);
         x.q = QuatMul(x.q, FromAngles(LimitLength(GetAngles(rotation), turnReach)));
         goal.m_X = x;
     }
+    x = goal.m_X; // without what is added from here on, or else each step would add it again
 
     const float spacing = constant.m_Human->m_Scale * constant.m_Human->m_FeetSpacing;
     const Float4 aside = QuatRotate(goal.m_X.q, Float4{0, 0, isLeft ? -spacing : spacing, 0});
@@ -158,10 +169,14 @@ void AvatarInstance::EvaluateHumanPose(bool wholePose)
                             wholePose ? nullptr : &humanPose, memory.avatarX, placedPose, *m_HumanLocal, *m_HumanGlobal,
                             output->isUnadjusted);
     ClearWeights(placedPose);
-    if (!output->footIK)
-        return;
-    SetFootGoal(kLeftFootGoal);
-    SetFootGoal(kRightFootGoal);
+    for (const int32_t foot : {kLeftFootGoal, kRightFootGoal})
+    {
+        if (output->footIK)
+            SetFootGoal(foot);
+        else
+            memory.footX[foot] = placedPose.m_GoalArray[foot].m_X;
+    }
+    memory.rootOfFeet = memory.avatarX;
 }
 
 static bool HasWeights(const HumanPose& pose)
@@ -191,9 +206,6 @@ void AvatarInstance::EvaluateIK(bool computesHints)
     if (hasWeights)
         HumanSolveIK(human, HumanPoseRelativeTo(object, placedPose), *m_HumanLocal, *m_HumanGlobal);
     (*m_HumanLocal)[0] = placedPose.m_RootX;
-    memory.footX[0] = placedPose.m_GoalArray[kLeftFootGoal].m_X;
-    memory.footX[1] = placedPose.m_GoalArray[kRightFootGoal].m_X;
-    memory.rootOfFeet = object;
     ClearWeights(placedPose);
 }
 
@@ -218,6 +230,9 @@ void AvatarInstance::CarryTo(const xform& root)
         goal.m_X = carry(goal.m_X);
         goal.m_HintT = carry({goal.m_HintT}).t;
     }
+    for (xform& foot : memory.footX)
+        foot = carry(foot);
+    memory.rootOfFeet = root;
 }
 
 void AvatarInstance::ApplyHumanPose()

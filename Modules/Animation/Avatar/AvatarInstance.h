@@ -61,6 +61,9 @@ public:
     void StandAt(const xform& root);
     /// Moves the object by the motion of the step.
     void ApplyMotion();
+    /// Accepts where somebody has put the object since. The motion is then to be applied again. Returns false if nobody
+    /// has moved it.
+    bool TakeBackMotion(const xform& root);
 
     // --- Nothing happens to others than humans ---
 
@@ -94,7 +97,8 @@ private:
 
     SkeletonPose* m_HumanLocal = nullptr; // of the human's skeleton
     SkeletonPose* m_HumanGlobal = nullptr;
-    xform m_BodyX; // where the step would have led the object
+    xform m_BodyX;       // where the step would have led the object
+    xform m_MotionStart; // where it stood before the step
 };
 
 /// Turns a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands at `root`. Nodes

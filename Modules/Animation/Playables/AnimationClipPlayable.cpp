@@ -12,6 +12,7 @@
 #include "Runtime/Director/DirectorManager.h"
 
 #include <cmath>
+#include <limits>
 
 /// A clip with all that playing it for one animator needs.
 struct AnimationClipPlayable::Evaluation
@@ -365,6 +366,9 @@ void AnimationClipPlayable::WriteRootMotion(const AnimatorEvaluationContext& con
 
     if (input.needsRootMotion)
     {
+        if (isHuman && !ClipHasGoalCurves(constant)) // muscles move the feet, however fast
+            for (FootMotion& foot : output.motion.feet)
+                foot.speed = foot.angularSpeed = std::numeric_limits<float>::max();
         const int32_t gravityWeight = context.clips->gravityWeight;
         if (gravityWeight != -1 && input.earlyFloats && output.mask.m_FloatValues[gravityWeight])
             output.motion.gravityWeight = output.values.m_FloatValues[gravityWeight];

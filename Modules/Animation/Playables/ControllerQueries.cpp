@@ -304,7 +304,15 @@ uint32_t AnimatorControllerPlayable::GetBool(uint32_t id, bool& value) const
 }
 uint32_t AnimatorControllerPlayable::SetBool(uint32_t id, bool value)
 {
-    return Write(value, [&](bool*& place) { return AccessParameter(id, true, place); });
+    bool* place = nullptr;
+    const uint32_t status = AccessParameter(id, true, place);
+    if (place)
+    {
+        *place = value;
+        // A script that hears of a transition may set its trigger again.
+        m_Instance->consumedTriggers[size_t(place - m_Instance->memory.parameters.bools.data())] = false;
+    }
+    return status;
 }
 
 int32_t AnimatorControllerPlayable::GetParameterCount() const

@@ -133,7 +133,7 @@ private:
     float UpdateSpeed(StateProgress& progress, const StateConstant& state, float motionDuration) const;
     float EvaluateMotions(StatePlayer player, const StateConstant& state);
 
-    bool StartRequestedTransition(bool wasInTransition);
+    bool StartRequestedTransition();
     Start FindTransition(bool wasInTransition);
     Start TryTransitions(int32_t source, uint32_t count, const TimeWindow& window);
     bool StartTransition(int32_t source, uint32_t index, const TimeWindow& window, float timePastExit);
@@ -182,7 +182,7 @@ void Evaluation::Run()
     const bool wasInTransition = m_Memory.isInTransition;
     if (wasInTransition)
         m_Memory.states[kInterruptedState] = m_Memory.Next();
-    const bool isRequested = StartRequestedTransition(wasInTransition);
+    const bool isRequested = StartRequestedTransition();
     Start start;
     if (!m_Memory.isForcedTransition && !m_Memory.mustRebuildPlayers) // a recording shows only what was taken then
     {
@@ -313,7 +313,7 @@ void Evaluation::EvaluateFrozenState()
 
 // --- Which transition is taken ---
 
-bool Evaluation::StartRequestedTransition(bool wasInTransition)
+bool Evaluation::StartRequestedTransition()
 {
     const GotoStateInfo& request = m_Memory.gotoState;
     const int32_t index = m_Memory.hasPendingStart && request.stateID ? FindStateIndex(m_Machine, request.stateID) : -1;
@@ -403,9 +403,12 @@ bool Evaluation::StartTransition(int32_t source, uint32_t index, const TimeWindo
     ConsumeTriggers(transition.m_ConditionConstantArray);
     m_Memory.isInTransition = true;
     m_Memory.transitionFlags = kTransitionNormal;
+    m_Memory.hasPendingStart = false;
     const uint32_t destination = ResolveDestination(transition.m_DestinationState);
     if (m_Input.listener.IsStopped())
         return false;
+    if (StartRequestedTransition()) // by a script that has heard of it
+        return true;
     m_Memory.Next().index = destination;
     m_Memory.transitionIndex = int32_t(index);
     m_Memory.transitionSource = source;

@@ -15,7 +15,7 @@ enum StateMachineMessage : uint32_t
     kOnStateMachineExit = 64
 };
 
-/// Hears at once when a machine inside the machine is entered or left. May end the evaluation.
+/// Hears at once when a machine inside the machine is entered or left. May end the evaluation, or ask for a state.
 class StateMachineListener
 {
 public:

@@ -156,6 +156,7 @@ std::string GUIWindowStoriesTest::Change(ToldStory& story)
         Send(InputEvent::kMouseUp, place);
         s_Answer = nullptr;
         const std::string heard = log.TakeText(), expected = isOnButton ? std::to_string(clicked + 1) + "\n" : "";
+        Repaint(); // who is closed and opened again without a frame in between keeps its place
         return heard == expected ? "" : "instead, this is heard: " + heard;
     }
     }

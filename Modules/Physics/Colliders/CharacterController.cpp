@@ -480,8 +480,11 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;
     if (m_Controller)
         MoveToTransform(); // scripts that put it elsewhere don't call Move, and know of nothing to sync
+    Transform& transform = *GetGameObject().GetTransform();
+    const Quaternionf rotation = transform.GetRotation();
     Move(distance);
-    GetGameObject().GetTransform()->SetRotation(motion->targetRotation);
+    if (transform.GetRotation() == rotation) // else a script has turned round at a wall
+        transform.SetRotation(motion->targetRotation);
     motion->applied = true;
 }
 

@@ -12,8 +12,8 @@
 /// the bodies were when they were connected. A door that is switched off and on again, and hasn't moved meanwhile, is
 /// as far open as it was.
 ///
-/// A strong motor of speed 0 holds an arm up, but with the usual 6 solver iterations that still sinks by 4 degrees a
-/// second. With 20, which its body may have, it stays.
+/// A motor that is strong enough holds an arm where it is, at speed 0. Where one such arm hangs on another, both sink
+/// slowly: the less, the more solver iterations their bodies have.
 class HingeJoint final : public Joint
 {
     DECLARE_NATIVE_CLASS(HingeJoint, Joint, 59)

@@ -5,6 +5,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/Penetration.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -357,9 +358,9 @@ bool SceneQuery::ComputePenetration(const Collider& collider0, const Vector3f& p
         return false;
     SyncTransformsIfAutomatic();
     PxVec3 away;
-    if (!PxGeometryQuery::computePenetration(
-            away, distance, collider0.GetShape()->getGeometry().any(), FindPoseAt(collider0, position0, rotation0),
-            collider1.GetShape()->getGeometry().any(), FindPoseAt(collider1, position1, rotation1)))
+    if (!::ComputePenetration(collider0.GetShape()->getGeometry().any(), FindPoseAt(collider0, position0, rotation0),
+                              collider1.GetShape()->getGeometry().any(), FindPoseAt(collider1, position1, rotation1),
+                              away, distance))
         return false;
     direction = FromPx(away);
     return true;

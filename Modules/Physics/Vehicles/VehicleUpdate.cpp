@@ -79,6 +79,72 @@ GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWhee
     return motion;
 }
 
+/// While it lives, the suspension is only as stiff as the body can bear: dampers, and in the end springs, would shake a
+/// light one more with each step, until it overturns.
+class BearableSuspension
+{
+public:
+    /// A step is cut into `count`.
+    BearableSuspension(const PxRigidDynamic& actor, PxVehicleWheelsSimData& wheels, float step, uint32_t count)
+        : m_Wheels(wheels)
+    {
+        // How much of a movement is undone within a step, as the body rises, pitches and rolls. From 4 on, it moves
+        // farther back than it has come. Smaller steps have gravity between them: there, a braked car creeps from 2 on.
+        constexpr float kCalm = 1.5f, kMostOfSprings = 1;
+        const float most = count > 1 ? kCalm : 3.6f;
+        step /= float(count);
+        PxVec3 dampers(0), springs(0);
+        const PxVec3 answer(actor.getInvMass(), GetAnswerToTorque(actor, PxVec3(1, 0, 0)),
+                            GetAnswerToTorque(actor, PxVec3(0, 0, 1)));
+        for (uint32_t i = 0; i < wheels.getNbWheels(); ++i)
+        {
+            if (wheels.getIsWheelDisabled(i))
+                continue;
+            const PxVehicleSuspensionData& suspension = wheels.getSuspensionData(i);
+            const PxVec3& place = wheels.getWheelCentreOffset(i);
+            const PxVec3 share = answer.multiply(PxVec3(1, place.z * place.z, place.x * place.x));
+            dampers += share * (2 * suspension.mSpringDamperRate * step);
+            springs += share * (suspension.mSpringStrength * step * step);
+        }
+        if ((dampers + springs).maxElement() <= most)
+            return;
+        const float springScale = std::min(1.0f, kMostOfSprings / springs.maxElement());
+        float damperScale = 1;
+        for (int i = 0; i < 3; ++i)
+            if (dampers[i] > 0)
+                damperScale = std::min(damperScale, (kCalm - springs[i] * springScale) / dampers[i]);
+        Scale(springScale, damperScale);
+    }
+    BearableSuspension(const BearableSuspension&) = delete;
+    ~BearableSuspension()
+    {
+        for (uint32_t i = 0; i < m_ChangedCount; ++i)
+            m_Wheels.setSuspensionData(i, m_Stored[i]);
+    }
+
+private:
+    static float GetAnswerToTorque(const PxRigidDynamic& actor, const PxVec3& axis)
+    {
+        const PxVec3 inMassSpace = actor.getCMassLocalPose().q.rotateInv(axis);
+        return inMassSpace.multiply(inMassSpace).dot(actor.getMassSpaceInvInertiaTensor());
+    }
+
+    void Scale(float springScale, float damperScale)
+    {
+        for (; m_ChangedCount < m_Wheels.getNbWheels(); ++m_ChangedCount)
+        {
+            PxVehicleSuspensionData suspension = m_Stored[m_ChangedCount] = m_Wheels.getSuspensionData(m_ChangedCount);
+            suspension.mSpringStrength *= springScale;
+            suspension.mSpringDamperRate *= damperScale;
+            m_Wheels.setSuspensionData(m_ChangedCount, suspension);
+        }
+    }
+
+    PxVehicleWheelsSimData& m_Wheels;
+    PxVehicleSuspensionData m_Stored[PX_MAX_NB_WHEELS];
+    uint32_t m_ChangedCount = 0;
+};
+
 void AddVelocity(PxRigidDynamic& actor, const PxVec3& velocity, const PxVec3& angularVelocity)
 {
     if (velocity.isZero() && angularVelocity.isZero())
@@ -106,6 +172,7 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
     const uint32_t countWhenFast = wheels.getHighForwardSpeedSubStepCount();
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());
+    const BearableSuspension suspension(actor, wheels, step, wheels.getHighForwardSpeedSubStepCount());
 
     // It has the ground rest through all of the smaller steps.
     AddVelocity(actor, -ground.velocity, -ground.angularVelocity);

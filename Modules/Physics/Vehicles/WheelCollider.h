@@ -37,7 +37,8 @@ struct WheelHit : WheelContact
 /// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0.
 ///
 /// Without torque, a car stays where it is parked, also on a slope and when something pulls it. Trailers and aeroplanes
-/// roll with a motor torque next to nothing, like 0.001. Main thread only.
+/// roll with a motor torque next to nothing, like 0.001. Suspensions that are far too stiff for a light body act as
+/// softer ones: they would shake it until it overturns. Main thread only.
 class WheelCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(WheelCollider, Collider, 146)

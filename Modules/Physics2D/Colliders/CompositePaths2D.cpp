@@ -94,6 +94,18 @@ IntPathList2D Copy(const ClipperLib::Paths& paths)
     return list;
 }
 
+/// What lies too far out is left out, so that all else keeps its outline.
+void AddPath(ClipperLib::Clipper& clipper, const ClipperLib::Path& path)
+{
+    try
+    {
+        clipper.AddPath(path, ClipperLib::ptSubject, true);
+    }
+    catch (const ClipperLib::clipperException&)
+    {
+    }
+}
+
 void Offset(ClipperLib::Paths& paths, double distance)
 {
     if (paths.empty())
@@ -114,7 +126,7 @@ IntPathList2D UniteIntPaths(std::span<const IntPathList2D* const> lists, PathFil
             for (const IntPath2D& intPath : *list)
             {
                 Copy(intPath, path);
-                clipper.AddPath(path, ClipperLib::ptSubject, true);
+                AddPath(clipper, path);
             }
         const ClipperLib::PolyFillType fill = filling == kFillEvenOdd ? ClipperLib::pftEvenOdd : ClipperLib::pftNonZero;
         ClipperLib::Paths united;

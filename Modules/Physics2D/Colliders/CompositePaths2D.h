@@ -11,7 +11,7 @@ class Matrix4x4f;
 //
 //     const IntPathList2D outline = UniteIntPaths({&pathsA, &pathsB}, kFillNonZero);
 //
-// Any thread, each with its own paths. What cannot be merged, as it lies too far out, gives no paths.
+// Any thread, each with its own paths. Those that lie too far out to be merged are left out.
 
 /// A point as composite colliders store it.
 struct IntPoint2D

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 SceneQuery2D::SceneQuery2D(const PhysicsSceneWorld* scene, const ContactFilter2D& filter)
     : m_Scene(scene && !scene->IsEmpty() ? scene : nullptr), m_Filter(filter)
@@ -51,6 +52,37 @@ static bool HasSeveralPieces(const PhysicsFixture2D& fixture)
 {
     return fixture.proxyCount > 1 || fixture.collider->GetShapes().size() > 1;
 }
+
+namespace
+{
+/// Where two pieces of a collider meet, it has no surface. What begins within it can get there.
+class InnerSeams
+{
+public:
+    InnerSeams(const SceneQuery2D& query, const Vector2f& start) : m_Query(query), m_Start(start) {}
+
+    /// `findBefore` gives what the way is in where it just doesn't touch the fixture.
+    template <class Find>
+    bool Contain(const PhysicsFixture2D& fixture, const Find& findBefore)
+    {
+        if (!HasSeveralPieces(fixture))
+            return false;
+        if (!m_StartedIn)
+            m_StartedIn = m_Query.OverlapPoint(m_Start);
+        return Has(*m_StartedIn, fixture) && Has(findBefore(), fixture);
+    }
+
+private:
+    static bool Has(const SceneQuery2D::Colliders& colliders, const PhysicsFixture2D& fixture)
+    {
+        return std::find(colliders.begin(), colliders.end(), fixture.collider) != colliders.end();
+    }
+
+    const SceneQuery2D& m_Query;
+    const Vector2f m_Start;
+    std::optional<SceneQuery2D::Colliders> m_StartedIn;
+};
+} // namespace
 
 // --- Overlaps ---
 
@@ -165,7 +197,8 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
     Hits hits(kMemTempAlloc);
     if (IsFutile() || capacity == 0 || !IsFinite(start) || !IsFinite(end))
         return hits;
-    if (StartsInColliders())
+    const bool startsInColliders = StartsInColliders();
+    if (startsInColliders)
         AddStartHits(start, end, hits);
     const size_t startCount = hits.size();
     if (!(Magnitude(end - start) > kSolverEpsilon) || startCount >= capacity)
@@ -173,6 +206,8 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
         hits.resize(std::min(startCount, capacity));
         return hits;
     }
+    constexpr float kClearOfSurface = 0.001F;
+    InnerSeams seams(*this, start);
     core::hash_map<int32_t, uint32_t> hitsOfPieces(kMemTempAlloc);
     m_Scene->GetWorld()->RayCast(
         start, end,
@@ -182,7 +217,9 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
             const int32_t id = fixture.collider->GetInstanceID();
             if (!Accepts(fixture) || m_Filter.RejectsNormal(normal) ||
                 std::any_of(hits.begin(), hits.begin() + startCount,
-                            [id](const RaycastHit2D& hit) { return hit.colliderID == id; }))
+                            [id](const RaycastHit2D& hit) { return hit.colliderID == id; }) ||
+                (!startsInColliders &&
+                 seams.Contain(fixture, [&] { return OverlapPoint(point + normal * kClearOfSurface); })))
                 return kGoOn;
             const RaycastHit2D hit = {.centroid = point,
                                       .point = point,
@@ -388,6 +425,16 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
         return hits;
     MovingShape moving(shape, start, start.position + way);
     const bool startsInColliders = StartsInColliders();
+    constexpr float kClearOfSurface = 0.03F; // shapes meet a little late
+    InnerSeams seams(*this, 0.5F * (box.lowerBound + box.upperBound));
+    const auto buildHit = [&](const Candidate& candidate, RaycastHit2D& hit)
+    {
+        const auto findBefore = [&] {
+            return OverlapShape(shape, {hit.centroid + hit.normal * kClearOfSurface, start.rotation});
+        };
+        return moving.BuildHit(candidate, m_Filter, hit) &&
+               (startsInColliders || !seams.Contain(*candidate.proxy->fixture, findBefore));
+    };
     dynamic_array<Candidate> candidates(kMemTempAlloc);
     m_Scene->GetWorld()->SweepAABB(
         box, way,
@@ -403,7 +450,7 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
                 return kGoOn;
             }
             RaycastHit2D hit;
-            if ((!hits.empty() && hits[0].fraction <= candidate.t) || !moving.BuildHit(candidate, m_Filter, hit))
+            if ((!hits.empty() && hits[0].fraction <= candidate.t) || !buildHit(candidate, hit))
                 return kGoOn;
             hits.resize(1);
             hits[0] = hit;
@@ -417,7 +464,7 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
         const PhysicsFixture2D& fixture = *candidate.proxy->fixture;
         const bool hasSeveralPieces = HasSeveralPieces(fixture);
         RaycastHit2D hit;
-        if ((hasSeveralPieces && hitInPieces.contains(fixture.collider)) || !moving.BuildHit(candidate, m_Filter, hit))
+        if ((hasSeveralPieces && hitInPieces.contains(fixture.collider)) || !buildHit(candidate, hit))
             continue;
         hits.push_back(hit);
         if (hits.size() == capacity)

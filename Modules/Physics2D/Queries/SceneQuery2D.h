@@ -26,8 +26,9 @@ static_assert(sizeof(RaycastHit2D) == 36);
 ///     ContactFilter2D filter;
 ///     for (const RaycastHit2D& hit : SceneQuery2D(scene, filter).Raycast(origin, direction, 10)) ...
 ///
-/// In a scene that is empty, or gone, nothing is found. Transforms that have moved count at once if the project says
-/// so. Main thread only.
+/// If the project says that ways don't start in colliders, a collider that one begins in is found only where the way
+/// enters it again. In a scene that is empty, or gone, nothing is found. Transforms that have moved count at once if
+/// the project says so. Main thread only.
 class SceneQuery2D
 {
 public:

@@ -1,5 +1,6 @@
 #include "Modules/TextRendering/TextFormatter.h"
 
+#include "Modules/TextRendering/CachedText.h"
 #include "Modules/TextRendering/Tests/TextSystem.h"
 #include "Modules/TextRendering/TextGenerator.h"
 #include "Tests/Support/GameData/Text.h"
@@ -134,6 +135,26 @@ TEST_F(TextFormatterTest, GeneratorPlacesTexts)
     EXPECT_EQ(generator.Populate("ab", nullptr, settings), kFontMissing);
     EXPECT_FALSE(generator.IsValid());
     EXPECT_EQ(generator.GetCharacters().size(), 4) << "what was there stays";
+}
+
+TEST_F(TextFormatterTest, TextsFitIntoTheirOwnWidth)
+{
+    Font& sans = MakeFont();
+    units.CopyFromUTF8("Wave to the avatar");
+    for (const float pixelDensity : {1.25F, 1.5F, 1.7F, 2.2F})
+        for (int32_t size = 8; size < 30; ++size)
+        {
+            TextRequest request = {.text = units.GetText(),
+                                   .length = units.GetLength(),
+                                   .font = &sans,
+                                   .snapToPixels = true,
+                                   .fontSize = size,
+                                   .pixelDensity = pixelDensity};
+            const Rectf bounds = GetCachedText(request)->GetBounds();
+            request.width = bounds.width;
+            EXPECT_EQ(GetCachedText(request)->GetBounds(), bounds) << size << " at " << pixelDensity;
+        }
+    ClearCachedTexts();
 }
 
 TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)

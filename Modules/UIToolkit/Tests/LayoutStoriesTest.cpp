@@ -307,6 +307,19 @@ TEST(LayoutTest, ElementsLieWhereTheirStylesSay)
     }
 }
 
+TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
+{
+    Panel panel(1);
+    for (size_t parent = 0; parent < 3; ++parent)
+        panel.Add(panel.elements[parent]->node, 0);
+    const YGNodeRef drawer = panel.elements[1]->node;
+    YGNodeStyleSetWidth(drawer, 0);
+    YGNodeStyleSetAlignItems(drawer, YGAlignCenter);
+    YGNodeStyleSetHeight(panel.elements[3]->node, 10);
+    panel.LayOut(panel.elements[0]->node);
+    EXPECT_EQ(YGNodeLayoutGetHeight(drawer), 10);
+}
+
 /// They do so at any width, for example while a window is resized, and however many there are.
 TEST(LayoutTest, EqualPartsThatFillALineStayThere)
 {

@@ -260,6 +260,22 @@ TEST_F(GameObjectTest, DestructionTellsAllAndSparesWhoIsBusy)
     EXPECT_EQ(Find("busy").GetComponentCount(), 1u);
 }
 
+/// Also if somebody who hears of its end switches it off and on.
+TEST_F(GameObjectTest, WhatIsDestroyedStaysAsleep)
+{
+    Add("lamp");
+    LoadScene();
+    TakeTrace();
+    Witness& lamp = FindWitness("lamp");
+    lamp.onEvent = [&](const std::string&)
+    {
+        lamp.SetEnabled(false);
+        lamp.SetEnabled(true);
+    };
+    DestroyObjectImmediate(&lamp);
+    EXPECT_EQ(TakeTrace(), "-lamp ~lamp ");
+}
+
 // Any reference in a file may lead to any object.
 TEST_F(GameObjectTest, WrongLinksMakeNoRingsAndNoLeftovers)
 {

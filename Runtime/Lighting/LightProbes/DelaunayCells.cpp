@@ -1,5 +1,4 @@
 #include "Runtime/Lighting/LightProbes/DelaunayCells.h"
-#include "Runtime/Math/IsFinite.h"
 
 #include <bit>
 #include <cmath>
@@ -10,6 +9,7 @@
 
 static constexpr int kGridBits = 22; // what fits the arithmetic below
 static constexpr int32_t kUnused = -2;
+static constexpr float kFarthest = 1e6F; // one point far beyond would make the grid too coarse for all others
 
 bool DelaunayCells::Build(const dynamic_array<Vector3f>& points)
 {
@@ -23,12 +23,17 @@ bool DelaunayCells::Build(const dynamic_array<Vector3f>& points)
     return !m_Cells.empty();
 }
 
+static bool IsInReach(const Vector3f& point)
+{
+    return std::abs(point.x) <= kFarthest && std::abs(point.y) <= kFarthest && std::abs(point.z) <= kFarthest;
+}
+
 void DelaunayCells::Round(const dynamic_array<Vector3f>& points)
 {
     Vector3f low = Vector3f::kInfinity, high = -Vector3f::kInfinity;
     m_Order.clear();
     for (size_t i = 0; i < points.size(); ++i)
-        if (IsFinite(points[i]))
+        if (IsInReach(points[i]))
         {
             low = Min(low, points[i]);
             high = Max(high, points[i]);

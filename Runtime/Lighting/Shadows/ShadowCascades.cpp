@@ -29,15 +29,20 @@ CascadeLayout::CascadeLayout(const ShadowCullData& view, int cascadeCount, int w
     }
 }
 
-/// What shadows are fitted to: parts of the depth that the camera sees. In space that may go on millions of times as
-/// far as they do, and single numbers would have all of them in one place.
+/// Shadows are fitted to what lies this near to the camera. In space things may be millions of times as far away, or as
+/// large, and single numbers would have all shadows in one place.
+static float GetFittedReach(const ShadowCullData& view)
+{
+    return 100 * std::max(view.shadowDistance, view.nearPlane);
+}
+
+/// What shadows are fitted to: parts of the depth that the camera sees.
 struct FittedView
 {
     explicit FittedView(const ShadowCullData& view)
     {
-        constexpr float kFarthest = 100; // in shadow distances
         Matrix4x4f projection = view.projectionMatrix;
-        farPlane = std::min(view.farPlane, kFarthest * std::max(view.shadowDistance, view.nearPlane));
+        farPlane = std::min(view.farPlane, GetFittedReach(view));
         if (farPlane < view.farPlane)
             projection.AdjustDepthRange(view.nearPlane, farPlane);
         Matrix4x4f::Invert(projection, clipToView);
@@ -122,8 +127,9 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     {
         const FrustumCorners corners =
             InterpolateFrustumSlice(ExtractFrustumCorners(view.cameraToWorld * fitted.clipToView), from, to);
-        box =
-            GetLightSpaceBounds(worldToLight, CalculateShadowCasterPoints(corners, lightToWorld.GetAxis(2), receivers));
+        const Vector3f eye = view.cameraToWorld.GetPosition(), reach = Vector3f::kOne * GetFittedReach(view);
+        const MinMaxAABB near(Max(receivers.m_Min, eye - reach), Min(receivers.m_Max, eye + reach));
+        box = GetLightSpaceBounds(worldToLight, CalculateShadowCasterPoints(corners, lightToWorld.GetAxis(2), near));
         if (box.IsEmpty())
             return;
     }

@@ -11,11 +11,11 @@ TEST(PackedGradientTest, HasTheColorsOfItsGradient)
     {
         GradientColorKey colors[8];
         GradientAlphaKey alphas[8];
-        for (int i = 0; i < 8; ++i)
+        for (int i = 0; i < 8; ++i) // some have the time of the next one
         {
             colors[i] = {{random.GetFloat(), random.GetFloat(), random.GetFloat()},
-                         (i * 3 + random.RangeInt(0, 3)) / 24.0F};
-            alphas[i] = {random.GetFloat(), (i * 3 + random.RangeInt(0, 3)) / 24.0F};
+                         (i * 3 + random.RangeInt(0, 4)) / 24.0F};
+            alphas[i] = {random.GetFloat(), (i * 3 + random.RangeInt(0, 4)) / 24.0F};
         }
         Gradient gradient;
         gradient.SetKeys(colors, random.RangeInt(1, 9), alphas, random.RangeInt(1, 9));

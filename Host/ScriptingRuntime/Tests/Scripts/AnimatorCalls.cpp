@@ -61,6 +61,11 @@ struct StateTracer : StateMachineBehaviour
     void OnStateUpdate(Animator*, AnimatorStateInfo, int32_t) { Tell(this, "OnStateUpdate"); }
 };
 const auto s_StateTracer = Class<StateTracer, StateMachineBehaviour>("Game.StateTracer");
+struct MachineTracer : StateMachineBehaviour
+{
+    void OnStateMachineEnter(Animator*, int32_t) { Tell(this, "OnStateMachineEnter"); }
+};
+const auto s_MachineTracer = Class<MachineTracer, StateMachineBehaviour>("Game.MachineTracer");
 
 /// The test has made the puppet: "speed" is 0.5, "tired" a trigger; the first state is "Wave".
 void CheckParameters()

@@ -44,6 +44,13 @@ struct Bumper : MonoBehaviour
 };
 const auto s_Bumper = Class<Bumper, MonoBehaviour>("Game.Bumper").Field("m_Last", &Bumper::last, 0);
 
+/// Turns round at walls.
+struct Sentry : MonoBehaviour
+{
+    void OnControllerColliderHit(ControllerColliderHit*) { GetTransform()->SetRotation({0, 1, 0, 0}); }
+};
+const auto s_Sentry = Class<Sentry, MonoBehaviour>("Game.Sentry");
+
 template <class T>
 T* Make(const char* name, const Vector3& position)
 {

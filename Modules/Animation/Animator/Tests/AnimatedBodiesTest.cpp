@@ -553,6 +553,19 @@ TEST_F(AnimatedBodiesTest, CharactersWalkOnFromWhereAScriptPutsThem)
     }
 }
 
+TEST_F(AnimatedBodiesTest, CharactersTurnRoundAtWalls)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    Add<BoxCollider>(MakeGameObject("wall", {1.5F, 0, 0})).SetSize({1, 10, 10});
+    GameObject& sentry = MakeGameObject("sentry", Vector3f::kZero);
+    Add<CharacterController>(sentry);
+    AddScript(sentry, "Game.Sentry");
+    LetGo(sentry, kAnimatorFollowsFrames).SetApplyRootMotion(true);
+    for (int i = 0; i < 100; ++i)
+        RunFrame();
+    EXPECT_LT(sentry.GetTransform()->GetPosition().x, -0.5F);
+}
+
 /// This holds even if the limb is animated in the same step.
 TEST_F(AnimatedBodiesTest, LimbsJumpWithWhomAScriptPutsElsewhere)
 {

@@ -690,6 +690,39 @@ TEST_F(AnimatorTest, TellsScriptsOfStates)
               "OnStateEnter OnStateUpdate OnStep OnRest OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
 }
 
+TEST_F(AnimatorTest, ScriptsSetTheTriggerAgainThatTheyHearOf)
+{
+    const std::vector<GameData::AnimatorCondition> go = {{"go"}};
+    const GameData::AnimatorTransition toFight = {.destination = 30000, .conditions = go};
+    auto* script = CreateEngineObject<MonoBehaviour>();
+    script->GetScriptHost().SetScriptFromClass(FindGameClass("Game.MachineTracer"));
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(
+        *controller,
+        GameData::AnimatorController(
+            {.parameters = {{"go", GameData::AnimatorParameter::kTrigger, 0}},
+             .stateMachines = {{.states = {{.name = "Rest", .transitions = {toFight}},
+                                           {.name = "Hit", .transitions = {{.destination = 2, .conditions = go}}},
+                                           {.name = "Hit again"}},
+                                .selectors = {{.name = "Base Layer.Fight", .choices = {{.destination = 1}}}}}},
+             .behaviours = {{"Fight", {{script->GetInstanceID()}}}}}));
+    puppet.SetRuntimeAnimatorController(controller);
+    const auto setTrigger = [&] { puppet.GetOwnControllerPlayable()->SetBool(GameData::NameID("go"), true); };
+    const auto isIn = [&](const char* name)
+    {
+        AnimatorStateInfo info;
+        return puppet.GetOwnControllerPlayable()->GetStateInfo(0, kCurrentState, info) &&
+               info.name == int32_t(GameData::NameID(name));
+    };
+    RunFrame();
+    s_OnCall = [&](const std::string&) { setTrigger(); };
+    setTrigger();
+    RunFrame();
+    EXPECT_TRUE(isIn("Hit"));
+    RunFrame();
+    EXPECT_TRUE(isIn("Hit again"));
+}
+
 TEST_F(AnimatorTest, AnEventThatChangesClipsIsHeardOnce)
 {
     AddScript(root, "Game.AnimatorTracer");
@@ -790,6 +823,34 @@ TEST_F(AnimatorTest, MovesTheWholeObject)
     }
     EXPECT_THAT(way, Are({1.2F, 1.4F, 1.6F}));
     EXPECT_NEAR(puppet.GetMotion().velocity.x, 2, 1e-4);
+}
+
+/// Who sits on the horse has a part of his own that moves, but goes nowhere.
+TEST_F(AnimatorTest, GoesOnFromWhereAnEventPutsIt)
+{
+    AddScript(root, "Game.AnimatorTracer");
+    AnimationClip& walk = MakeClip("walk", "", 0, 2);
+    AnimationEvent event;
+    event.functionName = "OnStep";
+    event.time = 0.15F;
+    walk.AddEvent(event);
+    Transform& rider = MakeChild(root, "rider");
+    MakeChild(rider.GetGameObject(), "arm");
+    auto& riding = Add<Animator>(rider.GetGameObject());
+    PlayableGraph& graph = MakeGraph();
+    MakeOutput(MakePlayable(graph, walk));
+    MakeOutput(MakePlayable(graph, MakeClip("wave", "arm", 0, 2))).SetTarget(&riding);
+    for (Animator* animator : {&puppet, &riding})
+        animator->SetApplyRootMotion(true);
+    s_OnCall = [&](const std::string&) {
+        root.GetTransform()->SetPositionAndRotation({10, 0, 0}, Quaternionf(0, 1, 0, 0));
+    };
+    for (const float place : {0.2F, 9.8F, 9.6F})
+    {
+        RunFrame();
+        EXPECT_NEAR(root.GetTransform()->GetPosition().x, place, 1e-4F);
+        EXPECT_NEAR(rider.GetPosition().x, place, 1e-4F);
+    }
 }
 
 TEST_F(AnimatorTest, MirroredFiguresTurnTheOtherWay)
@@ -1158,7 +1219,18 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
                                                           {kFoot + 1, {0.1F, 0.1F}},
                                                           {kFoot + 2, {-0.3F, 0.3F}},
                                                           {kFoot + 6, {1, 1}}}}));
-    for (const float speed : {0.0F, 0.05F, 5.0F})
+    auto* kick = CreateEngineObject<AnimationClip>(); // moves muscles, and doesn't say where that brings the feet
+    ReadStored(*kick, GameData::AnimationClip({.name = "kick",
+                                               .sampleRate = 1,
+                                               .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                         {GameData::kHumanBody + 6, {1, 1}},
+                                                         {GameData::kHumanMuscles + 21, {0.2F, 0.8F}}}}));
+    struct Case
+    {
+        AnimationClip* clip;
+        float speed;
+    };
+    for (const auto& [clip, speed] : {Case{swing, 0}, {swing, 0.05F}, {swing, 5}, {kick, 0}})
     {
         const Transform* feet[2];
         Transform* roots[2];
@@ -1166,7 +1238,7 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
         {
             Animator& animator = AddPerson();
             animator.SetStabilizeFeet(stays);
-            AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *swing);
+            AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *clip);
             playable.playback.footIK = true;
             MakeOutput(playable).SetTarget(&animator);
             feet[stays] = animator.GetBoneTransform(kLeftFoot);
@@ -1177,7 +1249,8 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
             for (Transform* root : roots)
                 root->SetPosition({0.1F * speed * float(i), 0, 0});
             RunFrame();
-            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F) << i << " at " << speed;
+            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F)
+                << clip->GetName() << i << " at " << speed;
         }
     }
 }

@@ -264,6 +264,37 @@ TEST_F(AvatarTest, FeetStandOnTheGround)
     DestroyValueArrayConstant(layout, allocator);
 }
 
+/// Feet that stay where they stand begin each step where the animation left them.
+TEST_F(AvatarTest, FeetForgetWhatIsAddedToTheirPlace)
+{
+    HumanDescription description;
+    description.m_FeetSpacing = 0.1F;
+    GameObject& person = MakePerson(description);
+    auto* avatar = CreateEngineObject<Avatar>();
+    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    HeapRuntimeAllocator allocator(kMemAnimation);
+    ValueArrayConstant* layout = CreateValueArrayConstant(kFloatValue, 0, allocator);
+    AvatarInstance instance(*avatar->GetAvatarConstant());
+    instance.SetLayout(*layout);
+    instance.input.deltaTime = 0.1F;
+    instance.input.stabilizeFeet = instance.output->footIK = true;
+    Float4 first{};
+    for (int step = 0; step < 5; ++step)
+    {
+        instance.ApplyFeetPivot();
+        instance.EvaluateHumanPose(true);
+        HumanGoal& foot = instance.placedPose.m_GoalArray[kLeftFootGoal];
+        if (std::exchange(instance.memory.isFirstEvaluation, false))
+            first = foot.m_X.t;
+        EXPECT_LT(Length3(foot.m_X.t - first), 1e-5F) << step;
+        instance.EvaluateIK(true);
+        foot.m_X.t += Float4{0, 0.2F, 0}; // a script lifts it
+        foot.m_WeightT = 0.5F;
+        instance.EvaluateIK(false);
+    }
+    DestroyValueArrayConstant(layout, allocator);
+}
+
 TEST_F(AvatarTest, MasksSelectPartsAndTransforms)
 {
     GameObject& root = MakeGameObject("Root", Vector3f::kZero);

@@ -149,6 +149,13 @@ struct StateMachineTest : testing::Test, AnimationSystem, StateMachineListener
     {
         m_MachineMessages += (message == kOnStateMachineEnter ? ", into " : ", out of ") +
                              std::string(id == GameData::NameID("Fight") ? "Fight" : "Rest");
+        if (m_Answer.stateID != 0)
+            Go(m_Answer);
+    }
+    void Go(const GotoStateInfo& request)
+    {
+        GetMemory().hasPendingStart = true;
+        GetMemory().gotoState = request;
     }
     bool IsStopped() const override { return m_IsStopped; }
 
@@ -158,6 +165,7 @@ struct StateMachineTest : testing::Test, AnimationSystem, StateMachineListener
     BlendTreeEvaluator m_BlendTrees;
     StateMachineOutput m_Output;
     std::string m_MachineMessages;
+    GotoStateInfo m_Answer; // what a script asks for when it hears of them
     bool m_IsStopped = false;
 };
 
@@ -293,20 +301,15 @@ TEST_F(StateMachineTest, ScriptsJumpToStates)
 {
     Load({.stateMachines = {{.states = {{.name = "A", .motions = {Clip(0)}}, {.name = "B", .motions = {Clip(0)}}}}}});
     Step(0.25F);
-    const auto go = [&](GotoStateInfo request)
-    {
-        GetMemory().hasPendingStart = true;
-        GetMemory().gotoState = request;
-    };
-    go({.normalizedTime = 0.5F});
+    Go({.normalizedTime = 0.5F});
     EXPECT_EQ(Step(0.25F), "A 0.50") << "within the state";
-    go({.stateID = GameData::NameID("B"), .normalizedTime = 0.5F});
+    Go({.stateID = GameData::NameID("B"), .normalizedTime = 0.5F});
     EXPECT_EQ(Step(0.25F), "A 0.75 -> B 0.50 (100%), source leaves, next enters");
-    go({.stateID = GameData::NameID("Base Layer.A"), .timeOffset = 0.1F, .duration = 0.5F, .hasFixedDuration = true});
+    Go({.stateID = GameData::NameID("Base Layer.A"), .timeOffset = 0.1F, .duration = 0.5F, .hasFixedDuration = true});
     EXPECT_EQ(Step(0.25F), "B 0.75 -> A 0.10 (50%), next enters");
-    go({.stateID = GameData::NameID("B"), .duration = 1});
+    Go({.stateID = GameData::NameID("B"), .duration = 1});
     EXPECT_EQ(Step(0.25F), "pose -> B 0.00 (25%), next enters, interrupted leaves");
-    go({.stateID = 123});
+    Go({.stateID = 123});
     EXPECT_EQ(Step(0.25F), "pose -> B 0.25 (50%)");
 }
 
@@ -316,7 +319,7 @@ TEST_F(StateMachineTest, SelectorsLeadIntoAndOutOfMachines)
     Load({.parameters = {{"brave", AnimatorParameter::kBool, 1}, {"go", AnimatorParameter::kTrigger, 1}},
           .stateMachines = {
               {.states = {{.motions = {Clip(0)}, .transitions = {{.destination = selector, .conditions = {{"go"}}}}},
-                          {.motions = {Clip(0)}},
+                          {.name = "B", .motions = {Clip(0)}},
                           {.motions = {Clip(0)}}},
                .selectors = {
                    {.name = "Rest", .isEntry = false, .choices = {{.destination = selector + 1}}},
@@ -332,7 +335,17 @@ TEST_F(StateMachineTest, SelectorsLeadIntoAndOutOfMachines)
     Step(0.25F);
     EXPECT_EQ(GetMemory().Current().index, 0);
 
-    // Whoever hears of it ends it all.
+    // Whoever hears of it wants another state.
+    *m_Memory = start;
+    m_Answer = {.stateID = GameData::NameID("B"), .normalizedTime = 0.5F};
+    EXPECT_EQ(Step(0.25F),
+              "A 0.25 -> B 0.50 (100%), source enters, source leaves, next enters, out of Rest, into Fight");
+    *m_Memory = start;
+    m_Answer = {.stateID = 123};
+    Step(0.25F);
+    EXPECT_EQ(GetMemory().Current().index, 2);
+
+    // Or ends it all.
     *m_Memory = start;
     m_IsStopped = true;
     Step(0.25F);

@@ -6,6 +6,7 @@
 #include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -15,7 +16,9 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -34,6 +37,15 @@ struct JointTest : testing::Test, PhysicsSystem
     static T& MakeJoint(const Vector3f& position = Vector3f::kZero)
     {
         return Add<T>(MakeBody(position).GetGameObject());
+    }
+
+    /// As in a project's settings, before anything is in the scene.
+    static void SetSolver(int32_t type)
+    {
+        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
+        stored["m_SolverType"] = type;
+        ReadStored(GetPhysicsManager(), stored);
+        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
     }
 
     static Rigidbody& GetBody(const Component& component)
@@ -74,27 +86,79 @@ TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
 {
     constexpr float kLink = 0.25f, kStart = 0.5f;
     constexpr int kLinks = 12;
-    std::vector<Rigidbody*> bodies;
-    for (int i = 0; i <= kLinks; ++i)
+    for (const auto& [solver, load] : {std::pair(0, 10.f), std::pair(1, 50.f)})
     {
-        bodies.push_back(&MakeBody({kStart + kLink * float(i), 0, 0}));
-        bodies[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({kLink, 0.05f, 0.05f});
-        bodies[i]->SetUseGravity(true);
-        bodies[i]->SetMass(i < kLinks ? 0.5f : 10);
-        auto& joint = Add<HingeJoint>(bodies[i]->GetGameObject());
-        joint.SetAnchor({-kLink / 2, 0, 0});
-        joint.SetAxis({0, 0, 1});
-        if (i > 0)
-            joint.SetConnectedBody(bodies[i - 1]);
-    }
-    for (int i = 0; i < 200; ++i)
-    {
-        Step();
+        SCOPED_TRACE(solver);
+        SetSolver(solver);
+        std::vector<Rigidbody*> bodies;
+        for (int i = 0; i <= kLinks; ++i)
+        {
+            bodies.push_back(&MakeBody({kStart + kLink * float(i), 0, 0}));
+            bodies[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({kLink, 0.05f, 0.05f});
+            bodies[i]->SetUseGravity(true);
+            bodies[i]->SetMass(i < kLinks ? 0.5f : load);
+            auto& joint = Add<HingeJoint>(bodies[i]->GetGameObject());
+            joint.SetAnchor({-kLink / 2, 0, 0});
+            joint.SetAxis({0, 0, 1});
+            if (i > 0)
+                joint.SetConnectedBody(bodies[i - 1]);
+        }
+        for (int i = 0; i < 200; ++i)
+        {
+            Step();
+            for (const Rigidbody* body : bodies)
+                ASSERT_LT(Magnitude(body->GetVelocity()), 20);
+        }
+        const Vector3f start = Vector3f(kStart - kLink / 2, 0, 0);
+        EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5f), 0.5f);
         for (const Rigidbody* body : bodies)
-            ASSERT_LT(Magnitude(body->GetVelocity()), 15);
+            DestroyObjectImmediate(&body->GetGameObject());
     }
-    const Vector3f start = Vector3f(kStart - kLink / 2, 0, 0);
-    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5f), 0.5f);
+}
+
+/// Wherever the hinge is on the arm. It hears of the weight, but not of the motor's torque.
+TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
+{
+    const struct
+    {
+        const char* what;
+        int32_t solver;
+        float anchor, load, strength; ///< of the motor, as a multiple of what would do
+        float minAngle, maxAngle;
+    } cases[] = {{"at the end", 0, -0.5f, 10, 100, -0.1f, 0.1f},
+                 {"in the middle", 0, 0, 10, 100, -0.1f, 0.1f},
+                 {"other solver", 1, -0.5f, 10, 100, -0.1f, 0.1f},
+                 {"too weak, at the end", 0, -0.5f, 10, 0.8f, -90, -20},
+                 {"too weak, on a light arm", 0, 0, 50, 0.8f, -120, -40}};
+    for (const auto& [what, solver, anchor, load, strength, minAngle, maxAngle] : cases)
+    {
+        SCOPED_TRACE(what);
+        SetSolver(solver);
+        Rigidbody &arm = MakeBody(), &weight = MakeBody({0.5f, 0, 0});
+        arm.GetGameObject().GetComponent<BoxCollider>()->SetSize({1, 0.05f, 0.05f});
+        weight.GetGameObject().GetComponent<BoxCollider>()->SetSize({0.1f, 0.1f, 0.1f});
+        weight.SetMass(load);
+        arm.SetUseGravity(true);
+        weight.SetUseGravity(true);
+        Add<FixedJoint>(weight.GetGameObject()).SetConnectedBody(&arm);
+        auto& hinge = Add<HingeJoint>(arm.GetGameObject());
+        hinge.SetAnchor({anchor, 0, 0});
+        hinge.SetAxis({0, 0, 1});
+        hinge.SetMotor({.targetVelocity = 0, .force = strength * 9.81f * (load * (0.5f - anchor) - anchor)});
+        hinge.SetUseMotor(true);
+        Step(40);
+        EXPECT_GT(hinge.GetAngle(), minAngle);
+        EXPECT_LT(hinge.GetAngle(), maxAngle);
+        if (strength > 1)
+        {
+            Vector3f force, torque;
+            hinge.GetCurrentForces(force, torque);
+            ExpectNear(force, {0, 9.81f * (load + 1), 0}, 5);
+            ExpectNear(torque, Vector3f::kZero, 0.1f);
+        }
+        DestroyObjectImmediate(&weight.GetGameObject());
+        DestroyObjectImmediate(&arm.GetGameObject());
+    }
 }
 
 /// Whatever moves the hinge, and in whatever order it is told so.
@@ -404,6 +468,60 @@ TEST_F(JointTest, AnglesAreThoseBetweenBothBodies)
     for (Rigidbody* body : {&house, &GetBody(door)})
         body->SetRotation(EulerToQuaternion({0, 1, 0}) * body->GetRotation());
     EXPECT_NEAR(door.GetAngle(), 0, 0.1f);
+}
+
+TEST_F(JointTest, DoorsBounceOffTheirLimitsAsTheyAreTold)
+{
+    constexpr float kSpeed = 4;
+    for (const int32_t solver : {0, 1})
+        for (const float bounciness : {0.f, 0.5f, 1.f})
+        {
+            SetSolver(solver);
+            std::vector<Rigidbody*> bodies;
+            for (int i = 0; i < 4; ++i) // PhysX prepares as many at once
+            {
+                Rigidbody &post = MakeBody({0, 0, float(5 * i)}), &door = MakeBody({2, 0, float(5 * i)});
+                post.SetIsKinematic(true);
+                auto& hinge = Add<HingeJoint>(post.GetGameObject());
+                hinge.SetAnchor({1, 0, 0});
+                hinge.SetAxis({0, 0, 1});
+                hinge.SetConnectedBody(&door);
+                hinge.SetLimits({.min = -30, .max = 30, .bounciness = bounciness});
+                hinge.SetUseLimits(true);
+                door.SetAngularVelocity({0, 0, kSpeed});
+                door.SetVelocity({0, kSpeed, 0});
+                bodies.insert(bodies.end(), {&post, &door});
+            }
+            Step(12);
+            EXPECT_NEAR(bodies.back()->GetAngularVelocity().z, -bounciness * kSpeed, 0.2f) << "solver " << solver;
+            for (const Rigidbody* body : bodies)
+                DestroyObjectImmediate(&body->GetGameObject());
+        }
+}
+
+TEST_F(JointTest, BeamsTellWhatTurnsThemOffTheWall)
+{
+    for (const int32_t solver : {0, 1})
+    {
+        SetSolver(solver);
+        Rigidbody* beams[4]; // PhysX prepares as many at once
+        Vector3f force, torque;
+        for (Rigidbody*& beam : beams)
+        {
+            beam = &MakeBody({0.5f, 0, float(2 * (&beam - beams))});
+            beam->SetUseGravity(true);
+            Add<FixedJoint>(beam->GetGameObject()).SetAnchor({-0.5f, 0, 0});
+        }
+        Step(10);
+        beams[3]->GetGameObject().GetComponent<FixedJoint>()->GetCurrentForces(force, torque);
+        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.01f);
+        DestroyObjectImmediate(&beams[3]->GetGameObject());
+        Step(10);
+        beams[0]->GetGameObject().GetComponent<FixedJoint>()->GetCurrentForces(force, torque);
+        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.01f);
+        for (int i = 0; i < 3; ++i)
+            DestroyObjectImmediate(&beams[i]->GetGameObject());
+    }
 }
 
 TEST_F(JointTest, FixedJointsHoldUntilTheyBreak)

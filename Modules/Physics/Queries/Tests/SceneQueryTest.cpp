@@ -173,6 +173,33 @@ TEST_F(SceneQueryTest, RaysFindWhatEachColliderSays)
     }
 }
 
+TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
+{
+    Vector3f corners[8];
+    for (int i = 0; i < 8; ++i)
+        corners[i] = Vector3f(i & 1 ? 0.5f : -0.5f, i & 2 ? 0.5f : -0.5f, i & 4 ? 0.5f : -0.5f);
+    const uint16_t triangles[] = {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                  2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
+    Mesh& cube = *Mesh::Create();
+    cube.SetVertices(corners, 8);
+    cube.SetIndices(triangles, 36, 0, kPrimitiveTriangles);
+    GameObject& ofTriangles = MakeGameObject("Crate", {100, 0, 0});
+    Add<MeshCollider>(ofTriangles).SetSharedMesh(&cube);
+    GameObject& box = MakeGameObject("Box", {100, 0, 0});
+    box.SetLayer(1);
+    Add<BoxCollider>(box);
+    for (int i = 0; i < 20000; ++i)
+    {
+        const Vector3f start = NormalizeSafe(Point(1)) * 4;
+        const QueryShape sphere = QueryShape::Sphere(start + Vector3f(100, 0, 0), 0.3f);
+        const Vector3f direction = NormalizeSafe(Point(0.7f) - start);
+        RaycastHit hit = {}, expected = {};
+        SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 1}, hit);
+        SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 2}, expected);
+        EXPECT_NEAR(hit.distance, expected.distance, 0.01f);
+    }
+}
+
 TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
 {
     std::vector<OverlapSphereCommand> spheres;
@@ -269,6 +296,19 @@ TEST_F(SceneQueryTest, BodiesSweepWithAllTheyHave)
     EXPECT_FALSE(body.SweepTest({-1, 0, 0}, 10, kQueryTriggersUseGlobal, hit));
 }
 
+TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
+{
+    auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {100, 0, 0}));
+    floor.SetSize({10, 1, 10});
+    for (const float gap : {0.0005f, 0.002f, 0.1f, 2.f})
+    {
+        RaycastHit hit;
+        const QueryShape crate = QueryShape::Box({100, 1 + gap, 0}, {0.5f, 0.5f, 0.5f}, Quaternionf::kIdentity);
+        ASSERT_TRUE(SceneQuery::Cast(scene, crate, {0, -1, 0}, 5, {}, hit)) << gap;
+        EXPECT_NEAR(hit.distance, gap, 0.0004f);
+    }
+}
+
 TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
 {
     auto& rock = Add<MeshCollider>(MakeGameObject("Rock", {100, 0, 0}));
@@ -282,6 +322,60 @@ TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
                                                Quaternionf::kIdentity, direction, distance));
     EXPECT_NEAR(distance, 0.75f, 1e-3f);
     EXPECT_NEAR(direction.y, -1, 1e-3f);
+}
+
+/// However small the triangles of the room are, and however deep the crate is in its floor and walls.
+TEST_F(SceneQueryTest, CratesLeaveRoomsByTheWayThatTheyAreTold)
+{
+    constexpr int32_t kTiles = 24;
+    constexpr float kTile = 0.25f;
+    std::vector<Vector3f> corners;
+    std::vector<uint16_t> triangles;
+    const auto addSheet = [&](const Vector3f& right, const Vector3f& forth) // seen from where their cross product goes
+    {
+        const auto first = uint16_t(corners.size());
+        for (int32_t i = 0; i < (kTiles + 1) * (kTiles + 1); ++i)
+            corners.push_back(kTile * (right * float(i % (kTiles + 1)) + forth * float(i / (kTiles + 1))));
+        for (int32_t y = 0; y < kTiles; ++y)
+            for (int32_t x = 0; x < kTiles; ++x)
+                for (const int32_t corner : {0, kTiles + 1, 1, 1, kTiles + 1, kTiles + 2})
+                    triangles.push_back(uint16_t(first + y * (kTiles + 1) + x + corner));
+    };
+    addSheet({1, 0, 0}, {0, 0, 1});
+    addSheet({0, 0, 1}, {0, 1, 0});
+    addSheet({0, 1, 0}, {1, 0, 0});
+    Mesh& room = *Mesh::Create();
+    room.SetVertices(corners.data(), corners.size());
+    room.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
+    auto& walls = Add<MeshCollider>(MakeGameObject("Room", {0, 0, 0}));
+    walls.SetSharedMesh(&room);
+    const auto& crate = Add<BoxCollider>(MakeGameObject("Crate", {100, 9, 0}));
+
+    const Quaternionf none = Quaternionf::kIdentity, leaning(0, 0, 0.38268343f, 0.92387953f);
+    const struct
+    {
+        const char* what;
+        Vector3f position;
+        Quaternionf rotation;
+        Vector3f way;
+    } cases[] = {{"floor", {3, 0.2f, 3}, none, {0, 0.3f, 0}},
+                 {"floor, on an edge", {3, 0.2f, 3}, leaning, {0, 0.5071f, 0}},
+                 {"wall", {0.1f, 3, 3}, none, {0.4f, 0, 0}},
+                 {"floor and wall", {0.1f, 0.2f, 3}, none, {0.4f, 0.3f, 0}},
+                 {"corner", {0.1f, 0.2f, 0.3f}, none, {0.4f, 0.3f, 0.2f}}};
+    for (const auto& [what, position, rotation, way] : cases)
+    {
+        SCOPED_TRACE(what);
+        Vector3f direction;
+        float distance = 0;
+        ASSERT_TRUE(SceneQuery::ComputePenetration(crate, position, rotation, walls, Vector3f::kZero, none, direction,
+                                                   distance));
+        EXPECT_LT(Magnitude(direction * distance - way), 0.01f)
+            << direction.x << ' ' << direction.y << ' ' << direction.z;
+        ASSERT_TRUE(SceneQuery::ComputePenetration(walls, Vector3f::kZero, none, crate, position, rotation, direction,
+                                                   distance));
+        EXPECT_LT(Magnitude(direction * distance + way), 0.01f);
+    }
 }
 
 TEST_F(SceneQueryTest, HitsTellWhereInThePictureTheyAre)

@@ -102,6 +102,37 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
 }
 
+TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
+{
+    MakeFloor();
+    for (const float mass : {60.0f, 150.0f, 300.0f, 500.0f}) // with springs for a ton
+    {
+        SCOPED_TRACE(mass);
+        const Car car = MakeCar();
+        car.body->SetMass(mass);
+        for (WheelCollider* wheel : car.wheels)
+        {
+            wheel->SetMass(mass / 50);
+            wheel->SetMotorTorque(mass * 0.3f);
+        }
+        for (int i = 0; i < 250; ++i)
+        {
+            Step();
+            EXPECT_NEAR(car.body->GetPosition().y, 0.65f, 0.16f);
+        }
+        EXPECT_GT(car.body->GetVelocity().z, 8);
+        EXPECT_GT(RotateVectorByQuat(car.body->GetRotation(), Vector3f::kYAxis).y, 0.99f);
+        for (WheelCollider* wheel : car.wheels)
+        {
+            wheel->SetMotorTorque(0);
+            wheel->SetBrakeTorque(mass * 2);
+        }
+        Step(300);
+        EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.02f) << "it stands";
+        DestroyObjectHighLevel(&car.body->GetGameObject());
+    }
+}
+
 TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
 {
     MakeFloor();

@@ -2,6 +2,7 @@
 #include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Colliders/CompositePaths2D.h"
 #include "Modules/Physics2D/Colliders/CustomCollider2D.h"
 #include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
 #include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
@@ -301,6 +302,13 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
 }
 
 /// A level may lose many parts in one frame: it merges the others once, but nobody sees the old shapes.
+TEST(CompositePaths2DTest, LostPathsLeaveOthersTheirOutline)
+{
+    const IntPathList2D near = {{{0, 0}, {9, 0}, {9, 9}}}, lost = {{{0, 0}, {int64_t(1) << 62, 0}, {9, 9}}};
+    const IntPathList2D* const lists[] = {&near, &lost};
+    EXPECT_EQ(UniteIntPaths(lists, kFillNonZero).size(), 1);
+}
+
 TEST_F(Collider2DTest, CompositesMergeWhenSomebodyLooks)
 {
     GameObject& quay = MakeGameObject("Quay", {});

@@ -3,6 +3,7 @@
 #include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
+#include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Queries/ColliderDistance2D.h"
@@ -178,6 +179,28 @@ TEST_F(SceneQuery2DTest, CastsBeginInCollidersIfTheProjectSaysSo)
     EXPECT_EQ(Ask({.includeTriggers = true}).OverlapPoint({0, 0}).size(), 1);
     GetPhysics2DSettings()->SetQueriesHitTriggers(false);
     EXPECT_EQ(Ask({.includeTriggers = true}).OverlapPoint({0, 0}).size(), 0);
+}
+
+TEST_F(SceneQuery2DTest, CastsFromWithinMeetNoInnerSeams)
+{
+    GetPhysics2DSettings()->SetQueriesStartInColliders(false);
+    auto& hero = Add<PolygonCollider2D>(MakeGameObject("Hero", {}));
+    const Vector2f horseshoe[] = {{-3, 0}, {3, 0}, {3, 4}, {2, 4}, {2, 1}, {-2, 1}, {-2, 4}, {-3, 4}}; // open above
+    hero.Edit([&](Polygon2D& polygon) { polygon.SetPoints(horseshoe, std::size(horseshoe)); });
+    ASSERT_GT(hero.GetShapes().size(), 1);
+    CircleShape2D circle(0.1F);
+    for (const size_t capacity : {size_t(1), SceneQuery2D::kAll})
+        for (int i = 0; i < 100; ++i)
+        {
+            const Vector2f direction(std::cos(i * 0.0628F), std::sin(i * 0.0628F));
+            const Vector2f below(Random(-2.8F, 2.8F), 0.5F);
+            for (const auto& hits : {Ask().Raycast(below, direction, 50, capacity),
+                                     Ask().ShapeCast(circle, {below, Rotation2D(0)}, direction, 50, capacity)})
+                for (const RaycastHit2D& hit : hits)
+                    EXPECT_GT(hit.centroid.y, 1) << "an arm, through the air";
+        }
+    EXPECT_NEAR(Ask().Raycast({-2.5F, 3}, {1, 0}, 50)[0].distance, 4.5F, 1e-3F);
+    EXPECT_NEAR(Ask().ShapeCast(circle, {{-2.5F, 3}, Rotation2D(0)}, {1, 0}, 50)[0].distance, 4.4F, 0.02F);
 }
 
 TEST_F(SceneQuery2DTest, DistancesAreMeasuredBetweenSurfaces)

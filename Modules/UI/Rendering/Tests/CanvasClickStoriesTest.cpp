@@ -222,6 +222,22 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
     }
 }
 
+TEST_F(CanvasClickStoriesTest, ButtonsAreWithoutGaps)
+{
+    RectTransform& button = *Make("button", {"RectTransform"}).GetComponent<RectTransform>();
+    button.SetPosition({100, 50, 0});
+    button.SetSizeDelta({100, 50});
+    int gaps = 0;
+    for (int i = 1; i < 1000; ++i)
+    {
+        button.SetLocalEulerAngles({0, 0, float(i)});
+        const Vector3f onDiagonal = button.TransformPoint({float(i) / 10 - 50, float(i) / 20 - 25, 0});
+        const Vector3f point = camera->WorldToScreenPoint(onDiagonal, kStereoEyeMono);
+        gaps += !RectTransformUtility::PointInRectangle({point.x, point.y}, &button, camera, {0, 0, 0, 0});
+    }
+    EXPECT_EQ(gaps, 0);
+}
+
 TEST_F(CanvasClickStoriesTest, ScriptsFindWhatIsSeen)
 {
     TellStoriesOf(*this, {.count = 100, .length = 40});

@@ -161,6 +161,19 @@ TEST(TetrahedralizationTest, ProbesWithoutSpaceHaveNoCells)
                              "Oops, something went wrong with the light probe tetrahedralization\n");
 }
 
+TEST(TetrahedralizationTest, LostProbesSpoilNoOthers)
+{
+    for (const float lost : {5e6F, 1e30F, -INFINITY, NAN})
+    {
+        const LightProbeData data = MakeProbes({{0, 0, 0}, {1, 0, 0}, {0, lost, 0}, {0, 1, 0}, {0, 0, 1}});
+        ASSERT_EQ(GetCells(data).size(), 5) << lost;
+        float weights[4];
+        int32_t cell = -1;
+        EXPECT_TRUE(GetLightProbeInterpolationWeights(data, {0.25F, 0.25F, 0.25F}, cell, weights));
+        EXPECT_EQ(weights[0], 0.25F) << lost;
+    }
+}
+
 TEST(TetrahedralizationTest, DamagedCellsEndTheSearch)
 {
     LightProbeData data = MakeProbes({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {2, 2, 2}});

@@ -261,6 +261,22 @@ TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
     }
 }
 
+TEST_F(ShadowsTest, ImmenseThingsLeaveOthersTheirShadows)
+{
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddGround();
+    AddCube({0, 1.5F, 0}, {1, 1, 1, 1});
+    MeshRenderer& speck = AddCube({0, 1.5F, 0}, 0.01F, *Material::CreateMaterial(*m_Shader, 0));
+    for (const int32_t projection : {0, 1})
+    {
+        GetQualitySettings().SetShadowProjection(projection);
+        speck.ResetLocalBounds();
+        const int light = SumLight();
+        speck.SetLocalBounds({Vector3f::kZero, Vector3f::kOne * 1e12F});
+        EXPECT_NEAR(SumLight(), light, light / 100) << projection;
+    }
+}
+
 TEST_F(ShadowsTest, PlanetsThrowShadowsOnEachOther)
 {
     constexpr float kHuge = 1e6F;
