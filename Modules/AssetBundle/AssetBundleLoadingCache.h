@@ -13,7 +13,7 @@ constexpr uint32_t kDefaultBlockCount = 146;
 constexpr uint32_t kDefaultMaxBlocksPerFile = 36;
 
 uint32_t GetBlockCount();
-void SetBlockCount(uint32_t count); ///< a new number drops what is in memory
+void SetBlockCount(uint32_t count); ///< drops everything in memory if the number is new
 uint32_t GetMaxBlocksPerFile();
 void SetMaxBlocksPerFile(uint32_t count);
 

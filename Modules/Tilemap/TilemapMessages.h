@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Math/int3_storage.h"
 
-// What a tilemap tells the components beside it.
+// These are the messages that a tilemap sends to the components beside it.
 
 enum TilemapChange : uint32_t
 {
@@ -17,7 +17,7 @@ inline MessageIdentifier kOnTilemapChanged("OnTilemapChanged", 0, "int");
 
 enum TileChange : uint32_t
 {
-    kTileDataChanged = 0x10000, ///< another asset, or nothing any more
+    kTileDataChanged = 0x10000, ///< the cell has another asset, or none any more
     kTileFrameChanged = 0x40000,
     kTileMatrixChanged = 0x80000,
     kTileColorChanged = 0x100000,

@@ -7,16 +7,16 @@ class Material;
 /// (SetGUIClipRect).
 enum GUIMaterialKind
 {
-    kGUIBlitMaterial,  ///< a texture as it is, without blending
-    kGUIBlendMaterial, ///< a texture
-    kGUITextMaterial,  ///< the alpha of a font's texture
+    kGUIBlitMaterial,  ///< draws a texture as it is, without blending
+    kGUIBlendMaterial, ///< draws a texture
+    kGUITextMaterial,  ///< draws the alpha of a font's texture
     kGUIRoundedRectMaterial,
     kGUIRoundedRectWithColorPerBorderMaterial,
     kGUIRoundedRectPremultipliedMaterial, ///< for textures whose colours are multiplied by their alpha already
     kGUIMaterialCount
 };
-/// Main thread only.
+/// Returns null if the game lacks the shader. Main thread only.
 Material* GetGUIMaterial(GUIMaterialKind kind);
 
-/// When the engine ends, and the objects with it.
+/// Called when the engine ends, and all objects with it.
 void ForgetGUIMaterials();

@@ -54,7 +54,7 @@ inline Vector2x4 Select(Int4 mask, const Vector2x4& a, const Vector2x4& b)
 {
     return {mask ? a.x : b.x, mask ? a.y : b.y};
 }
-/// Four rows become four columns.
+/// Returns the columns of four rows.
 inline std::array<Float4, 4> Transpose(Float4 a, Float4 b, Float4 c, Float4 d)
 {
     const Float4 ab = Shuffle<0, 4, 1, 5>(a, b), cd = Shuffle<0, 4, 1, 5>(c, d);

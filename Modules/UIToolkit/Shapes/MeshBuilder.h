@@ -14,6 +14,6 @@ MeshWriteData MakeSolidRect(const RectParams& params, float depth);
 /// Makes a rectangle, in nine parts if there are slices.
 MeshWriteData MakeTexturedRect(const RectParams& params, float depth);
 
-/// Lets go of the buffer's memory.
+/// Frees the buffer's memory.
 void Cleanup();
 } // namespace MeshBuilder
