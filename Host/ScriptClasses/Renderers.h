@@ -144,6 +144,12 @@ struct SkinnedMeshRenderer : Renderer
     }
 };
 
+enum class LineAlignment : int32_t
+{
+    kView,       ///< it turns to the camera
+    kTransformZ, ///< it faces along the z axis of its game object: skid marks lie flat when that points up
+};
+
 /// Draws a line through positions.
 struct LineRenderer : Renderer
 {
@@ -173,6 +179,10 @@ struct LineRenderer : Renderer
     Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
     /// Or else the positions are seen from its game object, and move with it.
     void SetUsesWorldSpace(bool uses) { CallEngine<"QuarnEngine.LineRenderer::set_useWorldSpace">(this, uses); }
+    void SetAlignment(LineAlignment alignment)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_alignment">(this, alignment);
+    }
     /// From the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
     /// For lit materials: or else lamps and the sun don't reach it, and ropes are nearly black.
@@ -200,6 +210,10 @@ struct TrailRenderer : Renderer
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_startColor_Injected">(this, start);
         CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
+    }
+    void SetAlignment(LineAlignment alignment)
+    {
+        CallEngine<"QuarnEngine.TrailRenderer::set_alignment">(this, alignment);
     }
     /// For lit materials, as in LineRenderer.
     void SetGenerateLightingData(bool generates)
