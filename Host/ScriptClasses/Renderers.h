@@ -144,6 +144,12 @@ struct SkinnedMeshRenderer : Renderer
     }
 };
 
+enum class LineAlignment : int32_t
+{
+    kView,       ///< it turns to the camera
+    kTransformZ, ///< it faces along the z axis of its game object: skid marks lie flat when that points up
+};
+
 /// Draws a line through positions.
 struct LineRenderer : Renderer
 {
@@ -173,7 +179,11 @@ struct LineRenderer : Renderer
     Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
     /// When this is off, positions are seen from the line's game object, and move with it.
     void SetUsesWorldSpace(bool uses) { CallEngine<"QuarnEngine.LineRenderer::set_useWorldSpace">(this, uses); }
-    /// Whether a line leads from the last position back to the first.
+    void SetAlignment(LineAlignment alignment)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_alignment">(this, alignment);
+    }
+    /// From the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
     /// Lit materials need this: or else lamps and the sun don't reach them, and ropes are nearly black.
     void SetGenerateLightingData(bool generates)
@@ -201,7 +211,11 @@ struct TrailRenderer : Renderer
         CallEngine<"QuarnEngine.TrailRenderer::set_startColor_Injected">(this, start);
         CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
     }
-    /// Lit materials need this, as in LineRenderer.
+    void SetAlignment(LineAlignment alignment)
+    {
+        CallEngine<"QuarnEngine.TrailRenderer::set_alignment">(this, alignment);
+    }
+    /// For lit materials, as in LineRenderer.
     void SetGenerateLightingData(bool generates)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_generateLightingData">(this, generates);
