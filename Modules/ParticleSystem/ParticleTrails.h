@@ -15,7 +15,8 @@ struct ParticleTrail
 {
     uint32_t start = 0; ///< of the oldest one
     uint32_t count = 0;
-    float length = 0; ///< of the way since the trail was last empty
+    float length = 0;          ///< of the way since the trail was last empty
+    bool isLeftBehind = false; ///< its particle has died, and is only there until the trail has gone
 };
 
 /// The trails of all particles of a system, one for each slot of its ParticleBuffer. All rings have the same size.
@@ -45,11 +46,12 @@ public:
     void AddPoint(size_t slot, const ParticleTrailPoint& point, float distance);
     void RemoveOldest(size_t slot);
     void Clear(size_t slot) { m_Trails[slot] = {}; }
+    void LeaveBehind(size_t slot) { m_Trails[slot].isLeftBehind = true; }
     void ClearAll();
     void MoveTimes(float seconds); ///< of all points
     void Copy(size_t to, size_t from);
 
-    // All trails and points, for scripts.
+    // Whole, for scripts. Which of them are left behind stays as it is.
     const dynamic_array<ParticleTrail>& GetTrails() const { return m_Trails; }
     const dynamic_array<ParticleTrailPoint>& GetPoints() const { return m_Points; }
     void Assign(dynamic_array<ParticleTrail> trails, dynamic_array<ParticleTrailPoint> points, uint32_t ringLength);

@@ -88,7 +88,8 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     {
         for (size_t i = first; i < end && action == Action::kCallback; ++i)
         {
-            if (!isMet(IsHit(sweeps, i - first), particles.hasTriggerInside && particles.triggerInside[i]))
+            if (particles.IsGone(i) ||
+                !isMet(IsHit(sweeps, i - first), particles.hasTriggerInside && particles.triggerInside[i]))
                 continue;
             particles.triggerEvents[event].push_back(
                 {uint32_t(i), particles.randomSeed[i], sweeps[(i - first) / 4].colliders[i % 4]});
@@ -101,8 +102,8 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     tell(exit, kParticleExit, [](bool is, bool was) { return !is && was; });
     for (size_t i = first; i < end && particles.hasTriggerInside; ++i)
     {
-        const bool isInside = IsHit(sweeps, i - first);
-        if (exit == Action::kKill && !isInside && particles.triggerInside[i])
+        const bool isInside = IsHit(sweeps, i - first) && !particles.IsGone(i);
+        if (exit == Action::kKill && !isInside && particles.triggerInside[i] && !particles.IsGone(i))
         {
             Kill(context, i);
             FireSubEmitters(context, i);
@@ -204,7 +205,7 @@ void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, s
     const bool killsInside = inside == Action::kKill || enter == Action::kKill;
     for (size_t i = first; i < end; ++i)
     {
-        if (!(IsHit(questions, i - first) ? killsInside : outside == Action::kKill))
+        if (particles.IsGone(i) || !(IsHit(questions, i - first) ? killsInside : outside == Action::kKill))
             continue;
         Kill(context, i);
         FireSubEmitters(context, i);

@@ -98,7 +98,6 @@ public:
 
     const UVModule* sheet = nullptr; ///< null when all particles show the same frame
     uint32_t sheetChannels = 0;      ///< a bit for each texture coordinate that changes with the frame
-    float frameCount = 1;
     dynamic_array<float> sheetFrames{kMemTempAlloc}; ///< numbers, with a fraction on the way to the next one
     dynamic_array<ColorRGBA32> colors{kMemTempAlloc};
     dynamic_array<uint32_t> sortOrder{kMemTempAlloc}; ///< empty: as they lie

@@ -175,6 +175,11 @@ Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
 /// Maps a particle's texture coordinates to its frame on a sheet.
 struct SheetMap
 {
+    SheetMap() = default;
+    SheetMap(const Vector2f& size, const Vector2f& corner)
+        : scale(size * (1 - 2 * UVModule::kInset)), offset(corner + size * UVModule::kInset)
+    {
+    }
     Vector2f Map(const Vector2f& uv) const { return {uv.x * scale.x + offset.x, uv.y * scale.y + offset.y}; }
 
     Vector2f scale = {1, 1};
@@ -241,11 +246,12 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     if (record)
         WriteParticleMotion(record, m_Geometry, particle, place.position);
     const Matrix3x3f normalMatrix = GetNormalMatrix(place.axes);
-    const float frame = m_Prepass.sheet ? m_Prepass.sheetFrames[particle] : 0;
+    const UVModule* const sheet = m_Prepass.sheet;
+    const float frame = sheet ? m_Prepass.sheetFrames[particle] : 0;
     SheetMap maps[ParticleMesh::kMaxUVs];
     for (int i = 0; i < ParticleMesh::kMaxUVs; ++i)
         if (m_Prepass.sheetChannels >> i & 1)
-            maps[i] = GetSheetMap(*m_Prepass.sheet, int32_t(frame) + (i > 0 ? 1 : 0));
+            maps[i] = GetSheetMap(*sheet, i > 0 ? sheet->GetNextFrame(int32_t(frame)) : int32_t(frame));
     const uint32_t uvCount = record ? ParticleMesh::kMaxUVs : m_Layout.GetUVCount();
     for (uint32_t i = 0; i < mesh.GetVertexCount(); ++i)
     {

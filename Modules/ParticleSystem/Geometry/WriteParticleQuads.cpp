@@ -336,6 +336,11 @@ void ComputeSheetUVs(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
         bottom = 1 - height - row * height; // rows are counted from the top
         top = bottom + height;
     }
+    const Float4 insetU = (right - left) * UVModule::kInset, insetV = (top - bottom) * UVModule::kInset;
+    left += insetU;
+    right -= insetU;
+    bottom += insetV;
+    top -= insetV;
     const Float4 u[] = {left, right, right, left}, v[] = {top, top, bottom, bottom};
     for (int i = 0; i < 4; ++i)
     {
@@ -505,9 +510,10 @@ void QuadWriter::WriteQuadVertices(size_t i)
         ComputeSheetUVs(*m_Prepass.sheet, frame, uvs);
     if (m_Prepass.sheetChannels & 2 && m_Layout.Has(kStreamUV2))
     {
-        const bool wraps = m_Prepass.sheet->mode == UVModule::Mode::kSprites;
-        const Float4 next = frame + 1;
-        ComputeSheetUVs(*m_Prepass.sheet, wraps && next >= m_Prepass.frameCount ? Splat(0) : next, nextUVs);
+        Float4 next = frame;
+        for (int lane = 0; lane < 4; ++lane)
+            next[lane] = float(m_Prepass.sheet->GetNextFrame(int32_t(frame[lane])));
+        ComputeSheetUVs(*m_Prepass.sheet, next, nextUVs);
     }
     if (m_Layout.HasRecords())
         WriteRecordValues(lanes);
