@@ -84,6 +84,7 @@ private:
         Entry entry;
     };
     static constexpr uint32_t kMinX = 1, kMaxX = 2, kMinY = 4, kMaxY = 8;
+    static constexpr int64_t kMostCells = 64; // what would cover more is a wide item
 
     Cells GetCells(const Vector2f& min, const Vector2f& max) const;
     uint32_t GetBucket(int32_t x, int32_t y) const;
@@ -101,6 +102,7 @@ private:
 
     dynamic_array<ProximityItem> m_Items{kMemAI};
     dynamic_array<Int4> m_ItemCells{kMemAI};  // the first and the last one, the latter below zero
+    dynamic_array<int32_t> m_WideItems{kMemAI}; // stand in no cell: each search looks at them
     dynamic_array<int32_t> m_Buckets{kMemAI}; // the last cell of each. As many as a power of two
     dynamic_array<Cell> m_Cells{kMemAI};      // behind one that stands for none
     dynamic_array<NewEntry> m_NewEntries{kMemAI};

@@ -57,7 +57,13 @@ private:
     Float4 m_CosX, m_SinX, m_CosZ, m_SinZ; // only when it is tilted
 };
 
-/// Applies one field to the particles of one step.
+/// A force that is no number, as by a script that divides by 0, carries nothing along.
+Int4 IsFinite(const Vector3x4& velocity)
+{
+    return Abs(velocity.x) + Abs(velocity.y) + Abs(velocity.z) <= __FLT_MAX__;
+}
+
+/// What one field does to the particles of one step.
 class FieldKernel
 {
 public:
@@ -204,7 +210,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
     }
     if (!IsZero(m_Field.drag))
         ApplyDrag(particles, first, velocity, evaluate(m_Drag, 0x653AECF2), steps * multiplier);
-    Store4(particles.velocity, first, Select(isInside, velocity, before));
+    Store4(particles.velocity, first, Select(isInside & IsFinite(velocity), velocity, before));
 }
 
 /// Applies a wind zone to the particles.
@@ -227,8 +233,9 @@ public:
             const Float4 distance = Min(Magnitude(away) * (1 / m_Zone.windRadius), Splat(1));
             direction = NormalizeSafe(away, Vector3f::kZero) * (1 - distance * distance);
         }
-        const Vector3x4 velocity = Load4(particles.velocity, first);
-        Store4(particles.velocity, first, velocity + direction * (steps * multiplier * m_Zone.windStrength));
+        const Vector3x4 before = Load4(particles.velocity, first);
+        const Vector3x4 velocity = before + direction * (steps * multiplier * m_Zone.windStrength);
+        Store4(particles.velocity, first, Select(IsFinite(velocity), velocity, before));
     }
 
 private:

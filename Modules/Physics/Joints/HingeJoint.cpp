@@ -43,7 +43,7 @@ JointMotor Clamp(const JointMotor& motor)
 
 JointSpring Clamp(const JointSpring& spring)
 {
-    return {ClampJointSetting(spring.spring), ClampJointSetting(spring.damper),
+    return {ClampStiffness(spring.spring), ClampStiffness(spring.damper),
             ClampJointSetting(spring.targetPosition, -180, 180)};
 }
 

@@ -18,6 +18,12 @@ inline float ClampJointSetting(float value, float smallest = 0, float largest = 
 {
     return std::clamp(std::isnan(value) ? 0.0f : value, smallest, largest);
 }
+/// Of springs and dampers. The solver multiplies them by lengths and speeds: a product that is endless would take both
+/// bodies to nowhere.
+inline float ClampStiffness(float value)
+{
+    return ClampJointSetting(value, 0, 1e30f);
+}
 inline Vector3f ClampJointSetting(const Vector3f& v)
 {
     constexpr float kLimit = kLargestJointSetting;
@@ -171,11 +177,11 @@ inline SoftJointLimit ClampDistanceLimit(const SoftJointLimit& limit)
 }
 inline SoftJointLimitSpring ClampLimitSpring(const SoftJointLimitSpring& spring)
 {
-    return {ClampJointSetting(spring.spring), ClampJointSetting(spring.damper)};
+    return {ClampStiffness(spring.spring), ClampStiffness(spring.damper)};
 }
 inline JointDrive ClampDrive(const JointDrive& drive)
 {
-    return {ClampJointSetting(drive.positionSpring), ClampJointSetting(drive.positionDamper),
+    return {ClampStiffness(drive.positionSpring), ClampStiffness(drive.positionDamper),
             ClampJointSetting(drive.maximumForce), drive.useAcceleration};
 }
 

@@ -1008,6 +1008,35 @@ TEST_F(JointTest, RefusesWhatIsNoNumber)
     ExpectNear(GetTransform(joint).GetPosition(), Vector3f::kZero);
 }
 
+/// As by a script that divides by 0.
+TEST_F(JointTest, EndlessSpringsPullNobodyToNowhere)
+{
+    using S = ConfigurableJointSettings;
+    constexpr float kEndless = std::numeric_limits<float>::infinity();
+    auto& rope = MakeJoint<SpringJoint>({300, 0, 0});
+    rope.SetAutoConfigureConnectedAnchor(false);
+    rope.SetConnectedAnchor(Vector3f::kZero);
+    rope.SetSpring(kEndless);
+    rope.SetDamper(kEndless);
+    auto& door = MakeJoint<HingeJoint>({0, 9, 0});
+    door.SetSpring({kEndless, kEndless, 90});
+    door.SetUseSpring(true);
+    auto& slider = MakeJoint<ConfigurableJoint>({0, 18, 0});
+    auto& crane = MakeJoint<ConfigurableJoint>({0, 27, 0});
+    slider.SetDrive(&S::xDrive, {.positionSpring = kEndless, .positionDamper = kEndless});
+    slider.SetTargetPosition({300, 0, 0});
+    crane.SetMotion(&S::xMotion, kMotionLimited);
+    crane.SetLinearLimit({.limit = 1});
+    crane.SetLimitSpring(&S::linearLimitSpring, {kEndless, kEndless});
+    GetBody(crane).SetPosition({300, 27, 0});
+    auto& motor = MakeJoint<HingeJoint>({0, 36, 0});
+    motor.SetMotor({kEndless, kEndless});
+    motor.SetUseMotor(true);
+    Step(20);
+    for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor})
+        EXPECT_LT(Magnitude(GetTransform(*joint).GetPosition()), 1000) << GetTransform(*joint).GetPosition().y;
+}
+
 /// One damaged number in a scene.
 TEST_F(JointTest, WhoeverIsEndlesslyFarAwayTakesNobodyAlong)
 {
