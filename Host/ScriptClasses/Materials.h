@@ -44,8 +44,8 @@ struct Material : Object
     {
         CallEngine<"QuarnEngine.Material::SetTextureImpl">(this, property, texture);
     }
-    /// In parts of the texture: water flows when it changes. The shader "Sprites/Default" knows neither this nor the
-    /// scale.
+    /// The offset, in parts of the texture: water flows when it changes. The shader "Sprites/Default" knows neither
+    /// this nor the scale.
     void SetTextureOffset(int32_t property, const Vector2& offset)
     {
         CallEngine<"QuarnEngine.Material::SetTextureOffsetImpl_Injected">(this, property, offset);

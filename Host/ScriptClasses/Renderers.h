@@ -183,7 +183,7 @@ struct LineRenderer : Renderer
     {
         CallEngine<"QuarnEngine.LineRenderer::set_alignment">(this, alignment);
     }
-    /// From the last position back to the first.
+    /// Whether a line leads from the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
     /// Lit materials need this: or else lamps and the sun don't reach them, and ropes are nearly black.
     void SetGenerateLightingData(bool generates)
@@ -215,7 +215,7 @@ struct TrailRenderer : Renderer
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_alignment">(this, alignment);
     }
-    /// For lit materials, as in LineRenderer.
+    /// Lit materials need this, as in LineRenderer.
     void SetGenerateLightingData(bool generates)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_generateLightingData">(this, generates);

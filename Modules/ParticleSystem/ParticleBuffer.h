@@ -65,9 +65,9 @@ public:
     {
         return event.particleIndex < GetCount() && randomSeed[event.particleIndex] == event.randomSeed;
     }
-    /// Whether only its trail is left of the particle in that slot: it has died, and nobody hears of it any more.
+    /// Says whether only a trail is left of the particle in that slot. It has died, and nobody hears of it any more.
     bool IsGone(size_t index) const { return hasTrails && trails.Get(index).isLeftBehind; }
-    /// Scripts give changed particles back in the order of the events.
+    /// Drops trigger events whose particles are gone. Scripts give changed particles back in the order of the events.
     void DropLostTriggerEvents();
 
     void EnableAxisOfRotation();

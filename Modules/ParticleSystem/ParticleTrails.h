@@ -51,7 +51,7 @@ public:
     void MoveTimes(float seconds); ///< of all points
     void Copy(size_t to, size_t from);
 
-    // Whole, for scripts. Which of them are left behind stays as it is.
+    // All trails and points, for scripts. Which trails are left behind stays as it is.
     const dynamic_array<ParticleTrail>& GetTrails() const { return m_Trails; }
     const dynamic_array<ParticleTrailPoint>& GetPoints() const { return m_Points; }
     void Assign(dynamic_array<ParticleTrail> trails, dynamic_array<ParticleTrailPoint> points, uint32_t ringLength);

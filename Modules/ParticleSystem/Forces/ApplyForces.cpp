@@ -57,13 +57,13 @@ private:
     Float4 m_CosX, m_SinX, m_CosZ, m_SinZ; // only when it is tilted
 };
 
-/// A force that is no number, as by a script that divides by 0, carries nothing along.
+/// Says which velocities are numbers. A script that divides by 0 makes forces that aren't, and these must move nothing.
 Int4 IsFinite(const Vector3x4& velocity)
 {
     return Abs(velocity.x) + Abs(velocity.y) + Abs(velocity.z) <= __FLT_MAX__;
 }
 
-/// What one field does to the particles of one step.
+/// Applies one field to the particles of one step.
 class FieldKernel
 {
 public:
