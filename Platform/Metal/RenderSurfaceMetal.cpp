@@ -20,7 +20,7 @@ bool HasFlags(const RenderSurfaceMetal& surface, uint32_t flags)
     return (surface.flags & flags) == flags;
 }
 
-/// As the surface may have it.
+/// Without the sRGB curve where the surface can't have it.
 GraphicsFormat ChooseColorFormat(const RenderSurfaceMetal& surface, GraphicsFormat format)
 {
     const bool canWriteSRGB = GetMetalCaps().appleGPUFamily >= 2;

@@ -65,6 +65,11 @@ void DestroyImmediate(Object* object, bool allowDestroyingAssets)
         DestroyObjectImmediate(object);
 }
 
+ScriptingArrayPtr FindObjectsOfType(ScriptingObjectPtr type, bool includeInactive)
+{
+    return FindObjectsOfTypeForScripting(type, kFindSceneObjects, includeInactive, kSortObjectsByInstanceID);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -94,11 +99,7 @@ const CoreInternalCalls s_Calls(
             [](Object& source, Required<Transform> parent, const Vector3f& position, const Quaternionf& rotation)
             { return InstantiateObjectWithParentAt(source, parent, position, rotation); });
 
-        BindInternalCall("QuarnEngine.Object::FindObjectsOfType",
-                         [](ScriptingObjectPtr type, bool includeInactive) {
-                             return FindObjectsOfTypeForScripting(type, kFindSceneObjects, includeInactive,
-                                                                  kSortObjectsByInstanceID);
-                         });
+        BindInternalCall<&FindObjectsOfType>("QuarnEngine.Object::FindObjectsOfType");
         BindInternalCall(
             "QuarnEngine.Object::FindObjectsByType",
             [](ScriptingObjectPtr type, int32_t includeInactive, FindObjectsSortMode sortMode)

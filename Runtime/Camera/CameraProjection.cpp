@@ -35,7 +35,7 @@ bool IsFittedHorizontally(GateFitMode mode, float viewportToSensorAspect)
            (mode == kGateFitOverscan && viewportToSensorAspect < 1);
 }
 
-/// Of the six planes of a view.
+/// Places among the six planes of a view.
 enum
 {
     kNearPlane = 4,

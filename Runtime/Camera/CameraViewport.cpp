@@ -32,7 +32,8 @@ bool IsDynamicallyScaled(RenderSurfaceHandle surface)
     return surface && (surface->flags & kSurfaceCreateDynamicallyScaled);
 }
 
-/// Of both rectangles; a part that is no number counts as nothing.
+/// Places a part, given from 0 to 1, in the target's rectangle, and cuts it off at the edges. What is no number counts
+/// as nothing.
 Rectf PlaceInTarget(const Rectf& normalized, const Rectf& target)
 {
     const float x = target.x + normalized.x * target.width;

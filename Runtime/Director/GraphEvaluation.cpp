@@ -319,12 +319,12 @@ void PlayableGraph::Evaluate(uint64_t audioClock, uint32_t sampleRate, double de
     }
     {
         PlayableGraphWalk walk;
+        m_Flags &= ~kWantsEvaluation; // first: scripts may ask for the next one
         ++m_FrameID;
         PrepareFrame(kEvaluationEvaluate, audioClock, sampleRate, false, deltaTime, 1);
         if (RefreshOutputs())
             ProcessOutputs();
         DispatchNotifications();
-        m_Flags &= ~kWantsEvaluation;
         ++m_FrameID;
         m_TickRemainder = 0;
     }

@@ -14,7 +14,7 @@ enum ScriptFieldType : int32_t
     kDoubleField = 13
 };
 
-/// Of the class and its base classes, but for those of the engine.
+/// Searches the class and its base classes, but for those of the engine.
 static ScriptingFieldPtr FindField(ScriptingClassPtr scriptClass, core::string_ref name)
 {
     constexpr uint32_t kStaticField = 0x10;

@@ -178,7 +178,7 @@ struct MovedMesh
     SubMesh subMesh;
 };
 
-/// Of the moved vertices: one stream with the channels that the pass reads and the meshes have.
+/// The layout of the moved vertices: one stream with the channels that the pass reads and the meshes have.
 struct MovedFormat
 {
     MovedFormat(const VertexChannelLayout& source, uint32_t channelMask)

@@ -86,7 +86,7 @@ Texture2D* MakeFlat(const char* name, int width, int height, GraphicsFormat form
     return texture;
 }
 
-/// One that has a single colour.
+/// Gives every pixel one colour.
 auto Fill(const ColorRGBA32& color)
 {
     return [=](int, int, uint8_t* pixel) { memcpy(pixel, &color, sizeof(color)); };

@@ -19,6 +19,12 @@ bool HasSRGBCurve(bool isSRGB)
     return isSRGB && GetActiveColorSpace() == kLinearColorSpace;
 }
 
+TextureFormat GetTextureFormatForScripts(GraphicsFormat format)
+{
+    // Scripts have no name for the texture format with three floats.
+    return format == kFormatRGB32_SFloat ? kTextureFormatNone : GetTextureFormatFromDesc(format);
+}
+
 void BindConversions()
 {
     BIND_QUERY(GetSRGBFormat);
@@ -32,12 +38,7 @@ void BindConversions()
                      [](TextureFormat format, bool isSRGB) { return GetGraphicsFormat(format, HasSRGBCurve(isSRGB)); });
     BindInternalCall(FORMATS "GetGraphicsFormat_Native_RenderTextureFormat", [](RenderTextureFormat format, bool isSRGB)
                      { return GetGraphicsFormatForRenderTextureFormat(format, HasSRGBCurve(isSRGB)); });
-    BindInternalCall(FORMATS "GetTextureFormat_Native_GraphicsFormat",
-                     [](GraphicsFormat format)
-                     {
-                         // Scripts have no name for the texture format with three floats.
-                         return format == kFormatRGB32_SFloat ? kTextureFormatNone : GetTextureFormatFromDesc(format);
-                     });
+    BindInternalCall<&GetTextureFormatForScripts>(FORMATS "GetTextureFormat_Native_GraphicsFormat");
     BindInternalCall<&GetDepthFormatForBits>(FORMATS "GetDepthStencilFormatFromBitsLegacy_Native");
 }
 

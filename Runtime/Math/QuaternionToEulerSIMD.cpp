@@ -5,7 +5,7 @@
 
 namespace
 {
-/// Of numbers that are not negative.
+/// For numbers that are not negative.
 Float4 Arctangent(Float4 t)
 {
     constexpr float kQuarterTurn = 1.57079633F;

@@ -89,6 +89,20 @@ public:
     float GetProgress() const override { return 0; }
 };
 
+bool CanStreamedLevelBeLoaded(const core::string& name)
+{
+    SceneBuildLocation location;
+    return ResolveSceneBuildPath(name, -1, location);
+}
+
+ScriptingObjectPtr RequestUserAuthorization(int32_t mode)
+{
+    auto* operation = NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault);
+    const ScriptingObjectPtr wrapper = CreateAsyncOperationWrapper(operation);
+    operation->ReleaseScriptingObject(); // nothing will complete it, and let go then
+    return wrapper;
+}
+
 void BindLoading()
 {
     BindInternalCall<&GetTargetFrameRate>("QuarnEngine.Application::get_targetFrameRate");
@@ -101,20 +115,8 @@ void BindLoading()
                      [](int32_t priority) { GetPreloadManager().SetThreadPriority(priority); });
     BindInternalCall("QuarnEngine.Application::get_isLoadingLevel",
                      [] { return GetPreloadManager().IsLoadingOrQueued(); });
-    BindInternalCall("QuarnEngine.Application::CanStreamedLevelBeLoaded",
-                     [](const core::string& name)
-                     {
-                         SceneBuildLocation location;
-                         return ResolveSceneBuildPath(name, -1, location);
-                     });
-    BindInternalCall("QuarnEngine.Application::RequestUserAuthorization",
-                     [](int32_t mode)
-                     {
-                         auto* operation = NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault);
-                         const ScriptingObjectPtr wrapper = CreateAsyncOperationWrapper(operation);
-                         operation->ReleaseScriptingObject(); // nothing will complete it, and let go then
-                         return wrapper;
-                     });
+    BindInternalCall<&CanStreamedLevelBeLoaded>("QuarnEngine.Application::CanStreamedLevelBeLoaded");
+    BindInternalCall<&RequestUserAuthorization>("QuarnEngine.Application::RequestUserAuthorization");
 }
 
 void BindLifeCycle()

@@ -183,25 +183,34 @@ ProfilerCounter* CreateCounter(ProfilerCounter*& result, const core::string& nam
     return result;
 }
 
+ProfilerCounter* CreateUnmanagedCounter(ProfilerCounter*& result, const uint8_t* name, int32_t length,
+                                        uint16_t category, uint16_t flags, uint8_t dataType, uint8_t unit,
+                                        int32_t valueSize, uint16_t options)
+{
+    return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options);
+}
+
+ProfilerCounter* CreateUnsafeCounter(ProfilerCounter*& result, const uint16_t* name, int32_t length, uint16_t category,
+                                     uint16_t flags, uint8_t dataType, uint8_t unit, int32_t valueSize,
+                                     uint16_t options)
+{
+    return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options);
+}
+
+void FlushCounterValue(ProfilerCounter* counter)
+{
+    if (counter)
+        counter->Flush();
+}
+
 void BindCounterCalls()
 {
     BindInternalCall<&CreateCounter>("Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue");
-    BindInternalCall(
-        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue__Unmanaged",
-        [](ProfilerCounter*& result, const uint8_t* name, int32_t length, uint16_t category, uint16_t flags,
-           uint8_t dataType, uint8_t unit, int32_t valueSize, uint16_t options)
-        { return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options); });
-    BindInternalCall(
-        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue_Unsafe",
-        [](ProfilerCounter*& result, const uint16_t* name, int32_t length, uint16_t category, uint16_t flags,
-           uint8_t dataType, uint8_t unit, int32_t valueSize, uint16_t options)
-        { return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options); });
-    BindInternalCall("Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::FlushCounterValue",
-                     [](ProfilerCounter* counter)
-                     {
-                         if (counter)
-                             counter->Flush();
-                     });
+    BindInternalCall<&CreateUnmanagedCounter>(
+        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue__Unmanaged");
+    BindInternalCall<&CreateUnsafeCounter>(
+        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue_Unsafe");
+    BindInternalCall<&FlushCounterValue>("Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::FlushCounterValue");
 }
 
 // --- What recorders can record: markers, and among them those of counters ---

@@ -148,7 +148,7 @@ struct JSONWrite::Document
         open.back().kind = kind;
         return &writer;
     }
-    /// Of the open object or array.
+    /// Begins the next member of the open object or array.
     void BeginMember()
     {
         if (open.back().hasMembers)

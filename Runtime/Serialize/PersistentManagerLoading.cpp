@@ -354,8 +354,8 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
     ReadObjects(pending, true, progress);
 }
 
-/// To the objects of a file, in the same order. False when they are to follow from the path IDs, and these leave no
-/// room.
+/// Gives the objects of a file their instance IDs, in the same order. False when these are to follow from the path IDs,
+/// which leave no room.
 bool PersistentManager::AssignInstanceIDs(const SerializedFile& file, int32_t fileIndex,
                                           const dynamic_array<int64_t>& pathIDs, bool preallocate,
                                           dynamic_array<int32_t>& instanceIDs)

@@ -176,7 +176,7 @@ int32_t Material::GetActualRenderQueue() const
     return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kGeometryQueue;
 }
 
-/// Whether it was another one.
+/// Returns whether it was another one.
 template <class T>
 static bool SetAndReport(Object& material, T& member, T value)
 {

@@ -466,7 +466,7 @@ SharedMeshData* SpriteRenderer::AcquireCurrentMeshData()
     return m_CachedSprite ? GetDrawnRenderData().AcquireSharedMeshData() : nullptr;
 }
 
-/// Of the vertices' first stream, or 0 when it has more than what moves with the vertices.
+/// How many bytes the vertices' first stream has, or 0 when it holds more than what moves with the vertices.
 static size_t GetDeformableSize(const Sprite* sprite)
 {
     constexpr uint32_t kMovable = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent;

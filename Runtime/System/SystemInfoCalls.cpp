@@ -214,6 +214,11 @@ void BindComputeAndBufferCalls()
     BindCaps<&GraphicsCaps::m_HasIndirectArgumentsBuffer>("QuarnEngine.SystemInfo::SupportsIndirectArgumentsBuffer");
 }
 
+GraphicsFormat GetDefaultFormat(DefaultFormat kind)
+{
+    return uint32_t(kind) < kDefaultFormatCount ? GetGraphicsCaps().GetDefaultGraphicsFormat(kind) : kFormatNone;
+}
+
 void BindFormatCalls()
 {
     BindInternalCall<&HasRenderTexture>("QuarnEngine.SystemInfo::HasRenderTextureNative");
@@ -225,11 +230,7 @@ void BindFormatCalls()
                      { return GetGraphicsCaps().HasUsage(format, FormatUsage(usage % 32)); });
     BindInternalCall("QuarnEngine.SystemInfo::GetCompatibleFormat", [](GraphicsFormat format, uint32_t usage)
                      { return GetGraphicsCaps().GetCompatibleFormat(format, FormatUsage(usage % 32)); });
-    BindInternalCall("QuarnEngine.SystemInfo::GetGraphicsFormat",
-                     [](DefaultFormat kind) {
-                         return uint32_t(kind) < kDefaultFormatCount ? GetGraphicsCaps().GetDefaultGraphicsFormat(kind)
-                                                                     : kFormatNone;
-                     });
+    BindInternalCall<&GetDefaultFormat>("QuarnEngine.SystemInfo::GetGraphicsFormat");
     BindInternalCall<&GetSupportedMSAASampleCount>(
         "QuarnEngine.SystemInfo::GetRenderTextureSupportedMSAASampleCount_Injected");
 }

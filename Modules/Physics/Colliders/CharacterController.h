@@ -13,7 +13,8 @@ class PxCapsuleController;
 ///     if (controller->Move(motion) & CharacterController::kBelow) ... // it stands on something
 ///
 /// It is an upright capsule, whatever the rotation of its game object. It moves only when somebody tells it to; bodies
-/// bump into it, but don't push it. Scripts hear of all that it touches.
+/// bump into it, but don't push it. Scripts hear of all that it touches. Others meet a smaller capsule, of four fifths
+/// of its size: rays, triggers and bodies. So a head needs a collider of its own to be hit.
 class CharacterController final : public Collider
 {
     DECLARE_NATIVE_CLASS(CharacterController, Collider, 143)

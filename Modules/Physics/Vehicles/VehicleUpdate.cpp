@@ -89,9 +89,10 @@ public:
         : m_Wheels(wheels)
     {
         // How much of a movement is undone within a step, as the body rises, pitches and rolls. From 4 on, it moves
-        // farther back than it has come. Smaller steps have gravity between them: there, a braked car creeps from 2 on.
-        constexpr float kCalm = 1.5f, kMostOfSprings = 1;
-        const float most = count > 1 ? kCalm : 3.6f;
+        // farther back than it has come. Smaller steps have gravity between them: there, a car that stands may creep or
+        // jump from 1 on.
+        constexpr float kMostOfWhole = 3.6f, kCalm = 1, kMostOfSprings = 0.5f;
+        const float most = std::max(kMostOfWhole / float(count), kCalm);
         step /= float(count);
         PxVec3 dampers(0), springs(0);
         const PxVec3 answer(actor.getInvMass(), GetAnswerToTorque(actor, PxVec3(1, 0, 0)),
@@ -159,8 +160,10 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
 {
     PxVehicleWheels* vehicles[] = {&vehicle};
     PxRigidDynamic& actor = *vehicle.getRigidDynamicActor();
+    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     if (actor.isSleeping() || (actor.getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
     {
+        const BearableSuspension suspension(actor, wheels, step, wheels.getLowForwardSpeedSubStepCount());
         PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
         return;
     }
@@ -168,7 +171,6 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
 
     // PhysX cuts the steps of slow vehicles into smaller ones, or they would tremble and slide. But it asks how fast
     // they are in the world.
-    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     const uint32_t countWhenFast = wheels.getHighForwardSpeedSubStepCount();
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());

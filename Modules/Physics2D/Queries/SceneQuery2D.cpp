@@ -65,7 +65,7 @@ public:
     template <class Find>
     bool Contain(const PhysicsFixture2D& fixture, const Find& findBefore)
     {
-        if (!HasSeveralPieces(fixture))
+        if (!HasSeveralPieces(fixture) || fixture.shape->type == Shape2D::kChain) // nothing is within a line
             return false;
         if (!m_StartedIn)
             m_StartedIn = m_Query.OverlapPoint(m_Start);

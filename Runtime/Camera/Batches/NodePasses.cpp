@@ -25,7 +25,7 @@ static bool IsOpaque(const RenderNodeMaterial& material)
     return queue <= kLastOpaqueQueue;
 }
 
-/// Those of one of the node's materials.
+/// Adds the passes of one of the node's materials.
 static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, uint32_t materialIndex,
                               const ReplacementShader& replacement, NodePassKind kind, dynamic_array<NodePass>& passes)
 {

@@ -196,7 +196,7 @@ void Graphics::Blit(const Texture* source, RenderTexture* destination, Material&
 
 // --- As it is ---
 
-/// Of what the display does with the colours of this surface. Null for displays like others.
+/// What the display does with the colours of this surface. Null for displays like others.
 static const HDROutputSettings* GetTonemapping(const RenderTexture* destination)
 {
     const RenderSurfaceBase* color =

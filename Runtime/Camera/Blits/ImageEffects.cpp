@@ -302,7 +302,7 @@ static RenderTexture* GetRealTarget(const Camera& camera)
     return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
-/// From and into its half or its slice of a texture that both eyes share.
+/// Copies an eye's half or slice of a texture that both share to the same part of another one.
 static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& source, RenderTexture& destination)
 {
     const SinglePassStereo mode = camera.GetSinglePassStereoMode();
@@ -318,7 +318,7 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
                          hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
 }
 
-/// From where the camera draws on the screen or in a texture without slices.
+/// Copies what the camera sees from where it draws, on the screen or in a texture without slices.
 static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
     RectInt rect = camera.GetPixelRectInt(false);

@@ -8,10 +8,10 @@
 #include <algorithm>
 #include <lz4.h>
 
-/// Of a stored block, which need not fit into memory.
+/// The most bytes of a stored block, which need not fit into memory.
 static constexpr uint32_t kLongestStoredBlock = 0xFAE147AD;
 
-/// Of the data, until the blocks info stands before it.
+/// Where the data lie until the blocks info stands before them.
 static core::string GetTemporaryPath(const core::string& path)
 {
     return path + ".tmp";

@@ -75,7 +75,7 @@ void WriteNumbers(uint8_t* place, const void* value, Convert convert)
     memcpy(place, converted, sizeof(converted));
 }
 
-/// Of each instance `getValue` tells where its value is. Each kind and number of components has a loop of its own.
+/// `getValue` tells where an instance has its value. Each kind and number of components has a loop of its own.
 template <class Convert, uint32_t... kCounts, class GetValue>
 void WriteLoops(Target& target, uint32_t count, const GetValue& getValue, std::integer_sequence<uint32_t, kCounts...>)
 {

@@ -87,7 +87,7 @@ bool CheckLevelIsOnDevice(const TextureLevel& level, const char* name)
                              name, limit);
 }
 
-/// Of each pixel on the device.
+/// How many samples each pixel has on the device.
 int GetSampleCount(const Texture& texture)
 {
     if (!texture.IsRenderTexture())

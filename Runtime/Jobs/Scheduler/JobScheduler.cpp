@@ -554,8 +554,8 @@ bool JobScheduler::TakeOwnJob(ReadyJobs& jobs, Share& share)
     }
 }
 
-/// Of a job that the calling thread has taken by its name. Most are the newest or the oldest one; any other entry is
-/// left to those who meet it.
+/// Forgets the entry of a job that the calling thread has taken by its name. Most are the newest or the oldest one; any
+/// other is left to those who meet it.
 void JobScheduler::RemoveEntry(ReadyJobs& jobs, uint64_t group)
 {
     uint64_t top = jobs.top.load();

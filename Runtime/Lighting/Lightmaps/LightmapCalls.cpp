@@ -71,6 +71,12 @@ void SetLightmaps(ScriptingArrayPtr array, ScriptingExceptionPtr* exception)
     GetLightmapSettings().SetLightmaps(lightmaps);
 }
 
+void Reset()
+{
+    GetLightmapSettings().Reset();
+    GetLightmapSettings().AwakeFromLoad(kAwakeDefault);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -91,11 +97,6 @@ const CoreInternalCalls s_Calls(
                      }>(LIGHTMAP_SETTINGS, "lightmapsMode");
         BindProperty<&GetLightmapSettingsLightProbes, &SceneLightingRegistry::SetLightProbes>(LIGHTMAP_SETTINGS,
                                                                                               "lightProbes");
-        BindInternalCall(LIGHTMAP_SETTINGS "::Reset",
-                         []
-                         {
-                             GetLightmapSettings().Reset();
-                             GetLightmapSettings().AwakeFromLoad(kAwakeDefault);
-                         });
+        BindInternalCall<&Reset>(LIGHTMAP_SETTINGS "::Reset");
     });
 } // namespace

@@ -44,7 +44,7 @@ ShaderKeywordSet GetKeywordsForOwner(const ShaderPass& pass, const ShaderPassArg
     return result;
 }
 
-/// Those of the pass's keywords whose state its programs learn as numbers.
+/// The pass's keywords whose state its programs learn as numbers.
 ShaderKeywordSet GetDynamicKeywords(const ShaderPass& pass)
 {
     ShaderKeywordSet result(kMemTempAlloc);

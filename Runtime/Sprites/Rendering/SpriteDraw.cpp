@@ -30,9 +30,9 @@ ProfilerMarker s_RenderMultiple("SpriteRenderer.RenderMultiple", kProfilerRender
 constexpr uint32_t kMostVertices = 65535;
 constexpr uint32_t kMostIndices = 31999;
 
-/// Those that the pass reads, and the position, which is always written. Among colours and texture coordinates also
-/// what lies between them, so that they can be copied as one block. A texture coordinate that is missing is read from
-/// the one before it.
+/// The channels that the pass reads, and the position, which is always written. Among colours and texture coordinates
+/// also what lies between them, so that they can be copied as one block. A texture coordinate that is missing is read
+/// from the one before it.
 uint32_t GetCopiedChannels(uint32_t channels)
 {
     constexpr uint32_t kTexCoords = 0xFF << kChannelTexCoord0;

@@ -519,6 +519,16 @@ TEST_F(JointTest, BeamsTellWhatTurnsThemOffTheWall)
         Step(10);
         beams[0]->GetGameObject().GetComponent<FixedJoint>()->GetCurrentForces(force, torque);
         ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.01f);
+
+        GameObject &robot = MakeGameObject("Robot", {-3, 0, 0}), &hand = MakeGameObject("Hand", {-1, 0, 0});
+        hand.GetTransform()->SetParent(robot.GetTransform());
+        Add<ArticulationBody>(robot).SetImmovable(true);
+        auto& joint = *beams[0]->GetGameObject().GetComponent<FixedJoint>();
+        joint.SetConnectedArticulationBody(&Add<ArticulationBody>(hand));
+        Step(10);
+        joint.GetCurrentForces(force, torque);
+        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.2f);
+        DestroyObjectImmediate(&robot);
         for (int i = 0; i < 3; ++i)
             DestroyObjectImmediate(&beams[i]->GetGameObject());
     }
