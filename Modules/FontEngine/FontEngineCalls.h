@@ -3,7 +3,7 @@
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Mono/ScriptingProxyRegistry.h"
 
-// What scripts call. See Runtime/Export/InternalCalls.h.
+// These bind what scripts can call. See Runtime/Export/InternalCalls.h.
 
 void BindFaceCalls();
 void BindAtlasCalls();

@@ -31,7 +31,7 @@ public:
     {
         return Has(firstElement, 0) ? uint32_t(std::min<size_t>(count, (m_Size - firstElement) / elementSize)) : 0;
     }
-    /// The count at this place, limited.
+    /// Returns the count at this place, limited to what is in the table.
     uint32_t GetCount(size_t place, size_t firstElement, size_t elementSize) const
     {
         return LimitCount(GetU16(place), firstElement, elementSize);
