@@ -78,7 +78,7 @@ public:
     void UpdateClips();
 
     bool IsInitialized() const { return m_Instance != nullptr; }
-    void SetAnimatorSpeed(float speed) { m_AnimatorSpeed = speed; }
+    void SetAnimatorSpeed(float speed) { m_AnimatorSpeed = GetUsableSpeed(speed); }
     /// The animator whose scripts hear events. Null while nobody plays it.
     Animator* GetAnimator() const { return m_Animator; }
     /// Moves on at once, even if it is held.

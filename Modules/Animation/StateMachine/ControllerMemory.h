@@ -2,6 +2,15 @@
 
 #include "Modules/Animation/Controller/ControllerConstant.h"
 
+#include <cmath>
+
+/// Who is told to move at a speed that is no number, as by a script that divides by 0, stands: nobody comes back from
+/// an endless time.
+inline float GetUsableSpeed(float speed)
+{
+    return std::isfinite(speed) ? speed : 0;
+}
+
 /// A state that plays, or has played last.
 struct StateProgress
 {

@@ -617,6 +617,36 @@ TEST_F(AnimatorTest, WhoIsInterruptedSlidesNoFurtherThanTimePasses)
     }
 }
 
+/// As by a script that divides by 0.
+TEST_F(AnimatorTest, EndlessSpeedTakesNobodyToNowhere)
+{
+    const GameData::AnimatorControllerDescription description = {
+        .parameters = {{"speed", GameData::AnimatorParameter::kFloat, 1.0F}},
+        .stateMachines = {{.states = {{.name = "Step", .motions = {{{.clip = 0}}}, .speedParameter = "speed"}}}},
+        .clips = {{MakeClip("step", "", 0, 10).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    for (const bool movesItself : {false, true})
+        for (const float speed : {INFINITY, NAN})
+        {
+            puppet.SetApplyRootMotion(movesItself);
+            const auto setAll = [&](float animatorSpeed, float stateSpeed)
+            {
+                puppet.SetSpeed(animatorSpeed);
+                puppet.ForEachController([&](auto& playable)
+                                         { playable.SetFloat(GameData::NameID("speed"), stateSpeed); });
+                RunFrame();
+            };
+            setAll(speed, 1);
+            setAll(1, speed);
+            setAll(1, 1);
+            const float before = root.GetTransform()->GetPosition().x;
+            RunFrame();
+            EXPECT_NEAR(std::abs(root.GetTransform()->GetPosition().x - before), 1, 0.05F) << movesItself << speed;
+        }
+}
+
 /// Whatever happens in them.
 TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
 {
