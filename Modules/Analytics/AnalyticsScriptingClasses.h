@@ -20,7 +20,7 @@ struct AnalyticsScriptingClasses
     ScriptingMethodPtr RemoteSettings_RemoteSettingsUpdated;
 };
 
-/// All are null while there are no scripts. Any thread.
+/// Returns the classes. All are null while there are no scripts. Any thread may call it.
 const AnalyticsScriptingClasses& GetAnalyticsModuleScriptingClasses();
 
 /// Calls a static method, unless the game lacks it. An exception goes to the log.

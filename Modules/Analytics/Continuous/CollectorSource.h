@@ -14,7 +14,7 @@ public:
     virtual std::unique_ptr<Collector> CreateCollector() = 0;
 };
 
-/// A value of the engine: a function without arguments gives it.
+/// Gives a value of the engine, which a function without arguments returns.
 template <class T>
 class NativeCollectorSource final : public CollectorSource
 {
@@ -43,7 +43,7 @@ class ManagedCollectorSource;
 /// which samples keep the low half.
 struct CollectorFactory
 {
-    /// Null for other types.
+    /// Returns null for other types.
     static const CollectorFactory* Find(core::string_ref typeName);
 
     const char* typeName;
@@ -53,7 +53,7 @@ struct CollectorFactory
     bool (*setHistogramThresholds)(Collector& collector, int32_t count, ScriptingArrayPtr thresholds);
 };
 
-/// A value that a script's delegate gives. Main thread only.
+/// Gives a value that a script's delegate returns. Main thread only.
 class ManagedCollectorSource : public CollectorSource
 {
 public:

@@ -25,7 +25,7 @@ struct EventDataConfig
     bool isCustom = false;
 };
 
-/// The limits of events with one name, and the way in which they are sent.
+/// The limits of events with one name, and how they are sent.
 struct LimitEventConfig
 {
     static const char* GetTypeString() { return "LimitEventConfig"; }
@@ -36,12 +36,12 @@ struct LimitEventConfig
     uint32_t maxEventPerHour = 100;
     uint32_t maxNumOfItems = 10;
     uint32_t maxTotalItemsSize = 500;
-    std::optional<uint32_t> eventPriority; ///< in the place of the event's own
-    core::string endPoint;                 ///< in the place of the address that all others go to
+    std::optional<uint32_t> eventPriority; ///< takes the place of the event's own
+    core::string endPoint;                 ///< takes the place of the usual address
     EventDataConfig continuousEventConfig;
 };
 
-/// The limits by the names of events, which are their order, too.
+/// The limits, sorted by the names of events.
 using NamedLimitEventConfig = std::map<core::string, LimitEventConfig, std::less<>>;
 
 /// Reads the limits in either form that ReadNamedValues.h describes.
@@ -97,5 +97,5 @@ struct ConnectConfigValue
     EventsConfig events;
 };
 
-// Takes the section from the reader's present object.
+// Reads the section from the reader's present object.
 void ReadConnectConfigValue(ConnectConfigValue& config, const char* section, JSONRead& transfer);

@@ -7,19 +7,19 @@
 
 class EventRecord;
 
-/// The answers that scripts and modules get.
+/// What scripts and modules are told about an event. Scripts know the numbers.
 enum AnalyticsResult : uint32_t
 {
     kAnalyticsOk = 0,
     kAnalyticsNotInProject = 1, ///< the project has no statistics
-    kAnalyticsDisabled = 2,     ///< they are off, or the event is, or nobody knows it
+    kAnalyticsDisabled = 2,     ///< the statistics or the event are off, or nobody knows the event
     kAnalyticsTooManyItems = 3,
-    kAnalyticsSizeLimit = 4, ///< a name that is too long, or too much of anything else
-    kAnalyticsRateLimit = 5, ///< so often in an hour
+    kAnalyticsSizeLimit = 4, ///< the name is too long, or there is too much of something else
+    kAnalyticsRateLimit = 5, ///< the event has been sent too often in this hour
     kAnalyticsInvalidData = 6,
 };
 
-/// How often an event came in the present hour.
+/// Counts how often an event came in the present hour.
 struct EventWindow
 {
     uint32_t count = 0;
@@ -31,7 +31,7 @@ struct EventWindow
 class EventLimitsOwner
 {
 public:
-    /// False while the project, the configuration or a script has the statistics off.
+    /// Returns false while the project, the configuration or a script has switched the statistics off.
     virtual bool AreEventsAllowed() const = 0;
 
     /// With `limits`, their priority and address hold, and nothing is checked. Without them, the event is checked by
@@ -63,7 +63,7 @@ public:
 
     // --- Events that scripts and modules register ---
 
-    /// The vendor's key begins with "quarn.".
+    /// Registers an event. The vendor's key has to begin with "quarn.".
     AnalyticsResult RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour, uint32_t maxItems,
                                            const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                            const core::string& assemblyInfo);
@@ -87,9 +87,9 @@ public:
 
     /// Registers the name, or changes its registration: very many events and items.
     void RegisterDefaultLimit(const core::string& fullName, bool isEnabled);
-    /// A copy of the registration.
+    /// Returns a copy of the registration.
     std::optional<LimitEventConfig> FindLimitRecord(core::string_ref fullName) const;
-    /// Whether the configuration has the name, and allows it.
+    /// Returns whether the configuration has the name, and allows it.
     bool IsEnabledByConfig(core::string_ref fullName) const;
 
     /// Counts an event in a window that lies elsewhere, and is guarded there. Returns false when the hour is full.
@@ -102,10 +102,10 @@ public:
     // --- The configuration ---
 
     void ReadConnectConfig(const char* section, JSONRead& transfer);
-    ConnectConfigValue GetConnectConfig() const; ///< a copy
+    ConnectConfigValue GetConnectConfig() const; ///< returns a copy
 
 private:
-    /// The origin that every event of the name tells.
+    /// What every event of the name tells of its origin.
     struct Extras
     {
         core::string assemblyInfo;
@@ -115,7 +115,7 @@ private:
 
     AnalyticsResult ChangeRegistration(const core::string& fullName,
                                        const std::function<void(LimitEventConfig&)>& change);
-    void QueueReport(EventRecord* report); ///< if there is one
+    void QueueReport(EventRecord* report); ///< does nothing for null
 
     EventLimitsOwner& m_Owner;
 
