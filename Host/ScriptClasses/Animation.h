@@ -40,7 +40,7 @@ struct AnimationEvent : System::Object
     {
     }
 
-    // The player knows where the fields lie.
+    // The player knows where these fields lie.
     float time = 0;
     System::String* functionName = nullptr;
     System::String* stringParameter = nullptr;
@@ -135,7 +135,7 @@ struct AnimationState : System::Object
     float GetLength() { return CallEngine<"QuarnEngine.AnimationState::get_length", float>(this); }
     int32_t GetLayer() { return CallEngine<"QuarnEngine.AnimationState::get_layer", int32_t>(this); }
     void SetLayer(int32_t layer) { CallEngine<"QuarnEngine.AnimationState::set_layer">(this, layer); }
-    /// 1 adds to what the others do.
+    /// Sets how the state is mixed with others: 1 adds to what they do.
     void SetBlendMode(int32_t mode) { CallEngine<"QuarnEngine.AnimationState::set_blendMode">(this, mode); }
     AnimationClip* GetClip() { return CallEngine<"QuarnEngine.AnimationState::get_clip", AnimationClip*>(this); }
     std::string GetName() { return CallEngine<"QuarnEngine.AnimationState::get_name", std::string>(this); }
@@ -150,7 +150,7 @@ struct AnimationState : System::Object
     }
 
 private:
-    void* m_State = nullptr; // the player's; null when the state has gone
+    void* m_State = nullptr; // belongs to the player. Null when the state is gone.
 };
 
 enum class PlayMode : int32_t
@@ -203,7 +203,7 @@ struct Animation : Behaviour
     {
         return CallEngine<"QuarnEngine.Animation::Play", bool>(this, name, mode);
     }
-    /// Its own clip.
+    /// Plays its own clip.
     bool Play(PlayMode mode = PlayMode::kStopSameLayer)
     {
         return CallEngine<"QuarnEngine.Animation::PlayDefaultAnimation", bool>(this, mode);

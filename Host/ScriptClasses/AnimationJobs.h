@@ -35,7 +35,7 @@ struct AnimationStream
 
     Vector3 GetVelocity() const { return CallEngine<CALL "GetVelocity_Injected", Vector3>(*this); }
     void SetVelocity(const Vector3& velocity) const { CallEngine<CALL "SetVelocity_Injected">(*this, velocity); }
-    /// The angular velocity, in radians per second.
+    /// Returns the angular velocity, in radians per second.
     Vector3 GetAngularVelocity() const { return CallEngine<CALL "GetAngularVelocity_Injected", Vector3>(*this); }
     void SetAngularVelocity(const Vector3& velocity) const
     {
@@ -61,7 +61,7 @@ struct AnimationStream
         return CallEngine<CALL "InternalGetInputWeight_Injected", float>(*this, index);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t version = 0;
     void* data[6] = {};
 };
@@ -94,7 +94,7 @@ struct TransformStreamHandle
     TRANSFORM_PROPERTY(Vector3, LocalPosition)
     TRANSFORM_PROPERTY(Quaternion, LocalRotation)
     TRANSFORM_PROPERTY(Vector3, LocalScale)
-    /// With `useMask`, parts that somebody has written in this pass already stay as they are.
+    /// With `useMask`, parts that somebody has already written in this pass stay as they are.
     void SetGlobalTR(const AnimationStream& stream, const Vector3& position, const Quaternion& rotation, bool useMask)
     {
         Resolve(stream);
@@ -111,7 +111,7 @@ struct TransformStreamHandle
         return CallEngine<CALL "GetPositionReadMaskInternal_Injected", bool>(*this, stream);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t version = 0;
     int32_t binding = -1;
     int32_t node = -1;
@@ -152,7 +152,7 @@ struct PropertyStreamHandle
     PROPERTY_VALUE(int32_t, Int)
     PROPERTY_VALUE(bool, Bool)
 
-    // The player's
+    // These belong to the player.
     uint32_t version = 0;
     int32_t binding = -1;
     int32_t value = -1;
@@ -182,7 +182,7 @@ struct TransformSceneHandle
         return CallEngine<CALL "GetLocalToWorldMatrixInternal_Injected", Matrix4x4>(*this, stream);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t isBound = 0;
     int32_t binding = -1;
 };
@@ -206,7 +206,7 @@ struct PropertySceneHandle
         return CallEngine<CALL "GetIntInternal_Injected", int32_t>(*this, stream);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t isBound = 0;
     int32_t binding = -1;
 };
@@ -265,7 +265,7 @@ struct AnimationHumanStream
         CallEngine<CALL "InternalSetGoalWeightPosition_Injected">(*this, goal, weight);
     }
 
-    void* stream = nullptr; ///< null when it is no human's
+    void* stream = nullptr; ///< null if the figure isn't human
 };
 #undef CALL
 
@@ -277,7 +277,7 @@ inline AnimationHumanStream AnimationStream::AsHuman() const
 // --- Binding. The animator binds anew before it goes on ---
 
 #define CALL "QuarnEngine.Animations.AnimatorJobExtensions::"
-/// The transform lies below the animator.
+/// Makes a handle to a transform, which has to lie below the animator.
 inline TransformStreamHandle BindStreamTransform(Animator* animator, Transform* transform)
 {
     return CallEngine<CALL "InternalBindStreamTransform", TransformStreamHandle>(animator, transform);
@@ -307,7 +307,7 @@ inline void UnbindAllStreamHandles(Animator* animator)
 {
     CallEngine<CALL "InternalUnbindAllStreamHandles">(animator);
 }
-/// Outside of a frame. What is written to transforms is lost.
+/// Opens the stream outside of a frame. What is written to transforms is lost.
 inline bool OpenAnimationStream(Animator* animator, AnimationStream& stream)
 {
     return CallEngine<CALL "InternalOpenAnimationStream", bool>(animator, stream);
@@ -356,7 +356,7 @@ struct AnimationScriptPlayable : PlayableHandle
         return playable;
     }
 
-    /// The playable's own copy, for the main thread between frames.
+    /// Returns the playable's own copy of the job. It is for the main thread, between frames.
     template <class Job>
     Job& GetJob() const
     {

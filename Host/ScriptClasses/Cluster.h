@@ -44,7 +44,7 @@ struct ClusterInput
         return CallEngine<CALL "GetTrackerRotation_Injected", Quaternion>(name);
     }
 
-    // Of inputs that scripts provide
+    // These are for inputs whose values come from scripts.
     static void SetAxis(std::string_view name, float value) { CallEngine<CALL "SetAxis">(name, value); }
     static void SetButton(std::string_view name, bool isDown) { CallEngine<CALL "SetButton">(name, isDown); }
     static void SetTrackerPosition(std::string_view name, const Vector3& position)

@@ -138,7 +138,7 @@ struct ParentConstraint final : Behaviour
     CONSTRAINT_VALUE(ParentConstraint, Array<Vector3>*, TranslationOffsets, "translationOffsets")
     CONSTRAINT_VALUE(ParentConstraint, Array<Vector3>*, RotationOffsets, "rotationOffsets")
 
-    // Of a source.
+    // Offsets are those of a source.
     Vector3 GetTranslationOffset(int32_t index)
     {
         return CallEngine<CONSTRAINT_CALL(ParentConstraint, "GetTranslationOffsetInternal_Injected"), Vector3>(this,

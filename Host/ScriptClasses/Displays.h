@@ -12,7 +12,7 @@ namespace QuarnEngine
 ///     mapCamera->SetTargetDisplay(1);
 struct Display
 {
-    /// A window covers it from then on, for as long as the game runs.
+    /// Opens a window that covers the display, for as long as the game runs.
     static void Activate(int32_t display)
     {
         constexpr int32_t kOwnSize = 0;

@@ -9,14 +9,14 @@ namespace QuarnEngine
 
 struct Camera;
 
-/// How meshes without a renderer are drawn.
+/// Says how meshes without a renderer are drawn.
 struct RenderParams
 {
     int32_t layer = 0;
     uint32_t renderingLayerMask = 1;
     int32_t rendererPriority = 0;
-    Bounds worldBounds;       ///< all zero: the mesh's
-    Camera* camera = nullptr; ///< null: all of them
+    Bounds worldBounds;       ///< all zero: those of the mesh
+    Camera* camera = nullptr; ///< null: all cameras
     int32_t motionVectorMode = 0;
     int32_t reflectionProbeUsage = 0;
     Material* material = nullptr;
