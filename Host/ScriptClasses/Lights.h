@@ -383,7 +383,7 @@ struct LensFlare : Behaviour
     void SetFlare(Flare* flare) { CallEngine<"QuarnEngine.LensFlare::set_flare">(this, flare); }
 };
 
-/// Shines a material onto all that lies before it.
+/// Shines a material onto everything that lies before it.
 struct Projector : Behaviour
 {
     Projector() {}
@@ -392,7 +392,7 @@ struct Projector : Behaviour
     void SetNearClipPlane(float distance) { CallEngine<"QuarnEngine.Projector::set_nearClipPlane">(this, distance); }
     float GetFarClipPlane() { return CallEngine<"QuarnEngine.Projector::get_farClipPlane", float>(this); }
     void SetFarClipPlane(float distance) { CallEngine<"QuarnEngine.Projector::set_farClipPlane">(this, distance); }
-    /// Vertical, in degrees.
+    /// Sets the vertical angle, in degrees.
     void SetFieldOfView(float angle) { CallEngine<"QuarnEngine.Projector::set_fieldOfView">(this, angle); }
     Material* GetMaterial() { return CallEngine<"QuarnEngine.Projector::get_material", Material*>(this); }
     void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Projector::set_material">(this, material); }

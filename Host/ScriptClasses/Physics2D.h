@@ -380,8 +380,8 @@ struct ColliderDistance2D
 struct Collision2D : System::Object
 {
     Collider2D* GetCollider();
-    Rigidbody2D* GetRigidbody(); ///< null when there is none
-    /// The game object of the collider's body, or its own without a body.
+    Rigidbody2D* GetRigidbody(); ///< null if there is none
+    /// Returns the game object of the collider's body, or the collider's own if it has no body.
     GameObject* GetGameObject();
 
     int32_t colliderID = 0;
@@ -391,10 +391,10 @@ struct Collision2D : System::Object
     Vector2 relativeVelocity;
     int32_t isEnabled = 0;
     int32_t contactCount = 0;
-    Array<ContactPoint2D>* contacts = nullptr; ///< may be longer
+    Array<ContactPoint2D>* contacts = nullptr; ///< may have more places than there are contacts
 };
 
-/// A world of its own. The default one, until it is something else.
+/// A world of its own. It is the default one until it is set to another.
 struct PhysicsScene2D
 {
     static PhysicsScene2D Get(Scene scene)
@@ -410,7 +410,7 @@ struct PhysicsScene2D
         return CallEngine<"QuarnEngine.Physics2D::Simulate_Internal_Injected", bool>(*this, step);
     }
 
-    /// The first hit; none is false.
+    /// Returns the first hit, which is false if there is none.
     RaycastHit2D Raycast(const Vector2& origin, const Vector2& direction, float distance,
                          const ContactFilter2D& filter = {}) const
     {
@@ -429,14 +429,14 @@ struct PhysicsScene2D
         return CallEngine<"QuarnEngine.PhysicsScene2D::BoxCast_Internal_Injected", RaycastHit2D>(
             *this, origin, size, angle, direction, distance, filter);
     }
-    /// The first collider that a ray through the space meets, such as that under the pointer.
+    /// Returns the first collider that a ray through the space hits, such as the one under the pointer.
     RaycastHit2D GetRayIntersection(const Vector3& origin, const Vector3& direction, float distance,
                                     int32_t layerMask = -1) const
     {
         return CallEngine<"QuarnEngine.PhysicsScene2D::GetRayIntersection_Internal_Injected", RaycastHit2D>(
             *this, origin, direction, distance, layerMask);
     }
-    /// The one with the lowest depth, or null.
+    /// Returns the collider with the lowest depth, or null.
     Collider2D* OverlapPoint(const Vector2& point, const ContactFilter2D& filter = {}) const
     {
         return CallEngine<"QuarnEngine.PhysicsScene2D::OverlapPoint_Internal_Injected", Collider2D*>(*this, point,
@@ -450,7 +450,7 @@ enum class SimulationMode2D : int32_t
 {
     kFixedUpdate,
     kUpdate,
-    kScript, ///< whenever a script calls Simulate
+    kScript, ///< runs whenever a script calls Simulate
 };
 
 /// The 2D physics of the game's scenes.
@@ -467,7 +467,7 @@ struct Physics2D
     }
     static void Simulate(float step) { PhysicsScene2D().Simulate(step); }
     static void SyncTransforms() { CallEngine<"QuarnEngine.Physics2D::SyncTransforms">(); }
-    /// One Collision2D for all messages, which saves the collector some work.
+    /// Sets whether all messages share one Collision2D object, which saves the collector some work.
     static void SetReuseCollisionCallbacks(bool reuse)
     {
         CallEngine<"QuarnEngine.Physics2D::set_reuseCollisionCallbacks">(reuse);
@@ -488,7 +488,7 @@ struct Physics2D
     {
         return CallEngine<"QuarnEngine.Physics2D::IsTouching", bool>(a, b);
     }
-    /// Fills the array, as far as there is room.
+    /// Writes as many contacts as there is room for.
     static int32_t GetContacts(Collider2D* collider, const ContactFilter2D& filter, Array<ContactPoint2D>* contacts)
     {
         return CallEngine<"QuarnEngine.Physics2D::GetColliderContactsArray_Injected", int32_t>(collider, filter,

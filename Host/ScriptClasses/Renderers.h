@@ -28,7 +28,7 @@ struct Renderer : Component
 
     bool IsEnabled() { return CallEngine<"QuarnEngine.Renderer::get_enabled", bool>(this); }
     void SetEnabled(bool enabled) { CallEngine<"QuarnEngine.Renderer::set_enabled">(this, enabled); }
-    /// Whether any camera saw it in the last frame.
+    /// Returns whether any camera saw it in the last frame.
     bool IsVisible() { return CallEngine<"QuarnEngine.Renderer::get_isVisible", bool>(this); }
 
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Renderer::get_bounds_Injected", Bounds>(this); }
@@ -39,7 +39,7 @@ struct Renderer : Component
     }
     void ResetLocalBounds() { CallEngine<"QuarnEngine.Renderer::ResetLocalBounds">(this); }
 
-    // The first material. Asking for the renderer's own makes a copy of one that others have, too.
+    // These are for the first material. GetMaterial makes a copy if other renderers have the material, too.
     Material* GetMaterial() { return CallEngine<"QuarnEngine.Renderer::GetMaterial", Material*>(this); }
     void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Renderer::SetMaterial">(this, material); }
     Material* GetSharedMaterial() { return CallEngine<"QuarnEngine.Renderer::GetSharedMaterial", Material*>(this); }
@@ -49,8 +49,8 @@ struct Renderer : Component
         CallEngine<"QuarnEngine.Renderer::SetMaterialArray">(this, materials, materials->Length());
     }
 
-    /// Values that go before those of the materials. Null removes them. Sprites keep their picture among them: get them
-    /// first, and change the copy.
+    /// Sets values that count before those of the materials. Null removes them. Sprites keep their picture among them:
+    /// get them first, and change the copy.
     void SetPropertyBlock(MaterialPropertyBlock* properties)
     {
         CallEngine<"QuarnEngine.Renderer::Internal_SetPropertyBlock">(this, properties);
@@ -72,7 +72,7 @@ struct Renderer : Component
     bool ReceivesShadows() { return CallEngine<"QuarnEngine.Renderer::get_receiveShadows", bool>(this); }
     void SetReceivesShadows(bool receives) { CallEngine<"QuarnEngine.Renderer::set_receiveShadows">(this, receives); }
 
-    /// The probes from which it takes its reflections, the one that counts most first.
+    /// Gets the probes from which the renderer takes its reflections. The one that counts most comes first.
     void GetClosestReflectionProbes(System::List<ReflectionProbeBlendInfo>* result)
     {
         CallEngine<"QuarnEngine.Renderer::GetClosestReflectionProbesInternal">(this, result);
@@ -101,10 +101,10 @@ struct MeshFilter : Component
 {
     MeshFilter() {}
 
-    /// The mesh itself, which others may show, too.
+    /// Returns the mesh itself, which others may show, too.
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_sharedMesh">(this, mesh); }
-    /// The filter's own mesh, which is a copy of the shared one at first.
+    /// Returns the filter's own mesh, which is a copy of the shared one at first.
     Mesh* GetMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_mesh", Mesh*>(this); }
     void SetMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_mesh">(this, mesh); }
 };
@@ -146,8 +146,8 @@ struct SkinnedMeshRenderer : Renderer
 
 enum class LineAlignment : int32_t
 {
-    kView,       ///< it turns to the camera
-    kTransformZ, ///< it faces along the z axis of its game object: skid marks lie flat when that points up
+    kView,       ///< the line turns to the camera
+    kTransformZ, ///< the line faces along the z axis of its game object: skid marks lie flat if that points up
 };
 
 /// Draws a line through positions.
@@ -198,9 +198,9 @@ struct TrailRenderer : Renderer
     TrailRenderer() {}
 
     float GetTime() { return CallEngine<"QuarnEngine.TrailRenderer::get_time", float>(this); }
-    /// How many seconds each point lasts.
+    /// Sets how many seconds each point lasts.
     void SetTime(float seconds) { CallEngine<"QuarnEngine.TrailRenderer::set_time">(this, seconds); }
-    // From the game object on
+    // These begin at the game object.
     void SetWidth(float start, float end)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_startWidth">(this, start);
@@ -221,7 +221,7 @@ struct TrailRenderer : Renderer
         CallEngine<"QuarnEngine.TrailRenderer::set_generateLightingData">(this, generates);
     }
     int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
-    /// While this is off, the trail that is drawn already stays.
+    /// While this is off, nothing is added to the trail. What is there already stays.
     void SetEmitting(bool isEmitting) { CallEngine<"QuarnEngine.TrailRenderer::set_emitting">(this, isEmitting); }
     void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
 };
@@ -229,7 +229,7 @@ struct TrailRenderer : Renderer
 /// One of several levels of detail.
 struct LOD
 {
-    float screenRelativeTransitionHeight; ///< below this part of the screen's height, the next level takes over
+    float screenRelativeTransitionHeight; ///< the next level takes over if less of the screen's height is filled
     float fadeTransitionWidth;
     Array<Renderer*>* renderers;
 };
@@ -255,21 +255,22 @@ struct LODGroup : Component
     float GetSize() { return CallEngine<"QuarnEngine.LODGroup::get_size", float>(this); }
     LODFadeMode GetFadeMode() { return CallEngine<"QuarnEngine.LODGroup::get_fadeMode", LODFadeMode>(this); }
     void SetFadeMode(LODFadeMode mode) { CallEngine<"QuarnEngine.LODGroup::set_fadeMode">(this, mode); }
-    /// Levels fade in a fixed time, else over a part of their range: LOD::fadeTransitionWidth.
+    /// Sets whether levels fade in a fixed time. Otherwise they fade over a part of their range:
+    /// LOD::fadeTransitionWidth.
     void SetAnimateCrossFading(bool animates)
     {
         CallEngine<"QuarnEngine.LODGroup::set_animateCrossFading">(this, animates);
     }
-    /// The duration holds for all groups.
+    /// Sets the duration for all groups.
     static void SetCrossFadeAnimationDuration(float seconds)
     {
         CallEngine<"QuarnEngine.LODGroup::set_crossFadeAnimationDuration">(seconds);
     }
-    /// Fixes the level for all cameras. Below 0, it follows from what they see.
+    /// Fixes the level for all cameras. With a negative index, it follows from what they see.
     void ForceLOD(int32_t index) { CallEngine<"QuarnEngine.LODGroup::ForceLOD">(this, index); }
 };
 
-/// What a BillboardRenderer shows.
+/// The pictures that a BillboardRenderer shows.
 struct BillboardAsset : Object
 {
     BillboardAsset() { CallEngine<"QuarnEngine.BillboardAsset::Internal_Create">(this); }

@@ -26,7 +26,7 @@ struct SpriteBone
 enum class SpriteMeshType : int32_t
 {
     kFullRect,
-    kTight, ///< around what the pixels show
+    kTight, ///< follows the pixels that are seen
 };
 
 /// A picture that is a part of a texture. Its origin is the pivot.
@@ -37,7 +37,8 @@ struct Sprite : Object
 {
     Sprite() {}
 
-    /// The rectangle is in pixels, the pivot a fraction of it. Null without a texture.
+    /// Makes a sprite from a part of a texture. The rectangle is in pixels, and the pivot is a fraction of it. Returns
+    /// null without a texture.
     static Sprite* Create(Texture2D* texture, const Rect& rect, const Vector2& pivot, float pixelsPerUnit = 100,
                           uint32_t extrude = 0, SpriteMeshType meshType = SpriteMeshType::kTight,
                           const Vector4& border = {}, bool generatesPhysicsShape = false,
@@ -58,7 +59,7 @@ struct Sprite : Object
     Vector2 GetPivot() { return CallEngine<"QuarnEngine.Sprite::get_pivot_Injected", Vector2>(this); } ///< in pixels
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Sprite::get_bounds_Injected", Bounds>(this); }
     float GetPixelsPerUnit() { return CallEngine<"QuarnEngine.Sprite::get_pixelsPerUnit", float>(this); }
-    /// Whether its texture is a page of an atlas.
+    /// Returns whether its texture is a page of an atlas.
     bool IsPacked() { return CallEngine<"QuarnEngine.Sprite::GetPacked", bool>(this); }
 
     // Its triangles. Vertices are in units around the pivot, but in pixels of the rectangle when they are set.
