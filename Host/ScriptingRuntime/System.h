@@ -32,13 +32,13 @@ struct MethodInfo : Object
     const TrenoxMethod* method;
 };
 
-/// A function as a value: each kind is a class of its own, whose method "Invoke" does the work.
+/// A function as a value. Each kind is a class of its own, whose method "Invoke" does the work.
 struct Delegate : Object
 {
-    MethodInfo* GetMethod(); ///< Invoke
+    MethodInfo* GetMethod(); ///< the method "Invoke"
 };
 
-/// The parent of what `Class::With` attaches.
+/// The parent of everything that `Class::With` attaches.
 struct Attribute : Object
 {
 };
