@@ -34,7 +34,7 @@ struct BlockArgument : DSPHandle
     }
 };
 
-/// Of something that may still wait to be made.
+/// A handle of something that is there, or that still waits to be made.
 struct LiveArgument : DSPHandle
 {
     ScriptingExceptionPtr CheckForScript() const
@@ -70,7 +70,7 @@ void RecordKey(Graph graph, Block block, DSPCommands::AddParameterKey&& key, con
         graph->Record(block, std::move(key));
 }
 
-/// One value is for all channels.
+/// Reads a gain for each channel. A single one counts for all of them.
 bool ReadAttenuation(const float* values, uint8_t count, Float4& attenuation, ScriptingExceptionPtr* exception)
 {
     if (count < 1 || count > 4)
@@ -493,7 +493,7 @@ SampleProviderRef FindProvider(uint32_t id, ScriptingExceptionPtr* exception)
     return provider;
 }
 
-/// The engine's address of one that the script holds.
+/// The provider at an address that a script holds.
 AudioSampleProvider& GetProvider(void* address)
 {
     return *static_cast<AudioSampleProvider*>(address);

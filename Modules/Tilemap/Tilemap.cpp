@@ -122,7 +122,7 @@ void Tilemap::RemoveFromManager()
     m_AnimatedRegions.clear_dealloc();
 }
 
-/// The nearest one that is switched on.
+/// Finds the nearest grid that is switched on.
 void Tilemap::FindGrid()
 {
     m_Grid = nullptr;

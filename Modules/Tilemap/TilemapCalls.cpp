@@ -17,7 +17,7 @@ using T = Tilemap;
 using Cell = int3_storage;
 using Assets = dynamic_array<PPtr<Object>>;
 
-/// As scripts have it.
+/// The layout in which scripts get a change.
 struct ManagedTileChange
 {
     int3_storage position;
@@ -68,7 +68,7 @@ struct TileRange
     Assets tiles{kMemTempAlloc};
 };
 
-/// Those that tiles have, and that are still there.
+/// Finds the assets that tiles have, and that are still there.
 template <class Asset>
 dynamic_array<PPtr<Asset>> GetUsed(const dynamic_array<TilemapRefCountedData<PPtr<Asset>>>& entries)
 {

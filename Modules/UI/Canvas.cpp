@@ -141,7 +141,7 @@ void Canvas::AwakeFromLoad(AwakeFromLoadMode mode)
     ApplyChangedValues();
 }
 
-/// Animations and others write the fields themselves.
+/// Takes over fields that animations and others have written themselves.
 void Canvas::ApplyChangedValues()
 {
     const AppliedValues before = m_Applied;
@@ -369,7 +369,7 @@ void Canvas::UpdateOverrideSorting()
         ChangeListForSorting();
 }
 
-/// Between that of its parent and the manager's.
+/// Moves the canvas between its parent's list and that of the manager.
 void Canvas::ChangeListForSorting()
 {
     if (m_OverrideSorting)

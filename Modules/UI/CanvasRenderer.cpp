@@ -110,7 +110,8 @@ void CanvasRenderer::Deactivate(DeactivateOperation operation)
     SetTransformInterests(false);
 }
 
-/// After it was hidden. False when it has no place in the canvas any more.
+/// Shows the instructions again after they were hidden. Returns false when the renderer has no place in the canvas any
+/// more.
 bool CanvasRenderer::ShowInstructions()
 {
     if (!m_Push.isHidden || m_Push.batchData != &m_Canvas->GetBatchData() || !m_Canvas->HasPlaceInParents())
@@ -167,7 +168,7 @@ void CanvasRenderer::ChangeCanvas(Canvas* canvas)
     m_Canvas = canvas;
 }
 
-/// True when it has neither a canvas nor an instruction.
+/// Looks for the canvas that draws this renderer. Returns true when there is neither a canvas nor an instruction.
 bool CanvasRenderer::UpdateOwningCanvas()
 {
     ChangeCanvas(FindCanvas());

@@ -28,7 +28,8 @@ bool HasTexture(VisualEffect& self, FastPropertyName name)
     return index != kVFXNoIndex && IsTextureValueType(self.GetExposedValues().rows[index].type);
 }
 
-/// Null, with an error in the log, when there is no such value. A camera's buffer stands for all textures.
+/// Finds a value. Returns null, with an error in the log, when there is no such value. A camera's buffer stands for all
+/// textures.
 const Row* FindRow(const VisualEffect& self, FastPropertyName name, VFXValueType type)
 {
     const VFXExposedValues& values = self.GetExposedValues();
@@ -109,7 +110,7 @@ void SetTexture(VisualEffect& self, FastPropertyName name, Required<Texture, "t"
     SetObject(self, row, &*texture);
 }
 
-/// An object of its own each time. It keeps the buffer, as the effect does.
+/// Makes a new object each time, which keeps the buffer as the effect does.
 ScriptingObjectPtr GetGraphicsBuffer(VisualEffect& self, FastPropertyName name)
 {
     const Row* const row = FindRow(self, name, kVFXValueGraphicsBuffer);

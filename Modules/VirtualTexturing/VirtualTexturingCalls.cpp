@@ -29,7 +29,7 @@ namespace
 {
 using Manager = VirtualTexturingManager;
 
-/// What the manager's function gives, or nothing with an exception when there is no virtual texturing.
+/// Calls a function of the manager. Without virtual texturing it raises an exception, and returns nothing.
 template <auto kFunction>
 auto Get(ScriptingExceptionPtr* exception)
 {
@@ -38,7 +38,7 @@ auto Get(ScriptingExceptionPtr* exception)
     return manager ? (manager->*kFunction)() : Result();
 }
 
-/// "get_" and "set_"
+/// Binds a property's "get_" and "set_".
 template <auto kGet, auto kSet>
 void BindSwitch(const char* getter, const char* setter)
 {
@@ -88,7 +88,7 @@ void BindSystem()
 
 // --- Looking for faults ---
 
-/// As scripts have it.
+/// The layout in which scripts get a handle.
 struct ScriptHandleInfo
 {
     int64_t handle;
@@ -172,7 +172,7 @@ void BindCacheSizes(const char* const (&names)[4])
 
 // --- Streaming ---
 
-/// 0 when the material's stack isn't loaded; with an exception, if it never will be.
+/// Finds the stack of a material. Returns 0 when it isn't loaded, and raises an exception if it never will be.
 TextureStackHandle FindTextureStack(Material& material, FastPropertyName name, ScriptingExceptionPtr* exception)
 {
 #define MESSAGE "Could not find Virtual Texture Stack with identifier '%s' on Material '%s'. "

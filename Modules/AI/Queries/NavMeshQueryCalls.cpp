@@ -17,7 +17,7 @@ namespace
 {
 using PolygonId = const NavMeshPolyRef&;
 
-/// As scripts have it.
+/// The layout in which scripts have a location.
 struct NavMeshLocation
 {
     NavMeshPolyRef polygon;
@@ -45,7 +45,7 @@ QueryFilter MakeFilter(uint32_t areaMask, int32_t agentTypeId = -1)
     return filter;
 }
 
-/// Without costs, those of the project.
+/// Makes a filter for these areas. Without costs, it takes those of the project.
 QueryFilter MakeFilterWithCosts(uint32_t areaMask, const float* costs)
 {
     QueryFilter filter = MakeFilter(areaMask);
@@ -180,7 +180,7 @@ NavMeshStatus Raycast(const NavMeshQuery* query, const NavMeshLocation& start, c
     return status;
 }
 
-/// All corners of a polygon or connection, in the world. Answers how many.
+/// Finds all corners of a polygon or connection, in the world. Returns how many there are.
 int GetCorners(const NavMesh& mesh, NavMeshPolyRef polygon, Vector3f (&corners)[kNavMeshVertsPerPoly])
 {
     if (const OffMeshConnection* connection = mesh.GetOffMeshConnectionByRef(polygon))
@@ -201,7 +201,7 @@ int GetCorners(const NavMesh& mesh, NavMeshPolyRef polygon, Vector3f (&corners)[
     return count;
 }
 
-/// Both counts are those that there are, however many fit.
+/// Finds the edges of a polygon, and the polygons behind them. Both counts tell how many there are, however many fit.
 NavMeshStatus GetEdgesAndNeighbors(const NavMeshQuery* query, PolygonId polygon, int32_t maxVertices,
                                    int32_t maxNeighbors, Vector3f* vertices, NavMeshPolyRef* neighbors,
                                    uint8_t* edgeIndices, int32_t& vertexCount, int32_t& neighborCount)

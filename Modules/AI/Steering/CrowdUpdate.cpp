@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-/// What the jobs of one update share. The active agents are cut into batches; each batch has a query of its own.
+/// The data that the jobs of one update share. The active agents are cut into batches, each of which has a query of its
+/// own.
 struct CrowdJobData
 {
     CrowdManager& crowd;

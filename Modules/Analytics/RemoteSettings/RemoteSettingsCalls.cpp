@@ -75,7 +75,7 @@ void BindRead(const char* name)
     BindInternalCall<&Calls::OfObject>(inClass("QuarnEngine.RemoteConfigSettings::").c_str());
 }
 
-/// Beyond the end there is nothing.
+/// Reads an element of an array. Beyond its end there is nothing.
 const RemoteConfigValue& GetElement(Array array, int64_t index)
 {
     static const RemoteConfigValue kNothing;

@@ -94,7 +94,7 @@ uint32_t RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHo
                                                                     prefix, assemblyInfo);
 }
 
-/// Whatever becomes of single ones.
+/// Registers several events at once, whatever becomes of single ones.
 uint32_t RegisterEventsWithLimit(const dynamic_array<core::string>& names, uint32_t maxEventPerHour, uint32_t maxItems,
                                  const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                  const core::string& assemblyInfo, bool isReserved)

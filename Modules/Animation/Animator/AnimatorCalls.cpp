@@ -115,7 +115,7 @@ static float GetGravityWeight(Animator& animator)
     return human ? human->output->motion.gravityWeight : 0;
 }
 
-/// Of hands and feet, as their joints have it.
+/// The rotation of a hand or foot, as its joint has it.
 static Quaternionf GetTargetRotation(Animator& animator)
 {
     const Quaternionf& rotation = animator.GetMotion().targetRotation;

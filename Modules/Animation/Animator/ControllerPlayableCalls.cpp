@@ -27,7 +27,7 @@ ScriptingClassPtr GetScriptingClassOf<AnimatorClipInfo>()
 
 // --- Parameters ---
 
-/// Sets all, asks the first. Nobody hears of what cannot be done.
+/// SetAll sets a value in all controllers, and Get asks the first one. Nobody hears of what cannot be done.
 template <auto kAccess, class... Values>
 static void SetAll(Animator& animator, uint32_t id, Values... values)
 {
@@ -127,7 +127,7 @@ static bool IsControlledByCurveReporting(Controller& playable, Key key)
     return status == kParameterIsControlledByCurve;
 }
 
-/// The script's object. Without a playable, or the parameter, it is empty.
+/// Describes a parameter as a script's object. It is empty without a playable, or without the parameter.
 static ScriptingObjectPtr DescribeParameter(const Controller* playable, int32_t index)
 {
     struct Fields
@@ -162,7 +162,7 @@ static ScriptingArrayPtr DescribeParameters(Animator& animator)
     return array;
 }
 
-/// The same call by name.
+/// Calls the function with a name in place of its hash.
 template <auto kFunction, class... Values>
 static auto ByName(Animator& animator, const core::string& name, Values... values)
 {
@@ -413,7 +413,7 @@ static bool IsInstanceOf(const MonoBehaviour* behaviour, ScriptingClassPtr scrip
            scripting_class_is_subclass_of(behaviour->GetScriptHost().GetClass(), scriptClass);
 }
 
-/// Those of a class that `collect` gives for each controller.
+/// Finds the scripts of a class among those that `collect` gives for each controller.
 template <class Collect>
 static ScriptingArrayPtr FindBehaviours(Animator& animator, ScriptingObjectPtr type, Collect collect)
 {

@@ -270,7 +270,7 @@ bool AnimationState::FirePingPongEvents(Animation& player, double oldTime, float
 
 // --- Events. They are in the order of their times. ---
 
-/// Behind the last or before the first when there is none.
+/// Finds the next event. When there is none, returns the index behind the last event, or -1 when time goes backwards.
 int32_t AnimationState::FindEvent(bool isForward, float from, bool isInclusive) const
 {
     const dynamic_array<AnimationEvent>& events = m_Clip->GetEvents();

@@ -106,7 +106,7 @@ SoundKit::Result SoundManager::CreateSoundInternal(const char* name, uint32_t mo
     return result;
 }
 
-/// Of the length that is wanted, as much as the file has.
+/// How much of the wanted length the file really has.
 static uint32_t FindLengthInFile(const char* path, uint64_t offset, uint32_t length, const char* ownerName)
 {
     const uint64_t size = FileSystemEntry(path).GetSize();
@@ -169,7 +169,7 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
     return SoundKit::kOk;
 }
 
-/// Off the main thread, the instance stays: the main thread hears of the failure when the clip is there.
+/// Fails a load. Off the main thread, the instance stays: the main thread hears of the failure when the clip is there.
 SoundKit::Result SoundManager::FailLoading(Instance*& instance, SoundKit::Result result)
 {
     if (CurrentThread::IsMainThread())

@@ -4,7 +4,7 @@
 
 #define CLIP "QuarnEngine.GUIClip"
 
-/// For points and rectangles.
+/// Binds a conversion of points and rectangles.
 template <Vector2f (GUIClipState::*kPoint)(const Vector2f&) const, Rectf (GUIClipState::*kRect)(const Rectf&) const>
 static void BindConversion(const char* pointCall, const char* rectCall)
 {

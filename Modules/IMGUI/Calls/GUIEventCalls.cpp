@@ -21,7 +21,7 @@ static GUIState& GetStateOf(const InputEvent& event)
     return GetGUIStateOfDisplay(event.displayIndex);
 }
 
-/// Scripts own their events.
+/// Frees an event that a script owns.
 static void DestroyEvent(InputEvent* event)
 {
     ForgetGUIEvent(*event);

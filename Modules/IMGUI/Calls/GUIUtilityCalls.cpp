@@ -21,7 +21,7 @@ static void BeginContainer(const ObjectGUIState* object)
 
 // --- The keyboard ---
 
-/// Without a container, there is nothing to be focused.
+/// The container with the controls that can have the focus. Null when there is none.
 static IDList* GetFocusList()
 {
     const GUIState& state = GetGUIState();
@@ -77,7 +77,7 @@ static void BindFocusCalls()
 
 // --- Skins ---
 
-/// Players have that of games alone.
+/// The built-in skin. Players only have the one for games.
 static MonoBehaviour* GetBuiltinSkin(int32_t skin)
 {
     constexpr int32_t kGameSkin = 0;

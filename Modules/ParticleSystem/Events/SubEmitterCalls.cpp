@@ -13,7 +13,7 @@ SubEmitters& EditSubEmitters(const LiveParticleModuleStruct& module)
     return module->GetModules().sub.subEmitters;
 }
 
-/// Null without a system, or with an exception.
+/// Finds a sub-emitter. Returns null without a system, or with an exception.
 const SubEmitterData* FindSubEmitter(const LiveParticleModuleStruct& module, int32_t index,
                                      ScriptingExceptionPtr* exception)
 {
@@ -21,7 +21,7 @@ const SubEmitterData* FindSubEmitter(const LiveParticleModuleStruct& module, int
     return CheckListIndex(index, sub.GetSubEmittersCount(), exception) ? &sub.subEmitters[size_t(index)] : nullptr;
 }
 
-/// A null sub-emitter comes before a missing system.
+/// Checks a call's arguments. A null sub-emitter is told of first, and then a missing system.
 bool CheckSubEmitter(const ParticleModuleStruct& module, ParticleSystem* subEmitter, ScriptingExceptionPtr* exception)
 {
     *exception = subEmitter ? LiveParticleModuleStruct(module).CheckForScript()

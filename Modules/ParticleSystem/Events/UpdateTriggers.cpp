@@ -60,7 +60,7 @@ static bool IsHit(std::span<const ParticleTriggerSweeps> sweeps, size_t number)
     return sweeps[number / 4].isHit[number % 4] & 1;
 }
 
-/// There is no collider any more.
+/// Lets all particles leave, since there is no collider any more.
 void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) const
 {
     ParticleBuffer& particles = context.particles;
@@ -78,7 +78,7 @@ void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) c
     particles.triggerInside.SetAll(false);
 }
 
-/// What has become of each particle since the last step.
+/// Notes what has happened to each particle since the last step.
 void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t first,
                                  std::span<const ParticleTriggerSweeps> sweeps, size_t end) const
 {
@@ -112,7 +112,8 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     }
 }
 
-/// What was met before, by the other physics, stays so.
+/// Finds the colliders of one kind of physics that the particles have met. Hits that the other kind has found before
+/// stay.
 template <class Physics, class Colliders>
 static void MeetColliders(Physics* physics, const Colliders& found, ParticleTriggerMode mode,
                           std::span<ParticleTriggerSweeps> sweeps)
@@ -142,7 +143,7 @@ static void MeetColliders(Physics* physics, const Colliders& found, ParticleTrig
     }
 }
 
-/// What particles have passed in a step, four in each group. The last particle fills up the last group.
+/// Makes the ways that particles have gone in a step, four in each group. The last particle fills up the last group.
 static dynamic_array<ParticleTriggerSweeps> MakeSweeps(const ParticleSystemUpdateContext& context, size_t first,
                                                        size_t end, Float4 steps, float radiusScale)
 {

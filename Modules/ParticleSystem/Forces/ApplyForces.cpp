@@ -21,7 +21,7 @@ Float4 GetLargest(Float4 a, Float4 b, Float4 c)
     return Max(Max(a, b), c);
 }
 
-/// Where four particles are in a field: in its own space, turned by as much as each of them wants.
+/// The places of four particles in a field. They are in its own space, turned by as much as each of them wants.
 class FieldPlaces
 {
 public:
@@ -57,13 +57,13 @@ private:
     Float4 m_CosX, m_SinX, m_CosZ, m_SinZ; // only when it is tilted
 };
 
-/// A force that is no number, as by a script that divides by 0, carries nothing along.
+/// Says which velocities are numbers. A script that divides by 0 makes forces that aren't, and these must move nothing.
 Int4 IsFinite(const Vector3x4& velocity)
 {
     return Abs(velocity.x) + Abs(velocity.y) + Abs(velocity.z) <= __FLT_MAX__;
 }
 
-/// What one field does to the particles of one step.
+/// Applies one field to the particles of one step.
 class FieldKernel
 {
 public:
@@ -213,7 +213,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
     Store4(particles.velocity, first, Select(isInside & IsFinite(velocity), velocity, before));
 }
 
-/// What a wind zone does to them.
+/// Applies a wind zone to the particles.
 class WindKernel
 {
 public:

@@ -18,7 +18,7 @@ bool CheckInfluenceIndex(const LiveParticleModuleStruct& module, int32_t index, 
     return CheckListIndex(index, module->GetModules().externalForces.influenceList.size(), exception);
 }
 
-/// A missing field comes before a missing system.
+/// Checks a call's arguments. A missing field is told of first, and then a missing system.
 bool CheckField(const ParticleModuleStruct& module, ParticleSystemForceField* field, ScriptingExceptionPtr* exception)
 {
     *exception = field ? LiveParticleModuleStruct(module).CheckForScript() : CreateArgumentNullException("field");

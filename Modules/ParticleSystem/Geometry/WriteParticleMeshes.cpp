@@ -26,7 +26,7 @@ int32_t ParticleMeshChoice::operator()(uint32_t seed, int32_t explicitIndex) con
 
 namespace
 {
-/// Where a mesh lies in place of a particle.
+/// The place of a mesh that is drawn for a particle.
 struct MeshPlace
 {
     Vector3f GetPoint(const Vector3f& p) const { return axes.MultiplyVector3(p) + position; }
@@ -161,7 +161,7 @@ MeshPlace MeshPlacer::operator()(size_t i) const
     return place;
 }
 
-/// For directions that stand on a surface. Flat meshes keep them.
+/// The matrix for directions that stand on a surface. Meshes that are flattened keep such directions, too.
 Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
 {
     const Vector3f x = axes.GetColumn(0), y = axes.GetColumn(1), z = axes.GetColumn(2);
@@ -172,7 +172,7 @@ Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
     return normals;
 }
 
-/// What the frames of a sheet do to the texture coordinates of a particle.
+/// Maps a particle's texture coordinates to its frame on a sheet.
 struct SheetMap
 {
     SheetMap() = default;
@@ -230,7 +230,7 @@ private:
     ParticleVertexWriter m_Writer;
 };
 
-/// Into the record, or without one into the vertex.
+/// Writes texture coordinates into the record, or into the vertex when there is no record.
 void MeshVertexWriter::WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv, float frame)
 {
     if (record)
@@ -276,7 +276,8 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     }
 }
 
-/// Their outer sides stay outside when the mesh is mirrored, and what is painted over the others stays on top.
+/// Writes a mesh's triangles. When it is mirrored, their outer sides stay outside, and what is painted over the others
+/// stays on top.
 template <class Index>
 void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, bool isMirrored, Index*& out)
 {

@@ -12,7 +12,7 @@ using LiveModule = const LiveParticleModuleStruct&;
 
 // --- Start delay ---
 
-/// Changes it, and draws it anew.
+/// Changes the start delay, and draws its value anew.
 template <class Change>
 void ChangeStartDelay(ParticleSystem& system, Change change)
 {
@@ -81,7 +81,7 @@ bool GetPlayOnAwake(Module module)
     return system && system->GetMainSettings().playOnAwake;
 }
 
-/// All systems that hang together have the same.
+/// Sets whether the effect plays by itself. All systems that hang together have the same setting.
 void SetPlayOnAwake(LiveModule module, bool playOnAwake)
 {
     const auto getParent = [](const ParticleSystem& child)

@@ -17,7 +17,7 @@ ParticleBuffer& EditParticles(ParticleSystem& system)
 
 // --- Whole particles ---
 
-/// A negative size stands for the whole array. Returns how many there were.
+/// Copies particles to a script. A negative size stands for the whole array. Returns how many there were.
 int32_t GetParticles(ParticleSystem& system, std::span<ParticleRecord> particles, int32_t size, int32_t offset,
                      ScriptingExceptionPtr* exception)
 {
@@ -198,7 +198,7 @@ void SetTrails(ParticleSystem& system, const ScriptingTrails& data)
 
 // --- Jobs of scripts ---
 
-/// Where everything lies. Null: the system has no such values.
+/// The addresses of all values. Null stands for values that the system doesn't have.
 struct ScriptingParticleData
 {
     int32_t count;

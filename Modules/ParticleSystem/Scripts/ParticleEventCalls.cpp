@@ -28,7 +28,7 @@ struct ScriptingCollisionEvent
 };
 static_assert(sizeof(ScriptingCollisionEvent) == 40);
 
-/// Of the first component of the game object that was hit.
+/// Finds the collisions with a game object, as seen by the first of its components that was hit.
 dynamic_array<ScriptingCollisionEvent> FindEvents(ParticleSystem& system, const GameObject& gameObject)
 {
     dynamic_array<ScriptingCollisionEvent> found(kMemTempAlloc);
@@ -79,7 +79,7 @@ void BindCollisions()
 
 // --- Triggers ---
 
-/// Empty when scripts are not told.
+/// The triggers' events of a kind. Empty when scripts are not told.
 std::span<const ParticleTriggerEntry> GetEntries(ParticleSystem& system, int32_t event)
 {
     const ParticleBuffer& particles = AwaitParticles(system);
@@ -91,7 +91,8 @@ std::span<const ParticleTriggerEntry> GetEntries(ParticleSystem& system, int32_t
     return {entries.data(), entries.size()};
 }
 
-/// With the entries that are still about the same particle.
+/// Particles that triggers have met, with their entries. Entries that are no longer about the same particle are left
+/// out.
 struct FoundParticles
 {
     dynamic_array<ParticleRecord> particles{kMemTempAlloc};

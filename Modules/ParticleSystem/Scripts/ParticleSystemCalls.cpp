@@ -141,7 +141,7 @@ ColorRGBA32 GetCurrentColor(ParticleSystem& system, const ParticleRecord& partic
     return color;
 }
 
-/// Of the renderer's meshes.
+/// The index of a particle's mesh among those of the renderer.
 int32_t GetMeshIndex(ParticleSystem& system, const ParticleRecord& particle)
 {
     const ParticleSystemRenderer* const renderer = system.FindRenderer();

@@ -222,7 +222,7 @@ TEST_F(ParticleDrawingTest, ParticlesStayInSightFarFromAWideEmitter)
     EXPECT_EQ(window.GetPixel(80, 128), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
-/// As effects on a ship, also while they are paused.
+/// Effects on a ship do so, even while they are paused.
 TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 {
     Transform& ship = *MakeGameObject("Ship", {0, 0, 0}).GetTransform();
@@ -377,7 +377,7 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         }
 }
 
-/// So they are seen with one-sided materials, and lit from the right side.
+/// They are seen with one-sided materials, and lit from the right side.
 TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
 {
     using Mode = ParticleRenderMode;
@@ -406,7 +406,7 @@ TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
     }
 }
 
-/// By his scale, also by one of two numbers.
+/// A hero turns round by a negative scale. Scripts may set that with two numbers only.
 TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
 {
     ParticleRecord spark = MakeParticle({0, 0, 0}, kRed);

@@ -11,7 +11,7 @@ namespace
 {
 struct ParticleMotionTest : ParticleFixture
 {
-    /// One particle that lives for long, at x = 2, and does not move by itself.
+    /// Makes a particle that lives for long, at x = 2, and does not move by itself.
     static ParticleSystem& MakeParticle()
     {
         ParticleSystem& system = MakeSystem("mote");

@@ -23,7 +23,7 @@ int32_t UVModule::GetNextFrame(int32_t frame) const
 
 namespace
 {
-/// The first frame of each particle's row.
+/// Chooses the first frame of each particle's row.
 class RowChooser
 {
 public:

@@ -25,7 +25,7 @@ int32_t GetID(const Object* object)
     return object ? object->GetInstanceID() : 0;
 }
 
-/// Null for what is static.
+/// The body of an actor, or null for a static one.
 Component* GetBody(const PxActor* actor)
 {
     return actor && actor->is<PxRigidBody>() ? static_cast<Component*>(static_cast<Object*>(actor->userData)) : nullptr;
@@ -108,7 +108,7 @@ struct ScriptContactPoint
 };
 static_assert(sizeof(ScriptContactPoint) == 48);
 
-/// As many as there is room for. `isFlipped`: as the second collider sees them.
+/// Extracts as many contacts as there is room for. With `isFlipped`, they are as the second collider sees them.
 int32_t ExtractContacts(const ContactPair& pair, std::span<ScriptContactPoint> points, bool isFlipped)
 {
     const size_t count = std::min<size_t>(pair.pointCount, points.size());

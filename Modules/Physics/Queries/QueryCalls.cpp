@@ -31,7 +31,7 @@ QueryMask Mask(int32_t layers, Triggers triggers)
     return {.layers = uint32_t(layers), .triggers = triggers};
 }
 
-/// Into the script's array, as many as there is room for.
+/// Fills a script's array with as many colliders as it has room for.
 int32_t OverlapInto(Scene scene, const QueryShape& shape, ScriptingArrayPtr results, int32_t layers, Triggers triggers)
 {
     dynamic_array<Collider*> colliders(results ? GetScriptingArrayLength(results) : 0, kMemTempAlloc);

@@ -73,7 +73,7 @@ TEST_F(PhysicsScenesTest, ProjectSettingsReachTheFirstScene)
     EXPECT_EQ(scene.getGravity().y, -1);
 }
 
-/// As games do that begin anew without loading their scene again.
+/// Some games begin anew this way, without loading their scene again.
 TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
 {
     std::mt19937 random;

@@ -2,14 +2,14 @@
 
 namespace
 {
-/// Of what the wheels of a vehicle stand on: a train, a lift, a ship. Where they stand on several things, of these
-/// together.
+/// The motion of what a vehicle's wheels stand on, such as a train, a lift or a ship. When they stand on several
+/// things, it is the motion of these together.
 struct GroundMotion
 {
     /// How the surface itself rises, not what is along it. As the vehicle's centre of mass goes along.
     PxVec3 velocity = PxVec3(0);
     PxVec3 angularVelocity = PxVec3(0);
-    /// Of the vehicle over the ground, forwards or backwards: that of its slowest wheel.
+    /// How fast the vehicle goes over the ground, forwards or backwards. It is the speed of its slowest wheel.
     float vehicleSpeed;
 };
 
@@ -25,7 +25,8 @@ public:
         m_XSpeed += x * speed, m_ZSpeed += z * speed;
     }
 
-    /// At 0, and how much faster a metre further along x, and along z.
+    /// Fits a plane through the speeds. Returns the speed at 0, and by how much it grows with each metre along x and
+    /// along z.
     PxVec3 Fit() const
     {
         constexpr float kLeastSpread = 0.001f; // the wheels of a bicycle lie in one line

@@ -57,7 +57,7 @@ int32_t CountPoints(const PathList2D& paths)
                            [](int32_t sum, const Path2D& path) { return sum + int32_t(path.size()); });
 }
 
-/// Null when there is no such path.
+/// Finds a path, or returns null when there is no such path.
 const Path2D* FindPath(const PathList2D& paths, int32_t index)
 {
     return index >= 0 && index < int32_t(paths.size()) ? &paths[index] : nullptr;
@@ -170,7 +170,7 @@ int32_t CountPathPoints(CompositeCollider2D& self, int32_t index)
     return path ? int32_t(path->size()) : 0;
 }
 
-/// Into an array or a list.
+/// Fills an array or a list with the points of a path.
 template <class Results>
 int32_t FillWithPath(CompositeCollider2D& self, int32_t index, Results points)
 {
@@ -197,7 +197,7 @@ void BindComposites()
 
 // --- Custom shapes ---
 
-/// Null, and an exception, when something is wrong with the group.
+/// Takes the group of a script. Returns nothing, with an exception, when something is wrong with it.
 std::optional<PhysicsShapeGroup2D> TakeGroup(std::span<const PhysicsShape> shapes, Points vertices,
                                              ScriptingExceptionPtr* exception)
 {

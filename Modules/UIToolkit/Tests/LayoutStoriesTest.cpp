@@ -136,7 +136,7 @@ struct Panel
                 YGNodeInsertChild(copy, Copy(child, hasThoseAside), YGNodeGetChildCount(copy));
         return copy;
     }
-    /// Of all that is seen, parents first: left, top, width and height.
+    /// The left, top, width and height of all that is seen, parents first.
     static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node, bool hasThoseAside = true)
     {
         if (hasThoseAside ? YGNodeStyleGetDisplay(node) == YGDisplayNone : IsAside(node))
@@ -320,7 +320,7 @@ TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
     EXPECT_EQ(YGNodeLayoutGetHeight(drawer), 10);
 }
 
-/// However its two buttons share the space.
+/// This holds however its two buttons share the space.
 TEST(LayoutTest, ADialogHasItsLeastHeight)
 {
     for (int justification = 0; justification < YGJustifyCount; ++justification)
@@ -342,7 +342,7 @@ TEST(LayoutTest, ADialogHasItsLeastHeight)
     }
 }
 
-/// At any width, as when a window is resized, and however many they are.
+/// They do so at any width, for example while a window is resized, and however many there are.
 TEST(LayoutTest, EqualPartsThatFillALineStayThere)
 {
     for (int i = 0; i < 200; ++i)

@@ -42,7 +42,7 @@ void VREyeTextures::SetLayoutAndSamples(uint32_t preferredLayout, bool linearCol
 
 // --- Making them ---
 
-/// What the display takes, the cameras' own if it can be.
+/// The layout that the display takes. It is the cameras' own if possible.
 uint32_t VREyeTextures::GetEffectiveLayout() const
 {
     const uint32_t supported = m_Desc.supportedLayouts;

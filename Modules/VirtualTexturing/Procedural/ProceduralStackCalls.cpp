@@ -12,7 +12,7 @@
 
 namespace
 {
-/// As scripts have it.
+/// The layout in which scripts hand over the parameters of a stack.
 struct ScriptStackParams
 {
     int32_t width;
@@ -105,7 +105,7 @@ void BindRequests()
     BindInternalCall<&UpdateRequestStateWithCommandBuffer>(BINDING "UpdateRequestStateWithCommandBuffer");
 }
 
-/// Nothing for a handle that isn't one.
+/// Binds a stack's textures. Nothing happens for an invalid handle.
 void Bind(TextureStackHandle handle, ShaderPropertySheet& sheet, core::string_ref name)
 {
     TextureStackBindingParams params;

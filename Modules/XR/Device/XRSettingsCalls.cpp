@@ -14,7 +14,7 @@
 
 namespace
 {
-/// An operation of what is installed. Without it: nothing, 0 or an empty text.
+/// Calls an operation of what is installed. Without it, the result is nothing, 0 or an empty text.
 template <auto kGetInterface, auto kOperation>
 struct IfInstalled;
 template <auto kGetInterface, class Interface, class Result, class... Arguments,

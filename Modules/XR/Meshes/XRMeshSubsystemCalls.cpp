@@ -24,7 +24,7 @@ static XRMeshSubsystem& Get(Receiver receiver)
     return static_cast<XRMeshSubsystem&>(*receiver);
 }
 
-/// Scripts read it by its address, and give it back.
+/// The transforms of meshes. Scripts read the list by its address, and give it back.
 using MeshTransformList = dynamic_array<XRMeshTransform>;
 
 static bool GetMeshInfosAsList(Receiver self, ListResults<MeshInfo, "meshInfos"> meshInfos)

@@ -325,8 +325,8 @@ struct EventModel
         return isBackwards ? start + length - (event.time - 1) : start + (event.time - 1);
     }
 
-    /// Those passed until the time is `target`, in their order; then the time is there, or at an event that turned the
-    /// state or stopped it.
+    /// Passes all events up to the time `target`, in their order. The time ends there, or at an event that has turned
+    /// or stopped the state.
     int64_t AdvanceTo(double target)
     {
         std::vector<std::pair<double, int32_t>> passed;

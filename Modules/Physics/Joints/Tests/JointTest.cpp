@@ -240,7 +240,8 @@ TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
     }
 }
 
-/// Also bodies that have been one in the other all the time: they part only where no joint keeps them from touching.
+/// This includes bodies that have been inside each other all the time. They only push each other apart where no joint
+/// keeps them from touching.
 TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
 {
     const auto fix = [](Rigidbody& plate, Rigidbody& crate) -> FixedJoint&
@@ -636,7 +637,7 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
     }
 }
 
-/// Also for those who want to go on from there.
+/// Scripts may want to go on from there.
 TEST_F(JointTest, NewJointsTellWhereTheyHold)
 {
     auto& hinge = MakeJoint<HingeJoint>({3, 4, 5});
@@ -942,7 +943,7 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7f, 0.7f));
 }
 
-/// Which body comes first in PhysX says nothing about where they are.
+/// The order of the bodies in PhysX says nothing about where they are.
 TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
 {
     using S = ConfigurableJointSettings;

@@ -224,7 +224,7 @@ TEST_F(WheelColliderTest, CarsStandInLiftsOfLightParts)
     EXPECT_NEAR(car.body->GetPosition().y - cabin.GetPosition().y, 1.149f, 0.005f);
 }
 
-/// Also those that slept when it began to move.
+/// This also holds for cars that slept when the robot began to move.
 TEST_F(WheelColliderTest, CarsRideOnRobots)
 {
     constexpr ArticulationDrive kDrive = {.stiffness = 5e7f, .damping = 1e7f};
