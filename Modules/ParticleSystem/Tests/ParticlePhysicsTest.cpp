@@ -177,6 +177,7 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
             Emit(drop, 1);
             for (int i = 0; i < 40; ++i)
             {
+                modules.trail.worldSpace = i > 12; // which empties trails
                 RunFrames(1);
                 counts[hasTrail].push_back(splash.GetParticles().GetCount());
             }
