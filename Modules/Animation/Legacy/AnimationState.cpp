@@ -201,8 +201,9 @@ bool AnimationState::UpdateTime(Animation& player, double globalTime)
 {
     GetClip(); // has the events
     const float deltaTime = float(globalTime - std::exchange(m_LastGlobalTime, globalTime));
-    if (const float delta = m_SyncedSpeed * deltaTime; delta != 0)
-        Advance(player, delta);
+    constexpr float kLongest = 1e6F; // nobody comes back from an endless time
+    if (const float delta = m_SyncedSpeed * deltaTime; delta != 0 && !std::isnan(delta))
+        Advance(player, std::clamp(delta, -kLongest, kLongest));
     return UpdateFading(deltaTime);
 }
 

@@ -152,6 +152,26 @@ TEST_F(AnimationTest, ClipsEndInTheirLastPoseHoweverTheyBegan)
     EXPECT_EQ(play(), 0);
 }
 
+/// As by a script that divides by 0.
+TEST_F(AnimationTest, EndlessSpeedTakesNobodyToNowhere)
+{
+    puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
+    AnimationState& walk = *puppet.GetState("walk");
+    for (const int32_t wrapMode : {kWrapLoop, kWrapPingPong})
+        for (const float speed : {INFINITY, -INFINITY, NAN})
+        {
+            walk.SetWrapMode(wrapMode);
+            puppet.Play("walk", kStopSameLayer);
+            walk.SetSpeed(speed);
+            Advance(0.1F);
+            walk.SetSpeed(1);
+            Advance(0.1F);
+            const float before = root.GetTransform()->GetLocalPosition().x;
+            Advance(0.01F);
+            EXPECT_NEAR(std::abs(root.GetTransform()->GetLocalPosition().x - before), 0.02F, 0.001F) << speed;
+        }
+}
+
 TEST_F(AnimationTest, TheQueueWaitsForWhatRunsBackwards)
 {
     puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 2), "open");
