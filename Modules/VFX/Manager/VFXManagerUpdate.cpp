@@ -354,7 +354,8 @@ void VFXManager::UpdateEffect(VisualEffect& effect, VFXUpdateContext& context)
     step.stepDelta = batched.GetStepDelta();
     step.deltaTime = step.stepDelta * effect.m_PlayRate;
     constexpr float kLeastDelta = 0.000001F;
-    if (!(step.deltaTime > kLeastDelta) || (effect.m_Flags.paused && !effect.m_Flags.advanceOneFrame))
+    if (!(step.deltaTime > kLeastDelta) || std::isinf(step.deltaTime) ||
+        (effect.m_Flags.paused && !effect.m_Flags.advanceOneFrame))
         step.deltaTime = 0;
     const bool isCulled = UpdateCulling(effect.m_Renderer, m_FrameIndex, cullingFlags & kVFXCullSimulation);
     effect.m_Flags.culled = isCulled;

@@ -73,8 +73,11 @@ TEST_F(VFXManagerTest, TimeRunsInFixedSteps)
     EXPECT_EQ(count(0.05), 0);
     manager.SetFixedTimeStep(kStep);
     EXPECT_GE(count(0.05), 3);
+    effect.SetPlayRate(INFINITY); // by a script that divides by 0
+    EXPECT_EQ(count(0.05), 0);
     effect.SetPlayRate(2);
     EXPECT_EQ(count(kStep) % 2, 0);
+    EXPECT_LT(effect.GetTime(), 10);
     EXPECT_EQ(log.GetText(), "");
 }
 
