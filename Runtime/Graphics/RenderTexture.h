@@ -114,7 +114,7 @@ public:
     /// Takes the format's twin with or without the curve, even if there are surfaces. Returns it.
     GraphicsFormat SetSRGBReadWrite(bool sRGB);
     void SetUseMipMap(bool useMipMap);
-    void SetMipMap(bool autoGenerate); ///< of its own, after each rendering
+    void SetMipMap(bool autoGenerate); ///< sets whether its levels are made by themselves after each rendering
     void SetMipMapCount(int32_t count);
     void SetAntiAliasing(int32_t samples);
     void SetBindTextureMS(bool bindMS);

@@ -72,7 +72,7 @@ public:
     void SetPosition(const Vector3f& position);
     void SetRotation(const Quaternionf& rotation);
     void SetPositionAndRotation(const Vector3f& position, const Quaternionf& rotation);
-    /// For a system that writes back what it has computed, and need not hear of it.
+    /// Does the same without telling these systems, such as the one that has computed the place.
     void SetPositionAndRotationExcluding(const Vector3f& position, const Quaternionf& rotation,
                                          uint64_t excludedSystems);
     /// The point `localOffset` of the transform comes to lie at `position`.
@@ -164,7 +164,7 @@ public:
         access.hierarchy->CompleteJobs();
         return access;
     }
-    /// The caller answers for the jobs.
+    /// Doesn't wait: the caller makes sure that no job writes to the hierarchy.
     TransformAccess GetTransformAccessUnsynced() const
     {
         if (!m_Hierarchy) [[unlikely]]

@@ -137,7 +137,7 @@ public:
 
     float GetMass() const { return m_Mass; }
     void SetMass(float mass);
-    void UpdateMassAndInertia(); ///< after its colliders have changed
+    void UpdateMassAndInertia(); ///< call it after its colliders have changed
     bool GetAutomaticCenterOfMass() const { return m_ImplicitCom; }
     void SetAutomaticCenterOfMass(bool automatic);
     void ResetCenterOfMass();

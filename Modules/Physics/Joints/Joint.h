@@ -81,8 +81,8 @@ public:
     void SetEnableCollision(bool enable);
     bool GetEnablePreprocessing() const { return m_EnablePreprocessing; }
     void SetEnablePreprocessing(bool enable);
-    /// The scale of the own body's mass, as the joint sees it. The larger it is, the more the body gives way to the
-    /// joint.
+    /// The larger it is, the more the own body gives way to the joint: it scales the inverse of the mass that the joint
+    /// sees.
     float GetMassScale() const { return m_MassScale; }
     void SetMassScale(float scale);
     float GetConnectedMassScale() const { return m_ConnectedMassScale; }
