@@ -43,9 +43,9 @@ enum RenderTextureSurfaceMask : uint32_t
 /// A texture that the graphics device draws into: colours, depth, or both.
 ///
 ///     texture->SetRenderTextureDesc(desc);
-///     RenderTexture::SetActive(texture);         // makes its surfaces, too
-///     ...                                        // draw
-///     material->SetTexture("_MainTex", texture); // and look at it
+///     RenderTexture::SetActive(texture);                           // makes its surfaces, too
+///     ...                                                          // draw
+///     material->SetTexture(FastPropertyName("_MainTex"), texture); // and look at it
 ///
 /// Until it has surfaces it is a mere description, which may change. From then on it may not, until Release. For a
 /// moment's use, borrow one: see RenderBufferManager. Main thread only.

@@ -16,8 +16,8 @@ inline MessageIdentifier kOnTransformChildrenChanged("OnTransformChildrenChanged
 
 /// The position, rotation and scale of a game object, and its place in the tree of game objects.
 ///
-///     transform.SetPosition(Vector3f(0, 1, 0));                          // in the world
-///     transform.SetParent(&other.GetTransform(), Transform::kKeepWorldPose);
+///     transform.SetPosition(Vector3f(0, 1, 0));                            // in the world
+///     transform.SetParent(room.GetTransform(), Transform::kKeepWorldPose); // the room is a game object
 ///     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
 ///         transform.GetChild(i) ...
 ///

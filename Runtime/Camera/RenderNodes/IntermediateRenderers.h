@@ -9,7 +9,7 @@ class IntermediateRenderer;
 
 /// The draws that scripts and others asked for without a renderer component, until the end of the frame. Owns them.
 ///
-///     list.Add(MeshIntermediateRenderer::Create(params, mesh, subMesh, matrix));
+///     list.Add(new MeshIntermediateRenderer(params, mesh, subMesh, matrix));
 ///
 /// Main thread; jobs read the nodes while the list is locked.
 class IntermediateRenderers
