@@ -131,7 +131,7 @@ public:
 /// What a project says about the engine's online services: which ones it uses, and where they are. No address is built
 /// in: a service without one rests. What scripts change holds until the game ends.
 ///
-///     const QuarnConnectSettings* settings = GetQuarnConnectSettings();
+///     QuarnConnectSettings* settings = GetQuarnConnectSettings();
 ///     if (settings && settings->GetAnalytics().GetEnabled())
 ///
 /// Main thread only: what other threads need of it is copied there.
