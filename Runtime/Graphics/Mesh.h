@@ -161,7 +161,7 @@ public:
     /// The upload of vertices that are on their way from a resource file to the graphics device.
     AsyncUploadHandle GetUploadHandle() const;
 
-    // --- Layout (MeshGeometry.cpp) ---
+    // --- Layout (MeshGeometry.cpp, OptimizeMesh.cpp) ---
 
     /// Leaves exactly these channels. Those that are new, or in `changedFormats`, get the given formats. What new
     /// vertices and channels hold is for the caller to say.
