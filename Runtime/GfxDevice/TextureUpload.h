@@ -6,6 +6,7 @@
 // has a limit.
 
 /// At most `mipLimit` levels are left out, and none that would leave less than 8 pixels in a direction.
+/// when the device can take no texture as large as that.
 int CalculateFirstUploadMip(int mipLimit, int mipCount, int width, int height);
 
 /// Also asks the device for the sizes. False when it still cannot take the texture.
