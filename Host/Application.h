@@ -12,7 +12,7 @@ public:
 
     virtual void WillFinishLaunching() {}
     virtual void DidFinishLaunching() {}
-    /// The user wants it to end. It ends unless the answer is false.
+    /// Called when the user wants the application to end. It ends unless this returns false.
     virtual bool ShouldTerminate() { return true; }
     virtual void ActiveChanged() {}
     virtual void VisibilityChanged(bool isVisible) {}
@@ -49,18 +49,19 @@ public:
     virtual ~Application();
     Application(const Application&) = delete;
 
-    /// The delegate ends the process, or it goes on until Terminate.
+    /// Starts the application, and lives in the main run loop until Terminate, unless the delegate ends the process
+    /// before.
     void Run();
     void Terminate();
     void Hide(); ///< all its windows
 
-    /// The user is working with it.
+    /// Whether the user is working with the application.
     virtual bool IsActive() const { return m_IsActive; }
 
     /// Called after the delegate has heard that the application is active.
     std::function<void()> onBecameActive;
 
-    /// Everything the user does comes by here.
+    /// Chooses a menu item, or hands the event to its window. Everything that the user does comes by here.
     virtual void SendEvent(const Event& event);
 
     /// The window that the user works with, or did last.
@@ -70,7 +71,7 @@ public:
     /// The parts of the desktop that make way while the application is active. This desktop sees to it by itself.
     uint32_t presentationOptions = 0; // of PresentationOption
 
-    /// The desktop's lists of running programs leave it out.
+    /// Whether the desktop's lists of running programs leave the application out.
     bool isAccessory = false;
 
     MenuItem hideItem;

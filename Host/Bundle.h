@@ -17,13 +17,14 @@ public:
     const std::string& GetPath() const { return m_Path; }
     const PropertyMap& GetInfo() const { return m_Info; }
 
-    /// Names the application among all others, in reversed domain order. Empty when the bundle has none.
+    /// The name by which the application is known among all others, in reversed domain order. Empty when the bundle has
+    /// none.
     const std::string& GetIdentifier() const { return GetString(m_Info, "CFBundleIdentifier"); }
 
-    /// Empty when the bundle holds none.
+    /// The path of the bundle's program or library. Empty when it holds none.
     std::string FindExecutable() const;
 
-    /// A file of its "Contents/Resources", whether or not it exists.
+    /// The path of a file in "Contents/Resources", whether or not it exists.
     std::string GetResourcePath(std::string_view name) const;
 
 private:

@@ -51,8 +51,8 @@ public:
     virtual bool IsAtBack() const { return false; }           ///< of a machine that one holds in front of oneself
     virtual std::vector<CameraFormat> GetFormats() const = 0; ///< none when it does not tell
 
-    /// Takes the size and the rate that are nearest. Pictures come on a thread of their own, one at a time. False when
-    /// somebody else uses it.
+    /// Opens the camera with the nearest size and rate that it has. Pictures come on a thread of their own, one at a
+    /// time. False when somebody else uses it.
     using PictureCallback = std::function<void(const CameraPicture& picture)>;
     virtual bool Open(int32_t width, int32_t height, double rate, PictureCallback onPicture) = 0;
     virtual void Start() = 0;

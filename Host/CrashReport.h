@@ -91,7 +91,7 @@ struct CrashReportField
     };
 };
 
-/// Nothing when the bytes are no report. Fields that it does not know are left out, and so is a cut end.
+/// Reads a report. Returns nothing when the bytes are none. Unknown fields are left out, and so is a cut end.
 std::optional<CrashReport> ParseCrashReport(std::string_view bytes);
 
 /// Writes a report in a process that crashes: it calls nothing but the system, and allocates nothing.
@@ -111,7 +111,7 @@ public:
     void AddNumber(uint32_t field, uint64_t value);
     void AddText(uint32_t field, std::string_view text);
 
-    /// `fill` is called twice: the length stands before the content.
+    /// Adds a message. `fill` is called twice, since the length stands before the content.
     template <class Function>
     void AddMessage(uint32_t field, Function fill)
     {

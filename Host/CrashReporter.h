@@ -27,11 +27,11 @@ public:
     /// The folder is the application's own. It need not exist yet.
     explicit CrashReporter(std::string folder);
 
-    /// Once in a process. Nothing, or why it cannot.
+    /// Makes the next crash leave a report. Call it once in a process. Returns an empty text, or why it cannot be done.
     std::string Enable(PostCrashCallback callback);
 
     bool HasPendingReport() const;
-    /// False with the reason in `error`.
+    /// Reads the report that an earlier run has left. Returns false, with the reason in `error`, when that fails.
     bool LoadPendingReport(std::string& report, std::string& error) const;
     bool PurgePendingReport(std::string& error) const;
 

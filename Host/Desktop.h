@@ -51,7 +51,8 @@ public:
     virtual void SetFullScreen(bool isFullScreen) = 0;
     virtual void Show() = 0; ///< in front of all others, with the keyboard
     virtual void Miniaturize() = 0;
-    /// Made on first use, and gone with the window. Null when OpenGL cannot draw into it.
+    /// The surface for OpenGL, which is made on first use, and goes with the window. Null when OpenGL cannot draw into
+    /// it.
     virtual GLSurface* GetGLSurface() { return nullptr; }
     /// The surface for pictures that are drawn without OpenGL. Null when the window can't show them.
     virtual std::shared_ptr<PictureSurface> GetPictureSurface() { return nullptr; }
@@ -106,18 +107,18 @@ public:
 
     // --- Screens and windows ---
 
-    /// The main one first, whose frame begins at (0, 0).
+    /// All screens. The main one comes first, and its frame begins at (0, 0).
     virtual const std::vector<Screen>& GetScreens();
 
-    /// Hidden at first; null without screens. `onChange` is called from DispatchEvents, and by changes that the window
-    /// is asked for.
+    /// Makes a window, which is hidden at first. Returns null without screens. `onChange` is called from
+    /// DispatchEvents, and by changes that the window is asked for.
     virtual std::unique_ptr<NativeWindow> MakeWindow(Window& window, const Rect& contentRect, uint32_t style,
                                                      std::function<void(WindowChange)> onChange)
     {
         return nullptr;
     }
 
-    /// Returns when the user has closed it. False when nobody could see it.
+    /// Shows a message, and returns when the user has closed it. Returns false when nobody could see it.
     virtual bool ShowMessage(const char* header, const char* message) { return false; }
 
     virtual void SetDisplaySleepAllowed(bool isAllowed) {}
@@ -126,10 +127,10 @@ public:
 
     virtual Point GetMouseLocation() const { return {}; }
     virtual void WarpMouse(Point location) {}
-    /// A captured mouse moves, but not its pointer.
+    /// Captures the mouse or sets it free. A captured mouse still moves, but its pointer doesn't.
     virtual void SetMouseCaptured(bool isCaptured) {}
 
-    /// Over the player's windows, like the next one.
+    /// These two are for the pointer over the player's windows.
     virtual void SetCursorVisible(bool isVisible) {}
     virtual void SetCursor(const Cursor* cursor) {} ///< null: the arrow. Keep it as long as it is shown
     virtual std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) { return nullptr; }

@@ -24,11 +24,12 @@ constexpr uint32_t kGLProfileCore32 = 0x3200;
 /// Draws without the help of a graphics card.
 constexpr uint32_t kGLReferenceRenderer = 0x20400;
 
-/// What OpenGL draws into unless the engine gives it something else: a window's back buffer, or a piece of memory.
+/// The place that OpenGL draws into unless the engine gives it something else: a window's back buffer, or a piece of
+/// memory.
 class GLSurface
 {
 public:
-    /// Null when there is no OpenGL.
+    /// Makes a surface in memory. Returns null when there is no OpenGL.
     static std::unique_ptr<GLSurface> CreateOffscreen(int width, int height);
     virtual ~GLSurface() = default;
 
@@ -52,12 +53,13 @@ public:
 class GLContext
 {
 public:
-    /// Shares the objects of the other one. Null, with the reason, when the machine has no such context.
+    /// Makes a context that shares the objects of the other one. Returns null, with the reason, when the machine has no
+    /// such context.
     static std::unique_ptr<GLContext> Create(const uint32_t* attributes, const GLContext* sharesWith,
                                              std::string& error);
     virtual ~GLContext() = default;
 
-    /// Names it for good: no other context of this process ever gets the same.
+    /// A number that no other context of this process ever gets.
     uint64_t GetNumber() const { return m_Number; }
 
     /// The surface must live until the context gets another one. It is drawn into from the next MakeCurrent on.
@@ -66,7 +68,7 @@ public:
 
     virtual bool MakeCurrent(std::string& error) = 0;
     static bool ReleaseCurrent();
-    /// The calling thread's, or null.
+    /// The calling thread's context, or null.
     static GLContext* GetCurrent();
 
     /// Shows what was drawn. Waits for so many refreshes of the screen, as the last call of SetSwapInterval says.

@@ -6,6 +6,6 @@ struct SDL_Window;
 
 namespace Host
 {
-/// Null when OpenGL cannot draw into the window. It must go before the window does.
+/// Makes the surface of a window, which must go before the window does. Returns null when OpenGL cannot draw into it.
 std::unique_ptr<GLSurface> MakeGLWindowSurface(SDL_Window* window);
 } // namespace Host

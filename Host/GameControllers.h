@@ -7,7 +7,8 @@
 
 namespace Host
 {
-/// What a game pad's user does at the moment. Sticks go from -1 to 1, to the right and up; triggers from 0 to 1.
+/// The buttons, sticks and triggers of a game pad at the moment. Sticks go from -1 to 1, to the right and up; triggers
+/// from 0 to 1.
 struct GameControllerState
 {
     enum Button : uint32_t
@@ -36,7 +37,7 @@ class GameController
 public:
     virtual ~GameController() = default;
     virtual const std::string& GetName() const = 0;
-    /// Any thread. At rest once it is unplugged.
+    /// Any thread may ask. Everything is at rest once the controller is unplugged.
     virtual GameControllerState GetState() const = 0;
 };
 

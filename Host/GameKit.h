@@ -137,8 +137,8 @@ public:
     virtual void LoadScores(const ScoreRequest& request, Answer<ScoreList> answer) = 0;
     virtual void ReportScore(const std::string& leaderboard, int64_t value, Done done) = 0;
 
-    /// Over the window. The end is told on the main thread, but for signing in: that has its handler. False when there
-    /// is no such dialog.
+    /// Shows a dialog over the window. `onClosed` is called on the main thread, except after signing in, which has its
+    /// own handler. Returns false when there is no such dialog.
     virtual bool ShowDialog(const GameDialog& dialog, Window* parent, std::function<void()> onClosed) = 0;
 
 private:

@@ -38,19 +38,19 @@ public:
 
     /// Chooses the light that comes from afar. The same one again changes nothing.
     void SetEnvironment(const GeoGuid& environment);
-    /// Copies both; null keeps the last ones.
+    /// Sets the colours of the surfaces, and how they glow. It copies both; null keeps the last ones.
     void SetMaterialInput(const AlbedoBuffer* albedo, const EmissiveBuffer* emissive);
 
-    /// How many more updates must find that light has arrived everywhere. Whoever waits for it updates until all
+    /// Sets how many more updates must find that light has arrived everywhere. Whoever waits for it updates until all
     /// systems have 0.
     void SetRequiredUpdates(uint32_t count);
     uint32_t GetRequiredUpdates() const;
 
-    /// Whether the last update has found nothing to change. Always without a lightmap.
+    /// Whether the last update has found nothing to change. A system without a lightmap is always converged.
     bool IsConverged() const;
 
 protected:
-    /// The last update has written into the textures.
+    /// Called when the last update has written into the textures.
     virtual void PublishOutput() {}
     /// Whether there is light in the texture.
     bool IsOutputValid(SystemOutput output) const;

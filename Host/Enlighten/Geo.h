@@ -40,14 +40,15 @@ public:
     void Free(void* memory, const char* file, int line, const char* tag) override;
 };
 
-/// Not owned. There is no memory without one; it stays until the last of its memory has been freed.
+/// Sets the source of all memory, which the caller owns. There is no memory without one. It must stay until the last of
+/// its memory has been freed.
 void SetAllocator(IAllocator* allocator);
 
 void* Allocate(size_t size, size_t alignment, const char* tag,
                std::source_location place = std::source_location::current());
 void Free(void* memory, const char* tag, std::source_location place = std::source_location::current());
 
-/// Null without memory.
+/// Makes an object. Returns null when there is no memory.
 template <class T, class... Arguments>
 T* New(const char* tag, Arguments&&... arguments)
 {
@@ -55,7 +56,7 @@ T* New(const char* tag, Arguments&&... arguments)
     return memory ? new (memory) T(std::forward<Arguments>(arguments)...) : nullptr;
 }
 
-/// Ignores null.
+/// Destroys an object. Ignores null.
 template <class T>
 void Delete(T* object, const char* tag)
 {
@@ -69,7 +70,7 @@ void Delete(T* object, const char* tag)
 constexpr int kSeverityError = 16;
 using LogHandler = void (*)(int severity, const char* message);
 
-/// Null for nobody.
+/// Sets who hears the kit's messages. Null stands for nobody.
 void SetLogHandler(LogHandler handler);
 void ReportError(const char* message);
 
@@ -102,12 +103,12 @@ public:
 class GeoRGBXTexture
 {
 public:
-    /// Empty; null without memory.
+    /// Makes an empty texture. Returns null when there is no memory.
     static GeoRGBXTexture* Create();
     void Release();
 
-    /// Stored are: the numbers 0xAD105174 and 1, width and height, each of 32 bits, then the texels. False when it is
-    /// anything else, or cut off.
+    /// Reads a stored texture: the numbers 0xAD105174 and 1, width and height, each of 32 bits, then the texels.
+    /// Returns false when it is anything else, or cut off.
     bool Load(IGeoInputStream& stream);
 
     uint32_t GetWidth() const { return m_Width; }

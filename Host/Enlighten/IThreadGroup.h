@@ -37,7 +37,7 @@ class IThreadGroup
 {
 public:
     virtual void Release() = 0;
-    /// Once more restarts them.
+    /// Starts the threads. Those that run already are ended first.
     virtual void Start() = 0;
     virtual void Stop() = 0;
     virtual int32_t GetThreadCount() const = 0;

@@ -33,10 +33,10 @@ AlbedoBuffer* CreateAlbedoBuffer(const InputWorkspace* workspace, void* memory);
 int32_t CalcEmissiveBufferSize(const InputWorkspace* workspace);
 EmissiveBuffer* CreateEmissiveBuffer(const InputWorkspace* workspace, void* memory);
 
-/// Four bytes a texel, with sRGB encoding.
+/// Takes the colours from a texture with four bytes a texel, in sRGB encoding.
 bool InitialiseAlbedoBufferFromTexture(const ClusterAlbedoWorkspaceMaterialData* data, const TextureParameters& texture,
                                        AlbedoBuffer* albedo);
-/// Four half-precision floats a texel. Surfaces whose glow is set keep it.
+/// Takes the glow from a texture with four half-precision floats a texel. Surfaces whose glow was set keep it.
 bool InitialiseEmissiveBufferFromTexture(const DynamicMaterialWorkspace* materials,
                                          const ClusterAlbedoWorkspaceMaterialData* data,
                                          const TextureParameters& texture, EmissiveBuffer* emissive);
@@ -45,7 +45,7 @@ bool InitialiseEmissiveBufferFromTexture(const DynamicMaterialWorkspace* materia
 /// no such surface.
 bool SetMaterialEmissiveColour(DynamicMaterialWorkspace* materials, const ClusterAlbedoWorkspaceMaterialData* data,
                                const GeoGuid& surface, const float (&linearColour)[4]);
-/// Brings what was set since into the buffer.
+/// Writes the glow that was set since then into the buffer.
 bool UpdateEmissiveBuffer(const DynamicMaterialWorkspace* materials, const ClusterAlbedoWorkspaceMaterialData* data,
                           EmissiveBuffer* emissive);
 } // namespace Enlighten

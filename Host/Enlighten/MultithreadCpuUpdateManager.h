@@ -47,27 +47,27 @@ public:
 
     // Systems. The data must outlive them.
 
-    /// Null when the data are of another make, or don't fit together. Not yet added: AddSystem() takes it over, else
-    /// ReleaseSystem() frees it.
+    /// Makes a system. Returns null when the data are of another make, or don't fit together. Give it to AddSystem(),
+    /// which takes it over, or to ReleaseSystem(), which frees it.
     CpuSystem* AllocateSystem(const InputWorkspace* workspace, const PrecomputedVisibilityData* visibility);
     void ReleaseSystem(CpuSystem* system);
-    /// Gives it a lightmap, whose textures must outlive it; the second one may be null without directionality. False
-    /// for data of another make or another system's, and for textures of another format.
+    /// Gives a system its lightmap. The textures must outlive the system; the second one may be null without
+    /// directionality. Returns false for data of another make or another system's, and for textures of another format.
     bool AllocateSystemSolutionSpace(CpuSystem& system, const RadSystemCore* core,
                                      IGpuTexture* const (&textures)[kOutputCount]);
-    /// False when there is one of that name: the caller keeps the new one.
+    /// Adds a system. Returns false when there is one of that name: the caller keeps the new one.
     bool AddSystem(CpuSystem* system);
     void RemoveSystem(const GeoGuid& guid);
-    /// Null when there is none.
+    /// Returns null when there is no such system.
     CpuSystem* FindSystem(const GeoGuid& guid) const;
     bool HasSystem(const GeoGuid& guid) const { return FindSystem(guid) != nullptr; }
-    /// All of them are solved again.
+    /// Has all systems solved again.
     void RefreshAllSystems();
 
-    // Probe sets, likewise.
+    // Probe sets. What is said about systems holds for them, too.
 
-    /// Red, green and blue of each probe get nine floats, one colour after the other. Null also when the output is too
-    /// small.
+    /// Makes a probe set, which writes nine floats for red, then as many for green and blue, for each probe. Returns
+    /// null, too, when the output is too small.
     ProbeSet* AllocateProbeSet(const RadProbeSetCore* core, float* output, size_t outputSize);
     void ReleaseProbeSet(ProbeSet* probeSet);
     bool AddProbeSet(ProbeSet* probeSet);
@@ -76,11 +76,12 @@ public:
     bool HasProbeSet(const GeoGuid& guid) const { return FindProbeSet(guid) != nullptr; }
     void RefreshProbeSets();
 
-    // What shines. One of the same name replaces the last.
+    // Lights and surroundings. A new one replaces the last one of the same name.
 
     void AddLight(const InputLight& light);
     void RemoveLight(const GeoGuid& guid);
-    /// Six faces of `resolution` times `resolution` texels, each red, green, blue and a spare float; copied.
+    /// Sets what shines from afar: six faces of `resolution` by `resolution` texels, each of which is red, green, blue
+    /// and a spare float. They are copied.
     void SetEnvironment(const GeoGuid& guid, uint32_t resolution, const float* texels);
     void RemoveEnvironment(const GeoGuid& guid);
 

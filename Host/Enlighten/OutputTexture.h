@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Where the solver writes what it has found: textures of the game's, in its own memory.
+// The textures into which the solver writes the light. They are the game's, in its own memory.
 
 namespace Enlighten
 {

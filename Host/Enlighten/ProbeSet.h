@@ -20,7 +20,7 @@ public:
     const GeoGuid& GetGuid() const;
     /// Chooses the light that comes from afar. The same one again changes nothing.
     void SetEnvironment(const GeoGuid& environment);
-    /// Changes with the light.
+    /// A number that changes with the light.
     uint32_t GetOutputVersion() const;
 
 private:

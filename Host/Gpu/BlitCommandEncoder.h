@@ -10,7 +10,7 @@ enum BlitOption : uint32_t
     kBlitOptionRowLinearPVRTC = 4
 };
 
-/// Copies. Formats stay as they are: both textures of a copy have the same one.
+/// Copies buffers and textures. Both textures of a copy must have the same format.
 class BlitCommandEncoder : public CommandEncoder
 {
 public:
@@ -28,7 +28,7 @@ public:
 
     /// Shows the CPU what the GPU has written into a managed resource.
     virtual void Synchronize(Resource* resource) = 0;
-    /// Each level from the one before it.
+    /// Makes each level from the one before it.
     virtual void GenerateMipmaps(Texture* texture) = 0;
     virtual void OptimizeContentsForGpuAccess(Texture* texture) = 0;
 
@@ -46,7 +46,8 @@ enum class SparseTextureMappingMode : uint8_t
 class ResourceStateCommandEncoder : public CommandEncoder
 {
 public:
-    /// The region counts in tiles. A level of the tail stands for all of it.
+    /// Gives memory to a region, or takes it away. The region counts in tiles. A level of the tail stands for all of
+    /// it.
     virtual void UpdateTextureMapping(Texture* texture, SparseTextureMappingMode mode, const Region& region,
                                       uint32_t level, uint32_t slice) = 0;
     /// Maps or unmaps several regions at once, each with its own level and slice.

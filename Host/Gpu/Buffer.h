@@ -17,14 +17,14 @@ struct TextureDescriptor;
 class Buffer : public Resource
 {
 public:
-    /// Null for private ones.
+    /// The bytes that the CPU reads and writes. Null for private buffers.
     void* GetContents() const { return m_Contents; }
     uint64_t GetLength() const { return m_Length; }
 
-    /// The CPU has written there. Only for managed ones.
+    /// Tells that the CPU has written there. Only managed buffers need it.
     virtual void DidModifyRange(uint64_t offset, uint64_t length) = 0;
 
-    /// A picture whose rows lie in this buffer. Both share the memory.
+    /// Makes a picture whose rows lie in this buffer. Both share the memory.
     virtual Ref<Texture> NewTexture(const TextureDescriptor& descriptor, uint64_t offset, uint64_t bytesPerRow) = 0;
 
 protected:

@@ -26,7 +26,7 @@ class CaptureManager
 public:
     static CaptureManager& GetShared();
 
-    /// Developer tools must watch a card, see DeviceDescriptor.
+    /// Whether work can be recorded there. Developer tools must watch a card for that: see DeviceDescriptor.
     bool SupportsDestination(CaptureDestination destination) const;
     bool StartCapture(const CaptureDescriptor& descriptor, std::optional<Error>& error);
     void StopCapture();

@@ -33,14 +33,14 @@ public:
     virtual void PushDebugGroup(const char* name) = 0;
     virtual void PopDebugGroup() = 0;
 
-    /// Shows it as soon as the GPU begins with this command buffer's work.
+    /// Shows the drawable as soon as the GPU begins with this command buffer's work.
     virtual void PresentDrawable(Drawable* drawable) = 0;
 
-    /// Before the commit.
+    /// Handlers must be added before the commit.
     virtual void AddScheduledHandler(std::function<void()> handler) = 0;
     virtual void AddCompletedHandler(std::function<void()> handler) = 0;
 
-    /// Takes its place behind those of the same queue that were committed or enqueued before.
+    /// Takes a place behind the command buffers of the same queue that were committed or enqueued before.
     virtual void Enqueue() = 0;
     virtual void Commit() = 0;
     virtual void WaitUntilScheduled() = 0;
@@ -55,7 +55,7 @@ public:
 class CommandQueue : public Object
 {
 public:
-    /// Waits when as many exist as the queue was made for.
+    /// Makes a command buffer. Waits while there are as many as the queue was made for.
     virtual Ref<CommandBuffer> NewCommandBuffer() = 0;
 };
 } // namespace Host::Gpu

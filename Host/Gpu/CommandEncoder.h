@@ -32,7 +32,7 @@ public:
     virtual void PushDebugGroup(const char* name) = 0;
     virtual void PopDebugGroup() = 0;
 
-    /// Takes down the GPU's time. With a barrier all that came before is done by then.
+    /// Notes the GPU's time. With a barrier, everything that came before is done by then.
     virtual void SampleCounters(CounterSampleBuffer* buffer, uint32_t index, bool withBarrier) = 0;
 };
 
@@ -41,7 +41,7 @@ class ShaderCommandEncoder : public CommandEncoder
 {
 public:
     virtual void SetBuffer(Stage stage, Buffer* buffer, uint64_t offset, uint32_t index) = 0;
-    /// The buffer stays, which is quicker.
+    /// Moves the offset, and keeps the buffer, which is quicker than to set both.
     virtual void SetBufferOffset(Stage stage, uint64_t offset, uint32_t index) = 0;
     virtual void SetBuffers(Stage stage, std::span<const Ref<Buffer>> buffers, const uint64_t* offsets,
                             uint32_t first) = 0;

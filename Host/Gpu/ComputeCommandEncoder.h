@@ -14,15 +14,15 @@ class ComputeCommandEncoder : public ShaderCommandEncoder
 {
 public:
     virtual void SetComputePipelineState(ComputePipelineState* state) = 0;
-    /// The threads' elements of the buffers that the pipeline's stage input describes.
+    /// Chooses the elements that the threads read from the buffers of the pipeline's stage input.
     virtual void SetStageInRegion(const Region& region) = 0;
 
     virtual void DispatchThreadgroups(const Extent& threadgroups, const Extent& threadsPerThreadgroup) = 0;
-    /// The buffer has three words: the threadgroups.
+    /// Reads the number of threadgroups from the buffer, as three words.
     virtual void DispatchThreadgroupsIndirect(Buffer* indirectBuffer, uint64_t indirectBufferOffset,
                                               const Extent& threadsPerThreadgroup) = 0;
 
-    /// Kernels that follow see everything that was written there.
+    /// Lets all kernels that follow see what was written into these resources.
     virtual void MemoryBarrier(std::span<Resource* const> resources) = 0;
 
     virtual void WaitForFence(Fence* fence) = 0;

@@ -16,7 +16,7 @@ struct CounterSampleBufferDescriptor
     StorageMode storageMode = StorageMode::Shared;
 };
 
-/// Takes down the GPU's time at chosen places: see CommandEncoder::SampleCounters.
+/// Notes the GPU's time at chosen places: see CommandEncoder::SampleCounters.
 class CounterSampleBuffer : public Object
 {
 public:

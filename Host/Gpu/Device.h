@@ -5,7 +5,7 @@
 
 namespace Host::Gpu
 {
-/// Places at which a GPU can take down its time.
+/// The places at which a GPU can note its time.
 enum class CounterSamplingPoint : uint8_t
 {
     DrawBoundary = 1,
@@ -47,7 +47,7 @@ public:
     const DeviceDescriptor& GetDescriptor() const { return m_Descriptor; }
     const std::string& GetName() const { return m_Descriptor.name; }
 
-    /// 1001 and up for Apple's families, 2001 and 2002 for the Mac's.
+    /// Families are 1001 and up for Apple's, 2001 and 2002 for the Mac's.
     bool SupportsFamily(uint32_t family) const;
     /// Older systems ask this instead: 10000 for the Mac's first family, 10005 for the second.
     bool SupportsFeatureSet(uint32_t featureSet) const;
@@ -56,10 +56,10 @@ public:
 
     virtual Ref<CommandQueue> NewCommandQueue(uint32_t maxCommandBufferCount) = 0;
 
-    /// Null when it is too long.
+    /// These return null when the buffer would be too long.
     virtual Ref<Buffer> NewBuffer(uint64_t length, ResourceOptions options) = 0;
     virtual Ref<Buffer> NewBuffer(const void* bytes, uint64_t length, ResourceOptions options) = 0;
-    /// Null when there is no memory for it.
+    /// Returns null when there is no memory for it.
     virtual Ref<Texture> NewTexture(const TextureDescriptor& descriptor) = 0;
     virtual Ref<Fence> NewFence() = 0;
 
@@ -69,7 +69,7 @@ public:
     virtual uint64_t GetSparseTileSizeInBytes() const = 0;
     virtual Extent GetSparseTileSize(TextureType type, PixelFormat format, uint32_t sampleCount) const = 0;
 
-    /// An error may also come beside a library: it is a warning then.
+    /// Compiles a text. An error may also come beside a library: then it is a warning.
     virtual Ref<Library> NewLibrary(std::string_view source, const CompileOptions& options,
                                     std::optional<Error>& error) = 0;
     virtual Ref<RenderPipelineState> NewRenderPipelineState(const RenderPipelineDescriptor& descriptor,
@@ -94,9 +94,9 @@ private:
 };
 
 std::vector<Ref<Device>> CopyAllDevices();
-/// The one that the system would take. Null without any.
+/// The device that the system would take. Null when there is none.
 Ref<Device> CreateSystemDefaultDevice();
-/// The one that drives the screen, or null.
+/// The device that drives the screen, or null.
 Ref<Device> CopyDeviceOfDisplay(uint32_t display);
 
 /// Whether this release of the system has a class or constant that others lack, such as "MTLCaptureDescriptor".

@@ -9,8 +9,8 @@ class Drawable : public Object
 {
 public:
     virtual Texture* GetTexture() = 0;
-    /// Shows it now; from a command buffer's scheduled handler, when that one's work is done. See also
-    /// CommandBuffer::PresentDrawable.
+    /// Shows the picture now, or, from a command buffer's scheduled handler, when the work of that command buffer is
+    /// done. See also CommandBuffer::PresentDrawable.
     virtual void Present() = 0;
 };
 } // namespace Host::Gpu

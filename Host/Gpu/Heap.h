@@ -34,7 +34,7 @@ public:
     /// The largest resource that it has room for.
     virtual uint64_t GetMaxAvailableSize(uint64_t alignment) const = 0;
 
-    /// Null when there is no room, or when the options are not the heap's.
+    /// Returns null when there is no room, or when the options are not the heap's.
     virtual Ref<Buffer> NewBuffer(uint64_t length, ResourceOptions options) = 0;
     virtual Ref<Texture> NewTexture(const TextureDescriptor& descriptor) = 0;
 

@@ -9,7 +9,7 @@ namespace Host::Gpu
 {
 struct LayerDrawables;
 
-/// How the layer's numbers become colours.
+/// The ways in which the layer's numbers become colours.
 enum class LayerColorSpace : uint8_t
 {
     SRGB,
@@ -43,7 +43,7 @@ public:
     LayerColorSpace colorSpace = LayerColorSpace::SRGB;
     bool wantsExtendedDynamicRangeContent = false; ///< colours beyond white
 
-    /// Tells the display about the brightest colours: both as HDR10 stores them. Empty: nothing.
+    /// These tell the display about the brightest colours, in the form of HDR10. Empty ones tell nothing.
     std::vector<uint8_t> displayInfo;
     std::vector<uint8_t> contentInfo;
 
@@ -53,8 +53,9 @@ public:
     /// Drawables are shown on this surface. With null, nobody sees them.
     void SetSurface(std::shared_ptr<PictureSurface> surface);
 
-    /// Waits while all drawables are in use, but no longer than a second: null then, and while the layer has no device
-    /// or no size. In a window, and with display sync, there is one for each refresh of the screen.
+    /// The next drawable to draw into. Waits while all are in use, but no longer than a second, and returns null then,
+    /// and while the layer has no device or no size. In a window, and with display sync, there is one for each refresh
+    /// of the screen.
     Ref<Drawable> NextDrawable();
 
     /// The picture that was shown last, in the colours that the screen got. Any thread may ask.

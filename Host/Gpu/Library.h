@@ -125,7 +125,7 @@ struct CompileOptions
 class Library : public Object
 {
 public:
-    /// Null when the text has none of that name, or wants constants that are not given.
+    /// Returns null when the text has no function of that name, or wants constants that are not given.
     virtual Ref<Function> NewFunction(const std::string& name, const FunctionConstantValues* constants,
                                       std::optional<Error>& error) = 0;
 };

@@ -7,7 +7,7 @@
 
 namespace Host::Gpu
 {
-/// What the GPU layer hands out. It counts who holds it, and goes with the last Ref.
+/// The base of everything that the GPU layer hands out. It counts who holds it, and goes with the last Ref.
 ///
 /// Any thread may hold one or let it go. Command buffers hold all that they use until the GPU is done with them.
 class Object
@@ -71,7 +71,7 @@ private:
     T* m_Object = nullptr;
 };
 
-/// Why something could not be made.
+/// Tells why something could not be made.
 struct Error
 {
     std::string description;

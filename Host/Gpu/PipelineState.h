@@ -60,7 +60,7 @@ enum class VertexFormat : uint8_t
     Half = 53
 };
 
-/// When a buffer goes on to its next element.
+/// Tells when a buffer goes on to its next element.
 enum class StepFunction : uint8_t
 {
     Constant,

@@ -4,6 +4,6 @@
 
 namespace Host::Gpu
 {
-/// Null when a layer has no rates. The rasterizer draws all pixels in spite of it.
+/// Makes a rate map. Returns null when a layer has no rates. The rasterizer draws all pixels in spite of it.
 Ref<RasterizationRateMap> MakeRateMap(const RasterizationRateMapDescriptor& descriptor);
 } // namespace Host::Gpu

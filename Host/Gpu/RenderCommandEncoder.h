@@ -101,9 +101,9 @@ public:
     virtual void DrawIndexedPrimitives(PrimitiveType type, uint32_t indexCount, IndexType indexType,
                                        Buffer* indexBuffer, uint64_t indexBufferOffset, uint32_t instanceCount = 1) = 0;
 
-    /// The buffer has four words: vertices, instances, first vertex, first instance.
+    /// These read their numbers from a buffer. It has four words: vertices, instances, first vertex, first instance.
     virtual void DrawPrimitivesIndirect(PrimitiveType type, Buffer* indirectBuffer, uint64_t indirectBufferOffset) = 0;
-    /// Five words: indices, instances, first index, what is added to each index, first instance.
+    /// The buffer has five words: indices, instances, first index, what is added to each index, first instance.
     virtual void DrawIndexedPrimitivesIndirect(PrimitiveType type, IndexType indexType, Buffer* indexBuffer,
                                                uint64_t indexBufferOffset, Buffer* indirectBuffer,
                                                uint64_t indirectBufferOffset) = 0;

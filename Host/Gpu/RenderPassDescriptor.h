@@ -53,7 +53,7 @@ struct StencilAttachment : RenderPassAttachment
     uint32_t clearStencil = 0;
 };
 
-/// What a render encoder draws into, and what becomes of it before and after.
+/// The targets that a render encoder draws into, and what becomes of them before and after.
 struct RenderPassDescriptor
 {
     std::array<ColorAttachment, kMaxColorAttachments> colorAttachments;

@@ -94,7 +94,7 @@ class Resource : public Object
 public:
     ResourceOptions GetOptions() const { return m_Options; }
     StorageMode GetStorageMode() const { return Gpu::GetStorageMode(m_Options); }
-    /// The one that it lies in, or null.
+    /// The heap that it lies in, or null.
     Heap* GetHeap() const { return m_Heap; }
 
     /// From now on, others may get this resource's place in the heap, though it is still in use.

@@ -64,19 +64,21 @@ public:
     uint32_t GetSampleCount() const { return m_Descriptor.sampleCount; }
     uint32_t GetArrayLength() const { return m_Descriptor.arrayLength; }
     uint32_t GetUsage() const { return m_Descriptor.usage; }
-    /// Render passes may write it, and nothing else may touch it: the layer's, unless it was asked for others.
+    /// Whether render passes may write the texture, and nothing else may touch it. The layer's own are like that,
+    /// unless it was asked for others.
     bool IsFramebufferOnly() const { return m_IsFramebufferOnly; }
 
-    /// The levels from here on share one piece of a sparse heap. Other textures have no tail: their level count.
+    /// The first of the levels that share one piece of a sparse heap. Other textures give their number of levels, as
+    /// they have no such tail.
     virtual uint32_t GetFirstMipmapInTail() const = 0;
 
-    /// Rows and images of compressed formats count in blocks. `bytesPerImage` matters only to volumes.
+    /// Writes pixels. Rows and images of compressed formats count in blocks. `bytesPerImage` matters only to volumes.
     virtual void ReplaceRegion(const Region& region, uint32_t level, uint32_t slice, const void* bytes,
                                uint64_t bytesPerRow, uint64_t bytesPerImage) = 0;
-    /// Copies pixels of the first slice.
+    /// Reads pixels of the first slice.
     virtual void GetBytes(void* bytes, uint64_t bytesPerRow, const Region& region, uint32_t level) = 0;
 
-    /// A texture that shares this one's memory, with another format. Null when the format does not fit.
+    /// Makes a texture that shares this one's memory, with another format. Returns null when the format does not fit.
     virtual Ref<Texture> NewTextureView(PixelFormat format) = 0;
     virtual Ref<Texture> NewTextureView(PixelFormat format, TextureType type, Range levels, Range slices) = 0;
 

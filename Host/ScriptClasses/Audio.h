@@ -385,7 +385,8 @@ struct Microphone
     {
         return CallEngine<"QuarnEngine.Microphone::IsRecording", bool>(FindDevice(device));
     }
-    /// Returns how many samples have been recorded so far. AudioClip::GetData has them.
+    /// Returns the place in the clip, in samples, up to which it has been recorded. AudioClip::GetData has what lies
+    /// before. A clip that loops begins again at 0.
     static int32_t GetPosition(std::string_view device)
     {
         return CallEngine<"QuarnEngine.Microphone::GetRecordPosition", int32_t>(FindDevice(device));

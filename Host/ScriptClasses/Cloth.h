@@ -88,7 +88,7 @@ struct Cloth : Component
     {
         CallEngine<CALL "SetVirtualParticleIndices">(this, indices);
     }
-    /// Finds the mesh as it is stored, not as it hangs.
+    /// Hits the mesh as it is stored, not as it hangs.
     bool Raycast(const Ray& ray, float maxDistance, RaycastHit* hit)
     {
         bool isHit = false;

@@ -128,7 +128,7 @@ struct LightingSettings : Object
 
 /// Light that goes from surface to surface while the game runs. Here it is told what the engine can't see by itself:
 ///
-///     DynamicGI::SetEmissive(lamp->GetComponent<MeshRenderer>(), Color{1, 0.8F, 0.5F, 1} * brightness);
+///     DynamicGI::SetEmissive(lamp->GetComponent<MeshRenderer>(), {1, 0.8F, 0.5F, 1});
 struct DynamicGI
 {
     static float GetIndirectScale() { return CallEngine<"QuarnEngine.DynamicGI::get_indirectScale", float>(); }

@@ -131,7 +131,7 @@ struct SkinnedMeshRenderer : Renderer
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::SetBlendShapeWeight">(this, shape, weight);
     }
-    /// Cameras need this if a script renders them several times in a frame, with another pose each time: or else all
+    /// Set this if a script renders a camera several times in a frame, with another pose each time: or else all
     /// pictures show the first pose.
     void SetForceMatrixRecalculationPerRender(bool forces)
     {
@@ -200,7 +200,7 @@ struct TrailRenderer : Renderer
     float GetTime() { return CallEngine<"QuarnEngine.TrailRenderer::get_time", float>(this); }
     /// Sets how many seconds each point lasts.
     void SetTime(float seconds) { CallEngine<"QuarnEngine.TrailRenderer::set_time">(this, seconds); }
-    // These begin at the game object.
+    // The start is at the game object.
     void SetWidth(float start, float end)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_startWidth">(this, start);

@@ -171,9 +171,9 @@ enum class AnalyticsSessionState : int32_t
 
 /// An event of the game's own, with what belongs to it:
 ///
-///     auto* const done = New<CustomEventData>("levelDone");
+///     auto* const done = New<Analytics::CustomEventData>("levelDone");
 ///     done->AddInt32("level", 3);
-///     Analytics::CustomEvent(done);
+///     Analytics::Analytics::CustomEvent(done);
 struct CustomEventData : System::Object
 {
     CustomEventData() {}

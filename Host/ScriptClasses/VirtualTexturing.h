@@ -10,7 +10,7 @@
 ///     ...
 ///     commands->...                               // draw the scene with the shaders' feedback passes
 ///     m_Resolver->Process(commands, feedback, 64, 36);
-///     Graphics::ExecuteCommandBuffer(commands);
+///     ExecuteCommandBuffer(commands);
 ///     VirtualTexturing::Update();
 namespace QuarnEngine::Rendering::VirtualTexturing
 {

@@ -314,7 +314,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     uint64_t GetUploadedBytes() { return CallEngine<CALL "get_uploadedBytes", uint64_t>(this); }
     uint64_t GetDownloadedBytes() { return CallEngine<CALL "get_downloadedBytes", uint64_t>(this); }
 
-    /// Removes the cookies of a domain from all requests, or all cookies without one.
+    /// Removes all cookies that requests have kept.
     static void ClearCookieCache()
     {
         CallEngine<CALL "ClearCookieCache">(static_cast<String*>(nullptr), static_cast<String*>(nullptr));

@@ -58,7 +58,7 @@ struct MeshTransform
 #define CALL "QuarnEngine.XR.XRMeshSubsystem::"
 struct XRMeshSubsystem : IntegratedSubsystem
 {
-    /// Called with the mesh, as an object that the engine can keep.
+    /// A function that gets the mesh, as an object that the engine can keep.
     struct Delegate : System::Object
     {
         Delegate() = default;

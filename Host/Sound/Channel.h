@@ -32,7 +32,7 @@ class Channel
 public:
     using EndFunction = void (*)(Channel& channel);
 
-    /// Tells of the end before it returns.
+    /// Ends the sound. The callback hears of it before this returns.
     void Stop();
     void SetCallback(EndFunction ended) { m_Ended = ended; }
     void* GetUserData() const { return m_UserData; }
@@ -62,7 +62,7 @@ public:
     void Set3DMinMaxDistance(float minDistance, float maxDistance);
     void Set3DSpread(float degrees); ///< the angle between its left and its right
     void Set3DPanLevel(float level);
-    /// How loud it is in the reverb of zones, in hundredths of a decibel.
+    /// Sets how loud the channel is in the reverb of zones, in hundredths of a decibel.
     void SetReverbRoom(int32_t room);
     int32_t GetReverbRoom() const { return m_ReverbRoom; }
 
@@ -86,7 +86,7 @@ private:
                bool isPaused);
     void End(); ///< frees all; the callback is next
 
-    // The mixer thread's, or with the mixer locked
+    // These are for the mixer thread, or need the mixer's lock
     void Mix(Mixer& mixer);
     void MixPart(Mixer& mixer, uint32_t begin, uint32_t frames);
     void Skip(const Mixer& mixer, uint32_t frames);

@@ -11,7 +11,7 @@ namespace SoundKit
 class GroupHead;
 class GroupMixer;
 
-/// Channels and other groups that have their volume, their pitch and their effects in common.
+/// Channels and other groups that share their volume, their pitch and their effects.
 ///
 ///     system.CreateChannelGroup("Music", &music);
 ///     channel->SetChannelGroup(music);
@@ -22,14 +22,14 @@ class GroupMixer;
 class ChannelGroup
 {
 public:
-    /// Everything in the group moves to the master group.
+    /// Ends the group. Everything in it moves to the master group.
     void Release();
 
     const char* GetName() const { return m_Name.c_str(); }
     void* GetUserData() const { return m_UserData; }
     void SetUserData(void* userData) { m_UserData = userData; }
 
-    /// Takes it from the group that it was in. Fails when that would make a ring.
+    /// Adds a group, which leaves the one that it was in. Fails when that would make a ring.
     Result AddGroup(ChannelGroup& group);
     ChannelGroup* GetParentGroup() const { return m_Parent; }
     int32_t GetNumGroups() const { return int32_t(m_Groups.size()); }
@@ -43,13 +43,14 @@ public:
     void SetVolume(float volume);
     void SetMute(bool isMuted);
     void SetPitch(float pitch);
-    /// The share of it that can be heard at the end: volumes of groups, and what units say.
+    /// The share of the group's sound that can be heard at the end, by the volumes of groups, and by what units say.
     float GetAbsoluteAudibility() const;
 
-    // The last samples of one channel that left the group. The first call begins to collect them: it has no more than
-    // the last block.
+    // Reads the last samples of one channel that left the group. The first call begins to collect them: it has no more
+    // than the last block.
     Result GetWaveData(float* samples, int32_t count, int32_t channel);
-    /// How loud `count` frequencies are, which divide half of the sample rate evenly; a power of 2, up to 8192.
+    /// Measures how loud `count` frequencies are, which divide half of the sample rate evenly. The count is a power of
+    /// 2, up to 8192.
     Result GetSpectrum(float* levels, int32_t count, int32_t channel, int32_t window);
 
 private:

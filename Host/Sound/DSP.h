@@ -53,10 +53,11 @@ struct DSPDescription
 class DSPConnection
 {
 public:
-    /// How loud it arrives.
+    /// Sets how loud the input arrives.
     void SetMix(float mix) { m_Mix.store(mix, std::memory_order_relaxed); }
     float GetMix() const { return m_Mix.load(std::memory_order_relaxed); }
-    /// How much of it can be heard at the end, as far as this connection knows: for choosing the channels that play.
+    /// Sets how much of the input can be heard at the end, as far as this connection knows. Channels that play are
+    /// chosen by it.
     void SetRelativeAudibility(float audibility) { m_RelativeAudibility.store(audibility, std::memory_order_relaxed); }
     float GetRelativeAudibility() const { return m_RelativeAudibility.load(std::memory_order_relaxed); }
 
@@ -96,22 +97,22 @@ public:
     /// added to a group or a channel.
     void SetActive(bool isActive);
     bool GetActive() const { return m_IsActive; }
-    /// Lets its input pass.
+    /// A bypassed unit lets its input pass unchanged.
     void SetBypass(bool isBypassed);
     bool GetBypass() const { return m_IsBypassed; }
     void SetRelativeAudibility(float audibility) { m_RelativeAudibility.store(audibility, std::memory_order_relaxed); }
 
     virtual int32_t GetNumParameters() const { return 0; }
-    /// Built-in units take the nearest value that they can.
+    /// Sets a parameter. Built-in units take the nearest value that they can.
     virtual Result SetParameter(int32_t index, float value) { return kInvalidParameter; }
     virtual Result GetParameter(int32_t index, float* value) const { return kInvalidParameter; }
 
     int32_t GetNumInputs() const { return int32_t(m_Inputs.size()); }
-    /// Null when there is none. So is the connection, if it is asked for.
+    /// These return null when there is no such unit. So is the connection, if it is asked for.
     DSP* GetInput(int32_t index, DSPConnection** connection = nullptr) const;
     DSP* GetOutput(int32_t index, DSPConnection** connection = nullptr) const;
 
-    /// Fails when that would make a ring.
+    /// Adds an input. Fails when that would make a ring.
     Result AddInput(DSP& input, DSPConnection** connection = nullptr);
     void DisconnectFrom(DSP& other); ///< whichever way they are connected
     void DisconnectAll(bool inputs, bool outputs);
@@ -134,9 +135,9 @@ protected:
     /// Whether the sum of its inputs is all there is to it. Asked once for each block.
     virtual bool PassesThrough() { return m_IsBypassed; }
     virtual void SetPosition(uint32_t frame) {}
-    /// The channels that it has on its own, without inputs; 0: any.
+    /// How many channels the unit has by itself, without inputs. 0 stands for any number.
     virtual int32_t GetChannels() const { return 0; }
-    /// How loud it makes what goes in. Of effects nobody knows more than what they are said to do.
+    /// How loud the unit makes its input. For effects, only SetRelativeAudibility tells.
     virtual float GetGain() const { return m_RelativeAudibility.load(std::memory_order_relaxed); }
     virtual float GetAudibleGain() const { return GetGain(); }
 
@@ -147,13 +148,13 @@ protected:
     {
         return GetShare(search, &DSPConnection::GetRelativeAudibility, &DSP::GetAudibleGain);
     }
-    /// How loud it arrives there, but for what effects do.
+    /// How loud the input arrives at the end. What effects do to it doesn't count.
     float GetLoudness(uint64_t search) { return GetShare(search, &DSPConnection::GetMix, &DSP::GetGain); }
 
-    /// The last block that came out of it; null where nothing did, or where units that made it are gone. The lock is
-    /// held.
+    /// The last block that came out of the unit. Null when nothing did, or when units that made it are gone. The caller
+    /// holds the lock.
     const float* GetLastBlock() const { return m_Mixed; }
-    /// The end of that, also where the units are gone. Null is silence.
+    /// The last frame of that block, even if those units are gone. Null is silence.
     const float* GetLastFrame() const;
     bool IsHeard() const; ///< it did not end in silence
 

@@ -22,13 +22,13 @@ struct MemoryFunctions
     void* (*allocate)(size_t size, uint32_t type);
     void (*free)(void* memory, uint32_t type);
 };
-/// Before the first system is made.
+/// Sets the functions. Call it before the first system is made.
 void SetMemoryFunctions(const MemoryFunctions& functions);
 
 void* Allocate(size_t size, uint32_t type);
 void Free(void* memory, uint32_t type);
 
-/// An array of numbers, whose memory is the caller's affair. Empty when there is none left.
+/// An array of numbers. It is empty when there is no memory left.
 template <class T>
 class Buffer
 {
@@ -37,7 +37,7 @@ public:
     Buffer(const Buffer&) = delete;
     ~Buffer() { Free(m_Data, m_Type); }
 
-    /// Room for as many; what was in it is lost when that takes new memory.
+    /// Makes room for so many. The old contents are lost if that takes new memory.
     void Reserve(size_t size)
     {
         if (size <= m_Size)
@@ -46,7 +46,7 @@ public:
         m_Data = static_cast<T*>(Allocate(size * sizeof(T), m_Type));
         m_Size = m_Data ? size : 0;
     }
-    /// Filled with zeros.
+    /// Changes the size, and fills the array with zeros.
     void Resize(size_t size)
     {
         Reset();
@@ -54,7 +54,7 @@ public:
         if (m_Data)
             std::memset(m_Data, 0, m_Size * sizeof(T));
     }
-    /// Keeps what is in it.
+    /// Makes the array larger, and keeps its contents.
     void Grow(size_t size)
     {
         T* data = static_cast<T*>(Allocate(size * sizeof(T), m_Type));

@@ -29,7 +29,7 @@ private:
     Buffer<float> m_Channels{kMixMemory};
 };
 
-/// The last unit of a group: its volume, and what others want to know of its samples.
+/// The last unit of a group. It has the group's volume, and keeps samples for those who ask for them.
 class GroupHead final : public DSP
 {
 public:
@@ -40,7 +40,7 @@ public:
     void SkipToGain() { m_LastGain = GetGain(); }
 
     static constexpr uint32_t kHistoryFrames = 16384;
-    /// The newest samples of one channel; those that there are not are 0.
+    /// Reads the newest samples of one channel. Missing ones are 0.
     void CopyHistory(float* samples, uint32_t count, int32_t channel, int32_t channelCount);
 
     void SmoothNextBlock() override;
@@ -89,9 +89,9 @@ public:
     const float* RunUnit(DSP& unit, int32_t channels);
     int32_t GetUnitChannels(const DSP& unit) const;
     void SetUnitPosition(DSP& unit, uint32_t frame);
-    /// Null while nobody has made a reverb.
+    /// The input of the reverb. Null while nobody has made one.
     float* GetReverbInput();
-    /// How loud a group's channels are in the mix, which reverbs go by, too.
+    /// How loud a group's channels are in the mix. Reverbs depend on it, too.
     float GetLoudness(const ChannelGroup& group) const { return group.m_Mixer->GetLoudness(m_LoudnessSearch); }
 
     void CreateReverbUnit();
@@ -124,7 +124,7 @@ private:
     std::vector<Channel*> m_Candidates;
 };
 
-/// Holds the mixer, if there is one.
+/// Holds the lock of the mixer, if there is one.
 class MixerLock
 {
 public:

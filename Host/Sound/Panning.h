@@ -4,7 +4,7 @@
 
 namespace SoundKit
 {
-/// How loud each channel of a sound arrives at each loudspeaker.
+/// Tells how loud each channel of a sound arrives at each loudspeaker.
 using GainMatrix = float[kMaxChannels][kMaxChannels];
 
 /// The loudspeaker for the bass, in layouts of 6 and more. It has no direction.

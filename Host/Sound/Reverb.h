@@ -4,7 +4,7 @@
 
 namespace SoundKit
 {
-/// What a room sounds like. Levels are in hundredths of a decibel, times in seconds, frequencies in hertz, shares in
+/// The sound of a room. Levels are in hundredths of a decibel, times in seconds, frequencies in hertz, shares in
 /// percent. The order is that in which callers write their tables; not all of it matters here.
 struct ReverbProperties
 {

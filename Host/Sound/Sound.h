@@ -26,7 +26,7 @@ public:
         kOpenFailed = 2
     };
 
-    /// Channels that play it end.
+    /// Frees the sound. Channels that play it end.
     void Release();
 
     void* GetUserData() const { return m_UserData; }
@@ -36,19 +36,20 @@ public:
     int32_t GetNumSubSounds() const { return m_SubSound ? 1 : 0; }
     Result GetSubSound(int32_t index, Sound** sound) const;
 
-    // Once it is open
+    // These are for a sound that is open.
     SampleFormat GetFormat(int32_t* channels = nullptr, int32_t* bitsPerSample = nullptr) const;
     float GetDefaultFrequency() const;
     uint32_t GetLength() const; ///< in frames
-    /// It loops from the first frame to before the last one.
+    /// Sets the part that is repeated: from the first frame to the one before the last.
     void SetLoopPoints(uint32_t first, uint32_t last);
 
-    /// Samples in memory, by bytes. A stretch that goes beyond the end has a second part, at the beginning.
+    /// Gives access to samples in memory, counted in bytes. A stretch that goes beyond the end has a second part, at
+    /// the beginning.
     Result Lock(uint32_t offset, uint32_t length, void** first, void** second, uint32_t* firstLength,
                 uint32_t* secondLength);
 
-    /// The samples of a stream that does not play, one after the other, each with GetBytesPerSample of its format. The
-    /// last ones come with kEndOfFile.
+    /// Reads the samples of a stream that does not play, one after the other, each with GetBytesPerSample of its
+    /// format. The last ones come with kEndOfFile.
     Result ReadData(void* samples, uint32_t size, uint32_t* bytesRead);
     Result SeekData(uint32_t frame);
 

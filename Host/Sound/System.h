@@ -45,7 +45,7 @@ struct RecordDriverCaps
     int32_t maximumFrequency;
 };
 
-/// How it mixes. Samples are floats, the channels of a frame side by side.
+/// The form in which it mixes. Samples are floats, the channels of a frame side by side.
 struct SoftwareFormat
 {
     int32_t sampleRate;
@@ -58,12 +58,12 @@ struct FileFunctions
 {
     Result (*open)(const char* name, uint32_t* size, void** handle);
     Result (*close)(void* handle);
-    /// kEndOfFile may come with the last bytes. After kNotReady, or without any bytes, the kit tries again.
+    /// Reads bytes. kEndOfFile may come with the last ones. After kNotReady, or without any bytes, the kit tries again.
     Result (*read)(void* handle, void* buffer, uint32_t size, uint32_t* bytesRead);
     Result (*seek)(void* handle, uint32_t position); ///< kCannotSeek: the file still arrives
 };
 
-/// What System::CreateSound has to know besides the name and the mode. All zero is right for common files.
+/// Tells System::CreateSound about a sound, besides its name and mode. All zero is right for common files.
 struct SoundDescription
 {
     uint32_t fileOffset = 0;
@@ -95,7 +95,7 @@ enum SystemEvent : int32_t
 };
 using EventFunction = Result (*)(System& system, int32_t event, void* data, uint32_t size, void* userData);
 
-/// The ears that hear what is in space. The three directions are at right angles, and have length 1.
+/// The ears of whoever hears sounds in space. The three directions are at right angles, and have length 1.
 struct Listener
 {
     Vector position;
@@ -125,8 +125,8 @@ public:
     void SetFileSystem(const FileFunctions& functions) { m_Files = functions; }
     void SetCallback(EventFunction function, void* userData);
 
-    /// An output without devices has no drivers. Also while it runs: all goes on there, or with kOutputFailed where it
-    /// was.
+    /// Chooses the kind of output, also while the system runs: then everything goes on there, or, with kOutputFailed,
+    /// where it was. An output without devices has no drivers.
     Result SetOutput(int32_t type);
     int32_t GetNumDrivers() const;
     int32_t GetDriver() const { return m_Driver; }
@@ -141,7 +141,7 @@ public:
     Result SetDSPBufferSize(uint32_t frames, int32_t count);
     SoftwareFormat GetSoftwareFormat() const; ///< from any thread, without waiting
     Result SetSampleRate(int32_t rate);
-    /// How many channels are mixed at once. Of more, the most important ones are.
+    /// Sets how many channels are mixed at once. If there are more, the most important ones are heard.
     void SetSoftwareChannels(int32_t count) { m_SoftwareChannels = count; }
 
     Result Init(int32_t maxChannels);
@@ -150,7 +150,7 @@ public:
 
     // --- While it runs ---
 
-    /// Once a frame. Tells of channels that have ended, and of devices.
+    /// Tells of channels that have ended, and of devices. Call it once a frame.
     Result Update();
     /// Stops the mixing until the lock goes. What is changed together is thus heard together.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> LockMix();
@@ -162,18 +162,19 @@ public:
     Result CreateDSPByType(int32_t type, DSP** unit);
     Result CreateReverb(Reverb** reverb);
 
-    /// The name is a file's, or memory: see Mode.
+    /// Makes a sound. The name is a file's, or memory: see Mode.
     Result CreateSound(const char* nameOrData, uint32_t mode, const SoundDescription& description, Sound** sound);
-    /// The channel is paused, or begins with the next block. kNotReady: the stream has to begin again first.
+    /// Plays a sound on a channel, which is paused, or begins with the next block. kNotReady means that the stream has
+    /// to begin again first.
     Result PlaySound(Sound& sound, bool isPaused, Channel** channel);
-    /// Plays what the unit makes of nothing.
+    /// Plays a unit that needs no input.
     Result PlayDSP(DSP& unit, bool isPaused, Channel** channel);
 
     void Set3DListenerAttributes(const Vector& position, const Vector& velocity, const Vector& forward,
                                  const Vector& up);
     void Set3DSettings(float dopplerScale, float distanceFactor, float rolloffScale);
-    /// How loud a 3D sound is at a distance. Null: as far as its minimum distance fully, and from there in inverse
-    /// proportion, up to its maximum distance.
+    /// Returns how loud a 3D sound is at a distance. Without a function, it has its full volume as far as its minimum
+    /// distance, and from there one in inverse proportion, up to its maximum distance.
     using RolloffFunction = float (*)(Channel& channel, float distance);
     void Set3DRolloffCallback(RolloffFunction function) { m_Rolloff = function; }
 
@@ -195,7 +196,7 @@ public:
     /// Mixes one block.
     Result Render(float* samples);
 
-    /// Sounds, groups, units and reverbs that somebody still has to release.
+    /// How many sounds, groups, units and reverbs somebody still has to release.
     int32_t GetNumObjects() const { return m_ObjectCount; }
 
 private:

@@ -18,9 +18,9 @@ public:
     static std::unique_ptr<VoiceSource> Create(DSP& unit, Mixer& mixer);
     virtual ~VoiceSource() = default;
 
-    /// Fewer frames: it has ended, or is late.
+    /// Reads frames. If there are fewer than wanted, the source has ended, or is late.
     virtual uint32_t Read(float* frames, uint32_t count) = 0;
-    /// Waits until it isn't late.
+    /// Waits until the source isn't late.
     virtual void Prepare() {}
     virtual bool HasEnded() const = 0;
     virtual void SetLoop(bool loops) {}
@@ -28,7 +28,7 @@ public:
     virtual Result SetPosition(uint32_t frame) = 0;
     /// The position at which it was `behind` frames ago.
     virtual uint32_t GetPosition(uint32_t behind) const = 0;
-    /// Passes by without being heard.
+    /// Moves on without being heard.
     virtual void Skip(double frames) {}
     virtual bool CanSkip() const { return false; } ///< else it has to be read all the same
 

@@ -36,7 +36,7 @@ public:
 
     // --- For the component ---
 
-    Mesh* GetMesh() const; ///< the cloth is made of it
+    Mesh* GetMesh() const; ///< the mesh of which the cloth is made
     // These return the particles as they are now.
     const dynamic_array<Vector3f>& GetPositions() const;
     const dynamic_array<Vector3f>& GetNormals() const;

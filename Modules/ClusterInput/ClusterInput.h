@@ -26,7 +26,7 @@ struct ClusterInput
         transfer.Transfer(m_Index, "m_Index");
         transfer.Transfer(m_Type, "m_Type");
     }
-    /// The values alone, for the other nodes.
+    /// Transfers only the values, for the other nodes.
     template <class TransferFunction>
     void TransferClusterState(TransferFunction& transfer)
     {

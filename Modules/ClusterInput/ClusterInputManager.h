@@ -17,9 +17,9 @@ public:
 
     void Reset() override;
 
-    /// Null when there is none.
+    /// Returns null when there is no such input.
     ClusterInput* FindInput(core::string_ref name);
-    // False, with a line on the console, when that isn't possible.
+    // These return false, with a line on the console, when that isn't possible.
     bool AddInput(const ClusterInput& input);
     bool EditInput(const ClusterInput& input);
     bool CheckConnectionToServer(core::string_ref name);
@@ -27,7 +27,7 @@ public:
     /// Reads the hardware.
     void Update();
 
-    /// The values of all inputs, for the other nodes.
+    /// Transfers the values of all inputs, for the other nodes.
     template <class TransferFunction>
     void TransferClusterState(TransferFunction& transfer)
     {

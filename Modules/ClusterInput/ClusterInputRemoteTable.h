@@ -12,7 +12,7 @@ class ClusterInputRemoteTable
 public:
     /// Brings the input's values up to date. Those of a device that isn't there are zero.
     void Update(ClusterInput& input);
-    /// Has all devices report. Inputs get it the next time.
+    /// Makes all devices report. Inputs get the reports with their next update.
     void UpdateDevices();
     bool IsConnected(const ClusterInput& input) const;
 

@@ -14,7 +14,7 @@ public:
     }
     virtual ~ClusterNode() = default;
 
-    /// Once a frame: waits until all nodes are at the same one, with the same state.
+    /// Waits until all nodes are at the same frame, with the same state. Called once a frame.
     virtual void Synchronize() = 0;
     virtual bool IsDisconnected() const = 0;
 
@@ -36,7 +36,7 @@ public:
     bool IsDisconnected() const override { return m_ConnectedCount != m_ExpectedCount; }
 
 private:
-    /// Is printed after so many frames, and begins anew.
+    /// These numbers are printed after so many frames, and begin anew.
     struct Statistics
     {
         void Print() const;
@@ -78,7 +78,7 @@ private:
     bool m_IsStarted = false;
 };
 
-/// There is one in games that clusters may play, also while the player is alone.
+/// Joins a player to its cluster. There is one in games that clusters may play, even while the player is alone.
 class ClusterRendererModule final : public ClusterRendererInterface
 {
 public:
@@ -91,7 +91,7 @@ public:
     void SetNodeIndex(int32_t index);
 
     void Synchronize();
-    /// The others hear that it has gone.
+    /// Leaves the cluster. The other nodes hear of it.
     void Shutdown() { m_Node.reset(); }
 
 private:

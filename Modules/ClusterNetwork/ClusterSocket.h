@@ -20,7 +20,7 @@ enum class ClusterMessageType : uint8_t
     Data ///< the state of a frame
 };
 
-/// Begins each message; what it carries follows.
+/// The beginning of each message. Its data follow.
 struct ClusterMessageHeader
 {
     uint8_t destination; ///< the slave's number, also of what comes from it
@@ -52,7 +52,7 @@ class ClusterConnection
 public:
     explicit ClusterConnection(int descriptor) : m_Stream(descriptor, true) {}
 
-    // False when the other end has gone.
+    // These return false when the other end has gone.
     bool Send(ClusterMessageHeader header, const void* payload);
     /// Waits for the next message, however long the other node takes to load a scene.
     bool Receive(ClusterMessageHeader& header, dynamic_array<uint8_t>& payload);
@@ -67,9 +67,9 @@ class MasterSocket
 public:
     explicit MasterSocket(core::string_ref address);
 
-    /// The one that it listens on, or -1.
+    /// The port on which it listens, or -1.
     int GetPort() const { return m_Listener ? m_Listener->GetPort() : -1; }
-    /// Waits until all are there. Answers how many are.
+    /// Waits until all slaves are there. Returns how many are.
     int32_t AcceptSlaves(int32_t expectedCount);
     /// Sends the message to all of them. Returns false when it doesn't reach one.
     bool SendMessage(ClusterMessageType type, const void* payload = nullptr, size_t size = 0);
@@ -89,7 +89,7 @@ class SlaveSocket
 public:
     explicit SlaveSocket(core::string_ref masterAddress) : m_MasterAddress(masterAddress) {}
 
-    /// Tries for a minute.
+    /// Calls the master, for a minute at most.
     bool Subscribe();
     bool WaitForStart();
     void WaitForData(dynamic_array<uint8_t>& payload);

@@ -15,5 +15,5 @@ enum ClusterStatePart : uint32_t
 };
 
 void WriteClusterState(uint32_t parts, dynamic_array<uint8_t>& bytes);
-/// False, and all is as it was, when the bytes end too early. There may be more of them.
+/// Takes over a state. Returns false, and changes nothing, when the bytes end too early. There may be more of them.
 bool ReadClusterState(uint32_t parts, std::span<const uint8_t> bytes);

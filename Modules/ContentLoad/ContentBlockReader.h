@@ -17,7 +17,7 @@ struct ContentReadBlock
 
     uint64_t GetEnd() const { return offset + size; }
 
-    // The reader's.
+    // These belong to the reader.
     ContentBlockReader* reader;
     ContentFileReadRequest* request;
     AsyncReadCommand command;
@@ -33,7 +33,7 @@ struct ContentFileReadRequest
     void (*receive)(void* userData, ContentReadBlock& block, bool isLast);
     void* userData;
 
-    // The reader's.
+    // These belong to the reader.
     uint64_t nextOffset = 0;
     uint32_t pendingBlocks = 0;
 };
@@ -45,12 +45,12 @@ class ContentBlockReader
 public:
     ContentBlockReader(uint32_t blockCount, uint32_t blockSize);
     ContentBlockReader(const ContentBlockReader&) = delete;
-    ~ContentBlockReader(); ///< nothing is being read any more
+    ~ContentBlockReader(); ///< call it when nothing is being read any more
 
     void RequestFile(ContentFileReadRequest& request);
     void ReleaseBlock(ContentReadBlock& block);
 
-    /// Leaves the rest of the file. True when no block is on its way any longer.
+    /// Doesn't read the rest of the file. Returns true when no block is on its way any longer.
     bool StopReading(ContentFileReadRequest& request);
 
     uint32_t GetBlockSize() const { return m_BlockSize; }

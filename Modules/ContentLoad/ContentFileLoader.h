@@ -14,13 +14,13 @@ struct ManagedHostAttribute;
 class ContentFileLoader
 {
 public:
-    /// `finished` is called when all is done; the loader may be destroyed from then on.
+    /// Makes a loader. `finished` is called when all is done; the loader may be destroyed from then on.
     ContentFileLoader(ContentLoadRequest& request, ContentBlockReader& blocks, void (*finished)(void* userData),
                       void* userData);
     ContentFileLoader(const ContentFileLoader&) = delete;
     ~ContentFileLoader();
 
-    /// Begins when the request's job and the files that this one depends on are done.
+    /// Loads the file, as soon as the request's job and the files that this one depends on are done.
     void Start();
 
 private:

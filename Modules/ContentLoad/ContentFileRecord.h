@@ -15,7 +15,7 @@ class ContentFileLoader;
 class Object;
 class RuntimeScene;
 
-// The numbers of these two are known to scripts.
+// Scripts know the numbers of these two.
 
 enum ContentLoadingStatus : uint32_t
 {
@@ -75,13 +75,13 @@ struct ContentLoadRequest
     ContentFileRecord& record;
     JobFence dependency; ///< the file is not read before this job is done
 
-    // Of scenes.
+    // These are for scenes.
     LoadSceneMode mode = kLoadSceneSingle;
     bool autoIntegrate = false;
 
     std::unique_ptr<ContentFileLoader> loader;
 
-    // Written by the loader, until it says that it is done.
+    // The loader writes these, until it says that it is done.
     std::atomic<bool> isRead{false};
     bool success = false;
     bool usesPersistentManager = false; ///< which has loaded objects, too

@@ -32,7 +32,7 @@ public:
     uint64_t LoadContentFileAsync(uint64_t contentNamespace, core::string_ref path,
                                   std::span<const uint64_t> dependencies, const JobFence& dependency,
                                   ScriptingExceptionPtr* exception);
-    /// The job is done when the objects are gone. A file is not unloaded before those that depend on it.
+    /// Unloads a file. That raises an exception while others depend on it. The job is done when the objects are gone.
     JobFence UnloadContentFile(uint64_t id, ScriptingExceptionPtr* exception);
 
     bool IsHandleValid(uint64_t id) const { return FindRecord(id) != nullptr; }
@@ -49,7 +49,7 @@ public:
         int32_t localPhysicsScenes;
         bool autoIntegrate;
     };
-    /// The scene waits until it is told to appear, unless it integrates by itself.
+    /// Loads a scene, which waits until it is told to appear, unless it integrates by itself.
     uint64_t LoadSceneAsync(uint64_t contentNamespace, core::string_ref path, core::string_ref sceneName,
                             const SceneParameters& parameters, std::span<const uint64_t> dependencies,
                             const JobFence& dependency, ScriptingExceptionPtr* exception);
@@ -68,12 +68,12 @@ public:
 
     // --- Time ---
 
-    /// Decides how much of a frame integration may take.
+    /// The priority decides how much of a frame integration may take.
     int32_t GetLoadingPriority() const { return m_LoadingPriority; }
     void SetLoadingPriority(int32_t priority);
 
-    void Update();    ///< once a frame
-    void FinishAll(); ///< before the player ends
+    void Update();    ///< called once a frame
+    void FinishAll(); ///< called before the player ends
 
 private:
     using Request = std::shared_ptr<ContentLoadRequest>;

@@ -8,9 +8,9 @@
 struct ContentFileRecord;
 struct FileIdentifier;
 
-/// What the references in a content file lead to: to the file itself, to the content files that were given for it, and
-/// to assets outside of content files, which the persistent manager knows. All that cannot be found is null, with an
-/// error in the log.
+/// Finds what the references in a content file lead to: to the file itself, to the content files that were given for
+/// it, and to assets outside of content files, which the persistent manager knows. Everything that cannot be found is
+/// null, with an error in the log.
 class ContentReferenceResolver final : public ReferenceResolver
 {
 public:
@@ -22,7 +22,7 @@ public:
     int32_t ResolveInstanceID(const LocalSerializedObjectIdentifier& identifier) override;
     Object* FindObject(int32_t instanceID) override;
 
-    /// Whether a reference led to it: objects that it loads are integrated by itself.
+    /// Whether a reference led to the persistent manager. Objects that it loads are integrated by itself.
     bool UsesPersistentManager() const { return m_UsesPersistentManager; }
 
 private:

@@ -29,7 +29,7 @@ public:
     void Append(const char* text, uint64_t timeStamp, uint32_t frameCount, int16_t type);
     dynamic_array<CrashReportLogMessage> GetMessages() const; ///< the oldest first
 
-    /// How many messages are kept, at most kMaxSize. Of those that are there, the newest stay.
+    /// Sets how many messages are kept, at most kMaxSize. The newest ones stay.
     void Resize(uint32_t size);
     uint32_t GetSize() const { return m_Size; }
 

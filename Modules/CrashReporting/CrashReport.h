@@ -28,7 +28,7 @@ struct CrashReportThread
     static constexpr size_t kMaxFrameCount = 2048;
 
     void Transfer(JSONWrite& writer);
-    /// False when there are too many.
+    /// Returns false when there are too many.
     bool AddFrame(CrashReportFrame frame);
 
     uint32_t number = 0;
@@ -57,7 +57,7 @@ struct CrashReportNativeCrash
     static constexpr size_t kMaxThreadCount = 1024;
 
     void Transfer(JSONWrite& writer);
-    /// False when there are too many.
+    /// Returns false when there are too many.
     bool AddThread(CrashReportThread thread);
 
     core::string signalName;

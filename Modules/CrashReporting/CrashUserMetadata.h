@@ -6,7 +6,7 @@
 #include <atomic>
 #include <optional>
 
-/// What scripts want told in crash reports, by keys. Any thread. The caller checks the sizes.
+/// Keeps what scripts want told in crash reports, by keys. Any thread. The caller checks the sizes.
 ///
 /// A process that dies reads the pairs without a lock. So they lie in fixed slots; a change takes free ones, and is
 /// visible once the other of two tables counts.

@@ -49,9 +49,9 @@ public:
         kLent        ///< until it is sent, or the request destroyed
     };
 
-    /// Tells the option that sets the method, for SetUp.
+    /// Makes a request. `methodOption` is the option that sets the method, for SetUp.
     static ScriptCurlRequest* Create(const char* method, const char* url, uint32_t& methodOption);
-    /// Ends it, if need be.
+    /// Lets go of the script's reference, and ends the exchange if need be.
     void Destroy();
     static void AbortAll();
 
@@ -59,11 +59,11 @@ public:
     void Queue(ScriptCurlMulti& multi);
     void Abort();
 
-    /// A length of 0 ends the body.
+    /// Gives the next piece of the body. A length of 0 ends it.
     void SendMoreBody(const uint8_t* data, uint32_t length, uint32_t mode);
     /// The oldest piece that has come, or null. The caller frees it, under the label kMemNativeArray.
     uint8_t* GetMoreBody(uint32_t& length);
-    /// A whole line, which stays until the request goes. Null behind the last.
+    /// Returns a whole line, which stays until the request goes. Null behind the last.
     const char* GetResponseHeader(uint32_t index, uint32_t& length);
 
     Status GetStatus() const { return m_Status; }

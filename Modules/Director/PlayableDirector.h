@@ -70,7 +70,7 @@ public:
 
     // --- Settings ---
 
-    /// Sets what the director plays, and destroys the graph of the asset before.
+    /// Sets what the director plays, and destroys the graph of the previous asset.
     void SetPlayableAsset(const Object* asset);
     Object* GetPlayableAsset() const; ///< null unless it is a script object
     double GetDuration() const;       ///< the asset's, in seconds

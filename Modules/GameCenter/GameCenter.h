@@ -36,23 +36,23 @@ private:
 using AddGameCenterArguments = std::function<void(ScriptingArguments&)>;
 void CallGameCenterPlatform(const char* method, const AddGameCenterArguments& addArguments);
 
-/// Calls wait for each other: there is one a frame.
+/// Calls a method of scripts at the end of a frame. Calls wait for each other: there is one a frame.
 void QueueGameCenterCall(const char* method, AddGameCenterArguments addArguments);
 void ExecuteGameCenterCallbacks(); ///< main thread
 void ForgetGameCenterCallbacks();
 
-/// Null for an empty text.
+/// Returns null for an empty text.
 ScriptingStringPtr ToScriptingStringOrNull(const std::string& text);
 
-/// An array of strings, or null for none.
+/// Reads an array of strings. Null stands for none.
 std::vector<std::string> ToGameKitTexts(ScriptingArrayPtr array);
 
-/// A texture for scripts; a grey one without an image.
+/// Makes a texture for scripts, which is grey without an image.
 ScriptingObjectPtr CreateGameCenterTexture(const Host::GameImage& image);
 
 // --- Dialogs. As long as there is one, the game does not have the focus. Main thread. ---
 
-/// False when it cannot be shown.
+/// Returns false when the dialog cannot be shown.
 bool ShowGameCenterDialog(const Host::GameDialog& dialog);
 void GameCenterDialogClosed();
 

@@ -47,7 +47,7 @@ struct GridCells
     Vector3f CellToLocal(const int3_storage& cell) const { return CellToLocal(ToVector3f(cell)); }
     /// A place within the cell at the origin, which ends where the gap begins.
     Vector3f GetPlaceInCell(const Vector3f& fraction) const;
-    /// 0 along axes on which cells have no size.
+    /// Finds the place in cells. It is 0 along axes on which cells have no size.
     Vector3f LocalToCellInterpolated(const Vector3f& local) const;
     int3_storage LocalToCell(const Vector3f& local) const;
 

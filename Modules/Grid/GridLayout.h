@@ -6,8 +6,8 @@
 
 class Grid;
 
-/// What lies on the cells of a grid: the Grid itself, and the components below it that hold something in its cells.
-/// Their local space is that of their own transform.
+/// The base of everything that lies on the cells of a grid: the Grid itself, and the components below it that hold
+/// something in its cells. Their local space is that of their own transform.
 class GridLayout : public Behaviour
 {
     DECLARE_NATIVE_CLASS(GridLayout, Behaviour, 1742807556)
@@ -16,7 +16,7 @@ class GridLayout : public Behaviour
 public:
     using Behaviour::Behaviour;
 
-    /// Null while there is none.
+    /// Null while there is no grid.
     virtual const Grid* GetGrid() const = 0;
 
     /// The cells of the grid. Without a grid, all cells are one point.
@@ -27,8 +27,7 @@ public:
     Vector3f WorldToLocal(const Vector3f& world) const;
 };
 
-/// Gives the tilemaps on its game object and below it their cells. One that has a Grid of its own on the way keeps to
-/// that.
+/// Gives the tilemaps on its game object and below it their cells. Tilemaps with another Grid on the way use that one.
 class Grid final : public GridLayout
 {
     DECLARE_NATIVE_CLASS(Grid, GridLayout, 156049354)

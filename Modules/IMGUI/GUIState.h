@@ -75,7 +75,7 @@ struct GUIState
     void BeginOnGUI(std::shared_ptr<IDList> list);
     void EndOnGUI();
 
-    /// Sets whether scripts are told that a control has changed.
+    /// Notes whether a control has changed. Scripts are told whenever this value changes.
     void SetChanged(bool value);
     void SetKeyboardControl(int32_t id) { keyboardControl = id == IDList::kNoControl ? 0 : id; }
     /// Sets the event that controls see. Null stands for the state's own.

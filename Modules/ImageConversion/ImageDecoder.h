@@ -15,7 +15,7 @@
 class ImageDecoder
 {
 public:
-    /// Null for other files, and when not even the size can be read. The file must outlive the decoder.
+    /// Returns null for other files, and when not even the size can be read. The file must outlive the decoder.
     static std::unique_ptr<ImageDecoder> Open(std::span<const uint8_t> file);
     virtual ~ImageDecoder() = default;
 
@@ -24,7 +24,8 @@ public:
     /// The format that textures get from such a file.
     virtual GraphicsFormat GetNaturalFormat() const = 0;
 
-    /// Once. The image must have the size of the file, and 8 bits a channel: those of PNG files always have alpha.
+    /// Decodes the file. Call it once. The image must have the size of the file, and 8 bits a channel: those of PNG
+    /// files always have alpha.
     virtual bool Decode(const ImageReference& image) = 0;
 
 protected:

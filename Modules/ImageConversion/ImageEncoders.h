@@ -34,5 +34,5 @@ bool EncodeImage(const ImageReference& image, TextureEncodeFormat format, int32_
 
 bool EncodeImageToPNGFile(const ImageReference& image, core::string_ref path);
 
-/// The texture's largest level, if it is in memory. Says what is wrong.
+/// Encodes the texture's largest level, if it is in memory. If that fails, the log says why.
 bool EncodeTexture(const Texture2D& texture, TextureEncodeFormat format, int32_t option, dynamic_array<uint8_t>& out);

@@ -12,7 +12,7 @@ class Texture2D;
 /// False for other files and damaged ones: then it shows a question mark of 8 x 8 pixels.
 bool LoadImageIntoTexture(Texture2D& texture, std::span<const uint8_t> file, bool markNonReadable);
 
-// The same in two steps, for files that come in on another thread.
+// These do the same in two steps, for files that come in on another thread.
 
 /// Decodes a picture, on any thread. Null for damaged files, and for pictures that are too large for a texture.
 std::unique_ptr<Image> DecodeImageFile(std::span<const uint8_t> file);

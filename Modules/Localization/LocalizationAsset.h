@@ -5,7 +5,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
-/// The texts of one language, by the texts that they stand for.
+/// The texts of one language. They are found by the texts that they stand for.
 ///
 ///     core::string text = asset.GetLocalizedString("Play"); // or "Play" itself
 ///

@@ -31,10 +31,10 @@ public:
     NativeInputSystem();
     ~NativeInputSystem() override { Shutdown(); }
 
-    // For scripts, on the main thread.
+    // These are for scripts, on the main thread.
 
     void Update(int32_t type);
-    /// 0 when all numbers are used up.
+    /// Returns a new number, or 0 when all are used up.
     uint16_t AllocateDeviceID();
     int64_t IOCTL(int32_t deviceID, uint32_t code, void* buffer, int32_t size);
     void SetHasDeviceDiscoveredCallback(bool hasCallback) { m_HasDeviceDiscoveredCallback = hasCallback; }

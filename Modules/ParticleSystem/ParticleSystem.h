@@ -188,7 +188,7 @@ public:
     void SetPlayOnAwake(bool playOnAwake);
     /// Sets the culling mode. A system that may not rest any more wakes at once.
     void SetCullingMode(ParticleSystemCullingMode mode);
-    /// Sets whether the system ignores the time scale. It stays out of sight for as long as it has been.
+    /// Sets whether the system ignores the time scale. The time for which it has been out of sight stays the same.
     void SetUseUnscaledTime(bool useUnscaledTime);
 
     // --- Particles from scripts. The caller has waited for rendering, too ---

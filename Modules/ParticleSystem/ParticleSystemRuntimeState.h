@@ -18,7 +18,7 @@ struct ParticleSystemEmissionState
     XorshiftRandom random;
 };
 
-/// Particles that are to be made later, all at once: see ParticleSystem::EmitProcedural.
+/// Particles that are to be made later, all at once: see EmitProcedural.
 struct ParticleEmissionBatch
 {
     float time;       ///< on the clock of the system

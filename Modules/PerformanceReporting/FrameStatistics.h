@@ -10,11 +10,12 @@ class JSONWrite;
 class FrameStatistics
 {
 public:
-    /// The counts are those of the last frame that drew anything. Without a target the rate is 0 or less.
+    /// Counts a frame. The draws and batches are those of the last frame that drew anything. Without a target, the rate
+    /// is 0 or less.
     void AddFrame(float deltaTime, int64_t drawCalls, int64_t batches, int32_t targetFrameRate);
 
     void Write(JSONWrite& parameters, int32_t targetFrameRate) const;
-    /// The totals stay.
+    /// Begins anew, but keeps the totals.
     void Reset();
 
 private:

@@ -26,7 +26,7 @@ public:
     PerformanceReporting(const PerformanceReporting&) = delete;
     ~PerformanceReporting();
 
-    // The one of the process, from the start of its module to the end.
+    // There is one in the process, from the start of its module to the end.
     static void Create();
     static void Destroy();
     static PerformanceReporting* Get(); ///< else null
@@ -55,7 +55,7 @@ private:
     void ApplyServiceEnabled();
     void Initialize();
     void Shutdown();
-    static void Update(); ///< every frame
+    static void Update(); ///< called every frame
 
     template <StartupStage kStage>
     static void OnStartupStage(void* self);
@@ -72,7 +72,7 @@ private:
     /// Called on the thread of the configuration.
     static void OnConfigSection(void* self, const core::string& key, JSONRead& document, bool fromServer, bool isThere);
 
-    void ReadEventLimits(); ///< which events the server wants
+    void ReadEventLimits(); ///< reads which events the server wants
 
     void Record(StartupStage stage);
     bool IsWorking() const { return m_IsInitialized && IsActive(); }

@@ -90,7 +90,7 @@ public:
         LateWaking* const m_Outer;
         dynamic_array<std::pair<PhysicsSceneRecord*, AABB>> m_Boxes{kMemTempAlloc};
     };
-    void ForgetWokenBox() { m_WokenStep = 0; } ///< when something is put to sleep
+    void ForgetWokenBox() { m_WokenStep = 0; } ///< called when something is put to sleep
 
     /// Bodies that are shown between two steps. Each body knows the index of its entry.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }

@@ -107,7 +107,7 @@ public:
     void SetBodyType(RigidbodyType2D type) { SetBodyType(type, false); }
     bool GetSimulated() const { return m_Simulated; }
     /// Sets whether the body takes part in the simulation. While it doesn't, its colliders and joints stay out of it at
-    /// little cost. Then it begins where the transform is.
+    /// little cost. When it takes part again, it begins where the transform is.
     void SetSimulated(bool simulated);
     bool GetUseFullKinematicContacts() const { return m_UseFullKinematicContacts; }
     void SetUseFullKinematicContacts(bool use); ///< a kinematic body then also touches others that are not dynamic

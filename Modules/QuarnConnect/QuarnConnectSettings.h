@@ -22,7 +22,7 @@ public:
 protected:
     ~ConnectServiceSettings() = default;
 
-    /// Tells even when the value is the old one.
+    /// Changes a setting, and tells scripts of it even if the value is the old one.
     template <class T>
     void Store(T& field, const T& value)
     {
@@ -108,7 +108,7 @@ public:
     bool GetTestMode() const { return m_TestMode; }
     void SetTestMode(bool testMode) { Store(m_TestMode, testMode); }
 
-    /// The player has one for all platforms.
+    /// The game's ID, which is the same on all platforms.
     const core::string& GetGameId() const { return m_GameId; }
     void SetGameId(const core::string& id) { Store(m_GameId, id); }
 
@@ -131,7 +131,7 @@ public:
 /// What a project says about the engine's online services: which ones it uses, and where they are. No address is built
 /// in: a service without one rests. What scripts change holds until the game ends.
 ///
-///     const QuarnConnectSettings* settings = GetQuarnConnectSettings();
+///     QuarnConnectSettings* settings = GetQuarnConnectSettings();
 ///     if (settings && settings->GetAnalytics().GetEnabled())
 ///
 /// Main thread only: what other threads need of it is copied there.
@@ -154,7 +154,7 @@ public:
 
     const core::string& GetEventUrl() const { return m_EventUrl; }
     void SetEventUrl(const core::string& url) { Change(m_EventUrl, url); }
-    /// If there is one, events go there instead.
+    /// If this address isn't empty, events go there instead.
     const core::string& GetEventOldUrl() const { return m_EventOldUrl; }
     void SetEventOldUrl(const core::string& url) { Change(m_EventOldUrl, url); }
     const core::string& GetConfigUrl() const { return m_ConfigUrl; }
@@ -191,7 +191,7 @@ private:
     PerformanceReportingSettings m_PerformanceReporting{*this};
 };
 
-/// Null in games that have none: all services are off then.
+/// Null in games without these settings: all services are off then.
 inline QuarnConnectSettings* GetQuarnConnectSettings()
 {
     return static_cast<QuarnConnectSettings*>(GetManagerFromContext(kQuarnConnectSettings));

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/String.h"
 
-/// Pictures of the screen as PNG files: of the frame that is drawn next. Main thread only, though a thread of their own
-/// writes them.
+/// Writes pictures of the screen into PNG files. Each shows the frame that is drawn next. Main thread only, though a
+/// thread of their own writes the files.
 class ScreenshotFiles
 {
 public:
@@ -12,7 +12,7 @@ public:
     /// Asks for a screenshot. There is one a frame, and the last request counts.
     void Request(core::string_ref path, int32_t superSize, int32_t stereoMode);
 
-    /// When a frame has been drawn.
+    /// Takes the picture that somebody has asked for. Called when a frame has been drawn.
     void Update();
     /// Waits until the last file is written.
     void Wait();

@@ -39,13 +39,13 @@ public:
     PPtr<Sprite> GetSprite() const { return m_Sprite; }
     void SetSprite(PPtr<Sprite> sprite);
     AABB GetSpriteBounds() const; ///< zero without a sprite
-    /// Pixels with less alpha are no part of it.
+    /// Pixels with less alpha than this don't belong to the mask.
     float GetAlphaCutoff() const { return m_MaskAlphaCutoff; }
     void SetAlphaCutoff(float cutoff);
     SpriteSortPoint GetSpriteSortPoint() const { return m_SpriteSortPoint; }
     void SetSpriteSortPoint(SpriteSortPoint point);
 
-    // The range. The back never lies before the front.
+    // These choose the range. Its back never lies before its front.
 
     bool IsCustomRangeActive() const { return m_IsCustomRangeActive; }
     void SetCustomRangeActive(bool isActive);
@@ -54,7 +54,7 @@ public:
     int16_t GetSortingOrder(End end) const { return m_Range[end].order; }
     void SetSortingOrder(End end, int16_t order);
 
-    // In sorting groups each end has a place of its own.
+    // The ends of the range have places of their own in sorting groups.
 
     void UpdateSortingKey(bool refreshSortingGroup) override;
     uint32_t GetSortingGroupEntryCount() const override { return kEndCount; }

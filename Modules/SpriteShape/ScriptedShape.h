@@ -33,7 +33,7 @@ public:
     ScriptedShape(const ScriptedShape&) = delete;
     ~ScriptedShape() { m_Mesh->Release(); }
 
-    // Counts below 0 mean 0. What still fits stays.
+    // Sets the size of the arrays. Negative counts stand for 0. Data that still fit stay.
     void SetMeshSize(int32_t vertexCount, int32_t indexCount, uint32_t channels);
     /// Sets the number of segments. There are never fewer than before.
     void SetSegmentCount(int32_t count);

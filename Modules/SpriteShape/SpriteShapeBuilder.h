@@ -47,7 +47,7 @@ struct ShapeAngleRange
 struct ShapeSpriteInfo
 {
     ShapeSpriteInfo() = default;
-    /// Main thread only. One that has no texture makes no triangles.
+    /// Reads a sprite, on the main thread only. One without a texture makes no triangles.
     explicit ShapeSpriteInfo(PPtr<Sprite> source);
 
     /// The width of the part that is repeated between the borders at both ends. 0 when nothing worth drawing is left.
@@ -112,7 +112,7 @@ public:
     static constexpr uint32_t kCornerCount = 8;
     static constexpr int32_t kFill = 0; ///< the bucket of the inside
 
-    /// The ranges tell which edge sprites are whose. There are 8 corner sprites, or none.
+    /// Makes a builder. The ranges tell which edge sprites are whose. There are 8 corner sprites, or none.
     SpriteShapeBuilder(const SpriteShapeBuildSettings& settings, std::span<const ShapeBuildPoint> points,
                        std::span<const ShapeAngleRange> ranges, std::span<const ShapeSpriteInfo> edges,
                        std::span<const ShapeSpriteInfo> corners);
@@ -123,16 +123,16 @@ public:
 
     /// Replaces all that the mesh has. Buckets without triangles make no part of it. Returns the buckets of the parts.
     dynamic_array<int32_t> WriteMesh(SharedMeshData& mesh) const;
-    /// Null for the inside.
+    /// The sprite of a bucket. Null for the inside.
     PPtr<Sprite> GetSprite(int32_t bucket) const;
-    /// The box around all points, also of those that nothing is drawn at.
+    /// The box around all points, even those at which nothing is drawn.
     AABB GetBounds() const { return m_Bounds.ToAABB(); }
 
 private:
     static constexpr int32_t kNone = -1;
     static constexpr int32_t kFirstLeftCorner = 4; ///< those before it are for turns to the right
 
-    /// A point with what is found out about it.
+    /// A point of the line, with everything that the builder finds out about it.
     struct Point : ShapeBuildPoint
     {
         int32_t sprite = 0;       // of the curve that begins here
@@ -158,7 +158,7 @@ private:
         float height;
         int32_t sprite;
     };
-    /// Across a strip, at one of these points.
+    /// The two ends of a cut across a strip, at one of these points.
     struct Column
     {
         Vector2f bottom, top;
@@ -200,11 +200,12 @@ private:
                         std::span<EdgeQuad> quads) const;
     void EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& tile, const ShapeSpriteInfo& segmentSprite, float z);
 
-    /// Samples of a strip lie in [begin, end).
+    /// The first of a strip's samples, which lie in [begin, end).
     uint32_t GetFirstSample(const Segment& segment) const { return m_Points[segment.first].firstSample; }
     uint32_t GetEndSample(const Segment& segment) const { return m_Points[segment.last].firstSample; }
     uint32_t GetCornerBucket(int32_t corner) const { return uint32_t(1 + m_Edges.size() + size_t(corner)); }
-    /// The indices are relative to the vertices. False when there is no room, or no place for them.
+    /// Adds triangles to a bucket. The indices are relative to the vertices. Returns false when there is no room, or
+    /// the vertices have no place.
     bool AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices, std::span<const uint16_t> indices);
 
     const SpriteShapeBuildSettings m_Settings;
@@ -225,7 +226,7 @@ private:
     MinMaxAABB m_Bounds;
 };
 
-/// A quarter turn to the left.
+/// Turns a vector by a quarter to the left.
 constexpr Vector2f TurnLeft(const Vector2f& v)
 {
     return Vector2f(-v.y, v.x);

@@ -47,14 +47,14 @@ public:
 
     /// Sets the textures of the inside, and of all that lies along the line.
     void SetTextures(PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);
-    /// A job runs the builder, which the call takes over. Without a line the old shape stays.
+    /// Has a job run the builder, which the call takes over. Without a line, the old shape stays.
     void SetGeometry(SpriteShapeBuilder&& builder);
 
-    /// Waits for the jobs that fill it.
+    /// The arrays for scripts. Waits for the jobs that fill them.
     ScriptedShape& GetScriptedShape();
     /// The size of the shape, which scripts write into.
     AABB& GetLocalAABBForWriting();
-    /// Scripts write the shape, which is drawn when the job is done.
+    /// Draws the shape that scripts write, as soon as their job is done.
     void Prepare(const JobFence& fence, PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);
 
     static void InitializeClass();

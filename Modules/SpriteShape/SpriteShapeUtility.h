@@ -13,7 +13,7 @@ class Sprite;
 class SpriteShapeRenderer;
 class Texture2D;
 
-// What scripts say of a shape, as they lay it out.
+// The description of a shape, in the layout of scripts.
 
 struct ScriptShapeParameters
 {
@@ -62,7 +62,7 @@ struct ScriptAngleRange
 };
 static_assert(sizeof(ScriptAngleRange) == 24);
 
-/// All of it.
+/// Everything that scripts say about a shape.
 struct ScriptShape
 {
     const ScriptShapeParameters& parameters;
@@ -73,7 +73,7 @@ struct ScriptShape
     dynamic_array<PPtr<Sprite>> corners; ///< count only when there are 8
 };
 
-/// Makes shapes for scripts. What can't be is told by an exception, and changes nothing. Main thread only.
+/// Makes shapes for scripts. Wrong arguments raise an exception, and change nothing. Main thread only.
 namespace SpriteShapeUtility
 {
 PPtr<Texture2D> GetFillTexture(const ScriptShapeParameters& parameters);

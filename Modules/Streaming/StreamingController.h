@@ -5,7 +5,7 @@
 class Camera;
 struct StreamingCameraRecord;
 
-/// Says how well textures are to be seen from its game object: by the camera there, or, without one, by an imagined
+/// Tells how well textures can be seen from its game object: by the camera there, or, without one, by an imagined
 /// camera. A camera that is switched off counts while the controller preloads what it will see:
 ///
 ///     controller.SetPreloading(2, true, currentCamera);      // cuts to our camera in two seconds
@@ -29,10 +29,10 @@ public:
     bool IsPreloading() const { return m_IsPreloading; }
 
     float GetStreamingMipmapBias() const { return m_StreamingMipmapBias; }
-    /// Added to all levels: less than 0 for sharper textures.
+    /// The bias is added to all levels: negative ones make textures sharper.
     void SetStreamingMipmapBias(float bias) { m_StreamingMipmapBias = bias; }
 
-    /// False while nobody looks from here.
+    /// Describes the view. Returns false while nobody looks from here.
     bool GetCameraRecord(StreamingCameraRecord& record) const;
 
 private:

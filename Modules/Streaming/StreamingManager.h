@@ -17,7 +17,7 @@ public:
 
     void MainThreadCleanup() override;
 
-    // While they are enabled.
+    // Controllers are added while they are enabled.
     void AddController(const StreamingController& controller);
     void RemoveController(const StreamingController& controller);
 

@@ -4,8 +4,8 @@
 #include "Runtime/Shaders/Material.h"
 
 // The engine once made materials and textures out of archives. It no longer does, but old games still have such objects
-// in their files. They load as what they are derived from, so that all else in the file does, too, and each says in the
-// log that it is of no use any more.
+// in their files. They load as objects of their base classes, so that everything else in the file loads, too, and each
+// says in the log that it is of no use any more.
 
 class SubstanceArchive final : public NamedObject
 {
@@ -18,7 +18,7 @@ public:
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 };
 
-/// Keeps its shader and its properties.
+/// A material that keeps its shader and its properties.
 class ProceduralMaterial final : public Material
 {
     DECLARE_NATIVE_CLASS(ProceduralMaterial, Material, 185)
@@ -30,7 +30,7 @@ public:
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 };
 
-/// Has no picture.
+/// A texture without a picture.
 class ProceduralTexture final : public Texture
 {
     DECLARE_NATIVE_CLASS(ProceduralTexture, Texture, 186)

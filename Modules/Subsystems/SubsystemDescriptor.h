@@ -59,7 +59,7 @@ struct SubsystemPluginRecord
     core::string version;
     core::string libraryName;
     core::string manifestPath;
-    /// It does the work for other plug-ins, whose subsystems are written in scripts.
+    /// Whether the plug-in does the work for others, whose subsystems are written in scripts.
     bool supportsManagedProviders = false;
     std::map<core::string, SubsystemProperty> properties;
 
@@ -96,9 +96,9 @@ public:
     /// Bits of the old VR devices that it can take the place of.
     virtual uint32_t GetLegacyVRKind() const { return 0; }
     virtual std::unique_ptr<SubsystemInstance> CreateInstance() const = 0;
-    /// All of this kind in a manifest: see ReadSubsystemDescriptors.
+    /// Reads all descriptors of this kind in a manifest: see ReadSubsystemDescriptors.
     virtual std::unique_ptr<SubsystemDescriptorList> ParseDescriptors(JSONRead& manifest) const = 0;
-    /// Null when scripts don't know it.
+    /// Null when scripts don't know the kind.
     virtual ScriptingClassPtr GetScriptingClass() const = 0;
     /// Offers plug-ins the functions of this kind.
     virtual void RegisterPluginInterfaces() const = 0;

@@ -13,7 +13,7 @@ public:
     SubsystemInstance(const SubsystemInstance&) = delete;
     virtual ~SubsystemInstance();
 
-    // Those who override them call these, which call the plug-in. 0 is success.
+    // Classes that override these call them, and they call the plug-in. 0 is success.
     virtual int32_t Initialize();
     virtual int32_t Start(); ///< nothing happens when it runs
     virtual void Stop();
@@ -24,7 +24,7 @@ public:
 
     bool IsRunning() const { return m_IsRunning; }
     SubsystemDescriptor& GetDescriptor() const { return *m_Descriptor; }
-    /// Before it is initialised.
+    /// Call it before the subsystem is initialised.
     void SetDescriptor(SubsystemDescriptor& descriptor) { m_Descriptor = &descriptor; }
 
     /// The object that stands for it in scripts, which it doesn't keep alive.
@@ -51,7 +51,7 @@ private:
     SubsystemDescriptor* m_Descriptor = nullptr;
 };
 
-/// Plug-ins get this where scripts do the work.
+/// Plug-ins get this if scripts do the work.
 struct ManagedProviderContext
 {
     void* userData;

@@ -21,22 +21,22 @@ public:
     SubsystemRegistry(const SubsystemRegistry&) = delete;
     ~SubsystemRegistry();
 
-    /// The prototype of a kind reads descriptors of it.
+    /// Adds a kind of subsystems. Its prototype reads the descriptors.
     void RegisterSubsystemType(std::unique_ptr<SubsystemDescriptor> prototype);
 
     /// Reads all manifests. Subsystems and descriptors that there were are gone.
     void DiscoverSubsystems();
     bool HasDisplayDescriptors() const { return m_HasDisplayDescriptors; }
-    /// All that can be created, in the order of their discovery.
+    /// The descriptors of everything that can be created, in the order in which they were found.
     const dynamic_array<SubsystemDescriptor*>& GetNativeDescriptors() const { return m_NativeDescriptors; }
     const dynamic_array<std::unique_ptr<SubsystemPluginRecord>>& GetPlugins() const { return m_Plugins; }
 
-    /// Loads the plug-in if need be. Null, with the reason on the console, when that fails. There is one subsystem of a
-    /// descriptor: whoever asks again gets the same.
+    /// Makes a subsystem, and loads its plug-in if need be. Returns null, with the reason on the console, when that
+    /// fails. There is one subsystem for each descriptor: whoever asks again gets the same.
     SubsystemInstance* CreateSubsystemInstance(SubsystemDescriptor& descriptor);
     /// Destroys a subsystem. Nothing happens for null, and for one that is gone.
     void DestroySubsystemInstance(SubsystemInstance* instance);
-    /// Whether it is still there.
+    /// Whether the subsystem is still there.
     bool HasInstance(const SubsystemInstance* instance) const;
 
     /// Gives scripts new objects for all descriptors and subsystems.

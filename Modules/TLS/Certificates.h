@@ -6,7 +6,7 @@
 #include <mbedtls/pk.h>
 #include <mbedtls/x509_crt.h>
 
-// What the handles of quarntls.h stand for, and what only the engine itself does with them.
+// The types behind the handles of quarntls.h, and the functions for them that only the engine itself uses.
 
 struct quarntls_key
 {
@@ -17,14 +17,14 @@ struct quarntls_key
     mbedtls_pk_context pk;
 };
 
-/// An empty one is a certificate without data.
+/// A list of certificates. An empty one is a certificate without data.
 struct quarntls_x509list
 {
     quarntls_x509list() { mbedtls_x509_crt_init(&first); }
     quarntls_x509list(const quarntls_x509list&) = delete;
     ~quarntls_x509list() { mbedtls_x509_crt_free(&first); }
 
-    /// Copies what a chain holds from there on. Returns the TLS library's error.
+    /// Copies the certificates of a chain from there on. Returns the TLS library's error.
     int Append(const mbedtls_x509_crt* chain);
     void Clear();
 
@@ -48,12 +48,12 @@ inline mbedtls_pk_context* FromReference(quarntls_key_ref key)
     return reinterpret_cast<mbedtls_pk_context*>(key.handle);
 }
 
-/// The first block of a text between "-----BEGIN " and "-----END ", whatever it is. Returns the length; at most as many
-/// bytes come as the text has characters.
+/// Decodes the first block of a text between "-----BEGIN " and "-----END ", whatever it is. Returns the length; at most
+/// as many bytes come as the text has characters.
 size_t quarntls_pem_decode(uint8_t* output, size_t capacity, const char* text, size_t length,
                            quarntls_errorstate* error);
 
-/// New lists: of one certificate, of the text's first one, of all.
+/// These make new lists: of one certificate, of the text's first one, and of all that it has.
 quarntls_x509list* quarntls_x509list_parse_der(const uint8_t* buffer, size_t length, quarntls_errorstate* error);
 quarntls_x509list* quarntls_x509list_parse_pem(const char* text, size_t length, quarntls_errorstate* error);
 quarntls_x509list* quarntls_x509list_create_from_pem(const char* text, size_t length, quarntls_errorstate* error);
@@ -61,5 +61,5 @@ quarntls_x509list* quarntls_x509list_create_from_pem(const char* text, size_t le
 /// Converts the TLS library's flags.
 quarntls_x509verify_result ToVerifyResult(uint32_t flags);
 
-/// All that this machine trusts.
+/// Appends all certificates that this machine trusts.
 void AppendTrustedCertificates(quarntls_x509list& list);

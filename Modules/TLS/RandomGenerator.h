@@ -11,7 +11,7 @@ class RandomGenerator
 public:
     static RandomGenerator& Get();
 
-    /// Returns the TLS library's error. Nobody may use the bytes then.
+    /// Fills the buffer. Returns the TLS library's error: then nobody may use the bytes.
     int Fill(uint8_t* buffer, size_t length);
 
     /// Fills the buffer as the TLS library wants it, with the generator as the first argument.

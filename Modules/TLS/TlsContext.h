@@ -8,7 +8,7 @@
 #include <mbedtls/ssl_cookie.h>
 #include <span>
 
-/// What sessions of the engine itself can do beyond those of quarntls.h: datagrams (DTLS), pre-shared keys, and a
+/// Sessions of the engine itself can do more than those of quarntls.h: datagrams (DTLS), pre-shared keys, and a
 /// handshake that is looked at step by step.
 
 enum quarntls_transport : uint32_t
@@ -27,7 +27,7 @@ enum quarntls_tracelevel : uint32_t
 
 using quarntls_handshake_state_callback = void (*)(void* userdata, quarntls_tlsctx* context, uint32_t state,
                                                    quarntls_errorstate* error);
-/// The transport would block; the number is the TLS library's. True to try again at once.
+/// Called when the transport would block, with the TLS library's number. Returns true to try again at once.
 using quarntls_step_callback = bool (*)(void* userdata, int32_t wouldBlock);
 /// Looks up the key that belongs to an identity.
 using quarntls_psk_callback = bool (*)(void* userdata, quarntls_tlsctx* context, std::span<const uint8_t> identity,
@@ -98,14 +98,14 @@ quarntls_tlsctx* quarntls_tlsctx_create_server_ex(quarntls_tlsctx_protocolrange 
                                                   quarntls_x509list_ref chain, quarntls_key_ref key,
                                                   quarntls_errorstate* error,
                                                   const quarntls_tlsctx_callbacks& callbacks);
-/// The lists of whom to trust and of the own certificate, and its key, may be null.
+/// Makes a context. The lists of whom to trust and of the own certificate, and its key, may be null.
 quarntls_tlsctx* quarntls_tlsctx_create_client_ex(quarntls_tlsctx_protocolrange protocols, uint32_t transport,
                                                   const quarntls_x509list* trusted,
                                                   const quarntls_x509list* certificate, const quarntls_key* key,
                                                   const char* name, quarntls_errorstate* error,
                                                   const quarntls_tlsctx_callbacks& callbacks, size_t nameLength);
 
-/// Clients 2: must, 1: may, else: needn't show a certificate.
+/// Sets whether clients show a certificate: with 2 they must, with 1 they may, and otherwise they needn't.
 void quarntls_tlsctx_server_set_client_authmode(quarntls_tlsctx* context, quarntls_x509list_ref trusted, uint32_t mode,
                                                 quarntls_errorstate* error);
 void quarntls_tlsctx_set_handshake_state_callback(quarntls_tlsctx* context, quarntls_handshake_state_callback callback,
@@ -118,11 +118,11 @@ void quarntls_tlsctx_set_psk_callback(quarntls_tlsctx* context, quarntls_psk_cal
 void quarntls_tlsctx_set_mtu(quarntls_tlsctx* context, uint16_t mtu);
 void quarntls_tlsctx_set_read_timeout(quarntls_tlsctx* context, uint32_t msec);
 void quarntls_tlsctx_set_handshake_timeout(quarntls_tlsctx* context, uint32_t minMsec, uint32_t maxMsec);
-/// Datagrams need them.
+/// Switches the timers on, which datagrams need.
 void quarntls_tlsctx_enable_timers(quarntls_tlsctx* context);
 /// Tells a server's clients apart before they have shown that they get its datagrams.
 void quarntls_tlsctx_set_client_transport_id(quarntls_tlsctx* context, const void* id, size_t length);
-/// The next handshake begins anew.
+/// Makes the next handshake begin anew.
 void quarntls_tlsctx_reset_session(quarntls_tlsctx* context);
 
 quarntls_x509verify_result quarntls_tlsctx_process_handshake_ex(quarntls_tlsctx* context, quarntls_errorstate* error,
@@ -136,7 +136,7 @@ quarntls_x509verify_result quarntls_tlsctx_get_verify_result(quarntls_tlsctx* co
 int VerifyPeer(void* context, mbedtls_x509_crt* certificate, int depth, uint32_t* flags);
 /// Lets a server's callback choose the certificate.
 int SelectServerCertificate(void* context, mbedtls_ssl_context* session, const unsigned char* name, size_t nameLength);
-/// The context keeps copies of the key, and of a client's certificate with those that signed it.
+/// Sets the own key. The context keeps copies of it, and of a client's certificate with those that signed it.
 void SetOwnKey(quarntls_tlsctx& context, const mbedtls_pk_context& key, quarntls_errorstate* error);
 void SetClientCertificate(quarntls_tlsctx& context, const mbedtls_x509_crt& certificate, const mbedtls_pk_context& key,
                           quarntls_errorstate* error);

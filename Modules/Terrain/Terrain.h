@@ -185,7 +185,7 @@ public:
     void PrepareRendererSets();
     /// The renderers for a camera, which are made if need be. Null without data. Holds until the next call.
     TerrainRendererSet* GetOrCreateRendererSet(int32_t cameraID);
-    void Flush(); ///< they are made anew
+    void Flush(); ///< the renderers are made anew
 
     // Renderers are kept for these cameras. Those of others go when they have not been used for a while.
     bool GetKeepsRenderersFor(int32_t cameraID) const { return m_KeptCameras.count(cameraID) != 0; }

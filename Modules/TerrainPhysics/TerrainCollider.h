@@ -35,7 +35,7 @@ public:
     /// Does what Collider::Raycast does. The ray may also meet the ground that is missing where the terrain has holes.
     bool Raycast(const Ray& ray, bool includesHoles, float distance, RaycastHit& hit) const;
 
-    /// The samples of the height field are others than before: PhysX looks at them again.
+    /// Makes PhysX look at the height field again, whose samples have changed.
     void RefreshHeightField();
 
 private:

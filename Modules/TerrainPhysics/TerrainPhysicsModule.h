@@ -1,5 +1,5 @@
 #pragma once
 
-/// From here on terrains get their colliders through TerrainPhysicsModuleInterface.
+/// Starts the module. From then on, terrains get their colliders through TerrainPhysicsModuleInterface.
 void InitializeTerrainPhysicsModule();
 void CleanupTerrainPhysicsModule();

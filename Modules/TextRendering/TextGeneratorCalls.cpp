@@ -51,7 +51,7 @@ static bool Populate(NativeReceiver<TextGenerator> self, const core::string& tex
     return self->IsValid();
 }
 
-/// Binds the calls that return results as an array, fill a list with them, and count them. `missingList` names the
+/// Binds the calls that return results as an array, fill a list with them, and count them. `kMissingList` names the
 /// parameter in the exception when the list is null.
 template <class T, const dynamic_array<T>& (TextGenerator::*kGet)() const, ParameterName kMissingList>
 static void BindResults(const char* arrayCall, const char* listCall, const char* countCall)

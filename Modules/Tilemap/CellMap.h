@@ -15,7 +15,7 @@ constexpr bool IsCellBefore(const int3_storage& a, const int3_storage& b)
 
 /// What lies in the cells of a grid, in the order of the cells.
 ///
-///     CellMap<int32_t> heights;
+///     CellMap<int32_t> heights(kMemTempAlloc);
 ///     heights[{3, 4, 0}] = 7;
 ///     for (const auto& [cell, height] : heights) ...
 ///

@@ -98,7 +98,7 @@ public:
     void SetAdditionalShaderChannels(uint32_t channels);
     bool GetVertexColorAlwaysGammaSpace() const { return m_VertexColorAlwaysGammaSpace; }
     void SetVertexColorAlwaysGammaSpace(bool isAlways);
-    /// Whether the canvas follows a camera that scripts have render by itself. 1 means that it doesn't.
+    /// Whether the canvas is laid out again when a script has a camera render by itself. 0 means that it is.
     uint32_t GetUpdateRectTransformForStandalone() const { return m_UpdateRectTransformForStandalone; }
     void SetUpdateRectTransformForStandalone(uint32_t mode) { m_UpdateRectTransformForStandalone = mode; }
 

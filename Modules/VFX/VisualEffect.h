@@ -48,7 +48,7 @@ public:
     /// Sends an event. Without attributes, it has those of the asset.
     void SendEvent(FastPropertyName name, const VFXEventAttribute* attribute);
     void Simulate(uint32_t stepCount, float stepDeltaTime);
-    void AdvanceOneFrame() { m_Flags.advanceOneFrame = true; } ///< while it is paused
+    void AdvanceOneFrame() { m_Flags.advanceOneFrame = true; } ///< moves a paused effect on by a frame
 
     bool IsPaused() const { return m_Flags.paused; }
     void SetPaused(bool paused) { m_Flags.paused = paused; }

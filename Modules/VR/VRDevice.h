@@ -15,7 +15,7 @@ class Material;
 class VREyeTextures;
 class VRSplashScreen;
 
-/// Scales that differ by less are taken for the same.
+/// Whether two scales are the same, but for a difference that nobody sees.
 inline bool IsSameVRScale(float a, float b)
 {
     return std::abs(a - b) <= 0.000001F;
@@ -36,22 +36,24 @@ public:
     VRDevice(const VRDevice&) = delete;
     ~VRDevice();
 
-    /// Once, before anything else. False when the plug-in refuses; then only Shutdown may follow.
+    /// Starts the plug-in. Call it once, before anything else. Returns false when the plug-in refuses; then only
+    /// Shutdown may follow.
     bool Initialize(bool isEnabled);
     void Shutdown() override;
     /// Makes the eyes' textures and takes part in frames from now on, if the display is connected.
     void Activate();
     void ReleaseEyeTextures();
 
-    /// Every frame: whether the display is still there.
+    /// Finds out whether the display is still there. Called every frame.
     void CheckForDevice();
-    /// Every frame, and now and then while the player is paused.
+    /// Follows the plug-in's wishes to pause the player. Called every frame, and now and then while the player is
+    /// paused.
     void UpdateFocusAndPause();
-    /// The plug-in wants the application to end.
+    /// Whether the plug-in wants the application to end.
     bool WantsQuit() const;
-    /// The headset's own output and input for sound take the place of the system's.
+    /// Makes the headset's own output and input for sound take the place of the system's.
     void ApplyAudioDevices();
-    /// Cameras are back where the scene had them.
+    /// Puts the cameras back to where the scene had them.
     void ForgetTrackedCameras();
 
     /// The plug-in that is seen and heard by all parts of the device.
@@ -220,7 +222,7 @@ public:
     bool GetFoveationImage(uint64_t argument, uint32_t width, uint32_t height, void** nativeImage) override;
 
 private:
-    /// Before BeginEye changed it. What an eye sees follows from it.
+    /// A camera as it was before BeginEye changed it. What an eye sees follows from it.
     struct EyeCamera
     {
         int32_t instanceID = 0;
@@ -231,7 +233,7 @@ private:
 
     void RegisterFrameCallbacks(bool isRegistered);
     void SyncRenderThread() const;
-    /// The plug-in may use the graphics device now.
+    /// Lets the plug-in use the graphics device now.
     void ResetRenderState() const;
     void UpdateUserPresence();
     bool ShouldPause() const;

@@ -16,7 +16,7 @@ class VRDevice;
 class VRDeviceManager final : public XRDeviceLoaderInterface
 {
 public:
-    // As long as the module is there
+    // The manager lives as long as the module.
     static void Initialize();
     static void Cleanup();
 
@@ -24,7 +24,7 @@ public:
     VRDeviceManager(const VRDeviceManager&) = delete;
     ~VRDeviceManager();
 
-    /// Nothing happens without a manager. `warnIfLoaded`: a script asks for it.
+    /// Asks for one of these devices. Does nothing without a manager. `warnIfLoaded` says that a script asks for it.
     static void RequestLoad(const dynamic_array<core::string>& names, bool enable, bool warnIfLoaded);
 
     // For scripts

@@ -14,7 +14,8 @@ const VRDeviceRecord* FindVRDeviceRecord(core::string_ref name);
 /// Lets plug-ins register their devices.
 struct VRDeviceRegistrationInterface
 {
-    /// Takes the place of another one of its name. Those that the game was not built for are ignored.
+    /// Adds a device. It takes the place of another one of its name. Devices that the game was not built for are
+    /// ignored.
     void (*RegisterVRDevice)(VRDeviceRecord record);
     void (*RequestEyeTextureRecreation)(); ///< when the next frame starts
     /// Whether all these kinds of subsystems run for the present display.

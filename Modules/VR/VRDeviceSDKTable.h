@@ -59,14 +59,14 @@ struct VREyeTextureDesc
     uint32_t flags;          ///< VREyeTextureFlags
 };
 
-/// A number of the last frame that the plug-in may know.
+/// A value of the last frame, which the plug-in may know.
 template <class T>
 struct VRFrameStat
 {
     uint8_t isKnown;
     T value;
 
-    /// False, with 0, when it doesn't.
+    /// Returns false, and gives 0, when the plug-in doesn't know the value.
     bool TryGet(T& out) const
     {
         out = isKnown ? value : T();
@@ -104,7 +104,7 @@ enum VRDeviceEvent : int32_t
     kVREventWindowRecreated = 17 ///< the flag
 };
 
-/// For a plug-in that uses the graphics device on the render thread.
+/// Access for a plug-in that uses the graphics device on the render thread.
 struct VRRenderThreadAccess
 {
     void (*Begin)();

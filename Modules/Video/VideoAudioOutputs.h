@@ -21,7 +21,7 @@ public:
 
     /// Called for a film that has just been opened. Makes it decode the tracks that are wanted, and no others.
     void Open(VideoMedia& media, float speed);
-    void Update(bool isPlaying); ///< once a frame
+    void Update(bool isPlaying); ///< called once a frame
 
     uint32_t GetSampleProviderID(uint16_t track) const; ///< 0 when nobody plays or reads it
     SharedObjectRef<AudioSampleProvider> GetTrackProvider(uint16_t track) const;

@@ -60,7 +60,7 @@ public:
     /// played: GetError may tell why.
     virtual bool OpenRange(const core::string& path, uint64_t offset, uint64_t size,
                            const VideoMediaRequest& request) = 0;
-    virtual bool FinishOpen() { return true; } ///< the rest, on the main thread
+    virtual bool FinishOpen() { return true; } ///< does the rest, on the main thread
     /// Closes the film. It may be opened anew.
     virtual void Close() = 0;
 

@@ -32,7 +32,7 @@ using VideoTrackProviders = dynamic_array<SharedObjectRef<AudioSampleProvider>>;
 class VideoMediaOutput
 {
 public:
-    virtual ~VideoMediaOutput() = default; ///< no job of its film runs any more
+    virtual ~VideoMediaOutput() = default; ///< call it when no job of its film runs any more
 
     /// Does the work that needs the main thread, before all else.
     virtual void Initialize() = 0;
@@ -50,7 +50,7 @@ public:
 
     // --- Showing ---
 
-    virtual bool HasFrameReady() const = 0; ///< there are enough to begin
+    virtual bool HasFrameReady() const = 0; ///< whether there are enough to begin
     virtual bool HasPendingWork() const { return HasFrameReady(); }
     virtual bool GetNextFrameTime(double& seconds) const = 0; ///< false without a frame
 

@@ -69,17 +69,17 @@ public:
     virtual uint64_t GetFrameCount() const = 0;
     virtual bool HasAlpha() const = 0;
     virtual VideoError GetStatus() const = 0; ///< why it can't be played
-    virtual bool IsPrepared() const = 0;      ///< it is open
-    virtual bool IsReady() const = 0;         ///< and has frames to show
+    virtual bool IsPrepared() const = 0;      ///< whether the film is open
+    virtual bool IsReady() const = 0;         ///< whether it has frames to show, too
 
     // --- Playing ---
 
     void StartPlayback();
     void PausePlayback();
-    void StopPlayback(); ///< and back to the beginning
+    void StopPlayback(); ///< goes back to the beginning, too
     bool IsPlaying() const { return m_Clock.IsPlaying(); }
     bool IsPlayingOrPaused() const { return m_Clock.IsPlayingOrPaused(); }
-    virtual void Step() = 0; ///< to the next frame, when there is one
+    virtual void Step() = 0; ///< goes on to the next frame, if there is one
 
     /// The time in seconds since the film's beginning, even when it loops.
     virtual double GetTime() const = 0;

@@ -5,7 +5,7 @@
 #include "Modules/WebRequest/DownloadHandler.h"
 #include "Runtime/BaseClasses/PPtr.h"
 
-/// Makes an asset bundle of what comes, while it comes. Bundles with a version are kept on the disk, and not
+/// Makes an asset bundle of the data while they arrive. Bundles with a version are kept on the disk, and not
 /// transferred a second time.
 class DownloadHandlerAssetBundle final : public DownloadHandler
 {
@@ -14,13 +14,13 @@ public:
     DownloadHandlerAssetBundle(MemLabelId label, core::string_ref url, core::string_ref name, const Hash128& version,
                                uint32_t crc);
 
-    /// Null when it can't be loaded, or isn't there yet. Waits for what remains to be done once all has come. Main
-    /// thread.
+    /// The bundle, or null when it can't be loaded, or isn't there yet. Once everything has come, this waits for the
+    /// work that is left. Main thread.
     AssetBundle* GetAssetBundle();
 
     /// Whether the bundle is loaded without anybody asking for it.
     bool LoadsAutomatically() const { return m_Flags & kLoadsAutomatically; }
-    /// False when it is too late.
+    /// Returns false when it is too late.
     bool SetLoadsAutomatically(bool load);
     bool IsDownloadComplete() const { return m_Stage != kCreated && m_Stage != kDownloading; }
 

@@ -3,12 +3,12 @@
 #include "Modules/WebRequest/DownloadHandler.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 
-/// A sound of what a handler has got, or is still getting. Null without sound, and when the type can't be told. Main
-/// thread.
+/// Makes a sound from the data that a handler has got, or is still getting. Returns null without sound, and when the
+/// type can't be told. Main thread.
 AudioClip* CreateAudioClipFromDownload(DownloadHandler& handler, core::string_ref url,
                                        const WebAudioClipOptions& options);
 
-/// Makes a sound of what comes.
+/// Makes a sound from the data that arrive.
 class DownloadHandlerAudioClip final : public DownloadHandlerBuffer
 {
 public:
@@ -22,12 +22,13 @@ public:
         m_HasStarted = true;
         return DownloadHandlerBuffer::OnStartDownload();
     }
-    /// A clip that plays while it comes is as long as the server says: that must not be the length of a compressed one.
+    /// Asks for data without compression. A clip that plays while it arrives is as long as the server says, which must
+    /// not be the length of compressed data.
     const char* GetAcceptedEncoding() const override { return "identity"; }
     bool HasStarted() const { return m_HasStarted; }
 
     bool HasAudioClip() const { return m_ClipID != 0; }
-    /// Makes it the first time.
+    /// The sound, which is made at the first call.
     AudioClip* GetAudioClip();
 
     WebAudioClipOptions options; ///< count when the clip is made

@@ -7,13 +7,13 @@
 class Image;
 class Texture2D;
 
-/// Makes a texture of a PNG or JPG file that comes. Until a script takes it, the texture goes with the handler.
+/// Makes a texture from a PNG or JPG file that arrives. The texture goes with the handler unless a script takes it.
 class DownloadHandlerTexture final : public DownloadHandlerBuffer
 {
 public:
     DownloadHandlerTexture(MemLabelId label, bool isReadable);
 
-    /// Null when the file is damaged. Once done, on the main thread.
+    /// The texture, or null when the file is damaged. Call it when the request is done, on the main thread.
     Texture2D* TakeTexture();
 
     void OnContentReceived() override;

@@ -20,7 +20,7 @@ public:
     uint32_t GetLayerMask() const override;
     Matrix4x4f GetLocalToWorldMatrix() const override;
 
-    /// Any value is taken as it is.
+    /// Stores a setting. Any value is taken as it is.
     template <class T>
     void Set(T WindZoneSettings::*setting, T value)
     {

@@ -16,8 +16,8 @@ void SetDisplayLinkInterval(int32_t interval);
 
 /// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
 bool IsPacedByDisplayLink();
-/// Waits until another frame may begin, which then hears what the user did meanwhile. False when the screen doesn't
-/// pace them, or hasn't got this one: it keeps time by itself.
+/// Waits until another frame may begin, so that it gets the latest input. Returns false if the screen doesn't pace the
+/// frames, or if this one isn't drawn: then the frame keeps the time by itself.
 bool WaitForDisplayLink();
 /// Call it for each frame that the GPU is about to get.
 void AddPendingDisplayLinkSignal();

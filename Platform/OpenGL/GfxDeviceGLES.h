@@ -184,7 +184,7 @@ public:
     /// Makes a program current. With tessellation, patches have `patchVertices` vertices.
     void UseProgramGLES(GLuint program, bool hasTessellation, uint32_t patchVertices, uint32_t clipDistanceMask);
 
-    // Device/GfxDeviceGLESBuffers.cpp: buffers and constant buffers
+    // Device/GfxDeviceGLESBuffers.cpp: buffers and constant buffers. Their counters are in GfxDeviceGLESCompute.cpp.
 
     void UpdateConstantBuffer(ConstantBuffer* buffer, const void* data, size_t size) override;
     void SetConstantBuffers(size_t count, ConstantBuffer* const* buffers, const uint64_t* replacements,
@@ -208,7 +208,7 @@ public:
     /// Binds somebody's own buffer for programs that read it in the place of a constant buffer.
     void SetUniformBufferRangeById(uint32_t index, GfxBufferID buffer, size_t offset, size_t size);
 
-    // Device/GfxDeviceGLESDraws.cpp: draws
+    // Device/GfxDeviceGLESDraws.cpp, and for batches Device/GfxDeviceGLESBatches.cpp: draws
 
     void BeforeDrawCall() override;
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;

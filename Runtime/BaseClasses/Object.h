@@ -24,7 +24,7 @@ enum AwakeFromLoadMode : int32_t
 enum HideFlags : uint32_t
 {
     kHideFlagSurvivesScenes = 4, ///< the object stays when scene objects are destroyed
-    kHideFlagDontUnload = 32,    ///< the object stays when unused assets are
+    kHideFlagDontUnload = 32,    ///< the object stays when unused assets are unloaded
     kHiddenAndNeverSaved = 61,   ///< all that the engine makes for itself has these
     kHideFlagIsResetting = 64,   ///< its callbacks may not destroy it
 };
@@ -205,7 +205,8 @@ private:
 
 // --- Destruction. All run the destructor and free the memory; null does nothing. ---
 
-/// Takes the object out: nobody finds it any more. Its events are told, its script object becomes empty.
+/// Takes the object out of the registry: nobody finds it any more. Its callbacks are told, and its script object
+/// becomes empty.
 void UnregisterObject(Object* object);
 /// Only destroys the object, which must have been taken out before. Any thread may call it.
 void DeleteUnregisteredObject(Object* object);
@@ -240,10 +241,10 @@ private:
     Held m_Held = kNothing;
 };
 
-/// Sets to 0 what is in memory already.
+/// Sets the IDs of objects that are in memory already to 0.
 void FilterLoadedInstanceIDs(int32_t* instanceIDs, size_t count);
 
-/// Is asked for stored objects before their files are. Null removes it.
+/// A function that is asked for a stored object before its file is. Null removes it.
 using ObjectLookupHook = Object* (*)(int32_t instanceID, void* userData);
 void SetObjectLookupHook(ObjectLookupHook hook, void* userData);
 
@@ -252,10 +253,10 @@ enum ExecutionRestrictions : uint32_t
     kNoDestruction = 1, ///< while cameras render and physics calls back: nothing may be destroyed at once
     kNoMessages = 2,    ///< while loaded objects awake
     kNoRendering = 4,   ///< while scripts check their values: no camera may render
-    kParentChanges = 8, ///< of one transform: its parent is being changed
+    kParentChanges = 8, ///< for a single transform: its parent is being changed
 };
 uint32_t GetExecutionRestrictions();
-uint32_t SetExecutionRestrictions(uint32_t restrictions); ///< returns those before
+uint32_t SetExecutionRestrictions(uint32_t restrictions); ///< returns the ones before
 uint32_t GetObjectExecutionRestrictions(int32_t instanceID);
 uint32_t SetObjectExecutionRestrictions(int32_t instanceID, uint32_t restrictions);
 

@@ -181,7 +181,7 @@ public:
     void SetHDR(bool allow) { Set(m_HDR, allow); }
     void SetAllowMSAA(bool allow) { Set(m_AllowMSAA, allow); }
     void SetForceIntoRT(bool force) { Set(m_ForceIntoRT, force); }
-    bool GetAllowDynamicResolution() const; ///< and the device can
+    bool GetAllowDynamicResolution() const; ///< whether it is allowed, and the device can do it
     void SetAllowDynamicResolution(bool allow) { Set(m_AllowDynamicResolution, allow); }
     void SetTransparencySortMode(int32_t mode);
     void SetTransparencySortAxis(const Vector3f& axis);
@@ -190,7 +190,7 @@ public:
     void SetDepthTextureMode(uint32_t mode);
     void SetReplacementShader(const Shader* shader, core::string_ref tag);
     Shader* GetReplacementShader() const;
-    /// The path that this camera takes on this device.
+    /// The rendering path that this camera takes on this device.
     int32_t CalculateRenderingPath();
     /// Says in words what the camera asks for and cannot have.
     dynamic_array<core::string> GetCameraBufferWarnings();
@@ -277,14 +277,14 @@ public:
         return m_StereoPreviousViewProjectionMatrices[eye];
     }
     void StorePreviousViewProjectionMatrices();
-    void ResetMotionVectorMatrices(); ///< it has not moved
+    void ResetMotionVectorMatrices(); ///< as if the camera had not moved
 
     // --- Culling ---
 
     /// Whether the camera can see anything at all.
     bool IsValidToRender();
     void CalculateCullingParameters(SceneCullingParameters& parameters);
-    /// How large it sees things.
+    /// How large the camera sees things, for the choice of their levels of detail.
     LODParameters GetLODParameters();
     /// `base` is added to the far distance.
     void CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f& worldToClip, float& base, bool forceExact,
@@ -299,7 +299,8 @@ public:
     RectInt GetPixelRectInt(bool isScaled);
     void SetPixelRect(const Rectf& rect);
     void SetNormalizedViewportRect(const Rectf& rect);
-    /// For drawing into a texture, which a head-mounted display may not want to fill.
+    /// The part of a texture into which the camera draws. With `adjustForXR` and a head-mounted display, that is all of
+    /// it, unless the texture holds whole eyes.
     Rectf GetNormalizedViewportRect(const RenderTexture* texture, bool adjustForXR) const;
     bool IsScaledByDynamicResolution() const;
     /// The rectangle into which it draws on its present target, in pixels.
@@ -391,11 +392,12 @@ public:
     /// Does the same without "OnPreCull". `cull.parameters` say what is looked for, except for the node lists. Shadows
     /// reach as far as the distance, or the camera. False while it is culling already.
     bool CullView(CullResults& cull, float shadowDistance);
-    /// Draws it, into the target of the present CameraStackState.
+    /// Draws what Cull has found, into the target of the present CameraStackState.
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
-    /// Culls and draws it for each eye of a head-mounted display, or for both at once.
+    /// Culls and draws for each eye of a head-mounted display, or for both at once.
     void RenderStereo(uint32_t flags);
-    /// Describes a texture for what the camera sees: as large as what it draws into, and for each eye if that is.
+    /// Describes a texture for what the camera sees: as large as the camera's part of the target, and for both eyes if
+    /// they are drawn at once.
     RenderTextureDesc GetPictureDesc() const;
     /// Lets the device draw both eyes at once from here on, if the flags want it. Returns whether it does.
     bool EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
@@ -403,9 +405,9 @@ public:
     /// Renders because a script asked for it. `flags` are CameraRenderFlags.
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag,
                           ScriptingObjectPtr requests = nullptr);
-    /// Draws what lies around it into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for each
-    /// face. False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces look
-    /// along the world's axes.
+    /// Draws what lies around the camera into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for
+    /// each face. False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces
+    /// look along the world's axes.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
 
     // The eyes, for render pipelines that draw them by themselves:
@@ -464,7 +466,7 @@ private:
     void MarkProjectionsDirty() { m_ProjectionMatrixDirty = m_NonObliqueProjectionMatrixDirty = true; }
     void ReportChange();
     void UseTransparencySortSettings();
-    void KeepLastView(int64_t lastFrame); ///< in which it was rendered
+    void KeepLastView(int64_t lastFrame); ///< the last one in which it was rendered
     static void RearmFieldOfViewWarning();
 
     void ApplyPhysicalProperties();
@@ -508,7 +510,7 @@ private:
     void UpdateODSWorldTexture(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void SetCameraShaderProps(GlobalShaderProperties& shaderContext, const CameraRenderingParams& params);
     void SetupViewport();
-    bool SetRenderTargets(); ///< whether they are the back buffer's
+    bool SetRenderTargets(); ///< returns whether they are the back buffer's
     void ForgetTargetBuffers();
 
     /// Every camera that exists, also those that another thread is loading. Take the lock before.

@@ -52,7 +52,7 @@ public:
     CameraStackState(const CameraStackState&) = delete;
 
     void InitForStack(const CameraStack& stack, bool isFirstStack);
-    void InitForCamera(Camera& camera); ///< one that renders alone
+    void InitForCamera(Camera& camera); ///< for a camera that renders alone
     /// Gives everything back.
     void Release();
 

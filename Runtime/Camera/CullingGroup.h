@@ -51,8 +51,8 @@ public:
         kIgnoreVisibility = 1,
         kIgnoreDistance = 2
     };
-    /// Writes the indices of the spheres that match, and returns how many there are. Looks at as many spheres, from the
-    /// first one on, as there is room for results, or at all without a result array.
+    /// Writes the indices of the spheres that match, and returns how many there are. Looks at no more spheres, from the
+    /// first one on, than there is room for results. Without a result array, it looks at all.
     uint32_t QueryIndices(bool visible, int32_t distance, int32_t options, int32_t* results, uint32_t resultCapacity,
                           uint32_t firstIndex) const;
     bool IsVisible(uint32_t index) const { return m_ReportedStates[index] & kVisible; }

@@ -76,7 +76,7 @@ public:
     /// Call it when occlusion data were loaded, changed or destroyed. They are in use again after the next
     /// BindOcclusionDataIfDirty.
     void MarkOcclusionDirty();
-    void BindOcclusionDataIfDirty(); ///< before a camera renders
+    void BindOcclusionDataIfDirty(); ///< call it before a camera renders
     /// Puts the renderer of each static object to the object's own index, by the renderers' instance IDs. An object
     /// whose renderer is not there gets an empty node.
     void BindStaticObjects(const dynamic_array<int32_t>& rendererIDs);

@@ -48,7 +48,7 @@ public:
     DirectorManager(const DirectorManager&) = delete;
     ~DirectorManager();
 
-    void SetPaused(bool isPaused); ///< with the player
+    void SetPaused(bool isPaused); ///< called when the player pauses or goes on
     bool IsPaused() const { return m_IsPaused; }
 
     void SampleTime();
@@ -93,8 +93,8 @@ public:
 
     // --- For the engine's events ---
 
-    void RestartDspTime();     ///< the sound's clock has stood still, or is another one
-    void FlushCallbackCache(); ///< script classes change, or go
+    void RestartDspTime();     ///< call it when the sound's clock has stood still, or is another one
+    void FlushCallbackCache(); ///< call it when script classes change, or go
     void DestroyAllGraphs();
 
     void MarkProcessListsDirty() { m_AreProcessListsDirty = true; }

@@ -68,7 +68,7 @@ public:
     virtual ScriptingClassPtr GetScriptingType() const;
     virtual bool IsOfType(ScriptingClassPtr type) const { return GetScriptingType() == type; }
     virtual void OnPlayerPaused(bool isPaused) {}
-    virtual void OnPlayStateChanged(PlayState state) {} ///< effectively: with all those above it
+    virtual void OnPlayStateChanged(PlayState state) {} ///< called when the state has changed, with all those above it
     /// Called when it has been disconnected and goes. Overrides call the base last.
     virtual void OnDestroy();
     virtual void AdvanceTime(double delta);
@@ -85,13 +85,13 @@ public:
     /// The source's port -1 is its first, the destination's port -1 a new one. A null source empties the input. False,
     /// mostly with an error in the log, when a port does not exist or is taken.
     static bool Connect(Playable* source, Playable* destination, int32_t sourcePort, int32_t destinationPort);
-    void DisconnectInput(int32_t port); ///< its weight is 1 afterwards
+    void DisconnectInput(int32_t port); ///< the input's weight is 1 afterwards
     void DisconnectAllInputs();
     void DisconnectAllOutputs();
 
     int32_t GetInputCount() const { return int32_t(m_Connections->inputs.size()); }
     int32_t GetOutputCount() const { return int32_t(m_Connections->outputs.size()); }
-    void SetOutputCount(int32_t count); ///< as for inputs
+    void SetOutputCount(int32_t count); ///< works as for inputs
     const PlayableInput* GetInputs() const { return m_Connections->inputs.data(); }
     // Null outside of the range, too.
     Playable* GetInput(int32_t index) const;

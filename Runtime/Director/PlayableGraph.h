@@ -60,7 +60,7 @@ public:
     void Stop();
     bool IsPlaying() const; ///< not while the player is paused
     bool HasPlayingFlag() const { return m_Flags & kIsPlaying; }
-    bool IsDone() const; ///< all outputs are, and there is one
+    bool IsDone() const; ///< whether all outputs are done, and there is one
 
     DirectorUpdateMode GetTimeUpdateMode() const { return m_TimeUpdateMode; }
     void SetTimeUpdateMode(DirectorUpdateMode mode); ///< kManual stops it
@@ -197,7 +197,7 @@ private:
 
     void Disconnect(Playable& playable);
     void DisconnectSubgraph(Playable& playable);
-    void DestroyPendingSoon(); ///< or now
+    void DestroyPendingSoon(); ///< or at once, if no graph is walked
     /// Call it only while no graph is walked.
     void DestroyPendingPlayables();
     /// Call it only once scripts can no longer reach the graph.

@@ -49,8 +49,8 @@ public:
     /// Whoever plays the graph tells the output for which object of the scene it is meant, or null. See
     /// FindBoundTarget.
     virtual void BindTarget(Object* target) {}
-    virtual void OnTopologyChanged() = 0; ///< in the source or behind it; the graph has no cycle
-    virtual void Cleanup() {}             ///< the output goes; still with its source
+    virtual void OnTopologyChanged() = 0; ///< called for changes in the source or behind it; the graph has no cycle
+    virtual void Cleanup() {}             ///< called when the output goes, still with its source
     /// Called before its source is prepared. `index` is its number in the graph.
     virtual void PrepareFrame(const PlayableFrameInfo& frame, int32_t index) {}
 
@@ -69,8 +69,7 @@ public:
     void SetUserData(ScriptingObjectPtr object);
     bool IsDone() const; ///< the source has reached its end, or is gone
 
-    /// Process functions call it: it calls ProcessFrame of the source and of all behind it, the inputs before whom they
-    /// feed.
+    /// Process functions call it: it calls ProcessFrame of the source and of all that feeds it, inputs first.
     void ProcessSource(bool evenPaused);
 
     // --- Notifications ---

@@ -21,14 +21,14 @@ class PPtr;
 //     static const CoreInternalCalls s_Calls(
 //         []
 //         {
-//             BindProperty<&Light::GetRange, &Light::SetRange>("QuarnEngine.Light", "range");
+//             BindProperty<&Light::GetCookie, &Light::SetCookie>("QuarnEngine.Light", "cookie");
 //             BindInternalCall<&Light::Reset>("QuarnEngine.Light::Reset");
-//             BindInternalCall("QuarnEngine.Light::SetCookie", [](Light& self, Texture* cookie) { ... });
+//             BindInternalCall("QuarnEngine.Light::GetCommandBuffers", [](Light& self, int32_t event) { ... });
 //         });
 //
 // The script class has the other half, through Host/ScriptingRuntime/CallEngine.h:
 //
-//     float GetRange() { return CallEngine<"QuarnEngine.Light::get_range", float>(this); }
+//     Texture* GetCookie() { return CallEngine<"QuarnEngine.Light::get_cookie", Texture*>(this); }
 //
 // A module binds its calls when `ModuleCallbacks` asks for them. Tests/InternalCalls.txt lists the names that there
 // are: whoever binds one call of a class binds them all.
@@ -459,7 +459,7 @@ void BindInternalCall(const char* name)
 /// "get_range" and, unless scripts only read it, "set_range". Where the value or the receiver is a struct, both end in
 /// "_Injected". Lambdas do, too:
 ///
-///     BindProperty<[](Light& self) { return self.GetShadows().type; }>("QuarnEngine.Light", "shadows");
+///     BindProperty<[](Light& self) { return self.GetData().GetRange(); }, &Light::SetRange>(className, "range");
 template <auto kGet, auto... kSet>
 void BindProperty(const char* className, const char* property)
 {

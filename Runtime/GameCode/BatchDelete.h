@@ -41,4 +41,4 @@ void DeleteObjectsByInstanceID(const int32_t* instanceIDs, size_t count);
 /// Without the thread, objects are destroyed where they are committed. The main thread waits when the other one is too
 /// far behind, which is sooner on a machine with little memory.
 void StartBatchDeleteThread(uint64_t physicalMemoryMB);
-void StopBatchDeleteThread(); ///< once all is destroyed
+void StopBatchDeleteThread(); ///< call it once all is destroyed

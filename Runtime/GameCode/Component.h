@@ -33,9 +33,9 @@ public:
 
     /// The messages with a bit in the mask that this component answers.
     virtual uint32_t GetImplementedMessageMask() { return 0; }
-    /// The components of the game object together answer other messages than before.
+    /// Called when the components of the game object together answer other messages than before.
     virtual void SupportedMessagesDidChange(uint32_t messageMask) {}
-    /// The component is destroyed soon, alone or with its game object.
+    /// Called when the component is about to be destroyed, alone or with its game object.
     virtual void WillDestroyComponent() {}
     /// Called when the game object is no longer active. The counterpart is AwakeFromLoad with kAwakeActivated.
     virtual void Deactivate(DeactivateOperation operation) {}

@@ -81,9 +81,9 @@ public:
     /// Null only while the game object is being put together.
     Transform* GetTransform() const { return m_Transform; }
 
-    /// Adds a component with all those that it requires, which come first. Of script components, `scriptClass` is the
-    /// script. Null when the rules forbid it: then nothing was added, and `error` has got the reason. Scripts run
-    /// meanwhile and may destroy anything, even the component: then the answer is null as well.
+    /// Adds a component with all those that it requires, which come first. For script components, `scriptClass` is the
+    /// script. Null when the rules forbid it: then nothing was added, and `error` says why. Scripts run meanwhile and
+    /// may destroy anything, even the component: then the answer is null as well.
     ///
     ///     gameObject.AddComponentInternal(&Light::GetClassType());
     ///
@@ -165,7 +165,7 @@ private:
     };
     static constexpr uint8_t kUnknown = 255;
 
-    void FindTransform(); ///< after the list of components changed
+    void FindTransform(); ///< call it when the list of components has changed
     void SetupAddedComponent(Component& component);
     const GameObject* GetParentGameObject() const;
     bool ShouldBeActive() const;
@@ -187,8 +187,8 @@ private:
     ListNode<GameObject> m_ActiveNode{this};
 };
 
-/// Sends it to every game object that is active when its turn comes.
+/// Sends the message to every game object that is active when its turn comes.
 void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument);
 
-/// Sends it to a component or any other object, if its class answers the message.
+/// Sends the message to a component or any other object, if its class answers it.
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument);

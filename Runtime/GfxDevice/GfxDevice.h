@@ -658,7 +658,7 @@ public:
     virtual void InvokeWithDevice(void* userData, DeviceCallback callback) { callback(this, 1, userData); }
     virtual void PresentFrame() = 0;
     virtual void PresentFrameWithParam(int32_t parameter) { PresentFrame(); }
-    /// The time is in seconds since the start of the machine.
+    /// The time is in seconds, by the clock of GetTimeSinceStartup.
     virtual double GetLastPresentationTime();
     virtual uint64_t GetPresentWaitWord() { return 0; }
     virtual void XRDisplayFrameHook() {}

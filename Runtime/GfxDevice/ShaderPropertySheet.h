@@ -185,7 +185,7 @@ public:
 
     /// Takes a value of the other sheet as it is stored there.
     void CopyProperty(const ShaderPropertySheet& source, FastPropertyName name, ShaderPropertyType type);
-    /// Sets all floats and vectors of `a` to what lies between it and `b`, which counts as 0 where it has none.
+    /// Takes all floats and vectors that `a` has, mixed with those of `b`. What `b` lacks counts as 0.
     void LerpProperties(const ShaderPropertySheet& a, const ShaderPropertySheet& b, float t);
 
     // --- Arrays. They keep the length that they are first given. Colours are not converted. ---

@@ -5,7 +5,8 @@
 // These tell which levels of a texture go to the device: project and player may leave out the largest, and the device
 // has a limit.
 
-/// At most `mipLimit` levels are left out, and none that would leave less than 8 pixels in a direction.
+/// Leaves out `mipLimit` levels, or fewer when less than 8 pixels would be left in a direction. What is too large for
+/// the device is always left out.
 int CalculateFirstUploadMip(int mipLimit, int mipCount, int width, int height);
 
 /// Also asks the device for the sizes. False when it still cannot take the texture.

@@ -25,7 +25,7 @@ struct VertexAttributeDescriptor;
 
 // These messages go to the users of a mesh, with the mesh as parameter.
 inline MessageIdentifier kOnDidModifyMesh("OnDidModifyMesh");             ///< vertices or indices
-inline MessageIdentifier kOnDidModifyMeshBounds("OnDidModifyMeshBounds"); ///< only where it ends
+inline MessageIdentifier kOnDidModifyMeshBounds("OnDidModifyMeshBounds"); ///< only its bounds
 inline MessageIdentifier kOnDidModifyMeshDelete("OnDidModifyMeshDelete", 0, "Mesh");
 
 /// Hears from a mesh without being an object.
@@ -56,7 +56,7 @@ enum MeshEditOptions : uint32_t
 /// Options of Mesh::SetIndicesWithOptions.
 enum SetIndicesOptions : uint32_t
 {
-    kSetIndices16Bit = 1, ///< the source's
+    kSetIndices16Bit = 1, ///< the given indices have 16 bits
     kSetIndicesSizeOnly = 8,
     kSetIndicesWholeMesh = 16, ///< sub-mesh 0 gets the mesh's vertices and bounds
     kSetIndicesKeepBounds = 32,
@@ -98,7 +98,7 @@ public:
     // The caller gets a reference.
     SharedMeshData* AcquireSharedMeshData() const;
     SharedMeshRenderingData* AcquireSharedMeshRenderingData() const;
-    /// Takes over geometry that was built elsewhere, with a reference of its own.
+    /// Uses geometry that was built elsewhere from now on, and takes a reference to it.
     void SetSharedMeshData(SharedMeshData& data);
     /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
     void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
@@ -161,7 +161,7 @@ public:
     /// The upload of vertices that are on their way from a resource file to the graphics device.
     AsyncUploadHandle GetUploadHandle() const;
 
-    // --- Layout (MeshGeometry.cpp) ---
+    // --- Layout (MeshGeometry.cpp, OptimizeMesh.cpp) ---
 
     /// Leaves exactly these channels. Those that are new, or in `changedFormats`, get the given formats. What new
     /// vertices and channels hold is for the caller to say.
@@ -185,7 +185,7 @@ public:
     void RecalculateNormals(uint32_t options = kMeshEditDefault);
     void RecalculateTangents(uint32_t options = kMeshEditDefault);
 
-    /// Counts the triangles of all sub-meshes. False when there is no triangle of that number.
+    /// Finds a triangle by its number, which counts through all sub-meshes. False when there is none.
     bool GetTriangle(uint32_t triangle, uint32_t (&vertices)[3]) const;
     /// Appends the corners of all triangles, also of those in strips and quads. Triangles whose vertices don't exist
     /// are left out.
@@ -216,7 +216,7 @@ public:
     /// Returns the first vertex.
     uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
 
-    /// How large the mesh is besides its texture coordinates, for texture streaming. Sets 0 and 1.
+    /// How large the mesh is, compared with its texture coordinates, for texture streaming. There are sets 0 and 1.
     float GetUVDistributionMetric(int32_t uvSet) const;
     void SetUVDistributionMetric(int32_t uvSet, float metric);
     void RecalculateUVDistributionMetric(int32_t uvSet, float areaThreshold);

@@ -43,9 +43,9 @@ enum RenderTextureSurfaceMask : uint32_t
 /// A texture that the graphics device draws into: colours, depth, or both.
 ///
 ///     texture->SetRenderTextureDesc(desc);
-///     RenderTexture::SetActive(texture);         // makes its surfaces, too
-///     ...                                        // draw
-///     material->SetTexture("_MainTex", texture); // and look at it
+///     RenderTexture::SetActive(texture);                           // makes its surfaces, too
+///     ...                                                          // draw
+///     material->SetTexture(FastPropertyName("_MainTex"), texture); // and look at it
 ///
 /// Until it has surfaces it is a mere description, which may change. From then on it may not, until Release. For a
 /// moment's use, borrow one: see RenderBufferManager. Main thread only.
@@ -114,7 +114,7 @@ public:
     /// Takes the format's twin with or without the curve, even if there are surfaces. Returns it.
     GraphicsFormat SetSRGBReadWrite(bool sRGB);
     void SetUseMipMap(bool useMipMap);
-    void SetMipMap(bool autoGenerate); ///< of its own, after each rendering
+    void SetMipMap(bool autoGenerate); ///< sets whether its levels are made by themselves after each rendering
     void SetMipMapCount(int32_t count);
     void SetAntiAliasing(int32_t samples);
     void SetBindTextureMS(bool bindMS);

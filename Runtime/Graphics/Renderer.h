@@ -57,7 +57,7 @@ public:
 
     bool IsInScene() const { return m_SceneHandle != kNoHandle; }
     int32_t GetSceneHandle() const { return m_SceneHandle; }        ///< the index of its node
-    void SetSceneHandle(int32_t handle) { m_SceneHandle = handle; } ///< for the scene, when it moves the node
+    void SetSceneHandle(int32_t handle) { m_SceneHandle = handle; } ///< called by the scene, when it moves the node
 
     /// Lets the renderer enter or leave the scene, as it should by now.
     void UpdateSceneRegistration(bool refreshSortingGroup);
@@ -165,7 +165,7 @@ public:
     // --- Levels of detail ---
 
     LODGroup* GetLODGroup() const { return m_LODGroup; }
-    void SetLODGroup(LODGroup* group) { m_LODGroup = group; } ///< for the group. Null when the renderer leaves it.
+    void SetLODGroup(LODGroup* group) { m_LODGroup = group; } ///< called by the group. Null when the renderer leaves it
     /// Gives index 0 and no levels without a group.
     void GetLODInfo(uint32_t& groupIndex, uint8_t& levels) const;
 
@@ -199,7 +199,7 @@ protected:
     void ReportChange();
     /// Lets matrices and bounds be computed again before anyone reads them.
     void MarkDirty();
-    void UpdateNow(); ///< before reading them
+    void UpdateNow(); ///< call it before you read them
 
 private:
     void OnLayersChanged();

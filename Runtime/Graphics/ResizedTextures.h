@@ -6,5 +6,5 @@
 // Textures that have got another size are listed here, and all follow at once before anything is drawn. Main thread.
 
 void AddResizedTexture(TextureID texture);
-void ForgetResizedTexture(TextureID texture); ///< it is gone
+void ForgetResizedTexture(TextureID texture); ///< call it when the texture is gone
 void UpdateTexelSizesInMaterials();

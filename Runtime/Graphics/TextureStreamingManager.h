@@ -110,7 +110,7 @@ public:
     uint64_t GetRendererCount() const;
     uint64_t GetStreamingTextureCount();
     uint64_t GetNonStreamingTextureCount();
-    uint64_t GetPendingLoadCount() const; ///< textures that have not the level that they should have
+    uint64_t GetPendingLoadCount() const; ///< textures that lack the level that they should have
     uint64_t GetLoadingCount() const { return m_LoadingCount; }
     /// Tells shaders of each streaming texture "_MainTex", in "_MainTex_MipInfo": how many levels it may lose, how many
     /// it has, which one it should have, and which it has.

@@ -16,5 +16,5 @@ void PollJoysticks();
 void FlushJoystickQueues();
 
 int32_t GetJoystickCount(); ///< that are plugged in
-/// Appends the joysticks' names, by their numbers.
+/// Gives the joysticks' names, by their numbers.
 void GetJoystickNames(dynamic_array<core::string>& names);

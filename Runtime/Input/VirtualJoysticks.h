@@ -20,5 +20,5 @@ inline int32_t GetVirtualJoystickIndex(const char* name)
 
 void SetVirtualJoystickConnected(core::string_ref name, bool connected);
 
-/// Appends the names in their order; they are empty for joysticks that are not connected.
+/// Gives the names in their order; they are empty for joysticks that are not connected.
 void GetVirtualJoystickNames(dynamic_array<core::string>& names);

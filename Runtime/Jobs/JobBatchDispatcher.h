@@ -34,7 +34,8 @@ public:
                                    JobFunction readyFunction = nullptr, uint32_t minimumBlockSize = 1,
                                    JobRanges* ranges = nullptr);
 
-    /// This job is never held back. Without a function, the fence just combines the others.
+    /// A job that depends on several others isn't held back, and releases those that are. Without a function, the fence
+    /// just combines the others.
     void ScheduleJobMultipleDependencies(JobFence& fence, JobFunction function, void* userData,
                                          const JobFence* dependsOn, size_t dependencyCount);
 

@@ -60,7 +60,7 @@ struct LightProbeProxyVolumeSettings
 /// A box in which large objects are lit by many light probes at once, where others have one for all of them. It finds
 /// the light on a grid, and keeps it in 3D textures. Renderers of the same game object use it, and those that name it:
 ///
-///     volume->Set(&LightProbeProxyVolume::m_RefreshMode, LightProbeProxyVolume::kRefreshEveryFrame);
+///     volume->Set(&LightProbeProxyVolume::m_ResolutionProbesPerUnit, 0.5F);
 ///
 /// LightProbeProxyVolumeManager keeps all of them up to date. Main thread only.
 class LightProbeProxyVolume : public Behaviour, public LightProbeProxyVolumeSettings

@@ -39,7 +39,7 @@ public:
 
     LightmapSettings(MemLabelId label, ObjectCreationMode mode);
 
-    void Reset() override; ///< what has to do with global illumination alone
+    void Reset() override; ///< resets only what has to do with global illumination
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
     /// Loads lightmaps again that were only unloaded.

@@ -159,7 +159,7 @@ TransformType ComputeTransformType(const Matrix4x4f& matrix, float epsilon);
 // These transform many points or directions at once. Input and output may be the same array.
 void TransformPoints3x4(const Matrix4x4f& matrix, const Vector3f* in, Vector3f* out, int count);
 void TransformVectors(const Matrix4x4f& matrix, const Vector3f* in, Vector3f* out, int count);
-/// The elements lie `stride` bytes apart.
+/// The elements lie `inStride` and `outStride` bytes apart.
 void TransformPoints3x4Strided(const Matrix4x4f& matrix, const Vector3f* in, size_t inStride, Vector3f* out,
                                size_t outStride, int count);
 void TransformVectorsStrided(const Matrix4x4f& matrix, const Vector3f* in, size_t inStride, Vector3f* out,

@@ -31,8 +31,8 @@ struct WebAudioClipOptions
 class AudioModuleInterface
 {
 public:
-    virtual void SetListenerPause(bool paused) = 0; ///< as scripts do
-    virtual void SetPaused(bool paused) = 0;        ///< with the player
+    virtual void SetListenerPause(bool paused) = 0; ///< pauses all sounds, as scripts can
+    virtual void SetPaused(bool paused) = 0;        ///< called when the player pauses or goes on
     virtual void FixedUpdate() = 0;
     virtual void Update() = 0;
 
@@ -46,7 +46,7 @@ public:
     // These three are for all textures that show a webcam's picture.
     virtual void PlayerQuits() = 0;
     virtual void UpdateVideoTextures() = 0;
-    virtual void ScenesAreReplaced() = 0; ///< the objects of the old ones are about to go
+    virtual void ScenesAreReplaced() = 0; ///< called when the objects of the old ones are about to go
 
     /// Null, with the reason in the log, when the address does not tell the type, or the type cannot be streamed.
     virtual AudioClip* CreateAudioClip(IWWWStream& stream, core::string_ref url,
@@ -77,7 +77,7 @@ public:
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
     virtual bool SampleProviderExists(uint32_t id) = 0;
-    virtual void RemoveSampleProvider(uint32_t id) = 0; ///< whoever has a reference may go on
+    virtual void RemoveSampleProvider(uint32_t id) = 0; ///< whoever has a reference may go on using it
     /// While it is false, samples that are queued into the provider are refused.
     virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
     /// Returns the frames that it had.

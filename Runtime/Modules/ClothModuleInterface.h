@@ -14,7 +14,7 @@ public:
 
     /// Hands the simulated vertices over for drawing. False when there are none.
     virtual bool UploadSkinData(int32_t slot) = 0;
-    virtual void UnlinkRenderer(int32_t slot) = 0; ///< before the renderer is gone
+    virtual void UnlinkRenderer(int32_t slot) = 0; ///< call it before the renderer is gone
 
     /// Called when the physics starts. A module that starts later does this by itself.
     virtual void Initialize() = 0;

@@ -25,8 +25,8 @@ public:
 
     // Hooks: jobs of scripts that add to the mix. The sound system calls these.
     virtual void SetOutputFormat(uint32_t channels, uint32_t speakerMode, uint64_t dspBufferSize,
-                                 uint32_t sampleRate) = 0; ///< before it mixes
-    virtual void DisposeOutputHooks() = 0;                 ///< those that are no longer called, once a frame
+                                 uint32_t sampleRate) = 0; ///< called before it mixes
+    virtual void DisposeOutputHooks() = 0;                 ///< called once a frame, for hooks that are no longer used
     // Called on the mixer thread, for each block. Counts are of all channels.
     virtual void BeginOutputHookMix(uint32_t sampleCount) = 0;
     virtual void ReadOutputHookMix(float* mix, uint32_t sampleCount) = 0; ///< adds to what is there

@@ -6,7 +6,7 @@
 class ParticleSystemInterface
 {
 public:
-    virtual void PrepareRenderers() = 0; ///< they are about to be drawn
+    virtual void PrepareRenderers() = 0; ///< call it when they are about to be drawn
 
 protected:
     ~ParticleSystemInterface() = default;

@@ -49,7 +49,7 @@ public:
     /// The character at a point, or the nearest one.
     virtual int32_t GetCursorIndex(const CachedText& text, const Rectf& rect, const Vector2f& point) = 0;
     virtual void ClearCachedTexts() = 0;
-    virtual void ExpireCachedTexts() = 0; ///< once a frame: those that nobody asks for any more go
+    virtual void ExpireCachedTexts() = 0; ///< called once a frame: texts that nobody asks for any more go
     /// The first character that would stick out, or else the text's length. -1 when a character has no width at all.
     virtual int32_t GetCharacterIndexAtWidth(Font& font, const uint16_t* text, uint32_t length, int32_t size,
                                              int32_t style, float width) = 0;

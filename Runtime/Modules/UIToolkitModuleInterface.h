@@ -12,9 +12,9 @@ class UIToolkitModuleInterface
 public:
     /// Panels in the world become renderers of the cameras that draw for this display (-1: any), or into textures.
     virtual void EmitGeometry(bool isOnScreen, int32_t display) = 0;
-    virtual void EmitGeometryForCamera(Camera& camera) = 0; ///< whether it is on or not
+    virtual void EmitGeometryForCamera(Camera& camera) = 0; ///< the camera may be disabled
     virtual void RenderOverlays() = 0;
-    virtual void RenderOffscreen() = 0; ///< instead of overlays, in frames without a window
+    virtual void RenderOffscreen() = 0; ///< called instead of RenderOverlays, in frames without a window
 
 protected:
     ~UIToolkitModuleInterface() = default;

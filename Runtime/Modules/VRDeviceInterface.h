@@ -189,7 +189,7 @@ public:
     virtual bool HasEyeTexturesOfItsOwnKind() { return false; }
     virtual RenderTextureDesc GetStereoTextureDesc() { return {}; }
     virtual GraphicsFormat GetEyeTextureDepthStencilFormat() { return kFormatNone; }
-    virtual bool WantsDepthExposed() { return false; } ///< the display reads it
+    virtual bool WantsDepthExposed() { return false; } ///< whether the display reads the depth
     /// Notes that they have to be made again.
     virtual void MarkEyeTexturesDirty() {}
 

@@ -17,7 +17,7 @@ class TextureStackCompletions;
 class VirtualTexturingModuleInterface
 {
 public:
-    virtual void Initialize() = 0; ///< there is a graphics device
+    virtual void Initialize() = 0; ///< called once there is a graphics device
     virtual bool IsInitialized() const = 0;
 
     /// Null when the stack can't be had.

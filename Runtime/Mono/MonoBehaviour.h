@@ -73,8 +73,8 @@ public:
     SoundKit::DSP* GetAudioFilterDSP(Object& sourceOrListener);
     AudioCustomFilter* GetAudioFilter() const { return m_AudioFilter; } ///< null while nobody has asked for it
 
-    /// Adds the script's OnRenderImage to the camera next to it, if there are both. Cameras call it when they come
-    /// later.
+    /// Adds the script's OnRenderImage to the camera next to it, if there are both. Cameras that are added later call
+    /// it, too.
     void AddImageEffect();
 
     static void InitializeClass();

@@ -11,7 +11,7 @@ class MonoBehaviour;
 
 /// Searches the class and its base classes for a method with any parameters. Null when there is none.
 ScriptingMethodPtr FindScriptMethodCached(ScriptingClassPtr scriptClass, core::string_ref name);
-void ClearScriptMethodCache(); ///< when the script classes go
+void ClearScriptMethodCache(); ///< call it when the script classes go
 
 /// Calls a method with at most one argument, which is converted as scripts expect of a message: numbers to numbers,
 /// objects to base classes. If it doesn't fit, that is logged, and the method is not called. The caller reports the

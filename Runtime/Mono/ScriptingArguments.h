@@ -30,7 +30,7 @@ public:
     void AddString(core::string_ref text);
     void AddObject(ScriptingObjectPtr object) { Add(object); }
     void AddArray(ScriptingArrayPtr array) { Add(array); }
-    void AddStruct(void* data) { Add(data); }      ///< stays the caller's
+    void AddStruct(void* data) { Add(data); }      ///< the struct stays the caller's
     void AddOutArgument(void* slot) { Add(slot); } ///< takes a reference that the method hands out
 
     int32_t GetCount() const { return m_Count; }

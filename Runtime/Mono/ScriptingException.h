@@ -32,7 +32,7 @@ ScriptingExceptionPtr CreateIndexOutOfRangeException(const char* format, ...) __
 ScriptingExceptionPtr CreateNotSupportedException(const char* format, ...) __attribute__((format(printf, 1, 2)));
 ScriptingExceptionPtr CreateQuarnException(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// Call it when an element of a list is missing: it makes a NullReferenceException when the object is null, and returns
+/// For elements of lists, which may be missing: makes a NullReferenceException if the object is null, and returns
 /// whether it was.
 bool StoreNullReferenceException(const void* object, ScriptingExceptionPtr& exception, const char* format, ...)
     __attribute__((format(printf, 3, 4)));

@@ -116,7 +116,7 @@ public:
     /// Drops the scenes that a new one replaces, once their game objects are gone. Those that have come since stay.
     void UnloadAllScenesForSingleLoad();
     uint32_t GetReplacementCount() const { return m_ReplacementCount; }
-    void CancelPendingSceneLoads(); ///< when the player quits
+    void CancelPendingSceneLoads(); ///< call it when the player quits
 
     // --- Scenes in content files, whose loader integrates them itself ---
 

@@ -72,9 +72,9 @@ public:
     float GetCaptureDeltaTime() const { return m_CaptureDeltaTime; }
     void SetCaptureDeltaTime(float delta) { m_CaptureDeltaTime = delta; }
 
-    void ResetTime(bool playing); ///< before the first scene
-    void DidLoadLevel();          ///< the time it took does not count
-    void ResetDeltaAfterPause();  ///< nor does a pause
+    void ResetTime(bool playing); ///< called before the first scene
+    void DidLoadLevel();          ///< called after a scene was loaded: the time that this took doesn't count
+    void ResetDeltaAfterPause();  ///< called after a pause, which doesn't count either
 
     /// Whoever comes to one of these moments calls this, and may be held up: see FramePacing.h.
     void NotifyFramePhase(FramePhase phase);

@@ -129,7 +129,7 @@ public:
     virtual bool HasWideGamut() const { return false; }
 
     virtual int32_t GetSleepTimeout() const { return kNeverSleep; }
-    virtual void SetSleepTimeout(int32_t timeout) {} ///< only SleepTimeout matters; all else is the system's
+    virtual void SetSleepTimeout(int32_t timeout) {} ///< all but kNeverSleep leave it to the system
 
     // --- The cursor ---
 
@@ -166,8 +166,8 @@ protected:
 
     bool ApplyResolutionRequest();
     void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
-    void UpdateCameras();  ///< after that
-    void TellScreenSize(); ///< at the end
+    void UpdateCameras();  ///< call it after SetSize
+    void TellScreenSize(); ///< call it at the end
 
     /// Releases what the graphics device has of the texture, if there is one.
     void ReleaseLowerResBlitTexture();

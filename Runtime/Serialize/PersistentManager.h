@@ -141,7 +141,7 @@ public:
     bool IsStreamLoaded(core::string_ref path) { return FindOpenFile(path) != nullptr; }
     /// Opens the file, unless it is open already. False when that fails: the log says why.
     bool OpenFile(core::string_ref path);
-    /// Null when it is not open. The caller has the turn as long as he uses it.
+    /// Null when it is not open. The caller holds the loading turn for as long as it uses the file.
     const SerializedFile* GetOpenFile(core::string_ref path) { return FindOpenFile(path); }
 
     /// Opens, under a path name, something that lies in another file, or in a part of one. The caller unloads it again.
@@ -152,7 +152,7 @@ public:
     void UnloadStream(core::string_ref path, bool forgetDestroyedObjects);
     void UnloadUnusedStreams();
 
-    /// From now on the path name is opened at another place. The first one stays; an empty one ends it.
+    /// Opens the path name at another place from now on. The first replacement stays; an empty one ends it.
     void SetPathRemap(core::string_ref pathName, core::string_ref replacement);
 
     /// Take the turn to keep a file open, or to take what you have loaded out of the queue before a dereference on the

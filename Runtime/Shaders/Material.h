@@ -75,7 +75,7 @@ public:
 
     // MaterialDefaults.cpp: the engine's own. Null when there is no shader for them.
 
-    static Material* GetDefaultMaterial();       ///< of objects that nobody gave one
+    static Material* GetDefaultMaterial();       ///< for objects that nobody gave one
     static Material* GetDefaultMaterialIfMade(); ///< for jobs, which hold the object registry
     static Material* GetDefaultParticleMaterial();
     static Material* GetDefaultLineMaterial();
@@ -171,7 +171,7 @@ public:
     void SetLocalKeyword(uint32_t keyword, bool enabled);
     bool IsLocalKeywordEnabled(uint32_t keyword) const;
     dynamic_array<core::string> GetShaderKeywords() const;
-    core::string GetShaderKeywordsString() const; ///< those that the shader knows
+    core::string GetShaderKeywordsString() const; ///< only those that the shader knows
     template <class Names>
     void SetShaderKeywords(const Names& names)
     {
@@ -185,8 +185,9 @@ public:
 
     // MaterialPasses.cpp. Passes are those of the shader's active subshader.
 
-    /// Lets this pass draw what comes next. Returns the ShaderChannel bits of what it reads of each vertex.
     static constexpr uint32_t kCannotBeSet = 0xFFFFFFFF;
+    /// Lets this pass draw what comes next. Returns the ShaderChannel bits of what it reads of each vertex, or
+    /// kCannotBeSet.
     uint32_t SetPass(int32_t pass);
     uint32_t SetPass(int32_t pass, GlobalShaderProperties& globalProperties, int32_t subShader);
     /// Draws with the pass of another shader. -1 stands for its active subshader.

@@ -127,7 +127,7 @@ public:
     static Shader* GetLoadingShaderIfLoaded() { return s_LoadingShader; }
 
     static void LoadDefaultShaders();
-    static void ClearDefaultShaders(); ///< their objects are gone
+    static void ClearDefaultShaders(); ///< call it when their objects are gone
     static void ReleaseErrorRuntimeShader();
 
     /// Call it after one of the shader's programs has failed. Any thread may call it.

@@ -16,8 +16,8 @@ inline MessageIdentifier kOnTransformChildrenChanged("OnTransformChildrenChanged
 
 /// The position, rotation and scale of a game object, and its place in the tree of game objects.
 ///
-///     transform.SetPosition(Vector3f(0, 1, 0));                          // in the world
-///     transform.SetParent(&other.GetTransform(), Transform::kKeepWorldPose);
+///     transform.SetPosition(Vector3f(0, 1, 0));                            // in the world
+///     transform.SetParent(room.GetTransform(), Transform::kKeepWorldPose); // the room is a game object
 ///     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
 ///         transform.GetChild(i) ...
 ///
@@ -72,7 +72,7 @@ public:
     void SetPosition(const Vector3f& position);
     void SetRotation(const Quaternionf& rotation);
     void SetPositionAndRotation(const Vector3f& position, const Quaternionf& rotation);
-    /// For a system that writes back what it has computed, and need not hear of it.
+    /// Does the same without telling these systems, such as the one that has computed the place.
     void SetPositionAndRotationExcluding(const Vector3f& position, const Quaternionf& rotation,
                                          uint64_t excludedSystems);
     /// The point `localOffset` of the transform comes to lie at `position`.
@@ -164,7 +164,7 @@ public:
         access.hierarchy->CompleteJobs();
         return access;
     }
-    /// The caller answers for the jobs.
+    /// Doesn't wait: the caller makes sure that no job writes to the hierarchy.
     TransformAccess GetTransformAccessUnsynced() const
     {
         if (!m_Hierarchy) [[unlikely]]

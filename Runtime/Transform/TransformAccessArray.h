@@ -55,9 +55,9 @@ public:
 
     // The fences that a job must wait for, and into which it puts its own.
     void CollectGroupFences(uint32_t group, dynamic_array<JobFence>& fences) const;
-    void CollectFences(dynamic_array<JobFence>& fences) const; ///< of all groups
+    void CollectFences(dynamic_array<JobFence>& fences) const; ///< the fences of all groups
     void RecordGroupJobs(const JobFence* groupFences, const JobFence& allGroups);
-    void RecordJob(const JobFence& fence); ///< one that works on all groups, or only reads
+    void RecordJob(const JobFence& fence); ///< for a job that works on all groups, or only reads
 
 private:
     struct Registry;

@@ -133,7 +133,7 @@ public:
     void QueueHierarchy(TransformHierarchy& hierarchy);
     /// Call it for hierarchies that the job behind the fence writes. Whatever is watched in them counts as changed.
     void QueueHierarchiesWithFence(TransformHierarchy* const* hierarchies, size_t count, const JobFence& fence);
-    void RemoveHierarchy(TransformHierarchy& hierarchy); ///< before it is destroyed
+    void RemoveHierarchy(TransformHierarchy& hierarchy); ///< call it before the hierarchy is destroyed
     void RefreshHierarchyCount(TransformHierarchy& hierarchy);
     bool HasChanges(uint64_t systems) const
     {

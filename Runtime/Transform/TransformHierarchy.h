@@ -91,7 +91,7 @@ struct TransformHierarchy
 
     void LinkRangeAfter(uint32_t after, TransformRange range);
     void UnlinkRange(TransformRange range); ///< never the root
-    void FreeRange(TransformRange range);   ///< once it is unlinked
+    void FreeRange(TransformRange range);   ///< call it once the range is unlinked
     /// Adds to the count of the slot and of all its ancestors.
     void AddToDeepChildCount(uint32_t slot, int32_t delta);
 
@@ -106,7 +106,7 @@ struct TransformHierarchy
     // --- Values ---
 
     void SetLocalTRS(uint32_t slot, const LocalTransform& local);
-    void UpdateTransformType(uint32_t slot); ///< after the scale was written
+    void UpdateTransformType(uint32_t slot); ///< call it after the scale was written
     /// The type of the transform and all its ancestors together.
     uint8_t GetCombinedTransformType(uint32_t slot) const;
 

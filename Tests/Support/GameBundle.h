@@ -7,7 +7,7 @@
 
 /// A finished game that a test starts as a process of its own, with a home folder of its own:
 ///
-///     GameBundle game;
+///     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
 ///     game.data.Remove("PlayerSettings");
 ///     EXPECT_EQ(game.Play("-force-glcore"), 1);
 ///     EXPECT_THAT(game.output, HasSubstr("Failed to load"));

@@ -17,14 +17,14 @@ class Scene;
 class LightReceiver
 {
 public:
-    /// False when the tables are of another make, or damaged.
+    /// Reads the tables. Returns false when they are of another make, or damaged.
     bool Read(const DataBlock& transfers, const DataBlock& directions, uint32_t targetCount);
 
     void SetEnvironment(const GeoGuid& environment);
-    /// Collects all of it next time.
+    /// Makes the next Collect take everything anew.
     void Refresh() { m_IsCurrent = false; }
 
-    /// False when all of it is still as it was.
+    /// Takes what the sources send now. Returns false when all of it is as it was.
     bool Collect(const Scene& scene);
 
     Color Sum(uint32_t target) const;

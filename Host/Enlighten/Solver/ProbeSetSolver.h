@@ -11,7 +11,7 @@ class ProbeSetSolver
 public:
     static constexpr int kFloatsPerProbe = 27;
 
-    /// False when the data are of another make, or the output is too small.
+    /// Reads the data. Returns false when they are of another make, or the output is too small.
     bool Read(const RadProbeSetCore& core, float* output, size_t outputSize);
 
     const GeoGuid& GetGuid() const { return m_Guid; }

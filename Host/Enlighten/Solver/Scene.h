@@ -22,7 +22,7 @@ public:
         return found != m_Items.end() && (*found)->GetGuid() == guid ? *found : nullptr;
     }
     void Add(T* item) { m_Items.insert(FindPlace(item->GetGuid()), item); }
-    /// Null when there is none.
+    /// Takes a thing out. Returns null when there is none of that name.
     T* Remove(const GeoGuid& guid)
     {
         const auto found = FindPlace(guid);
@@ -44,7 +44,7 @@ private:
     std::vector<T*> m_Items;
 };
 
-/// All that an update manager knows of. While light is worked out, several threads read it.
+/// Everything that an update manager knows. While light is worked out, several threads read it.
 class Scene
 {
 public:

@@ -18,7 +18,7 @@ namespace Enlighten
 class SystemSolver
 {
 public:
-    // False when the data are of another make, or don't fit together.
+    // These read the data. They return false when the data are of another make, or don't fit together.
     bool Read(const InputWorkspace& workspace, const PrecomputedVisibilityData* visibility);
     bool ReadLightmap(const RadSystemCore& core, IGpuTexture* const (&textures)[kOutputCount],
                       const UpdateManagerProperties& properties);
@@ -33,7 +33,7 @@ public:
     Scene::Source GetSource() const { return {m_Light, m_LightVersion}; }
     bool HasOutput(SystemOutput output) const { return m_HasReceived && m_Textures[output]; }
 
-    /// False when nothing has changed.
+    /// Begins the first step. Returns false when nothing has changed.
     bool BeginShining(const Scene& scene);
     void ShinePoints(const Scene& scene, size_t begin, size_t end);
     void EndShining(Scene& scene);

@@ -76,10 +76,10 @@ public:
     {
     }
 
-    /// 0 in a table of another kind.
+    /// Returns 0 for a table of another kind.
     uint32_t GetCount(int index) const { return m_Header ? m_Header->counts[index] : 0; }
 
-    /// Empty when the table ends before.
+    /// Takes the next section. It is empty when the table ends before.
     template <class T>
     std::span<const T> Take(uint64_t count)
     {

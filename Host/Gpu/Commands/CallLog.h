@@ -10,7 +10,7 @@ namespace Host::Gpu
 /// Tells of wrong use: see SetFaultHandler.
 [[gnu::format(printf, 1, 2)]] void Fault(const char* format, ...);
 
-/// How arguments stand in a trace: objects by their label.
+/// These put arguments into words for a trace. Objects appear by their label.
 std::string Describe(double value);
 std::string Describe(const char* text);
 std::string Describe(const Object* object);
@@ -26,11 +26,11 @@ requires std::is_integral_v<T> || std::is_enum_v<T> std::string Describe(T value
     return std::to_string(int64_t(value));
 }
 
-/// Tells all traces.
+/// Writes a call into all traces.
 void WriteCall(uint32_t commandBuffer, const char* call, std::initializer_list<std::string> arguments);
 extern std::atomic<uint32_t> g_TraceCount;
 
-/// Nothing is put into words unless somebody reads it.
+/// Writes a call. Its arguments are put into words only if somebody reads them.
 template <class... Arguments>
 void LogCall(uint32_t commandBuffer, const char* call, const Arguments&... arguments)
 {

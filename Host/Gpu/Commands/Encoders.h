@@ -7,7 +7,7 @@
 
 namespace Host::Gpu
 {
-// Null, with a fault, when the pass is not right.
+// These make encoders. They return null, and report a fault, when the pass is not right.
 Ref<RenderCommandEncoder> MakeRenderEncoder(SoftwareCommandBuffer& commandBuffer, const RenderPassDescriptor& pass);
 Ref<ParallelRenderCommandEncoder> MakeParallelRenderEncoder(SoftwareCommandBuffer& commandBuffer,
                                                             const RenderPassDescriptor& pass);
@@ -15,7 +15,7 @@ Ref<ComputeCommandEncoder> MakeComputeEncoder(SoftwareCommandBuffer& commandBuff
 Ref<BlitCommandEncoder> MakeBlitEncoder(SoftwareCommandBuffer& commandBuffer);
 Ref<ResourceStateCommandEncoder> MakeResourceStateEncoder(SoftwareCommandBuffer& commandBuffer);
 
-/// What all encoders have in common. Each operation notes itself, then records what the GPU shall do:
+/// The base of all encoders. Each operation notes itself, then records what the GPU shall do:
 ///
 ///     void SetCullMode(CullMode mode) override
 ///     {
@@ -54,7 +54,7 @@ public:
     }
 
 protected:
-    /// False, with a fault, when the encoder has ended.
+    /// Writes the call into the traces. Returns false, and reports a fault, when the encoder has ended.
     template <class... Arguments>
     bool Note(const char* call, const Arguments&... arguments) const
     {
@@ -71,7 +71,7 @@ protected:
     }
     void Hold(const Object* object) { m_Work->Hold(object); }
 
-    /// Whether the GPU finds so many bytes there.
+    /// Whether the buffer has so many bytes at that place.
     bool CheckRange(const char* call, Buffer* buffer, uint64_t offset, uint64_t size) const
     {
         const bool isRight = buffer && static_cast<SoftwareBuffer*>(buffer)->Contains(offset, size);

@@ -9,7 +9,7 @@ struct RenderPass : Object
 {
     RenderPass(const RenderPassDescriptor& from, bool isParallel) : descriptor(from), isParallel(isParallel) {}
 
-    /// All that there are: colours, depth, stencil.
+    /// Calls the function for each attachment that has a texture: colours, depth, stencil.
     template <class Function>
     void ForEachAttachment(const Function& function)
     {
@@ -27,13 +27,13 @@ struct RenderPass : Object
     std::atomic<int> openEncoders = 0; ///< of those
 };
 
-/// Says what is wrong with the pass, if anything is.
+/// Returns false when the pass is wrong, and reports the fault.
 bool CheckRenderPass(RenderPass& pass);
 
-/// The smallest of the targets.
+/// The size of the smallest target.
 Extent GetPassSize(RenderPass& pass);
 
-/// What happens to the targets before the first draw, and after the last.
+/// These do what the pass wants with its targets before the first draw, and after the last.
 void LoadTargets(const RenderPassDescriptor& pass);
 void StoreTargets(const RenderPassDescriptor& pass);
 } // namespace Host::Gpu

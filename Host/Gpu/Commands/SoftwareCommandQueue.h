@@ -70,7 +70,7 @@ public:
     Ref<Work> AddWork();
     void EncoderEnded() { m_HasOpenEncoder = false; }
 
-    /// The one whose scheduled handlers run on this thread, or null. What they present waits for its work.
+    /// The command buffer whose scheduled handlers run on this thread, or null. What they present waits for its work.
     static SoftwareCommandBuffer* GetScheduled();
     void ShowWhenCompleted(Drawable* drawable) { m_Drawables.emplace_back(drawable); }
 

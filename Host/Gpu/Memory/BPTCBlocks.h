@@ -6,9 +6,9 @@
 
 namespace Host::Gpu
 {
-/// Red, green, blue and alpha of each pixel. Blocks of no known mode are transparent.
+/// Gives red, green, blue and alpha of each pixel. Blocks of no known mode are transparent.
 void DecodeBC7Block(const uint8_t* block, uint8_t* pixels);
 
-/// Red, green and blue as halves. Only signed formats can have negative ones. Blocks of no known mode are black.
+/// Gives red, green and blue as halves. Only signed formats can have negative ones. Blocks of no known mode are black.
 void DecodeBC6HBlock(const uint8_t* block, bool isSigned, uint16_t (&pixels)[16][3]);
 } // namespace Host::Gpu

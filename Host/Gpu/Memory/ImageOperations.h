@@ -17,10 +17,10 @@ const PixelCodec& GetPartCodec(const SoftwareTexture& texture, PixelPart part);
 void ClearImage(const SoftwareTexture& texture, PixelPart part, uint32_t level, uint32_t slice, uint32_t plane,
                 const Color& color);
 
-/// Each pixel becomes the mean of its samples; integers and depths take the first.
+/// Makes each pixel the mean of its samples. Integers and depths take the first sample.
 void ResolveImage(const SoftwareTexture& source, const Image& from, const SoftwareTexture& destination, const Image& to,
                   PixelPart part, const Extent& size);
 
-/// Each level from the one before, by the mean of up to 8 pixels.
+/// Makes each level from the one before, by the mean of up to 8 pixels.
 void GenerateMipmaps(const SoftwareTexture& texture);
 } // namespace Host::Gpu

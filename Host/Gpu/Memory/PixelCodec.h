@@ -37,7 +37,7 @@ struct PixelCodec
     char channels[9] = {};
     uint8_t bits[8] = {};
 
-    /// Kind kNone, and 0 bytes, for formats that there are not.
+    /// The codec of a format. Unknown formats get one with 0 bytes, of kind kNone.
     static const PixelCodec& Get(PixelFormat format);
 
     bool IsCompressed() const { return kind == kCompressed; }
@@ -47,9 +47,9 @@ struct PixelCodec
     /// Whether only Apple's own cards know the format.
     bool IsAppleOnly() const;
 
-    /// Missing channels are 0, alpha 1. Not for compressed formats.
+    /// Reads a pixel. Missing channels are 0, and alpha 1. Compressed formats need a BlockDecoder.
     Color Decode(const char* pixel) const;
-    /// Numbers out of range go to its end.
+    /// Writes a pixel. Numbers out of range become the nearest possible ones.
     void Encode(const Color& color, char* pixel) const;
 };
 

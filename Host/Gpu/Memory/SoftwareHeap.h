@@ -51,7 +51,7 @@ public:
     bool TakeTiles(int64_t count);
 
 private:
-    /// Null when there is no room.
+    /// Takes a piece. It is empty when there is no room.
     Memory Allocate(SizeAndAlign need);
 
     const Ref<SoftwareDevice> m_Device;

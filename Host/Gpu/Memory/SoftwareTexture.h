@@ -22,7 +22,7 @@ struct Image
         return data + z * bytesPerImage + y * bytesPerRow + x * bytesPerBlock;
     }
 };
-/// The size counts in blocks.
+/// Copies blocks, in which the size counts.
 void CopyBlocks(const Image& from, const Image& to, const Extent& size, uint64_t bytesPerBlock);
 
 /// Knows which tiles of a sparse texture have memory. What is written to others is lost.
@@ -61,7 +61,7 @@ public:
     static Ref<Texture> NewLinear(SoftwareBuffer& buffer, const TextureDescriptor& descriptor, uint64_t offset,
                                   uint64_t bytesPerRow);
 
-    /// Whether the card can have it; says why not.
+    /// Whether the card can have such a texture. If not, a fault says why.
     static bool Check(const SoftwareDevice& device, const TextureDescriptor& descriptor);
     static uint64_t ComputeSize(const TextureDescriptor& descriptor);
 
@@ -92,7 +92,7 @@ public:
 
     /// Whether a sparse texture has those tiles, with memory or without.
     bool HasTileRegion(const Region& region, uint32_t level, uint32_t slice) const;
-    /// False when the heap has no more of them.
+    /// Gives memory to tiles, or takes it away. Returns false when the heap has no more of them.
     bool MapTiles(bool isMapped, const Region& region, uint32_t level, uint32_t slice);
     /// Whether all that a copy would write has memory.
     bool HasTiles(const Region& region, uint32_t level, uint32_t slice) const;

@@ -35,6 +35,6 @@ private:
     bool m_HasMissed = false; // an element: said once
 };
 
-/// 0 beyond the buffer's end.
+/// Reads an index. It is 0 beyond the buffer's end.
 uint32_t ReadIndex(const SoftwareBuffer& buffer, uint64_t offset, IndexType type);
 } // namespace Host::Gpu

@@ -22,6 +22,7 @@ struct TessellationFactors
     std::array<float, 2> inside; ///< triangles have one; squares: across and up
 };
 
-/// Nothing when an edge has no parts. Factors are rounded up, so that all parts of an edge are equally long.
+/// Cuts a patch into triangles. There are none when an edge has no parts. Factors are rounded up, so that all parts of
+/// an edge are equally long.
 TessellatedPatch Tessellate(PatchType type, const TessellationFactors& factors, float largest);
 } // namespace Host::Gpu

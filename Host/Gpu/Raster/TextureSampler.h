@@ -25,16 +25,16 @@ struct TexturePoint
     float level = 0;
 };
 
-/// A missing texture is black, without alpha.
+/// Reads a colour. A missing texture is black, without alpha.
 Color SampleTexture(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point);
-/// The part of it that passes the comparison with the reference value.
+/// The part of the texture's depths that passes the comparison with the reference value.
 float CompareTexture(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point,
                      float reference);
 /// Finds the face of a cube that a direction meets, and the place on it.
 TexturePoint FindCubePoint(const float (&direction)[3]);
 
 Color ReadPixel(const SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level);
-/// Pixels that there are not are left alone.
+/// Writes a pixel. Pixels outside of the texture are left alone.
 void WritePixel(SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level, const Color& color);
 
 bool Compare(CompareFunction function, double left, double right);

@@ -54,7 +54,7 @@ struct CompiledFunction
     bool hasBarriers = false;
     bool writesMemory = false; ///< beside its results
 
-    /// Whether all buffers are bound that it needs. Says which isn't.
+    /// Whether all buffers are bound that the function needs. If not, a fault names the missing one.
     bool CheckBuffers(const Bindings& bindings) const;
 };
 
@@ -64,8 +64,8 @@ struct CompiledShader
 {
     CompiledShader(std::string_view text, std::vector<CompiledFunction> functions);
 
-    /// The one that the source ends with. Only preprocessor lines may stand before it. Null when nobody has compiled
-    /// it.
+    /// Finds the shader whose text the source ends with. Only preprocessor lines may stand before it. Returns null when
+    /// nobody has compiled it.
     static const CompiledShader* Find(std::string_view source);
 
     const std::string_view text;

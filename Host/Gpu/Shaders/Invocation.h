@@ -49,8 +49,8 @@ struct Invocation
     Extent threadsPerThreadgroup;
     Extent threadgroupsPerGrid;
 
-    /// How much a value differs from that of the pixel to the right, and of the one below. The function has run for
-    /// those before: what it asked first, second and so on there was written down.
+    /// The differences between a value and that of the pixel to the right, and of the one below. The function has run
+    /// for those before: what it asked first, second and so on there was written down.
     struct Slopes
     {
         Float4 x;
@@ -69,7 +69,7 @@ struct Invocation
     std::vector<Float4> valuesBelow;
     size_t valueCount = 0; ///< asked for so far
 
-    /// The one at hand on this thread.
+    /// The invocation that runs on this thread.
     static thread_local Invocation* t_Current;
 };
 

@@ -12,11 +12,11 @@ struct SoundDescription;
 
 constexpr int32_t kMaxFrequency = 768000; ///< streams make room for a part of a second
 
-/// Makes samples of what a file holds. For one thread at a time.
+/// Makes samples from the bytes of a file. One thread at a time uses it.
 class Decoder
 {
 public:
-    /// Finds out by itself what the file is. The file goes with the decoder.
+    /// Opens a file, whose type it finds out by itself. The decoder owns the file.
     static Result Open(std::unique_ptr<SoundFile> file, std::unique_ptr<Decoder>& decoder);
     /// Opens a file that has nothing but samples.
     static std::unique_ptr<Decoder> OpenRaw(std::unique_ptr<SoundFile> file, const SoundDescription& description);

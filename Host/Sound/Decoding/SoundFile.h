@@ -22,9 +22,10 @@ public:
 
     int64_t GetSize() const { return int64_t(m_Size); }
     int64_t GetPosition() const { return int64_t(m_Position); }
-    /// False, and stays where it is, when that is not possible yet.
+    /// Goes to a position. Returns false, and stays, when that is not possible yet.
     bool Seek(int64_t position);
-    /// Waits for what still arrives. Fewer bytes: the file ends, or has failed.
+    /// Reads bytes, and waits for those that have not arrived. If there are fewer than wanted, the file ends, or has
+    /// failed.
     size_t Read(void* buffer, size_t size);
     bool HasFailed() const { return m_HasFailed; }   ///< once something could not be read
     const void* GetMemory() const { return m_Data; } ///< null for files

@@ -20,7 +20,7 @@ class Stream
 public:
     Stream(SoundContent& content, std::unique_ptr<Decoder> decoder);
 
-    /// A piece, if there is room. Returns whether there is more to do.
+    /// Decodes a piece, if there is room. Returns whether there is more to do.
     bool Decode();
     /// Decodes enough to begin, on the thread that opens the sound.
     void Prepare();
@@ -33,7 +33,7 @@ public:
     bool HasEnded() const { return m_HasEnded; }
     uint32_t GetPosition() const { return m_Frame; } ///< of what Read gives next
 
-    // Without a channel: straight from the decoder.
+    // Reads without a channel, straight from the decoder.
     uint32_t Pull(void* samples, uint32_t frames, SampleFormat format);
     bool PullFrom(uint32_t frame);
 

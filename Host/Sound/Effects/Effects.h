@@ -9,7 +9,7 @@
 
 namespace SoundKit
 {
-/// The kit's own units. Null for types that there are not.
+/// Makes one of the kit's own units. Returns null for unknown types.
 DSP* CreateEffect(System& system, int32_t type);
 
 /// A unit that is set up by numbers, which its Prepare turns into what it needs. That happens on the mixer thread, for
@@ -35,7 +35,7 @@ protected:
 
     virtual void Prepare(int32_t channels) = 0;
     virtual void Run(const float* input, float* output, uint32_t frames, int32_t channels) = 0;
-    /// Loses what it holds of earlier blocks. Prepare is next.
+    /// Forgets what it holds of earlier blocks. Prepare is called next.
     virtual void Forget() = 0;
 
 private:
@@ -53,8 +53,8 @@ private:
     Buffer<float> m_Input{kMixMemory}; // which fades in then
 };
 
-/// What an effect is set to, one number or several. The next setting takes over within a block: what comes out by the
-/// last one fades into what comes out by it, so that nothing jumps.
+/// The setting of an effect, which is one number or several. The next setting takes over within a block: what comes out
+/// by the last one fades into what comes out by it, so that nothing jumps.
 ///
 ///     m_Setting.ForEachFrame(frames, [&](auto make) { *output++ = make([&](const Setting& set) { return ...; }); });
 template <class Setting>
@@ -96,7 +96,8 @@ private:
 class DelayLine
 {
 public:
-    /// A longer one keeps what it holds; the oldest of that fades in, as there is nothing before it.
+    /// Changes the length. A longer line keeps what it holds; the oldest of that fades in, as there is nothing before
+    /// it.
     void SetLength(size_t length)
     {
         size_t size = 1;
@@ -112,7 +113,7 @@ public:
         m_Samples.swap(samples);
     }
     void Write(float sample) { m_Samples[m_Next++ & (m_Samples.size() - 1)] = sample; }
-    /// 1 is the newest.
+    /// Reads a sample, of which 1 is the newest.
     float Read(size_t back) const { return m_Samples[(m_Next - back) & (m_Samples.size() - 1)]; }
     float ReadBetween(float back) const
     {

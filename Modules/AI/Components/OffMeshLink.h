@@ -46,7 +46,7 @@ public:
     int32_t GetManagerIndex() const { return m_ManagerIndex; }
     void SetManagerIndex(int32_t index) { m_ManagerIndex = index; }
     NavMeshPolyRef GetConnection() const { return m_LinkHandle; } ///< 0: none
-    void UpdateMovedPositions();                                  ///< every frame
+    void UpdateMovedPositions();                                  ///< called every frame
     void OnNavMeshAdded();
     void OnNavMeshCleanup();
 

@@ -85,7 +85,7 @@ public:
 
     /// 0, and an error in the log, when they can't be loaded.
     int32_t AddNavMeshData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
-    int32_t AddNavMeshData(NavMeshData& data); ///< where they want to be
+    int32_t AddNavMeshData(NavMeshData& data); ///< at the place that they name
     void RemoveNavMeshData(int32_t surfaceId);
     void RemoveAllNavMeshData() { DestroyWorld(); }
     void OnNavMeshDataDestroyed(NavMeshData& data);
@@ -152,8 +152,8 @@ public:
 
     // --- Steps of a frame ---
 
-    void AIUpdate();           ///< before scripts update
-    void AIUpdatePostScript(); ///< after they have
+    void AIUpdate();           ///< called before scripts update
+    void AIUpdatePostScript(); ///< called after they have
     /// The agent goes to where its transform is.
     void SynchronizeAgentSimulation(NavMeshAgent& agent);
 

@@ -84,7 +84,8 @@ public:
 
     void AddSample(T sample);
 
-    /// Sets the thresholds. The event tells how many samples lay between any two of them. Without any, it doesn't.
+    /// Sets the thresholds. The event tells how many samples lay between each two neighbouring ones; without any, it
+    /// doesn't.
     void SetHistogramThresholds(const T* thresholds, size_t count);
 
     void Reset(bool resetTimers) override;

@@ -42,7 +42,7 @@ public:
     void SetUploadData(core::string_ref data) { m_UploadData = data; }
 
     bool Send(CloudWebRequestListener* listener);
-    /// Ends the transfer, and deletes the request.
+    /// Ends the transfer, and lets go of the request.
     void Release();
 
 private:

@@ -217,8 +217,8 @@ public:
     int32_t GetRecorderMode() const { return m_RecorderMode; }
     const AnimatorRecorder& GetRecorder() const { return m_Recorder; }
     void StartRecording(int32_t frameCount); ///< see AnimatorRecorder. Not during playback
-    void StartPlayback();                    ///< not while it records
-    void StopRecording();                    ///< or playback
+    void StartPlayback();                    ///< does nothing while it records
+    void StopRecording();                    ///< ends playback, too
     float GetPlaybackTime() const { return m_RecorderMode == kRecorderPlayback ? m_PlaybackTime : -1; }
     void SetPlaybackTime(float time);
 

@@ -36,7 +36,7 @@ public:
     std::optional<float> Start(const Request& request, const AnimatorControllerPlayable& playable);
     void SetCompletes(bool completes) { m_Completes = completes; } ///< also when the state is left before its time
     void Stop() { m_StartTime = -1; }
-    void FinishNow() { m_IsFinishing = true; } ///< with the next step
+    void FinishNow() { m_IsFinishing = true; } ///< the match ends with the next step
 
     /// Changes the motion of a step. Call it between ApplyFeetPivot and ApplyMotion. Any thread may do so.
     void Apply(const AnimatorControllerPlayable* playable, AvatarInstance& avatar);

@@ -103,7 +103,7 @@ protected:
         field = value;
         OnValueChanged();
     }
-    /// Transfers a setting that decides whether the constraint works, or on which transforms it depends.
+    /// Stores a setting that decides whether the constraint works, or on which transforms it depends.
     template <class T>
     void StoreDependency(T& field, const T& value)
     {

@@ -87,9 +87,9 @@ public:
     // --- Weight ---
 
     float GetWeight() const { return m_Weight; }
-    void SetWeight(float weight) { m_Weight = weight; } ///< a fade goes on from here
+    void SetWeight(float weight) { m_Weight = weight; } ///< a fade that is under way goes on from here
     void SetWeightTarget(bool stopWhenFaded, float target, float length);
-    void SetWeightImmediate(float weight); ///< no fade goes on
+    void SetWeightImmediate(float weight); ///< ends a fade that is under way
     /// A state that ends by itself fades out before.
     void SetFadeOutLength(float length) { m_FadeOutLength = length; }
     /// Whether there is anything to see of it.

@@ -12,5 +12,5 @@ public:
 
     // The order of the virtual operations is part of the engine's interface.
     virtual uint32_t GetLoadState() const { return 0; } ///< a SoundHandle::LoadState
-    virtual void ScriptReleaseHook() {}                 ///< scripts are about to go
+    virtual void ScriptReleaseHook() {}                 ///< called when scripts are about to go
 };

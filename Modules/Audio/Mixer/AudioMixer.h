@@ -83,12 +83,12 @@ public:
     // --- For the audio manager ---
 
     void Update();
-    void ReleaseRuntime(); ///< the sound system stops. What the game has set stays, for the next one.
+    void ReleaseRuntime(); ///< called when the sound system stops. What the game has set stays, for the next one.
 
     // See AudioRenderer::AddMixerGroupSink
     bool AddGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
-    void UpdateGroupSinks(); ///< before a block is rendered
-    void ClearGroupSinks();  ///< after it: a sink is for one frame
+    void UpdateGroupSinks(); ///< called before a block is rendered
+    void ClearGroupSinks();  ///< called after it: a sink is for one frame
     void ReleaseGroupSinks();
 
 private:

@@ -25,17 +25,17 @@ class AudioPlayable : public Playable
 {
 public:
     void OnDestroy() override;
-    void DisconnectOutput(int32_t port) override; ///< with all behind it, it falls silent
+    void DisconnectOutput(int32_t port) override; ///< the playable falls silent, with all behind it
 
 protected:
     AudioPlayable();
 
     // Called by the output.
 
-    virtual void Attach(SoundKit::System& system) {}          ///< to m_ChannelGroup, which is another one
-    virtual void Update(const AudioPlayableUpdate& update) {} ///< once a frame
+    virtual void Attach(SoundKit::System& system) {}          ///< called when m_ChannelGroup is another one
+    virtual void Update(const AudioPlayableUpdate& update) {} ///< called once a frame
     virtual void Stop() {}                                    ///< lets go of all that the sound kit has of it
-    virtual void ApplyWeight(float weight) = 0;               ///< of its sound in that of the playable above
+    virtual void ApplyWeight(float weight) = 0;               ///< how loud it is in the sound of the playable above
 
     SoundKit::ChannelGroup* m_ChannelGroup = nullptr;
 

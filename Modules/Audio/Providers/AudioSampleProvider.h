@@ -75,8 +75,8 @@ public:
     void SetSpeed(float speed); ///< not below 0
     bool GetEnableSilencePadding() const { return m_EnableSilencePadding; }
     void SetEnableSilencePadding(bool enable);
-    void SetProducerEnabled(bool enable) { m_IsProducerEnabled = enable; } ///< else it takes nothing
-    void SetConsumerEnabled(bool enable) { m_IsConsumerEnabled = enable; } ///< else it gives nothing
+    void SetProducerEnabled(bool enable) { m_IsProducerEnabled = enable; } ///< when off, it takes nothing
+    void SetConsumerEnabled(bool enable) { m_IsConsumerEnabled = enable; } ///< when off, it gives nothing
 
     // --- Who is told ---
 
@@ -89,7 +89,7 @@ public:
     bool GetEnableSampleFramesAvailableEvents() const { return m_EnableAvailableEvents; }
     void SetEnableSampleFramesAvailableEvents(bool enable) { m_EnableAvailableEvents = enable; }
     ScriptingObjectPtr GetScriptingObject() const;
-    void SetScriptingObject(ScriptingObjectPtr object); ///< which may die meanwhile
+    void SetScriptingObject(ScriptingObjectPtr object); ///< the object may die meanwhile
 
 private:
     ~AudioSampleProvider() override;

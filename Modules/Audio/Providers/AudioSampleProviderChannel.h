@@ -29,7 +29,7 @@ public:
     const SoundChannel& GetChannel() const { return m_Channel; }
     void SetVolume(float volume); ///< from 0 to 1
 
-    static void ReleaseAllKitResources(); ///< the sound system stops
+    static void ReleaseAllKitResources(); ///< called when the sound system stops
 
 private:
     explicit AudioSampleProviderChannel(SharedObjectRef<AudioSampleProvider> provider);

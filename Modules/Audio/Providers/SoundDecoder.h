@@ -40,8 +40,8 @@ public:
                                                       const SoundStretch& stretch, SoundKit::Sound& stream);
 
     static void ReleaseDecodersForSound(uint32_t soundID);
-    static void ReleaseFinished(); ///< once a frame
-    static void StopStreams();     ///< the sound system closes
+    static void ReleaseFinished(); ///< called once a frame
+    static void StopStreams();     ///< called when the sound system closes
 
 protected:
     SoundDecoder(const DecodedFormat& format, const SoundStretch& stretch);
@@ -49,7 +49,7 @@ protected:
     /// Converts so many frames, from `frame` on, to samples. There are fewer when the sound ends before.
     virtual std::span<const float> ConvertSamples(uint64_t frame, size_t frameCount) = 0;
     virtual void Seek(uint64_t frame) {}
-    virtual void ReleaseSource() {} ///< on the main thread, when nobody reads any more; again and again
+    virtual void ReleaseSource() {} ///< called on the main thread when nobody reads any more, perhaps several times
 
     const DecodedFormat m_Format;
     const uint64_t m_LoopStart;

@@ -166,12 +166,12 @@ public:
     // --- For the audio manager, and for filters ---
 
     ListNode<AudioSource>& GetPlayingNode() { return m_PlayingNode; }
-    void StartScheduled(); ///< its turn has come
+    void StartScheduled(); ///< called when its turn has come
     void UpdatePauseState();
-    void ConnectGroups(); ///< to where they lead now
-    void Cleanup();       ///< the sound system stops
+    void ConnectGroups(); ///< connects them to where they lead now
+    void Cleanup();       ///< called when the sound system stops
     void CollectOneShotClips(dynamic_array<int32_t>& instanceIDs) const;
-    void MarkEffectsChanged(); ///< there are others, or in another order
+    void MarkEffectsChanged(); ///< called when there are other filters, or another order
     void ForgetPlayedFilter(const AudioCustomFilter& filter);
 
 private:
@@ -264,7 +264,7 @@ private:
     void KeepMixerAwake();
     void ReleaseGroups();
     SoundKit::ChannelGroup* GetOutputChannelGroup() const;
-    void OnNeighbourChanged(Component* neighbour); ///< it has come or gone
+    void OnNeighbourChanged(Component* neighbour); ///< called when it has come or gone
     void RebuildDSPChain();
     void SetEffectsAsleep(bool asleep);
     float GetTailLength() const;

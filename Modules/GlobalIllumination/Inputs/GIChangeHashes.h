@@ -18,5 +18,5 @@ Hash128 ComputeSkyboxLightingHash(const Material& skybox);
 Hash128 ComputeMetaPassHash(const Material* material);
 Hash128 ComputeMatrixHash(const Matrix4x4f& matrix);
 Hash128 ComputeLightHash(const LightState& light);
-/// Returns the hash of a light, without settings that don't change what it lights.
+/// Returns the hash of a light's settings. It doesn't depend on whose light it is.
 Hash128 ComputeLightDataHash(const LightDataGI& light);

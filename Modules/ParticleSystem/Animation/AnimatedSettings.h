@@ -21,7 +21,7 @@ struct PartOwner
 
 /// Lets animation clips drive settings, by the names that they have in files:
 ///
-///     const AnimatedSettings<NoiseOwner> clips(table, "NoiseModule.");
+///     const AnimatedSettings<ParticleModuleOwner<NoiseModule>> clips(table, "NoiseModule.");
 ///     clips.Add<&NoiseModule::frequency, NoiseModule::kFrequencyRange>("frequency");
 ///     clips.Add<&NoiseModule::strength>("strength");     // "strength.scalar" and "strength.minScalar"
 ///

@@ -38,9 +38,9 @@ struct ArticulationReducedSpace
 /// root of an articulation:
 ///
 ///     using S = ArticulationJointSettings;
-///     auto& arm = AddComponent<ArticulationBody>(armObject); // its parent has one, too
-///     arm.SetJointType(kRevoluteArticulation);
-///     arm.SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 100, .target = 90});
+///     auto* arm = armObject.GetComponent<ArticulationBody>(); // its parent has one, too
+///     arm->SetJointType(kRevoluteArticulation);
+///     arm->SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 100, .target = 90});
 ///
 /// Colliders on its game object and below, down to the next body, are the body's. The transform follows after each
 /// step. Whenever a body comes, goes or gets another parent, what hangs on it is built anew: it stops moving, but
@@ -137,7 +137,7 @@ public:
 
     float GetMass() const { return m_Mass; }
     void SetMass(float mass);
-    void UpdateMassAndInertia(); ///< after its colliders have changed
+    void UpdateMassAndInertia(); ///< call it after its colliders have changed
     bool GetAutomaticCenterOfMass() const { return m_ImplicitCom; }
     void SetAutomaticCenterOfMass(bool automatic);
     void ResetCenterOfMass();

@@ -141,7 +141,7 @@ public:
     /// The pose at which actor and transform meet at the next sync. It is the transform's if somebody has moved that,
     /// and otherwise the actor's.
     physx::PxTransform GetSettledPose() const;
-    physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
+    physx::PxTransform GetWayToActor() const; ///< the way to that pose from where the transform is
     /// Called when a script moves the ship on which the body is. The body's way moves, too. Returns false when somebody
     /// has moved the body itself, unless it is on the way to where an animation wants it.
     bool CarryOnItsWay();
@@ -173,7 +173,7 @@ public:
     /// Puts the body to sleep until something that is awake touches it. If something does so already, it wakes up in
     /// the next step.
     void Sleep();
-    void SettleSleep(); ///< for that, when the step begins
+    void SettleSleep(); ///< called when a step begins, for a body that was put to sleep
     void WakeUp();
 
     // --- Forces: only bodies that are in a scene and not kinematic feel them ---
@@ -193,7 +193,7 @@ public:
 
     float GetMass() const;
     void SetMass(float mass);
-    void SetDensity(float density); ///< the mass that its colliders have now, not those that come later
+    void SetDensity(float density); ///< sets the mass that its present colliders have at this density
     float GetDrag() const;
     void SetDrag(float drag);
     float GetAngularDrag() const;

@@ -49,7 +49,7 @@ public:
     virtual void SetIsTrigger(bool isTrigger);
     virtual bool GetIsTrigger() const { return m_IsTrigger; }
     virtual Rigidbody* GetRigidbody() const;
-    virtual bool HasInside() const { return true; } ///< or a surface alone
+    virtual bool HasInside() const { return true; } ///< false for a mere surface
     /// The box in the world, where the physics has the collider.
     virtual AABB GetBounds() const;
     // These tell where the shape lies in the space of the game object.
@@ -87,7 +87,7 @@ public:
     void RecreateIfActive(const Component* ignoredBody);
     void TransformChanged(bool isScaled);
 
-    void WakeBodiesNear() const; ///< unless it is a trigger. It has a shape
+    void WakeBodiesNear() const; ///< call it only with a shape. Triggers wake nothing
     void SetCollisionsDisabled(bool disabled);
     void SetCollisionDetectionMode(int32_t mode);
     /// Called when the messages that the game object or its body answer have changed.
@@ -137,9 +137,9 @@ protected:
     virtual void ShapeSettingsChanged() {}
     /// Wakes the bodies in a box, since PhysX lets them sleep on whatever a static actor does to them.
     void WakeBodiesIn(const AABB& box) const;
-    void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
+    void PrepareCreate(); ///< then no query reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
-    void TellVehicles() const; ///< whose ground it may be, while there is a shape
+    void TellVehicles() const; ///< call it while there is a shape, which may be the ground of vehicles
 
     Rigidbody* FindRigidbody(const Component* ignored) const;
     ArticulationBody* FindArticulationBody(const Component* ignored) const;
@@ -169,7 +169,7 @@ private:
                      uint32_t traits);
     physx::PxTransform CalculatePose() const;
     void WakeTouchedBodies();
-    void PairsChanged(); ///< who touches it
+    void PairsChanged(); ///< called when other colliders may touch it
 
     // These choose what the shape gets on that actor.
     physx::PxMaterial* ChoosePxMaterial() const;

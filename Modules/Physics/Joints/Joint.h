@@ -21,9 +21,9 @@ enum JointFrameChange : uint32_t
 
 /// Ties the Rigidbody of its game object to another body, or to the world.
 ///
-///     auto& door = AddComponent<HingeJoint>(gameObject);
-///     door.SetAxis(Vector3f::kYAxis);
-///     door.SetConnectedBody(&frame); // where both are now is where they belong
+///     auto* door = gameObject.GetComponent<HingeJoint>();
+///     door->SetAxis(Vector3f::kYAxis);
+///     door->SetConnectedBody(&frame); // where both are now is where they belong
 ///
 /// While its game object is active, it has a joint in PhysX. The classes derived from it make that and tell it their
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
@@ -81,8 +81,8 @@ public:
     void SetEnableCollision(bool enable);
     bool GetEnablePreprocessing() const { return m_EnablePreprocessing; }
     void SetEnablePreprocessing(bool enable);
-    /// The scale of the own body's mass, as the joint sees it. The larger it is, the more the body gives way to the
-    /// joint.
+    /// The larger it is, the more the own body gives way to the joint: it scales the inverse of the mass that the joint
+    /// sees.
     float GetMassScale() const { return m_MassScale; }
     void SetMassScale(float scale);
     float GetConnectedMassScale() const { return m_ConnectedMassScale; }

@@ -96,7 +96,7 @@ public:
     void RefreshMaterial();
     /// Called when the body has begun to add up its mass, or no longer does so. The body has to add it up afterwards.
     void RefreshDensity();
-    /// Judges the contacts anew, by the present layers and materials. Bodies that it matters to wake up.
+    /// Judges the contacts anew, by the present layers and materials, and wakes the bodies that are concerned.
     void RecalculateContacts();
     void WakeTouchingBodies();
     /// The effector on the game object, or null.
@@ -165,7 +165,8 @@ protected:
     void ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added);
 
     bool IsActiveAndEnabled() const;
-    // Returns whether a value differs enough to be stored. Whoever follows changes is told.
+    // Stores a value that differs enough from the present one, and tells whoever follows changes. Returns whether it
+    // did so.
     bool Store(float& field, float value, float lowest, float highest);
     bool StoreSize(Vector2f& field, const Vector2f& size);
     static Vector2f LimitSize(const Vector2f& size); ///< both sides are at least 0.0001

@@ -9,7 +9,8 @@ class Matrix4x4f;
 
 // How the outlines of colliders are merged. Merging works with whole numbers: there are 10,000,000 of them in a unit.
 //
-//     const IntPathList2D outline = UniteIntPaths({&pathsA, &pathsB}, kFillNonZero);
+//     const IntPathList2D* const lists[] = {&pathsA, &pathsB};
+//     const IntPathList2D outline = UniteIntPaths(lists, kFillNonZero);
 //
 // Any thread, each with its own paths. Those that lie too far out to be merged are left out.
 

@@ -73,7 +73,7 @@ public:
 
     /// Builds the joint anew, after something else has moved its bodies.
     void Rebuild(bool haveBodiesChanged = false);
-    /// Called when a body is about to go, and the solver's joint with it.
+    /// Destroys the solver's joint, and remembers how its bodies lay. Called, too, when one of them is about to go.
     virtual void DestroyJoint(bool haveBodiesChanged);
     /// Waits for the connected body, which may come back.
     void WaitForConnectedBody();

@@ -14,7 +14,7 @@ struct quarntls_tlsctx;
 //     quarntls_client* client = quarntls_client_create(kTLSRoleClient, &config);
 //     quarntls_client_init(client);
 //     while (quarntls_client_handshake(client) == kTLSReturnedOnStep) {}
-//     quarntls_client_send_data(client, "hello", 5);
+//     quarntls_client_send_data(client, data, size);
 //
 // A client is used by one thread at a time.
 

@@ -26,9 +26,9 @@ struct PxHeightFieldSample;
 class HeightmapUser
 {
 public:
-    virtual void HeightFieldReplaced(bool isGone) = 0; ///< by another one, or by none; the user has left the list
-    virtual void HeightFieldChanged(const RectInt& samples) = 0; ///< there
-    virtual void TreesChanged() = 0;                             ///< that stand on it
+    virtual void HeightFieldReplaced(bool isGone) = 0; ///< there is another one, or none. The user has left the list
+    virtual void HeightFieldChanged(const RectInt& samples) = 0; ///< the samples in the rectangle have changed
+    virtual void TreesChanged() = 0;                             ///< the trees that stand on the terrain have changed
 
 protected:
     ~HeightmapUser() = default;

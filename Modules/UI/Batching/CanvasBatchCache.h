@@ -21,7 +21,7 @@ struct CanvasBatchCache
     /// before the change.
     void SetRuns(const dynamic_array<CanvasRendererHandle*>& oldHandles,
                  const dynamic_array<CanvasRendererHandle*>& newHandles);
-    /// Tells the order of all parts, of which most haven't changed. Called when all blocks are there.
+    /// Lets the order know all parts, of which most haven't changed. Called when all blocks are there.
     void UpdateOrder();
 
     CanvasBlockSettings settings = {};

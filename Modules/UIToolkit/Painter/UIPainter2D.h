@@ -18,7 +18,7 @@
 ///     MeshWriteData outline = painter.Stroke();
 ///
 /// A path can be stroked and filled in turn. A mesh is good until the painter makes the next one. Edges are smoothed by
-/// the toolkit's shader, which also makes arcs round: see UIRVertex. Numbers that are none are ignored.
+/// the toolkit's shader, which also makes arcs round: see UIRVertex. Values that aren't numbers are ignored.
 class UIPainter2D
 {
 public:

@@ -60,7 +60,7 @@ public:
     bool IsCounting() const { return m_Counts.IsBusy(); }
     /// The frame of the latest counts. It is 0 when none have come.
     uint32_t GetCountedFrame() const { return m_CountedFrame; }
-    void CountSoon(uint32_t frame); ///< in it, or before
+    void CountSoon(uint32_t frame); ///< counts in this frame, or before
 
     // These are for drawing.
 

@@ -25,7 +25,7 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
     void SetRenderEntries(const dynamic_array<VFXSystem*>& systems);
-    void ClearRenderEntries(); ///< before the systems go
+    void ClearRenderEntries(); ///< call it before the systems go
     void SetEffectBounds(const AABB& bounds);
 
     // Frames of the VFXManager. By these, the renderer and the effect tell whether there is anything to see.

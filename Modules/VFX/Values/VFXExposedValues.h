@@ -27,7 +27,7 @@ struct VFXExposedValues
     };
 
     void Clear();
-    /// Gives all values the numbers of the asset.
+    /// Takes all values from the asset.
     void InitializeFromAsset(const VisualEffectAsset& asset);
     /// Takes over the values of a component. Those of other types, and objects of the wrong kind, are left out.
     void ApplySheet(const VFXPropertySheet& sheet);

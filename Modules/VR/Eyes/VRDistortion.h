@@ -33,7 +33,8 @@ public:
 
 private:
     bool EnsureMaterial();
-    /// `isShared`: the coordinates are those of the eye's half of a texture. True when there is a new one.
+    /// Makes the grid of an eye. With `isShared`, the coordinates are those of the eye's half of a texture. Returns
+    /// true when there is a new grid.
     bool EnsureEyeMesh(const VRDeviceSDKTable& table, uint32_t eye, bool isShared, bool rebuilds);
     void Draw(Mesh* mesh, const RenderTexture* texture, const RenderTexture* target);
 

@@ -17,7 +17,7 @@ struct VREyeTextureSet
     const RenderSurfaceBase* depthSurface[2] = {};
     uint32_t layout = kVRLayoutFrameBuffer;
 
-    /// Null for null, and for eyes that have none.
+    /// The texture of an eye. Null when the eye has none.
     RenderTexture* GetTexture(uint32_t eye) const { return eyeTexture[layout == kVRLayoutSeparate ? eye & 1 : 0]; }
 };
 
@@ -40,12 +40,12 @@ public:
     VREyeTextures() = default;
     VREyeTextures(const VREyeTextures&) = delete;
 
-    /// The layout is that of the cameras.
+    /// Chooses the layout, which is that of the cameras.
     void SetLayoutAndSamples(uint32_t preferredLayout, bool linearColorSpace, int32_t antiAliasing);
     void SetDescription(const VREyeTextureDesc& desc) { m_Desc = desc; }
-    /// False when one can't be made.
+    /// Makes the textures. Returns false when one can't be made.
     bool CreateEyeTextures(bool wantsDepth, bool sharesDepth, float renderScale);
-    /// Whether there were any.
+    /// Destroys the textures. Returns whether there were any.
     bool ReleaseEyeTextures();
     bool FitsMaxTextureSize(float renderScale) const;
 
@@ -58,12 +58,12 @@ public:
     RenderTexture* GetDeviceEyeTexture(uint32_t eye) const; ///< that it is copied to; null without a copy
     uint32_t GetCurrentLayout() const { return m_CurrentSet ? m_CurrentSet->layout : 0; }
     int32_t GetAntiAliasing() const { return m_AntiAliasing; }
-    /// Cameras draw into textures of the engine's own.
+    /// Whether cameras draw into textures of the engine's own, which are copied.
     bool CopiesThroughEngine() const { return m_CopyThroughEngine; }
 
-    /// Samples are brought together on the way.
+    /// Copies the pictures of both eyes. Textures with several samples for a pixel are resolved on the way.
     void ResolveIntoEyeTextures(RenderTexture* left, RenderTexture* right);
-    /// Depth alone.
+    /// Copies only the depth.
     void CopyDepthIntoEyeTextures(RenderTexture* left, RenderTexture* right);
     void CopyToDeviceTextures(bool copiesDepth);
 
@@ -79,7 +79,7 @@ public:
     // --- Descriptions ---
 
     RenderTextureDesc GetEyeTextureDesc() const;
-    /// A negative width or height is so small a part of an eye's.
+    /// Describes a texture like an eye's. A negative width or height asks for a part of the eye's: -2 for half of it.
     RenderTextureDesc BuildRenderTextureDesc(int32_t width, int32_t height, GraphicsFormat color, GraphicsFormat depth,
                                              uint32_t layout) const;
     /// Describes a texture for pictures of both eyes. Without a size, it gets theirs.
@@ -93,7 +93,7 @@ public:
         uint32_t eye = 0;
         uint32_t set = 0;
     };
-    /// Finds out whose it is. False: nobody's.
+    /// Finds out whose surface it is. Returns false for one that is nobody's.
     bool RegisterRenderSurface(const RenderSurfaceBase& surface, SurfacePlace& place);
     bool FindRenderSurface(const RenderSurfaceBase& surface, SurfacePlace& place) const;
 

@@ -34,8 +34,8 @@ public:
     void UpdateActiveControllers();
     VRHaptics& GetHaptics() { return m_Haptics; }
 
-    // Only for nodes of which there is one at most. What isn't known is zero, or no rotation. With a transform that
-    // follows the head, in the space in which that one lies.
+    // These are only for nodes of which there is one at most. Unknown values are zero, or no rotation. With a transform
+    // that follows the head, they are in the space in which that one lies.
     Vector3f GetNodeLocalPosition(uint32_t node, int32_t transformID = 0) const;
     Quaternionf GetNodeLocalRotation(uint32_t node, int32_t transformID = 0) const;
     /// The pose of a node. Here, input devices of XR come first.
@@ -44,10 +44,10 @@ public:
     // --- What follows the head ---
 
     void UpdateTrackedCameras(const core::hash_set<int32_t>& untrackedCameras);
-    /// Remembers where it is.
+    /// Remembers where the scene had the transform, before the head moves it.
     void TrackTransform(int32_t transformID);
     void UntrackTransform(int32_t transformID);
-    /// All are back, and the head is in the middle.
+    /// Puts all transforms back, and the head into the middle.
     void ForgetTrackedTransforms();
 
 private:

@@ -12,8 +12,9 @@ struct VRDeviceSDKTable;
 struct VRJoystickState;
 struct VRNodeState;
 
-/// Makes input devices of XR of what the VR device tracks: its headset, its controllers, and whatever else moves.
-/// Scripts see no difference to those of plug-ins for XR. There is one device for each number that the plug-in gives.
+/// Makes input devices of XR from everything that the VR device tracks: its headset, its controllers, and whatever else
+/// moves. Scripts see no difference to those of plug-ins for XR. There is one device for each number that the plug-in
+/// gives.
 ///
 /// XRInputManager drives it while there is a VR device. Main thread only.
 class LegacyVRInputProvider final : public XRInputSubsystemInterface
@@ -24,11 +25,12 @@ public:
     LegacyVRInputProvider() = default;
     LegacyVRInputProvider(const LegacyVRInputProvider&) = delete;
 
-    /// The VR device is there. Both stay until ClearDevices.
+    /// Makes the headset's device. Call it when the VR device is there. Both arguments must stay until ClearDevices.
     void CreateHMDDevice(const VRDeviceSDKTable& table, VRHaptics& haptics);
     void ClearDevices();
 
-    // Each update of the VR device: first the nodes, then the controllers. What neither names any more is gone.
+    // Call these in each update of the VR device: first the nodes, then the controllers. Devices that neither names any
+    // more are gone.
     void UpdateNodes(std::span<const VRNodeState> nodes);
     void UpdateControllers(std::span<const VRJoystickState> joysticks);
 
@@ -66,7 +68,7 @@ private:
     };
 
     LegacyVRInputDevice* FindRecord(uint32_t localId);
-    /// The plug-in may describe the device; else `describe` does.
+    /// Makes a device. The plug-in may describe it; otherwise `describe` does.
     template <class Describe>
     LegacyVRInputDevice& AddDevice(uint32_t localId, Describe describe);
 

@@ -6,21 +6,23 @@
 
 struct VRDeviceSDKTable;
 
-/// Has controllers of a VR device vibrate. Samples wait here until the device has room for them. Main thread only.
+/// Makes the controllers of a VR device vibrate. Samples wait here until the device has room for them. Main thread
+/// only.
 class VRHaptics
 {
 public:
     explicit VRHaptics(const VRDeviceSDKTable& table) : m_SDK(table) {}
     VRHaptics(const VRHaptics&) = delete;
 
-    /// Once an update.
+    /// Sends the samples for which there is room. Call it once an update.
     void Update();
 
-    /// False when the device can't vibrate.
+    /// Returns false when the device can't vibrate.
     bool RegisterHapticDevice(uint32_t deviceID);
-    // False for what is not registered, or makes no sense
+    // These return false for devices that aren't registered, and for values that make no sense.
 
-    /// The amplitude is 1 at most. Devices that don't know impulses get samples.
+    /// Lets a controller vibrate for some time. The amplitude is 1 at most. Devices that don't know impulses get
+    /// samples.
     bool SendHapticImpulse(uint32_t deviceID, uint32_t channel, float amplitude, float seconds);
     bool SendHapticBuffer(uint32_t deviceID, uint32_t channel, const uint8_t* samples, uint32_t count);
     bool GetHapticCapabilities(uint32_t deviceID, XRHapticCapabilities& capabilities) const;

@@ -32,14 +32,14 @@ struct VRSplashSettings
 class VRSplashScreen
 {
 public:
-    /// Whether the game wants one, or has a picture for it.
+    /// Whether the game wants a splash screen, or has a picture for it.
     static bool IsWanted();
 
     VRSplashScreen(VRDevice& device, const VRSplashSettings& settings);
     VRSplashScreen(const VRSplashScreen&) = delete;
     ~VRSplashScreen();
 
-    /// False when it is over.
+    /// Moves the picture on. Returns false when it is over.
     bool Update();
 
 private:

@@ -26,7 +26,7 @@ class VideoMediaPlayback final : public VideoPlayback
 {
 public:
     VideoMediaPlayback(const VideoLocation& location, uint32_t frameQueueSize);
-    ~VideoMediaPlayback() override; ///< it is closed
+    ~VideoMediaPlayback() override; ///< call it when the playback is closed
 
     /// Whether there is a reader for such films.
     bool HasMedia() const { return m_Media != nullptr; }

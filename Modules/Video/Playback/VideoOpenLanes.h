@@ -8,5 +8,5 @@ class VideoOpenLanes
 {
 public:
     static JobFence Schedule(JobFunction open, void* userData, bool isRemote);
-    static void Clear(); ///< before the job system ends
+    static void Clear(); ///< call it before the job system ends
 };

@@ -19,9 +19,9 @@ public:
     void AddVideoPlayer(VideoPlayer& player);
     void RemoveVideoPlayer(VideoPlayer& player);
 
-    void Update();                            ///< once a frame, before scripts
-    void RenderAll();                         ///< once a frame that is drawn, behind them
-    void RenderForPhotograph(Camera& camera); ///< which a script has render besides
+    void Update();                            ///< called once a frame, before scripts
+    void RenderAll();                         ///< called in each frame that is drawn, behind them
+    void RenderForPhotograph(Camera& camera); ///< for a camera that a script has render besides
     void SetPaused(bool isPaused);
 
     /// The real time, for players that follow it.

@@ -13,7 +13,7 @@ public:
     /// Called when the game's input begins anew.
     virtual void Reset() {}
     virtual void OnDeviceConnected(const XRInputDevice& device) = 0;
-    virtual void OnDeviceDisconnected(const XRInputDevice& device) = 0; ///< it is still there
+    virtual void OnDeviceDisconnected(const XRInputDevice& device) = 0; ///< called while the device is still there
     virtual void OnDeviceConfigurationChanged(const XRInputDevice& device)
     {
         OnDeviceDisconnected(device);

@@ -41,7 +41,7 @@ public:
 
     // Called by those who bring devices
     void OnDeviceConnected(const XRInputDevice& device);
-    void OnDeviceDisconnected(const XRInputDevice& device); ///< while it is still there
+    void OnDeviceDisconnected(const XRInputDevice& device); ///< called while the device is still there
     void OnDeviceConfigurationChanged(const XRInputDevice& device);
     const dynamic_array<uint64_t>& GetConnectedDeviceIds() const { return m_ConnectedDeviceIds; }
 

@@ -7,7 +7,7 @@
 
 struct RenderTargetSetup;
 
-/// The formats of the targets that a pipeline draws into. They are Gpu::PixelFormats.
+/// The formats of the targets that a pipeline draws into. They are values of Gpu::PixelFormat.
 struct AttachmentFormatKey
 {
     auto operator<=>(const AttachmentFormatKey&) const = default;

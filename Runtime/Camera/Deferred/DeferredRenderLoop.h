@@ -16,7 +16,7 @@ struct DeferredRenderResult
 /// the drawing.
 DeferredRenderResult RenderDeferred(RenderLoopContext& context, const CullResults& cull);
 
-/// Lets shaders read depth and normals of what the forward loop has drawn since. `changesDepth` says that the depth
-/// alone has changed, too.
+/// Lets shaders read depth and normals of what the forward loop has drawn since. With `changesDepth`, these objects
+/// have changed the depth, which is copied again.
 void RenderForwardObjectsIntoDepth(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
                                    RenderTexture* depthNormals, bool changesDepth);

@@ -9,7 +9,7 @@ class IntermediateRenderer;
 
 /// The draws that scripts and others asked for without a renderer component, until the end of the frame. Owns them.
 ///
-///     list.Add(MeshIntermediateRenderer::Create(params, mesh, subMesh, matrix));
+///     list.Add(new MeshIntermediateRenderer(params, mesh, subMesh, matrix));
 ///
 /// Main thread; jobs read the nodes while the list is locked.
 class IntermediateRenderers
@@ -58,10 +58,10 @@ bool HasIntermediateRenderers(int32_t cameraID)
 }
 void ResizeIntermediateRenderers(int32_t cameraID, size_t count);
 void ClearAllIntermediateRenderers();
-void EraseCamera(int32_t cameraID); ///< when the camera goes
+void EraseCamera(int32_t cameraID); ///< call it when the camera goes
 
 /// Call it when draws that follow in this frame need not be kept: whoever asks for them does so again when the frame is
 /// drawn again. See RepeatedDraws.
 void EndRepeatableDraws();
-void ClearRepeatableDraws(); ///< at the frame's end, also those that their camera hasn't drawn
+void ClearRepeatableDraws(); ///< call it at the frame's end. Draws go even if their camera hasn't drawn them
 } // namespace CameraDataMap

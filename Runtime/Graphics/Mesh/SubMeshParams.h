@@ -29,11 +29,11 @@ void CutRangesToIndices(const SharedMeshData& data, dynamic_array<SubMesh>& subM
 /// How many empty sub-meshes scripts may ask for. Each takes its memory at once.
 inline constexpr int32_t kMostEmptySubMeshes = 1 << 20;
 
-// Null when they are good.
+// These return null when all is good, and else the exception for the script.
 ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subMesh);
 ScriptingExceptionPtr CheckSubMeshTopology(int32_t subMesh, const SubMeshParams& params);
-/// Whether the indices are there.
+/// Tests whether the indices are there.
 ScriptingExceptionPtr CheckSubMeshRange(const SharedMeshData& data, const SubMeshParams& params);
-/// Whether each index leads to a vertex.
+/// Tests whether each index leads to a vertex.
 ScriptingExceptionPtr CheckIndexValues(const MeshIndices& indices, uint32_t vertexCount);
 ScriptingExceptionPtr CheckIndexBufferSize(size_t indexCount, MeshIndexFormat format);

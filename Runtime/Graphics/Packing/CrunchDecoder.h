@@ -23,7 +23,7 @@ enum CrunchFormat : uint8_t
 ///
 ///     CrunchDecoder decoder;
 ///     if (decoder.ReadHeader(data, size) && decoder.ReadPalettes())
-///         decoder.DecodeLevel(0, {levelOfEachFace, faceCount}, levelSize);
+///         decoder.DecodeLevel(0, levelOfEachFace, levelSize);
 class CrunchDecoder
 {
 public:

@@ -62,11 +62,12 @@ public:
 
     /// Puts the same probes into another light. Logs a warning when the number is not theirs.
     void SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients);
-    /// Gives some of the probes new light, by the places where they are.
+    /// Reads the light of the probes at these positions. Coefficients of places without a probe stay as they are.
     void CopyLight(const dynamic_array<Vector3f>& positions, dynamic_array<SphericalHarmonicsL2>& coefficients) const;
 
-    /// Null takes it away. Light that doesn't fit the probes is ignored. Waits until nobody draws with the last one,
-    /// unless the caller has done so.
+    /// Sets the light that is worked out while the game runs. Light for another number of probes is ignored, and so is
+    /// null while there are probes: see ForgetRealtimeLight. Waits until nobody draws with the last one, unless the
+    /// caller has done so.
     void SetRealtimeLight(const RealtimeProbeLight* light, bool skipsWait);
     void ForgetRealtimeLight();
     const RealtimeProbeLight* GetRealtimeLight() const { return m_RealtimeLight.Get(); }

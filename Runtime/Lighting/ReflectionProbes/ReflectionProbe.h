@@ -95,7 +95,7 @@ public:
     void SetRefreshMode(int32_t mode);
     void SetTimeSlicingMode(int32_t mode);
     void SetResolution(int32_t resolution);
-    void SetImportance(int32_t importance); ///< of which 16 bits count
+    void SetImportance(int32_t importance); ///< only the low 16 bits count
     void SetBlendDistance(float distance);
 
     // These are in the world, where the box lies along the axes.

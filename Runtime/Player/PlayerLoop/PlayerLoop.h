@@ -17,7 +17,7 @@ void InstallPlayerLoopCallbacks();
 
 /// Begins a frame: takes up a loop that scripts have set, waits until the frame is due, and advances the time.
 void BeginPlayerLoopFrame();
-/// Runs everything else.
+/// Runs the rest of the frame.
 void PlayerLoop();
 
 /// Drops the loops that scripts have set. Call it before the scripts themselves are unloaded.

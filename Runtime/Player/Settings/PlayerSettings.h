@@ -192,7 +192,7 @@ public:
     PlayerSettings(MemLabelId label, ObjectCreationMode mode);
 
     static void InitializeClass();
-    static void PostInitializeClass(); ///< graphics are there
+    static void PostInitializeClass(); ///< called once there are graphics
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;

@@ -11,8 +11,8 @@ struct GlobalShaderProperties;
 /// Programs that compute on the graphics device without drawing. Each is a kernel, known by its number:
 ///
 ///     const int32_t kernel = shader.FindKernel("Blur");
-///     shader.SetFloat("_Radius", 2);
-///     shader.SetBuffer(kernel, "_Points", points.GetID());
+///     shader.SetFloat(FastPropertyName("_Radius"), 2);
+///     shader.SetBuffer(kernel, FastPropertyName("_Points"), points.GetID());
 ///     shader.Dispatch(kernel, 16, 16, 1);
 ///
 /// Values are all kernels', textures and buffers are one's. What is missing comes from the values that all shaders

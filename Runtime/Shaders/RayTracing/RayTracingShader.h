@@ -11,8 +11,8 @@
 /// Until there is one, values and resources are refused without a word, and Dispatch does nothing. On one that can, a
 /// shader keeps what it is given for the functions that were compiled for the device:
 ///
-///     shader.SetValue("_Bounces", ComputeValue::kInt, &bounces, sizeof(bounces), 1);
-///     shader.SetBuffer(RayTracingShader::kLocal, "_Lights", lights.GetBufferID());
+///     shader.SetValue(FastPropertyName("_Bounces"), ComputeValue::kInt, &bounces, sizeof(bounces), 1);
+///     shader.SetBuffer(RayTracingShader::kLocal, FastPropertyName("_Lights"), lights.GetBufferID());
 ///
 /// Names that the functions don't know are ignored. Main thread only.
 class RayTracingShader final : public NamedObject

@@ -22,7 +22,7 @@ public:
 
     static void Destroy(RuntimeShader* shader) { DeleteWithLabel(shader, shader->m_Label); }
 
-    /// Makes what the shader itself has. Any thread may call it.
+    /// Makes a shader of what is stored, without anything that it takes from other shaders. Any thread may call it.
     static RuntimeShader* Create(const SerializedShader& source, Shader& owner);
     /// Takes over what other shaders give, and leaves out what the device cannot run. False when nothing is left, or as
     /// long as a shader has no subshader at all. Main thread only.

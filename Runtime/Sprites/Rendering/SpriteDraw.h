@@ -18,7 +18,7 @@ struct SpriteDraw
     /// draw of the queue, whose mesh does for both if they are the same.
     static SpriteDraw* Create(const SpriteRenderData& data, const ShaderPropertySheet* secondaryTextures,
                               const SpriteDraw* last, RenderNodeMemory& memory);
-    void AttachTo(RenderNode& node); ///< which has its place in the world
+    void AttachTo(RenderNode& node); ///< the node has its place in the world already
     /// Null for a node that is no sprite's.
     static const SpriteDraw* Find(const RenderNode& node);
 

@@ -13,7 +13,7 @@ struct Declaration
     bool isPointer = false;
     bool isControlPoints = false; ///< of the type, for a whole patch
 
-    /// What stands in brackets behind the attribute, "" without any; null when it doesn't have it.
+    /// The text in brackets behind the attribute, or "" without brackets. Null when there is no such attribute.
     const std::string* Find(std::string_view attribute) const;
 
 private:
