@@ -165,6 +165,8 @@ public:
     /// More properties for the ground, beside the material's. Null for none.
     void SetSplatMaterialPropertyBlock(const ShaderPropertySheet* properties);
     const ShaderPropertySheet* GetSplatMaterialPropertyBlock() const { return m_SplatProperties.Get(); }
+    /// Loads those again that scripts have only unloaded.
+    void RestoreSplatTextures();
 
     // --- Lightmaps ---
 

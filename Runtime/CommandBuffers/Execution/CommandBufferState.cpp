@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -36,6 +37,7 @@ CommandBufferState::CommandBufferState(const RenderingCommandBuffer& buffer, Ren
     , m_CameraTarget(options.cameraTarget)
     , m_TemporaryTextures(options.temporaryTextures ? *options.temporaryTextures : m_OwnTemporaryTextures)
 {
+    ForgetDestroyedTextures();
     PrepareDraws(nodes); // renderers may call scripts: the objects are looked up afterwards
     FindObjects(m_Commands->targetTextures, m_TargetTextures);
     FindObjects(m_Commands->readTextures, m_ReadTextures);
