@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/Material.h"
 
@@ -73,6 +74,7 @@ void CommandBufferState::PrepareDraws(RenderNodeQueue& nodes)
             if (Renderer* renderer = PPtr<Renderer>(draw.renderer))
             {
                 renderer->GetWorldMatrix(); // brings it up to date, also when it is disabled
+                RestoreUnloadedTextures(*renderer);
                 renderer->RendererWillRender(&view, &projection, false);
                 const uint32_t next = nodes.GetRendererNodeCount();
                 nodes.AddRenderer(*renderer, memory, lightProbes);
