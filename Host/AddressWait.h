@@ -9,6 +9,7 @@ namespace Host
 /// passed, which is a time of CLOCK_MONOTONIC, or null for none.
 bool WaitOnAddress(const void* address, uint32_t value, const timespec* deadline);
 
-/// There may be nothing behind the address any more: it is only compared with those of the sleepers.
+/// Wakes threads that wait for a change at this address. There may be nothing behind it any more, since it is only
+/// compared with the addresses of the sleepers.
 void WakeByAddress(const void* address, int32_t threadCount);
 } // namespace Host

@@ -67,7 +67,7 @@ public:
     Window* GetMainWindow() const { return m_MainWindow; }
     double GetMenuBarHeight() const { return 0; } ///< this desktop has none
 
-    /// What of the desktop makes way while the application is active. This desktop sees to it by itself.
+    /// The parts of the desktop that make way while the application is active. This desktop sees to it by itself.
     uint32_t presentationOptions = 0; // of PresentationOption
 
     /// The desktop's lists of running programs leave it out.

@@ -42,9 +42,9 @@ class Camera
 public:
     virtual ~Camera() = default;
 
-    /// In the order in which they have numbers.
+    /// All cameras of the machine, in the order of their numbers.
     static std::vector<std::unique_ptr<Camera>> FindAll();
-    /// For tests: finds others. Empty again: those that there are.
+    /// Tests use this to pretend that there are other cameras. An empty function ends that.
     static void Override(std::function<std::vector<std::unique_ptr<Camera>>()> findAll);
 
     virtual std::string GetName() const = 0;

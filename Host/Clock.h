@@ -4,7 +4,7 @@
 
 namespace Host
 {
-/// In nanoseconds, by a clock that never goes back and stands still while the machine sleeps. Events carry their times
-/// so.
+/// The time in nanoseconds, by a clock that never goes back and stands still while the machine sleeps. The times of
+/// events are read from it, too.
 uint64_t GetClockTicks();
 } // namespace Host

@@ -8,7 +8,7 @@
 
 namespace Host
 {
-/// What a crashed process has left behind.
+/// The traces that a crashed process has left behind.
 struct CrashReport
 {
     struct Thread

@@ -43,7 +43,7 @@ struct Backtrace
 };
 Backtrace s_Backtrace; // of one thread after the other
 
-/// Whose turn it is: a thread's number, or one of these.
+/// The thread whose turn it is, by its number, or one of these.
 constexpr pid_t kNobody = 0, kAnswering = -1;
 std::atomic<pid_t> s_AskedThread{kNobody};
 
@@ -52,7 +52,7 @@ int GetBacktraceSignal()
     return SIGRTMAX - 1;
 }
 
-/// Where the interrupted code goes on.
+/// The address at which the interrupted code goes on.
 void* GetInstruction(const void* context)
 {
     const mcontext_t& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
@@ -63,7 +63,8 @@ void* GetInstruction(const void* context)
 #endif
 }
 
-/// From the instruction at which the signal came, whose address stands for the innermost function.
+/// Keeps the call stack from the instruction on at which the signal came. Its address stands for the innermost
+/// function.
 void CaptureInterrupted(const void* context)
 {
     void* const instruction = GetInstruction(context);

@@ -21,7 +21,7 @@ public:
     /// may, such as adding to the file with a CrashReportWriter.
     using PostCrashCallback = void (*)(const char* reportFile);
 
-    /// From the first call on. False when the system doesn't allow it.
+    /// Catches crashes from the first call on. Returns false when the system doesn't allow it.
     static bool CatchCrashes();
 
     /// The folder is the application's own. It need not exist yet.

@@ -53,7 +53,7 @@ public:
     virtual void Miniaturize() = 0;
     /// Made on first use, and gone with the window. Null when OpenGL cannot draw into it.
     virtual GLSurface* GetGLSurface() { return nullptr; }
-    /// For what is drawn without OpenGL. Null when the window can't show it.
+    /// The surface for pictures that are drawn without OpenGL. Null when the window can't show them.
     virtual std::shared_ptr<PictureSurface> GetPictureSurface() { return nullptr; }
 };
 
@@ -138,13 +138,13 @@ public:
     virtual uint32_t GetModifierFlags() const { return 0; } ///< of ModifierFlag
     virtual bool IsKeyDown(uint16_t keyCode) const { return false; }
     virtual bool HasKeyboard() const { return false; } ///< one of the player's windows has it
-    /// Where an input method shows its suggestions for the text that is being composed. On the screens.
+    /// Tells where on the screen an input method shows its suggestions for the text that is being composed.
     virtual void SetComposedTextLocation(Point location) {}
-    /// Without input methods all keys arrive as themselves, though not always with the character that shift makes of
-    /// them. What was being composed is given up.
+    /// Without input methods, all keys arrive as themselves, though not always with the character that shift makes of
+    /// them. Text that was being composed is given up.
     virtual void SetInputMethodsEnabled(bool isEnabled) {}
 
-    /// What the machine calls the user's keyboard layout: ASCII, empty when it doesn't tell.
+    /// The machine's name for the user's keyboard layout: ASCII, empty when it doesn't tell.
     virtual std::string GetKeyboardLayout() const { return {}; }
     /// The UTF-16 unit that a key types in the user's keyboard layout without modifiers, 0 when it types none.
     virtual char16_t GetKeyCharacter(uint16_t keyCode) const { return 0; }

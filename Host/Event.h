@@ -52,7 +52,7 @@ enum ModifierFlag : uint32_t
     kFunctionFlag = 1 << 23,
 };
 
-/// What moves the pointer. A tablet tells when a pen comes near.
+/// The devices that can move the pointer. A tablet tells when a pen comes near.
 enum PointerEventKind : int16_t
 {
     kMouseEvent = 0,
@@ -67,7 +67,7 @@ enum PenButton : uint32_t
     kPenUpperSide = 4,
 };
 
-/// Of text that an input method has made, and of keys that macOS does not know.
+/// The code of text that an input method has made, and of keys that macOS does not know.
 constexpr uint16_t kNoKeyCode = 0xFFFF;
 
 /// Something the user did.

@@ -5,7 +5,7 @@
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_syswm.h>
 
-/// In milliseconds; 0 for all that has none.
+/// When the event happened, in milliseconds of the display server. 0 for events that don't tell.
 static uint32_t GetServerTime(const XEvent& event)
 {
     switch (event.type)

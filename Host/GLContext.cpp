@@ -80,8 +80,8 @@ public:
     bool isX11 = false;
     bool hasSRGBSurfaces = false;
 
-    /// For a surface of this type, with 8 bits a channel. `visual` is the window's; without one, there is an alpha
-    /// channel.
+    /// Finds a configuration for surfaces of this type, with 8 bits a channel. `visual` is the window's. Without a
+    /// visual, the configuration has an alpha channel.
     EGLConfig ChooseConfig(EGLint surfaceType, VisualID visual) const
     {
         const EGLint attributes[] = {

@@ -8,7 +8,7 @@
 
 namespace Host
 {
-/// What a context may be asked for. A list of them ends with 0; those with a value have it behind them.
+/// The attributes that a context may be asked for. A list of them ends with 0; those with a value have it behind them.
 enum GLPixelFormatAttribute : uint32_t
 {
     kGLDoubleBuffer = 5,
@@ -32,7 +32,7 @@ public:
     static std::unique_ptr<GLSurface> CreateOffscreen(int width, int height);
     virtual ~GLSurface() = default;
 
-    /// In pixels. Any thread may ask; a window's follows the window.
+    /// The size in pixels. Any thread may ask. A surface of a window always has the window's size.
     virtual Size GetSize() const = 0;
     /// Whether OpenGL puts the curve of sRGB on colours here, when it is told to. Screens with 16 or 30 bits can't.
     virtual bool HasSRGB() const = 0;
@@ -60,7 +60,7 @@ public:
     /// Names it for good: no other context of this process ever gets the same.
     uint64_t GetNumber() const { return m_Number; }
 
-    /// Which must live until the context has another one. It is drawn into from the next MakeCurrent on.
+    /// The surface must live until the context gets another one. It is drawn into from the next MakeCurrent on.
     virtual void SetSurface(GLSurface* surface) = 0;
     virtual GLSurface* GetSurface() const = 0;
 
@@ -80,8 +80,8 @@ private:
     uint64_t m_Number;
 };
 
-/// Of core OpenGL. Null for functions that this machine's library does not have.
+/// Finds a function of core OpenGL. Null when this machine's library does not have it.
 void* GetGLProcAddress(const char* name);
-/// Of an extension. Ask only when the context has it: there is an answer for any name.
+/// Finds a function of an extension. Ask only when the context has the extension: there is an answer for any name.
 void* GetGLExtensionProcAddress(const char* name);
 } // namespace Host

@@ -40,7 +40,7 @@ public:
     virtual GameControllerState GetState() const = 0;
 };
 
-/// Those that are plugged in. One that stays is the same object each time. Main thread only.
+/// All game controllers that are plugged in. A controller that stays is the same object each time. Main thread only.
 std::vector<std::shared_ptr<GameController>> FindGameControllers();
 /// Whether some may have come or gone since the last call. The first call is true.
 bool HaveGameControllersChanged();

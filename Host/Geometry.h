@@ -37,7 +37,7 @@ struct Rect
     bool operator==(const Rect&) const = default;
 };
 
-/// What lies between two rectangles, one inside the other.
+/// The distances between two rectangles, one inside the other.
 struct Insets
 {
     double top = 0;

@@ -89,7 +89,7 @@ Host::Joystick Describe(SDL_Joystick* joystick)
             .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))};
 }
 
-/// What is held stays held, whatever is plugged in beside it.
+/// Opens all joysticks. Buttons that are held stay so, whatever is plugged in beside them.
 void OpenAll()
 {
     std::vector<SDL_Joystick*> open;

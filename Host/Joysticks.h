@@ -21,7 +21,8 @@ struct Joystick
     uint16_t productId = 0;
     uint16_t productVersion = 0;
     bool isGamepad = false;
-    /// From -1 to 1, to the right and down. Hats, which know 8 directions, have the last ones, two each.
+    /// The axes, from -1 to 1, to the right and down. The last ones are those of the hats, which know 8 directions and
+    /// have two axes each.
     std::vector<float> axes;
     std::vector<Button> buttons;
 };

@@ -4,6 +4,6 @@
 
 namespace Host
 {
-/// As "us", or "de(nodeadkeys)". Empty without an X server.
+/// The name of the layout, like "us" or "de(nodeadkeys)". Empty without an X server.
 std::string GetX11KeyboardLayout();
 } // namespace Host

@@ -4,7 +4,7 @@ namespace Host
 {
 namespace
 {
-/// There is none for this machine: nothing is known to be hidden, and all is drawn.
+/// Stands for the kit on machines that lack it: nothing is known to be hidden, and so all is drawn.
 class NoOcclusionKit final : public OcclusionKit
 {
 public:

@@ -26,7 +26,7 @@ struct OcclusionView
     const uint32_t* openPortals; ///< a bit for each; null when there are none
 };
 
-/// What a view sees.
+/// The answers for a view.
 class OcclusionResult
 {
 public:
@@ -61,7 +61,7 @@ public:
     virtual uint32_t GetPortalCount() const = 0;
     virtual uint32_t GetPortalUserID(uint32_t portal) const = 0;
 
-    /// For one of `partCount` parts of the view. Null when it fails.
+    /// Finds what is visible in one of `partCount` parts of the view. Null when it fails.
     virtual std::unique_ptr<OcclusionResult> QueryView(const OcclusionView& view, uint32_t part,
                                                        uint32_t partCount) const = 0;
     /// The boxes are those of all that is in sight besides the scene's own objects.

@@ -12,16 +12,16 @@ std::string GetExecutablePath();
 
 /// The bundle that holds the executable. Of a program outside any bundle, the folder that holds the program.
 std::string GetBundlePath();
-/// The same, unless the user has moved it since the start: then where it is now.
+/// The bundle's path at this moment: the user may have moved it since the start.
 std::string GetPresentBundlePath();
 
 /// Empty when the user has none.
 std::string GetHomeFolder();
 std::string GetTemporaryFolder();
 
-/// Where applications keep what all users of the machine share.
+/// The folder for files that all users of the machine share.
 std::string GetSharedApplicationSupportFolder();
 
-/// For tests: pretends that the process runs from there, whether or not the file exists. "" ends that.
+/// Lets tests pretend that the process runs from this path, whether or not the file exists. "" ends that.
 void OverrideExecutablePath(std::string path);
 } // namespace Host

@@ -19,8 +19,8 @@ namespace Host
 class Preferences
 {
 public:
-    /// Those of the running application, in "Library/Preferences" of the user's home folder, in a file that bears the
-    /// bundle's identifier. The first call settles the place.
+    /// The preferences of the running application. They lie in "Library/Preferences" of the user's home folder, in a
+    /// file with the bundle's identifier as its name. The first call settles the place.
     static Preferences& GetStandard();
 
     explicit Preferences(std::string file);
@@ -42,7 +42,7 @@ public:
     /// written: the changes then wait for the next call.
     bool Synchronize();
 
-    /// What is wrong with the file, for the log. Empty when that has been asked for already, or when nothing is.
+    /// Tells for the log what is wrong with the file. Empty when that has been asked for already, or when nothing is.
     std::string TakeProblem();
 
 private:

@@ -30,6 +30,6 @@ std::optional<PropertyMap> ReadPropertyList(const std::string& path);
 
 /// The bytes of a binary property list.
 std::string EncodePropertyList(const PropertyMap& properties);
-/// The same from bytes, also of XML. Nothing when they are damaged.
+/// Reads a property list from bytes, which may also be XML. Returns nothing when they are damaged.
 std::optional<PropertyMap> DecodePropertyList(const std::string& bytes);
 } // namespace Host

@@ -6,8 +6,8 @@
 
 namespace Host
 {
-/// Where the mouse is in the window below it. SDL knows that from the last move that it was told of, and doesn't notice
-/// when the window moves below a mouse that rests.
+/// Knows where the mouse is in the window below it. SDL knows that only from the last move that it was told of, and
+/// doesn't notice when the window moves below a mouse that rests.
 class RestingMouse
 {
 public:

@@ -35,11 +35,11 @@ public:
 
     void Run();
 
-    /// From any thread: the innermost Run returns at the end of its present pass. When none runs, the next one makes a
-    /// single pass.
+    /// Any thread may call this. The innermost Run returns at the end of its present pass; when none runs, the next one
+    /// makes a single pass.
     void Stop();
 
-    /// From any thread: runs the callback once, in the order of the calls.
+    /// Any thread may call this. The run loop calls the callback once, in the order in which callbacks were posted.
     void Post(Callback callback);
 
     /// Repeats every so many seconds, or with 0 in every pass of the loop. Times missed are made up for by a single

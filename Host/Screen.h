@@ -8,7 +8,7 @@
 
 namespace Host
 {
-/// In pixels.
+/// A size of the screen in pixels.
 struct ScreenMode
 {
     int32_t width;

@@ -195,7 +195,7 @@ public:
         if (std::exchange(m_ToldSize, size) != size)
             m_OnChange(WindowChange::Resized);
     }
-    /// Of the frame: where the user sees the window, and where its next one opens.
+    /// Tells of a new place of the window's frame: there the user sees it, and there the next window opens.
     void TellPlace()
     {
         const Rect content = GetContentRect();
@@ -215,7 +215,8 @@ private:
     const std::function<void(WindowChange)> m_OnChange;
     Size m_ToldSize;
     Point m_ToldPlace;
-    /// Of a minimized window that is to leave full screen. Its window manager hears of that only once it is back.
+    /// Where a minimized window belongs that is to leave full screen. Its window manager hears of that only once the
+    /// window is back.
     std::optional<Rect> m_RectWhenBack;
 };
 } // namespace

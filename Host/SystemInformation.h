@@ -49,7 +49,7 @@ public:
     virtual std::optional<uint64_t> GetProcessorFrequency() const = 0; ///< hertz
     virtual std::optional<int> GetProcessorCount() const = 0;          ///< logical ones
 
-    /// In bytes.
+    /// The size of the memory, in bytes.
     virtual std::optional<uint64_t> GetPhysicalMemory() const = 0;
     virtual std::optional<uint64_t> GetUsedMemory() const = 0;       ///< by all processes and the system
     virtual std::optional<uint64_t> GetProcessFootprint() const = 0; ///< what would be free without this process

@@ -15,7 +15,7 @@ int GetNiceness(int32_t priority)
     return priority < kUsualPriority ? kUsualPriority - priority : (kUsualPriority - priority) / 2;
 }
 
-/// Without the right to lower its niceness, a thread that was nice once would stay so.
+/// Lowers the niceness and raises it again. Without the right to do so, a thread that was nice once would stay nice.
 bool TryToLowerNiceness()
 {
     const int current = getpriority(PRIO_PROCESS, 0);

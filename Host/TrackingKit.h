@@ -14,7 +14,7 @@ enum class TrackingDeviceKind
     Tracker
 };
 
-/// What a device reports. Each function may be empty.
+/// The reports of a device. Each function may be empty.
 struct TrackingReports
 {
     std::function<void(int32_t button, bool isDown)> onButton;

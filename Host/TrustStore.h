@@ -21,7 +21,7 @@ public:
         kAdministrator,
         kSystem
     };
-    /// What holds for one use of a certificate, or for all.
+    /// The setting for one use of a certificate, or for all.
     struct Setting
     {
         bool isForOneUse = false;
@@ -38,10 +38,10 @@ public:
     virtual ~TrustStore() = default;
 
     static std::unique_ptr<TrustStore> Open();
-    /// For tests: Open() gives another one, once.
+    /// Lets tests choose what the next Open() gives.
     static void Override(std::unique_ptr<TrustStore> store);
 
-    /// In the form DER; nothing for a domain that can't be read.
+    /// The certificates in the form DER; nothing for a domain that can't be read.
     virtual std::optional<std::vector<std::string>> GetCertificates(Domain domain) = 0;
     virtual SettingsError GetSettings(const std::string& certificate, Domain domain,
                                       std::vector<Setting>& settings) = 0;

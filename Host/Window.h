@@ -85,12 +85,12 @@ public:
     std::optional<Screen> GetScreen() const;
     double GetBackingScale() const; ///< pixels a point; 0 without a screen
 
-    /// For a context that draws into the window. Null when OpenGL can't.
+    /// The surface for a context that draws into the window. Null when OpenGL can't.
     GLSurface* GetGLSurface() { return m_Native->GetGLSurface(); }
-    /// For pictures that somebody else has drawn. Null when the window can't show them.
+    /// The surface for pictures that somebody else has drawn. Null when the window can't show them.
     std::shared_ptr<PictureSurface> GetPictureSurface() { return m_Native->GetPictureSurface(); }
 
-    /// In front of all others, with the keyboard.
+    /// Shows the window in front of all others, and gives it the keyboard.
     void Show() { m_Native->Show(); }
     void Miniaturize() { m_Native->Miniaturize(); }
     bool IsMiniaturized() const { return m_IsMiniaturized; }

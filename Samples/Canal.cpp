@@ -9,7 +9,8 @@
 
 using namespace GameData;
 
-/// One unit wide and white, so that others can give it any size and colour. With corners or without.
+/// Adds a white shape that is one unit wide, so that others can give it any size and colour. It is round, or has
+/// corners.
 static ObjectRef AddShape(Scene& scene, const char* name, bool isRound, ObjectRef material, const GameObjectRef& parent)
 {
     constexpr int kSize = 32;

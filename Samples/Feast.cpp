@@ -20,8 +20,7 @@ constexpr Float3 kUpwards = {-90, 0, 0};
 constexpr int32_t kBox = 5; // where particles come from
 constexpr uint16_t kStretched = 1, kMesh = 4, kTrailsAlone = 5;
 
-/// What somebody draws, as it lies in the scene's assets. `getPixel` takes places from -1 to 1, and returns light and
-/// alpha.
+/// Adds a drawn picture to the scene's assets. `getPixel` takes places from -1 to 1, and returns light and alpha.
 template <typename GetPixel>
 ObjectRef AddPicture(Scene& scene, const char* name, int width, GetPixel getPixel)
 {
@@ -38,7 +37,7 @@ ObjectRef AddPicture(Scene& scene, const char* name, int width, GetPixel getPixe
         Texture2D({.name = name, .width = width, .height = kHeight, .pixels = std::move(pixels)}));
 }
 
-/// One after the other, with nothing between them.
+/// Shows the sprites one after the other, with nothing between them.
 void ShowSprites(Scene& feast, StoredObject& particles)
 {
     const ObjectRef picture = AddPicture(feast, "drops", 64,
@@ -64,7 +63,7 @@ void ShowSprites(Scene& feast, StoredObject& particles)
     sheet["sprites"].Append()["sprite"] = addSprite(32);
 }
 
-/// Behind each particle, or from one to the next.
+/// Adds trails behind each particle, or from one particle to the next.
 Field& AddTrails(StoredObject& particles, float lifetime, const GradientKeys& colors)
 {
     Field& trails = Enable(particles, "TrailModule");
@@ -74,7 +73,7 @@ Field& AddTrails(StoredObject& particles, float lifetime, const GradientKeys& co
     return trails;
 }
 
-/// Their system, on an object below the fountain, so that they all begin with it.
+/// Adds a particle system on an object below the fountain, so that all of them begin with it.
 ObjectRef AddParticles(Scene& feast, const char* name, const GameObjectRef& parent, const Float3& position,
                        StoredObject particles, StoredObject renderer)
 {
@@ -129,7 +128,7 @@ StoredObject MakeLanterns()
     return lanterns;
 }
 
-/// They fly along a screw, and are seen only by the ribbon that joins them.
+/// Makes particles that fly along a screw, and are seen only by the ribbon that joins them.
 StoredObject MakeStreamer()
 {
     constexpr int32_t kRibbon = 1;

@@ -146,7 +146,7 @@ void AddHearth(Scenery& scenery, ObjectRef bricks, ObjectRef embers, ObjectRef c
     scenery.AddLamp({}, {x + 0.2f, y + 0.8f, z - 0.4f}, {1, 0.5f, 0.18f}, 2)["m_RenderMode"] = kImportant;
 }
 
-/// They push what flies over the fire into the room.
+/// Adds bellows, which push what flies over the fire into the room.
 void AddBellows(Scenery& scenery, SerializedFile& objects)
 {
     const auto [x, y, z] = kFire;
@@ -230,7 +230,7 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
     AddComponent(objects, object, MakeParticleRenderer(material));
 }
 
-/// What each spark has.
+/// Adds the light that each spark has.
 ObjectRef AddSparkLight(SerializedFile& objects)
 {
     StoredObject light = Light();

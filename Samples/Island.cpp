@@ -24,7 +24,7 @@ constexpr int kSamples = 65;    // of the ground, along each side: one a metre
 constexpr float kSize = kSamples - 1, kMiddle = kSize / 2;
 constexpr float kHighest = 16, kHill = 8, kSea = 2;
 
-/// From 0, far out in the sea, to 1, on the hill's flat top.
+/// How high the ground lies, from 0 far out in the sea to 1 on the hill's flat top.
 float GetSlope(float x, float z)
 {
     constexpr float kShore = 30, kTop = 17;
@@ -45,7 +45,7 @@ bool IsInn(float x, float z)
 {
     return std::abs(x - kMiddle) < 7 && std::abs(z - kMiddle - 14) < 5;
 }
-/// Where nobody walks, and the view is free.
+/// Whether there is forest: nobody walks there, and the view is free.
 bool IsForest(float x, float z)
 {
     const float east = x - kMiddle, north = z - kMiddle;

@@ -11,7 +11,7 @@ using namespace GameData;
 
 namespace
 {
-/// By their numbers: those of the left side, and how far on those of the right side are.
+/// The numbers of muscles. They are those of the left side, and how much larger those of the right side are.
 enum Muscle
 {
     kUpperLeg = 21,

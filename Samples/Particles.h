@@ -3,7 +3,7 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Particles.h"
 
-/// Where there are two values, each particle has one between them.
+/// Describes particles. Where there are two values, each particle has one between them.
 struct ParticleDescription
 {
     int32_t seed;
@@ -13,8 +13,8 @@ struct ParticleDescription
     std::array<float, 2> size;
 };
 
-/// They fly through the world, the same way every evening, and begin when a script wants it.
+/// Makes particles that fly through the world, the same way every evening. They begin when a script wants it.
 GameData::StoredObject MakeParticles(const ParticleDescription& description);
 void FadeOverLife(GameData::StoredObject& particles, const GameData::GradientKeys& colors);
-/// Without shadows.
+/// Draws particles without shadows.
 GameData::StoredObject MakeParticleRenderer(GameData::ObjectRef material);

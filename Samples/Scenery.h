@@ -20,7 +20,7 @@ class Scenery
 public:
     Scenery(GameData::Scene& scene, GameData::ObjectRef litShader);
 
-    /// Where a place for it in the hierarchy is asked for, an empty one is none.
+    /// Adds a box. Here and below, an empty `parent` is the top of the scene.
     GameData::GameObjectRef AddBox(const char* name, const GameData::GameObjectRef& parent, const Float3& position,
                                    const Float3& size, const Rgb& color, const Float3& angles = {});
     GameData::GameObjectRef AddBox(const char* name, const GameData::GameObjectRef& parent, const Float3& position,
@@ -29,15 +29,16 @@ public:
     /// An inactive box of size 1, for scripts to copy. Returns its renderer.
     GameData::ObjectRef AddPiece(const char* name, const Rgb& color);
 
-    /// Shines into all directions, and throws shadows. The air glows around it.
+    /// Adds a lamp that shines into all directions, and throws shadows. The air glows around it. Returns its light, to
+    /// be changed. A script's field refers to that as `Reference("lamp", "Light", {0, lamp.pathID})`.
     GameData::StoredObject& AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color,
                                     float intensity);
-    /// Mirrors what stands around it, as it is when the scene begins.
+    /// Adds a puddle, which mirrors what stands around it when the scene begins.
     void AddPuddle(const GameData::GameObjectRef& parent, const Float3& position, const Float3& size);
-    /// Comes from everywhere, and throws no shadows.
+    /// Sets the light that comes from everywhere, and throws no shadows.
     void SetAmbientLight(const Rgb& color);
     void AddSun(const Float3& angles, const Rgb& color, float intensity);
-    /// For changes: the latest settings hold for the whole scene.
+    /// The scene's settings, to be changed: the latest ones hold for the whole scene.
     GameData::StoredObject& Settings() { return m_Scene.objects[m_Settings]; }
     GameData::StoredObject& AddCamera(const Float3& position, const Float3& angles);
     /// A material with the picture that another camera sees.

@@ -58,7 +58,7 @@ public:
                                         .border = {border, border, border, border},
                                         .pixelsToUnits = pixelsToUnits}));
     }
-    /// Its picture is in the sky.
+    /// Adds the moon, whose picture is in the sky.
     ObjectRef AddMoon()
     {
         return m_Scene.AddAsset(Sprite({.name = "moon",
@@ -78,7 +78,7 @@ public:
         m_Scene.objects[renderer]["m_SortingOrder"] = order;
         return renderer;
     }
-    /// Its borders keep their size.
+    /// Shows a sprite in another size. Its borders keep theirs.
     void ShowSized(ObjectRef sprite, const GameObjectRef& place, int16_t order, int32_t drawMode,
                    const std::array<float, 2>& size)
     {

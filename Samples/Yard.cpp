@@ -98,7 +98,7 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
     return joint;
 }
 
-/// It blows in the wind, on top of a post. Returns its cloth.
+/// Adds a flag that blows in the wind, on top of a post. Returns its cloth.
 ObjectRef AddFlag(Scenery& scenery, Scene& yard, ObjectRef litShader)
 {
     constexpr int kColumns = 16, kRows = 10;
@@ -164,7 +164,7 @@ MeshDescription MakeRampMesh()
     return ramp;
 }
 
-/// It waits on a ramp, beside the wall. Returns its body.
+/// Adds a cart that waits on a ramp, beside the wall. Returns its body.
 ObjectRef AddCart(Scenery& scenery, Scene& yard, ObjectRef litShader)
 {
     constexpr float kLane = 7.5f, kRampStart = kFarAway - 9;

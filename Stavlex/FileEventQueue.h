@@ -53,7 +53,7 @@ struct Stavlex_FileIO_EventQueue_Result
 static_assert(sizeof(Stavlex_FileIO_EventQueue_Result) == 72); // scripts have the same record
 
 Stavlex_FileIO_EventQueue* Stavlex_FileIO_EventQueue_Create();
-/// What has not been done yet is dropped. Nobody may use the queue or its files any more.
+/// Drops what has not been done yet. Nobody may use the queue or its files any more.
 void Stavlex_FileIO_EventQueue_Free(Stavlex_FileIO_EventQueue* queue);
 
 /// Opens for reading. Null without a queue or a path.
@@ -64,12 +64,12 @@ Stavlex_FileIO_AsyncFile* Stavlex_FileIO_AsyncOpen(Stavlex_FileIO_EventQueue* qu
 void Stavlex_FileIO_AsyncRead(Stavlex_FileIO_AsyncFile* file, const Stavlex_FileIO_ReadRequest* requests,
                               uint32_t count, uint64_t userdata, uint32_t priority);
 
-/// The reads asked for before still happen. The file must not be used after this.
+/// The reads that were asked for before still happen. The file must not be used after this.
 void Stavlex_FileIO_AsyncClose(Stavlex_FileIO_AsyncFile* file);
 
-/// Waits for the first result alone. Returns how many were written: 0 after the time-out, or when the queue shuts down.
+/// Only waits for the first result. Returns how many were written: 0 after the time-out, or when the queue shuts down.
 uint32_t Stavlex_FileIO_EventQueue_Dequeue(Stavlex_FileIO_EventQueue* queue, Stavlex_FileIO_EventQueue_Result* results,
                                            uint32_t count, uint32_t timeoutMilliseconds);
 
-/// Nobody gets results any more. Wakes so many waiting threads.
+/// From now on nobody gets results. Wakes so many waiting threads.
 void Stavlex_FileIO_EventQueue_Shutdown(Stavlex_FileIO_EventQueue* queue, uint32_t waiterCount);

@@ -2,12 +2,12 @@
 
 #include "Stavlex/ErrorState.h"
 
-// Files for scripts, read and written at explicit offsets. The engine's own files go through Runtime/Files.
+// These read and write files for scripts, at explicit offsets. The engine's own files go through Runtime/Files.
 
 using Stavlex_FileIO_Handle = uint64_t; // the descriptor
 constexpr Stavlex_FileIO_Handle kStavlex_FileIO_Invalid = UINT64_MAX;
 
-/// At least one of the first two, at most one of the others.
+/// Take at least one of the first two, and at most one of the others.
 enum Stavlex_FileIO_OpenFlags : uint32_t
 {
     kStavlex_FileIO_Read = 1,
@@ -22,7 +22,8 @@ constexpr uint32_t kStavlex_FileIO_Descriptor = 1;
 Stavlex_FileIO_Handle Stavlex_FileIO_SyncOpen(const char* path, uint32_t openFlags, Stavlex_ErrorState* error);
 Stavlex_FileIO_Handle Stavlex_FileIO_SyncFileFromNativeHandle(uint32_t nativeHandle, uint32_t nativeHandleType);
 
-/// These return the bytes done, which are fewer than asked for at the end of the file or after an error.
+/// These return how many bytes were handled. At the end of the file, and after an error, there are fewer than asked
+/// for.
 uint64_t Stavlex_FileIO_SyncRead(Stavlex_FileIO_Handle file, uint64_t offset, void* buffer, uint64_t size,
                                  Stavlex_ErrorState* error);
 uint64_t Stavlex_FileIO_SyncWrite(Stavlex_FileIO_Handle file, uint64_t offset, const void* buffer, uint64_t size,

@@ -9,7 +9,7 @@ enum Stavlex_NetworkFamily : uint32_t
     kStavlex_NetworkFamily_IPv6 = 2,
 };
 
-/// All zeros: none.
+/// All zeros stand for no address.
 struct Stavlex_NetworkAddress
 {
     uint8_t address[16]; ///< IPv4 takes the first four bytes

@@ -36,7 +36,7 @@ public:
 
     const GeoGuid& GetGuid() const;
 
-    /// What shines from afar. The same one again changes nothing.
+    /// Chooses the light that comes from afar. The same one again changes nothing.
     void SetEnvironment(const GeoGuid& environment);
     /// Copies both; null keeps the last ones.
     void SetMaterialInput(const AlbedoBuffer* albedo, const EmissiveBuffer* emissive);

@@ -21,7 +21,7 @@ struct GeoGuid
 
 // --- Memory ---
 
-/// Where all memory comes from that the kit and its user hand to each other. Any thread may call it.
+/// The source of all memory that the kit and its user hand to each other. Any thread may call it.
 class IAllocator
 {
 public:

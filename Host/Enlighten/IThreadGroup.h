@@ -24,7 +24,7 @@ protected:
     ~ICancelQuery() = default;
 };
 
-/// What one thread does.
+/// The work of one thread.
 struct TaskRecord
 {
     ITask* task = nullptr;

@@ -12,7 +12,7 @@
 
 namespace Enlighten
 {
-/// What was set for single surfaces.
+/// The values that were set for single surfaces.
 struct DynamicMaterialWorkspace;
 /// A colour for each input point.
 struct AlbedoBuffer;
@@ -41,7 +41,8 @@ bool InitialiseEmissiveBufferFromTexture(const DynamicMaterialWorkspace* materia
                                          const ClusterAlbedoWorkspaceMaterialData* data,
                                          const TextureParameters& texture, EmissiveBuffer* emissive);
 
-/// From now on, the surface glows as it is told, not as it is drawn. False when the system has no such surface.
+/// From now on, the surface glows in this colour, whatever its material looks like. Returns false when the system has
+/// no such surface.
 bool SetMaterialEmissiveColour(DynamicMaterialWorkspace* materials, const ClusterAlbedoWorkspaceMaterialData* data,
                                const GeoGuid& surface, const float (&linearColour)[4]);
 /// Brings what was set since into the buffer.

@@ -84,7 +84,7 @@ public:
     void SetEnvironment(const GeoGuid& guid, uint32_t resolution, const float* texels);
     void RemoveEnvironment(const GeoGuid& guid);
 
-    /// What a point of a system's surfaces sends on, black for one that there isn't.
+    /// The light that a point of a system's surfaces sends on; black for a point that there isn't.
     void GetLitPoint(const GeoGuid& system, int32_t point, float (&color)[3]) const;
 
 protected:

@@ -24,7 +24,7 @@ public:
     virtual void Release() = 0;
     /// The system's first texel. Null while there is no texture: then nobody sees what the solver finds.
     virtual void* GetData() = 0;
-    /// In bytes.
+    /// The distance from one row to the next, in bytes.
     virtual uint32_t GetRowPitch() const = 0;
     virtual bool HasFormat(uint32_t texelFormat) const = 0;
 

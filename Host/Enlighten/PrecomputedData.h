@@ -35,7 +35,7 @@ struct InputWorkspace
 };
 static_assert(sizeof(InputWorkspace) == 80);
 
-/// Which light reaches the texels of a system's lightmap.
+/// Tells which light reaches the texels of a system's lightmap.
 struct RadSystemCore
 {
     static constexpr uint32_t kVersion = 37;
@@ -50,7 +50,7 @@ struct RadSystemCore
 };
 static_assert(sizeof(RadSystemCore) == 112);
 
-/// Which light reaches a set of probes.
+/// Tells which light reaches a set of probes.
 struct alignas(16) RadProbeSetCore
 {
     static constexpr uint32_t kVersion = 40;
@@ -64,7 +64,7 @@ struct alignas(16) RadProbeSetCore
 };
 static_assert(sizeof(RadProbeSetCore) == 272);
 
-/// Where on a system's albedo and emission textures its input points lie, and which surfaces they belong to.
+/// Tells where the input points of a system lie on its albedo and emission textures, and which surfaces they belong to.
 struct ClusterAlbedoWorkspaceMaterialData
 {
     static constexpr uint32_t kVersion = 12;
@@ -85,7 +85,7 @@ struct alignas(16) PrecomputedVisibilityData
     std::byte* GetBytes() { return reinterpret_cast<std::byte*>(this + 1); }
 };
 
-/// Of a system's lightmap, halved `level` times. False without a core.
+/// The size of a system's lightmap, halved `level` times. Returns false without a core.
 bool GetTextureSize(const RadSystemCore* core, int level, uint32_t& width, uint32_t& height);
 /// 0 for data of another make.
 int32_t GetNumberOfPointsInInputWorkspace(const InputWorkspace* workspace);

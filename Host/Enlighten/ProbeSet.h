@@ -18,7 +18,7 @@ public:
     ~ProbeSet();
 
     const GeoGuid& GetGuid() const;
-    /// What shines from afar. The same one again changes nothing.
+    /// Chooses the light that comes from afar. The same one again changes nothing.
     void SetEnvironment(const GeoGuid& environment);
     /// Changes with the light.
     uint32_t GetOutputVersion() const;

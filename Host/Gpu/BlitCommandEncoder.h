@@ -49,7 +49,7 @@ public:
     /// The region counts in tiles. A level of the tail stands for all of it.
     virtual void UpdateTextureMapping(Texture* texture, SparseTextureMappingMode mode, const Region& region,
                                       uint32_t level, uint32_t slice) = 0;
-    /// Several at once, each with its own level and slice.
+    /// Maps or unmaps several regions at once, each with its own level and slice.
     virtual void UpdateTextureMappings(Texture* texture, SparseTextureMappingMode mode, std::span<const Region> regions,
                                        const uint32_t* levels, const uint32_t* slices) = 0;
 };

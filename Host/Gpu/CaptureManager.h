@@ -5,7 +5,7 @@
 
 namespace Host::Gpu
 {
-/// Where a recording of a GPU's work can go.
+/// The places to which the work of a GPU can be recorded.
 enum class CaptureDestination : uint32_t
 {
     DeveloperTools = 1,

@@ -46,7 +46,7 @@ public:
     virtual void WaitUntilScheduled() = 0;
     virtual void WaitUntilCompleted() = 0; ///< and its handlers have run
 
-    /// In seconds; 0 until it is completed.
+    /// The time in seconds; 0 until the commands are completed.
     virtual double GetGpuStartTime() const = 0;
     virtual double GetGpuEndTime() const = 0;
 };

@@ -9,7 +9,7 @@
 
 namespace Host::Gpu
 {
-/// Which shader a binding is for.
+/// The kinds of shaders that a resource can be bound for.
 enum class Stage : uint8_t
 {
     Compute,

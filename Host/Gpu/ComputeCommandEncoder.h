@@ -22,7 +22,7 @@ public:
     virtual void DispatchThreadgroupsIndirect(Buffer* indirectBuffer, uint64_t indirectBufferOffset,
                                               const Extent& threadsPerThreadgroup) = 0;
 
-    /// What was written there is seen by the kernels that follow.
+    /// Kernels that follow see everything that was written there.
     virtual void MemoryBarrier(std::span<Resource* const> resources) = 0;
 
     virtual void WaitForFence(Fence* fence) = 0;

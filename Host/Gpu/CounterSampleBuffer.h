@@ -20,7 +20,7 @@ struct CounterSampleBufferDescriptor
 class CounterSampleBuffer : public Object
 {
 public:
-    /// In the GPU's ticks. Empty when the range is not the buffer's.
+    /// The samples of a range, in the GPU's ticks. Empty when the buffer doesn't have that range.
     virtual std::vector<uint64_t> ResolveCounterRange(uint32_t first, uint32_t count) = 0;
 };
 } // namespace Host::Gpu

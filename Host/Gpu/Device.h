@@ -13,7 +13,7 @@ enum class CounterSamplingPoint : uint8_t
     BlitBoundary = 4
 };
 
-/// What a graphics card is and can do.
+/// Describes a graphics card and its abilities.
 struct DeviceDescriptor
 {
     std::string name;
@@ -49,7 +49,7 @@ public:
 
     /// 1001 and up for Apple's families, 2001 and 2002 for the Mac's.
     bool SupportsFamily(uint32_t family) const;
-    /// What older systems ask instead: 10000 for the Mac's first family, 10005 for the second.
+    /// Older systems ask this instead: 10000 for the Mac's first family, 10005 for the second.
     bool SupportsFeatureSet(uint32_t featureSet) const;
     bool SupportsTextureSampleCount(uint32_t count) const;
     bool SupportsCounterSampling(CounterSamplingPoint point) const;
@@ -83,7 +83,7 @@ public:
     /// The names that a CounterSampleBufferDescriptor may have.
     virtual std::vector<std::string> GetCounterSets() const = 0;
     virtual Ref<CounterSampleBuffer> NewCounterSampleBuffer(const CounterSampleBufferDescriptor& descriptor) = 0;
-    /// Both clocks at the same moment. The CPU's counts nanoseconds.
+    /// Reads both clocks at the same moment. The CPU's counts nanoseconds.
     virtual void SampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const = 0;
 
 protected:
@@ -102,12 +102,12 @@ Ref<Device> CopyDeviceOfDisplay(uint32_t display);
 /// Whether this release of the system has a class or constant that others lack, such as "MTLCaptureDescriptor".
 bool HasSymbol(std::string_view name);
 
-/// Which cards there are from now on. At first there are none, unless the environment has HOST_GPU_DEVICES=1, which
-/// stands for the discrete one below. Call it before the engine starts.
+/// Chooses the graphics cards that there are from now on. At first there are none, unless the environment has
+/// HOST_GPU_DEVICES=1, which stands for the discrete one below. Call it before the engine starts.
 void SetDevices(std::vector<DeviceDescriptor> devices);
 
-/// One whose memory is the processor's, too: Apple's seventh family.
+/// Describes a device whose memory is the processor's, too, of Apple's seventh family.
 DeviceDescriptor DescribeAppleDevice();
-/// One with memory of its own.
+/// Describes a device with memory of its own.
 DeviceDescriptor DescribeDiscreteDevice();
 } // namespace Host::Gpu

@@ -10,7 +10,8 @@
 
 namespace Host::Gpu
 {
-/// By the clock: nobody tells when a screen really begins a picture.
+/// The time between two pictures of the screen, in seconds. It is all that is known of the screen's rhythm: nobody
+/// tells when a picture really begins.
 static double FindRefreshPeriod(uint32_t display)
 {
     for (const Screen& screen : Desktop::Get().GetScreens())

@@ -21,7 +21,8 @@ struct LayerDrawables
     std::shared_ptr<PictureSurface> surface;
     Picture shown;
 
-    /// One of that kind, or null. Others will not be wanted again.
+    /// Takes an idle texture of that kind, or returns null. Textures of other kinds are freed, since they will not be
+    /// wanted again.
     Ref<Texture> TakeIdle(const TextureDescriptor& wanted)
     {
         std::erase_if(idle,

@@ -43,21 +43,21 @@ public:
     LayerColorSpace colorSpace = LayerColorSpace::SRGB;
     bool wantsExtendedDynamicRangeContent = false; ///< colours beyond white
 
-    /// What the display should know of the brightest colours: both as HDR10 stores them. Empty: nothing.
+    /// Tells the display about the brightest colours: both as HDR10 stores them. Empty: nothing.
     std::vector<uint8_t> displayInfo;
     std::vector<uint8_t> contentInfo;
 
     Layer();
     ~Layer();
 
-    /// Where drawables are shown. Null: nobody sees them.
+    /// Drawables are shown on this surface. With null, nobody sees them.
     void SetSurface(std::shared_ptr<PictureSurface> surface);
 
     /// Waits while all drawables are in use, but no longer than a second: null then, and while the layer has no device
     /// or no size. In a window, and with display sync, there is one for each refresh of the screen.
     Ref<Drawable> NextDrawable();
 
-    /// What was shown last, in the colours that the screen got. Any thread may ask.
+    /// The picture that was shown last, in the colours that the screen got. Any thread may ask.
     Picture GetShownPicture() const;
 
 private:

@@ -10,7 +10,7 @@
 
 namespace Host::Gpu
 {
-/// Of what a shader declares. Vectors of 2 to 4 follow their scalar; matrices go by columns, then rows.
+/// The types of a shader's variables. Vectors of 2 to 4 follow their scalar; matrices go by columns, then rows.
 enum class DataType : uint8_t
 {
     None = 0,
@@ -78,7 +78,7 @@ enum class PatchType : uint8_t
     Quad
 };
 
-/// What a shader reads for each vertex, control point or patch.
+/// An input that a shader reads for each vertex, control point or patch.
 struct Attribute
 {
     std::string name;
@@ -95,7 +95,7 @@ public:
     const std::string& GetName() const { return m_Name; }
     const std::vector<Attribute>& GetAttributes() const { return m_Attributes; }
 
-    /// Of a function that runs behind the tessellator; None for others.
+    /// The kind of patch that a function behind the tessellator works on; None for all other functions.
     PatchType GetPatchType() const { return m_PatchType; }
     uint32_t GetPatchControlPointCount() const { return m_PatchControlPointCount; }
 
@@ -111,7 +111,7 @@ struct FunctionConstant
     DataType type; ///< UInt, or Bool with 0 or 1
     uint32_t value;
 };
-/// By their index in the shader.
+/// The values of constants, by their index in the shader.
 using FunctionConstantValues = std::map<uint32_t, FunctionConstant>;
 
 struct CompileOptions

@@ -101,7 +101,7 @@ enum class IndexType : uint8_t
     UInt32
 };
 
-/// The same for kernels, which read an element for each thread.
+/// Describes the elements that the threads of a kernel read, one for each thread.
 struct StageInputDescriptor : VertexDescriptor
 {
     IndexType indexType = IndexType::UInt16;

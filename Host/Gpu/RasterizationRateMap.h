@@ -23,10 +23,10 @@ struct RasterizationRateMapDescriptor
 class RasterizationRateMap : public Object
 {
 public:
-    /// What the pass really draws.
+    /// The size that the pass really draws.
     virtual Extent GetPhysicalSize(uint32_t layer) const = 0;
 
-    /// For shaders that go from the screen's places to the drawn ones.
+    /// The parameters by which shaders get from places on the screen to those that are drawn.
     virtual uint64_t GetParameterBufferSize() const = 0;
     virtual void CopyParameterData(Buffer& buffer, uint64_t offset) const = 0;
 };

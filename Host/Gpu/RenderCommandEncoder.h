@@ -91,7 +91,7 @@ public:
     virtual void SetDepthClipMode(DepthClipMode mode) = 0;
     virtual void SetTriangleFillMode(TriangleFillMode mode) = 0;
 
-    /// For those that the pass left Unknown.
+    /// Chooses the store action of an attachment for which the pass left it Unknown.
     virtual void SetColorStoreAction(StoreAction action, uint32_t index) = 0;
     virtual void SetDepthStoreAction(StoreAction action) = 0;
     virtual void SetStencilStoreAction(StoreAction action) = 0;

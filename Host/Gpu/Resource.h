@@ -70,7 +70,7 @@ struct Origin
     bool operator==(const Origin&) const = default;
 };
 
-/// In pixels, threads or tiles.
+/// A size or a position, in pixels, threads or tiles.
 struct Extent
 {
     uint32_t width = 1;
@@ -97,7 +97,7 @@ public:
     /// The one that it lies in, or null.
     Heap* GetHeap() const { return m_Heap; }
 
-    /// Others may have its place in the heap from now on, though it is still in use.
+    /// From now on, others may get this resource's place in the heap, though it is still in use.
     virtual void MakeAliasable() = 0;
     virtual void SetPurgeableState(PurgeableState state) = 0;
 

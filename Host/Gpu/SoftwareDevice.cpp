@@ -121,7 +121,7 @@ static std::string FindMissingAttribute(const CompiledFunction& function, const 
     return {};
 }
 
-/// What the functions miss, or nothing.
+/// Tells what the pipeline's functions miss. Empty when they have everything.
 static std::string FindMistake(const RenderPipelineDescriptor& descriptor)
 {
     if (!descriptor.vertexFunction)

@@ -73,10 +73,10 @@ public:
     /// Rows and images of compressed formats count in blocks. `bytesPerImage` matters only to volumes.
     virtual void ReplaceRegion(const Region& region, uint32_t level, uint32_t slice, const void* bytes,
                                uint64_t bytesPerRow, uint64_t bytesPerImage) = 0;
-    /// Of the first slice.
+    /// Copies pixels of the first slice.
     virtual void GetBytes(void* bytes, uint64_t bytesPerRow, const Region& region, uint32_t level) = 0;
 
-    /// The same memory, seen in another way. Null when the format does not fit.
+    /// A texture that shares this one's memory, with another format. Null when the format does not fit.
     virtual Ref<Texture> NewTextureView(PixelFormat format) = 0;
     virtual Ref<Texture> NewTextureView(PixelFormat format, TextureType type, Range levels, Range slices) = 0;
 

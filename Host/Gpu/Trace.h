@@ -24,7 +24,7 @@ public:
     ~Trace();
     Trace(const Trace&) = delete;
 
-    /// What came since the last call.
+    /// The calls since the last time.
     std::vector<std::string> Take();
 
 private:

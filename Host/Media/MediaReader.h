@@ -21,7 +21,7 @@ public:
     virtual ~MediaLoader() = default;
 
     virtual uint64_t GetSize() const = 0;
-    /// As many as there are from `offset` on, up to `size`. None when they can't be read.
+    /// Reads up to `size` bytes from `offset` on. Returns none when they can't be read.
     virtual MediaBytes Load(uint64_t offset, uint64_t size) = 0;
 };
 
@@ -96,8 +96,8 @@ public:
     static bool IsAvailable();
     /// Null when it can't be played.
     static std::unique_ptr<MediaReader> Open(std::unique_ptr<MediaLoader> loader, MediaError& error);
-    /// Of "http" or "https". Reads on while it plays. Any thread may set `isCancelled`, which outlives the reader: then
-    /// nothing waits for the network any more, and fails instead.
+    /// Opens an address of "http" or "https", and reads on while it plays. Any thread may set `isCancelled`, which
+    /// outlives the reader: then everything that waits for the network fails at once.
     static std::unique_ptr<MediaReader> OpenAddress(const std::string& address, const std::atomic<bool>& isCancelled,
                                                     MediaError& error);
 

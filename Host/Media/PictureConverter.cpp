@@ -15,7 +15,7 @@ int Align(int size)
     return (size + kAlignment - 1) & -kAlignment;
 }
 
-/// So that rows lie without gaps.
+/// Moves the rows together, so that no gaps are left between them.
 void JoinRows(Host::MediaPicture::Plane& plane, int rowBytes, int rowCount)
 {
     auto* const pixels = const_cast<uint8_t*>(plane.pixels); // nobody else has them yet

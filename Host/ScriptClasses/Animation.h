@@ -10,7 +10,7 @@ namespace QuarnEngine
 
 struct AnimationState;
 
-/// What an Animator tells of a state.
+/// Describes the state that an Animator plays.
 struct AnimatorStateInfo
 {
     int32_t name;
@@ -40,7 +40,7 @@ struct AnimationEvent : System::Object
     {
     }
 
-    // The player knows where the fields lie.
+    // The player knows where these fields lie.
     float time = 0;
     System::String* functionName = nullptr;
     System::String* stringParameter = nullptr;
@@ -88,7 +88,8 @@ struct AnimationClip final : Motion
     }
     bool IsEmpty() { return CallEngine<"QuarnEngine.AnimationClip::get_empty", bool>(this); }
 
-    /// Of a property of T: "m_LocalPosition.x", "m_Color.r". The path leads to a child; null removes the curve.
+    /// Sets the curve of a property of T, like "m_LocalPosition.x" or "m_Color.r". The path leads to a child; null
+    /// removes the curve.
     template <class T>
     void SetCurve(std::string_view path, std::string_view property, AnimationCurve* curve)
     {
@@ -134,7 +135,7 @@ struct AnimationState : System::Object
     float GetLength() { return CallEngine<"QuarnEngine.AnimationState::get_length", float>(this); }
     int32_t GetLayer() { return CallEngine<"QuarnEngine.AnimationState::get_layer", int32_t>(this); }
     void SetLayer(int32_t layer) { CallEngine<"QuarnEngine.AnimationState::set_layer">(this, layer); }
-    /// 1 adds to what the others do.
+    /// Sets how the state is mixed with others: 1 adds to what they do.
     void SetBlendMode(int32_t mode) { CallEngine<"QuarnEngine.AnimationState::set_blendMode">(this, mode); }
     AnimationClip* GetClip() { return CallEngine<"QuarnEngine.AnimationState::get_clip", AnimationClip*>(this); }
     std::string GetName() { return CallEngine<"QuarnEngine.AnimationState::get_name", std::string>(this); }
@@ -149,7 +150,7 @@ struct AnimationState : System::Object
     }
 
 private:
-    void* m_State = nullptr; // the player's; null when the state has gone
+    void* m_State = nullptr; // belongs to the player. Null when the state is gone.
 };
 
 enum class PlayMode : int32_t
@@ -202,7 +203,7 @@ struct Animation : Behaviour
     {
         return CallEngine<"QuarnEngine.Animation::Play", bool>(this, name, mode);
     }
-    /// Its own clip.
+    /// Plays its own clip.
     bool Play(PlayMode mode = PlayMode::kStopSameLayer)
     {
         return CallEngine<"QuarnEngine.Animation::PlayDefaultAnimation", bool>(this, mode);
@@ -237,11 +238,11 @@ struct Animation : Behaviour
     bool IsPlaying(std::string_view name) { return CallEngine<"QuarnEngine.Animation::IsPlaying", bool>(this, name); }
 };
 
-/// On fields of scripts that clips cannot drive.
+/// Marks fields of scripts that clips cannot drive.
 struct NotKeyableAttribute : System::Attribute
 {
 };
-/// On whole numbers that clips switch and never blend, as they do enumerations.
+/// Marks whole numbers that clips switch but never blend, as they do with enumerations.
 struct DiscreteEvaluationAttribute : System::Attribute
 {
 };

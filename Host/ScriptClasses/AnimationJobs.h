@@ -35,7 +35,7 @@ struct AnimationStream
 
     Vector3 GetVelocity() const { return CallEngine<CALL "GetVelocity_Injected", Vector3>(*this); }
     void SetVelocity(const Vector3& velocity) const { CallEngine<CALL "SetVelocity_Injected">(*this, velocity); }
-    /// In radians per second.
+    /// Returns the angular velocity, in radians per second.
     Vector3 GetAngularVelocity() const { return CallEngine<CALL "GetAngularVelocity_Injected", Vector3>(*this); }
     void SetAngularVelocity(const Vector3& velocity) const
     {
@@ -61,13 +61,13 @@ struct AnimationStream
         return CallEngine<CALL "InternalGetInputWeight_Injected", float>(*this, index);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t version = 0;
     void* data[6] = {};
 };
 #undef CALL
 
-/// Of a transform that the animator moves.
+/// The calls of a handle to a transform that the animator moves.
 #define CALL "QuarnEngine.Animations.TransformStreamHandle::"
 #define TRANSFORM_PROPERTY(type, name)                                                                                 \
     type Get##name(const AnimationStream& stream)                                                                      \
@@ -94,7 +94,7 @@ struct TransformStreamHandle
     TRANSFORM_PROPERTY(Vector3, LocalPosition)
     TRANSFORM_PROPERTY(Quaternion, LocalRotation)
     TRANSFORM_PROPERTY(Vector3, LocalScale)
-    /// With `useMask`, only what nobody has written in this pass.
+    /// With `useMask`, parts that somebody has already written in this pass stay as they are.
     void SetGlobalTR(const AnimationStream& stream, const Vector3& position, const Quaternion& rotation, bool useMask)
     {
         Resolve(stream);
@@ -111,7 +111,7 @@ struct TransformStreamHandle
         return CallEngine<CALL "GetPositionReadMaskInternal_Injected", bool>(*this, stream);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t version = 0;
     int32_t binding = -1;
     int32_t node = -1;
@@ -119,7 +119,7 @@ struct TransformStreamHandle
 #undef TRANSFORM_PROPERTY
 #undef CALL
 
-/// Of a property that the animator drives, or that jobs hand on to others.
+/// The calls of a handle to a property that the animator drives, or that jobs hand on to others.
 #define CALL "QuarnEngine.Animations.PropertyStreamHandle::"
 #define PROPERTY_VALUE(type, name)                                                                                     \
     type Get##name(const AnimationStream& stream)                                                                      \
@@ -152,7 +152,7 @@ struct PropertyStreamHandle
     PROPERTY_VALUE(int32_t, Int)
     PROPERTY_VALUE(bool, Bool)
 
-    // The player's
+    // These belong to the player.
     uint32_t version = 0;
     int32_t binding = -1;
     int32_t value = -1;
@@ -161,7 +161,7 @@ struct PropertyStreamHandle
 #undef PROPERTY_VALUE
 #undef CALL
 
-/// Of any other transform.
+/// The calls of a handle to any other transform.
 #define CALL "QuarnEngine.Animations.TransformSceneHandle::"
 struct TransformSceneHandle
 {
@@ -182,13 +182,13 @@ struct TransformSceneHandle
         return CallEngine<CALL "GetLocalToWorldMatrixInternal_Injected", Matrix4x4>(*this, stream);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t isBound = 0;
     int32_t binding = -1;
 };
 #undef CALL
 
-/// Of a property of any other component, as it was when the pass began.
+/// The calls of a handle to any other component's property, as it was when the pass began.
 #define CALL "QuarnEngine.Animations.PropertySceneHandle::"
 struct PropertySceneHandle
 {
@@ -206,7 +206,7 @@ struct PropertySceneHandle
         return CallEngine<CALL "GetIntInternal_Injected", int32_t>(*this, stream);
     }
 
-    // The player's
+    // These belong to the player.
     uint32_t isBound = 0;
     int32_t binding = -1;
 };
@@ -218,7 +218,7 @@ struct MuscleHandle
     int32_t index = 0;
 };
 
-/// What a stream has of a human. Goals are the left and the right foot, then the hands; hints the knees and elbows.
+/// The calls of a stream for humans. Goals are the left and the right foot, then the hands; hints the knees and elbows.
 #define CALL "QuarnEngine.Animations.AnimationHumanStream::"
 struct AnimationHumanStream
 {
@@ -265,7 +265,7 @@ struct AnimationHumanStream
         CallEngine<CALL "InternalSetGoalWeightPosition_Injected">(*this, goal, weight);
     }
 
-    void* stream = nullptr; ///< null when it is no human's
+    void* stream = nullptr; ///< null if the figure isn't human
 };
 #undef CALL
 
@@ -277,7 +277,7 @@ inline AnimationHumanStream AnimationStream::AsHuman() const
 // --- Binding. The animator binds anew before it goes on ---
 
 #define CALL "QuarnEngine.Animations.AnimatorJobExtensions::"
-/// The transform lies below the animator.
+/// Makes a handle to a transform, which has to lie below the animator.
 inline TransformStreamHandle BindStreamTransform(Animator* animator, Transform* transform)
 {
     return CallEngine<CALL "InternalBindStreamTransform", TransformStreamHandle>(animator, transform);
@@ -307,7 +307,7 @@ inline void UnbindAllStreamHandles(Animator* animator)
 {
     CallEngine<CALL "InternalUnbindAllStreamHandles">(animator);
 }
-/// Outside of a frame. What is written to transforms is lost.
+/// Opens the stream outside of a frame. What is written to transforms is lost.
 inline bool OpenAnimationStream(Animator* animator, AnimationStream& stream)
 {
     return CallEngine<CALL "InternalOpenAnimationStream", bool>(animator, stream);
@@ -356,14 +356,14 @@ struct AnimationScriptPlayable : PlayableHandle
         return playable;
     }
 
-    /// The playable's own copy, for the main thread between frames.
+    /// Returns the playable's own copy of the job. It is for the main thread, between frames.
     template <class Job>
     Job& GetJob() const
     {
         return *static_cast<Job*>(
             CallEngine<"QuarnEngine.Playables.PlayableHandle::GetJobData_Injected", void*>(*this));
     }
-    /// Else inputs are only evaluated when the job asks for their streams.
+    /// When this is off, an input is evaluated only when the job asks for its stream.
     void SetProcessInputs(bool process) const
     {
         CallEngine<"QuarnEngine.Animations.AnimationScriptPlayable::SetProcessInputsInternal_Injected">(*this, process);

@@ -24,7 +24,7 @@ struct AnimatorTransitionInfo
 
 struct AnimatorControllerParameter : System::Object
 {
-    // The player knows where the fields lie.
+    // The player knows where these fields lie.
     System::String* name = nullptr;
     int32_t type = 0;
     float defaultFloat = 0;
@@ -42,7 +42,7 @@ struct Avatar final : Object
     Avatar() {}
 };
 
-/// What a layer may move: parts of a human, and transforms, or all of these if none are named.
+/// Chooses what a layer may move: parts of a human, and transforms, or all of these if none are named.
 struct AvatarMask final : Object
 {
     AvatarMask() {}
@@ -52,7 +52,7 @@ struct AvatarMask final : Object
         SetName(name);
     }
 
-    /// Parts: root, body, head; left and right leg, arm, fingers; then what hands and feet reach for.
+    /// Parts are numbered: root, body, head, then left and right leg, arm, fingers, then what hands and feet reach for.
     void SetHumanoidBodyPartActive(int32_t part, bool isActive)
     {
         CallEngine<"QuarnEngine.AvatarMask::SetHumanoidBodyPartActive">(this, part, isActive);
@@ -63,16 +63,16 @@ struct AvatarMask final : Object
     }
 };
 
-/// A transform that stands for a bone: "LeftUpperLeg" and so on.
+/// Says which transform stands for a bone, such as "LeftUpperLeg".
 struct HumanBone
 {
-    String* boneName = nullptr; ///< the transform's
+    String* boneName = nullptr; ///< the name of the transform
     String* humanName = nullptr;
     Vector3 min;
     Vector3 max;
     Vector3 center;
     float axisLength = 0;
-    int32_t useDefaultValues = 1; ///< for how far it bends
+    int32_t useDefaultValues = 1; ///< the usual limits for how far the bone bends
 };
 
 struct SkeletonBone
@@ -84,7 +84,8 @@ struct SkeletonBone
     Vector3 scale = {1, 1, 1};
 };
 
-/// How the transforms below a game object make a human. Without a skeleton, they stand in the T-pose now.
+/// Describes how the transforms below a game object make a human. Without a skeleton, they have to stand in the T-pose
+/// now.
 struct HumanDescription
 {
     Array<HumanBone>* human = nullptr;
@@ -105,7 +106,7 @@ struct HumanDescription
 
 struct AvatarBuilder
 {
-    /// With an error in the log, and nothing in the avatar, when something is missing.
+    /// Makes an avatar from a description. If something is missing, the avatar is empty, and the log tells the error.
     static Avatar* BuildHumanAvatar(GameObject* figure, const HumanDescription& description)
     {
         return CallEngine<"QuarnEngine.AvatarBuilder::BuildHumanAvatarInternal_Injected", Avatar*>(figure, description);
@@ -160,7 +161,7 @@ struct Animator : Behaviour
         return CallEngine<CALL "get_parameters", Array<AnimatorControllerParameter*>*>(this);
     }
 
-    // Layers and states
+    // These are for layers and states.
     int32_t GetLayerCount() { return CallEngine<CALL "get_layerCount", int32_t>(this); }
     std::string GetLayerName(int32_t layer) { return CallEngine<CALL "GetLayerName", std::string>(this, layer); }
     float GetLayerWeight(int32_t layer) { return CallEngine<CALL "GetLayerWeight", float>(this, layer); }
@@ -192,10 +193,10 @@ struct Animator : Behaviour
 
     void Update(float deltaTime) { CallEngine<CALL "Update">(this, deltaTime); }
     void Rebind(bool writeDefaultValues = true) { CallEngine<CALL "Rebind">(this, writeDefaultValues); }
-    /// In OnAnimatorMove.
+    /// Moves the object as it would move without the script. Call it in OnAnimatorMove.
     void ApplyBuiltinRootMotion() { CallEngine<CALL "ApplyBuiltinRootMotion">(this); }
 
-    // In OnAnimatorIK. Goals are the left and the right foot, then the hands.
+    // Call these in OnAnimatorIK. Goals are the left and the right foot, then the hands.
     void SetGoalPosition(int32_t goal, const Vector3& position)
     {
         CallEngine<CALL "SetGoalPosition_Injected">(this, goal, position);
@@ -215,7 +216,7 @@ struct Animator : Behaviour
 /// animator.
 struct AnimatorUtility
 {
-    /// Paths of transforms that stay, below the game object. Null is fine.
+    /// Removes the transforms, except for those with these paths below the game object. Null keeps none.
     static void OptimizeTransformHierarchy(GameObject* gameObject, Array<String*>* exposedTransforms)
     {
         CallEngine<"QuarnEngine.AnimatorUtility::OptimizeTransformHierarchy">(gameObject, exposedTransforms);
@@ -241,7 +242,7 @@ struct StateMachineBehaviour : ScriptableObject
     StateMachineBehaviour() {}
 };
 
-/// For behaviours: all animators have the same object.
+/// All animators share one object of a behaviour with this attribute.
 struct SharedBetweenAnimatorsAttribute : System::Attribute
 {
 };
@@ -313,7 +314,7 @@ struct AnimationOffsetPlayable : PlayableHandle
 #define CALL "QuarnEngine.Animations.AnimationMotionXToDeltaPlayable::"
 struct AnimationMotionXToDeltaPlayable : PlayableHandle
 {
-    /// Unless it is absolute, the object goes on from where it stands.
+    /// If it isn't absolute, the object goes on from where it stands.
     static AnimationMotionXToDeltaPlayable Create(PlayableGraph graph, bool isAbsolute = true)
     {
         AnimationMotionXToDeltaPlayable playable;
@@ -339,7 +340,7 @@ struct AnimationPlayableOutput : PlayableOutputHandle
     {
         CallEngine<"QuarnEngine.Animations.AnimationPlayableOutput::InternalSetTarget">(*this, target);
     }
-    /// 1: its playables begin with what other outputs of the target have made.
+    /// With 1, the output's playables begin with what other outputs of the target have made.
     void SetStreamSource(int32_t source) const
     {
         CallEngine<"QuarnEngine.Experimental.Animations.AnimationPlayableOutputExtensions::"

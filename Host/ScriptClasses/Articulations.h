@@ -8,15 +8,15 @@ namespace QuarnEngine
 enum class ArticulationJointType : int32_t
 {
     kFixed,
-    kPrismatic, ///< slides
-    kRevolute,  ///< turns
+    kPrismatic, ///< the joint slides
+    kRevolute,  ///< the joint turns
     kSpherical,
 };
 
 enum class ArticulationDofLock : int32_t
 {
     kLocked,
-    kLimited, ///< by its drive's limits
+    kLimited, ///< the drive's limits hold
     kFree,
 };
 
@@ -40,7 +40,7 @@ struct ArticulationDrive
     int32_t driveType = 0;
 };
 
-/// A value for each way that a joint can go. Angles are in radians.
+/// One value for each way in which a joint can move. Angles are in radians.
 struct ArticulationReducedSpace
 {
     float values[3] = {};
@@ -58,10 +58,10 @@ struct ArticulationBody : Behaviour
 
     bool IsRoot() { return CallEngine<"QuarnEngine.ArticulationBody::get_isRoot", bool>(this); }
     int32_t GetIndex() { return CallEngine<"QuarnEngine.ArticulationBody::get_index", int32_t>(this); }
-    /// Roots only.
+    /// Keeps the body where it is. This is for roots only.
     void SetImmovable(bool immovable) { CallEngine<"QuarnEngine.ArticulationBody::set_immovable">(this, immovable); }
-    /// With all that hangs on it. Transforms don't move it: a crane on a ship needs this in each FixedUpdate, or a
-    /// FixedJoint instead of being immovable.
+    /// Moves the root with all that hangs on it. Transforms don't move it: a crane on a ship needs this in each
+    /// FixedUpdate, or a FixedJoint instead of being immovable.
     void TeleportRoot(const Vector3& position, const Quaternion& rotation)
     {
         CallEngine<"QuarnEngine.ArticulationBody::TeleportRoot_Injected">(this, position, rotation);
@@ -75,7 +75,7 @@ struct ArticulationBody : Behaviour
     {
         CallEngine<"QuarnEngine.ArticulationBody::set_twistLock">(this, lock);
     }
-    /// Where the joint is, in its own space.
+    /// Sets the place of the joint, in the body's own space.
     void SetAnchorPosition(const Vector3& position)
     {
         CallEngine<"QuarnEngine.ArticulationBody::set_anchorPosition_Injected">(this, position);
@@ -84,7 +84,7 @@ struct ArticulationBody : Behaviour
     {
         CallEngine<"QuarnEngine.ArticulationBody::set_anchorRotation_Injected">(this, rotation);
     }
-    /// Of what turns about x, or slides along it.
+    /// Returns the drive that turns the joint about x, or moves it along x.
     ArticulationDrive GetXDrive()
     {
         return CallEngine<"QuarnEngine.ArticulationBody::get_xDrive_Injected", ArticulationDrive>(this);
@@ -109,7 +109,8 @@ struct ArticulationBody : Behaviour
     {
         return CallEngine<"QuarnEngine.ArticulationBody::get_jointPosition_Injected", ArticulationReducedSpace>(this);
     }
-    /// Of all joints; 6 zeros for the root come first, if it can move. Returns how many there are.
+    /// Gets the positions of all joints; 6 zeros for the root come first, if it can move. Returns how many numbers
+    /// there are.
     int32_t GetJointPositions(List<float>* positions)
     {
         return CallEngine<"QuarnEngine.ArticulationBody::GetJointPositions", int32_t>(this, positions);

@@ -8,11 +8,11 @@ namespace QuarnEngine
 struct AssetBundleCreateRequest;
 struct AssetBundleRequest;
 
-/// Bytes from anywhere, for AssetBundle::LoadFromStream. Other threads than the main one read it, too.
+/// A source of bytes for AssetBundle::LoadFromStream. It is also read on other threads than the main one.
 struct Stream : System::Object
 {
-    virtual int32_t Read(Array<uint8_t>* buffer, int32_t offset, int32_t count) = 0; ///< 0 at the end
-    virtual void Seek(int64_t position) = 0;                                         ///< from the beginning
+    virtual int32_t Read(Array<uint8_t>* buffer, int32_t offset, int32_t count) = 0; ///< returns 0 at the end
+    virtual void Seek(int64_t position) = 0;                                         ///< counts from the beginning
     virtual int64_t GetLength() = 0;
 };
 
@@ -27,7 +27,7 @@ struct AssetBundle : Object
 {
     AssetBundle() {}
 
-    // Null when the bundle cannot be loaded: then the log says why. A checksum of 0 is not compared.
+    // These return null if the bundle cannot be loaded, and the log says why. A checksum of 0 is not compared.
     static AssetBundle* LoadFromFile(std::string_view path, uint32_t crc = 0, uint64_t offset = 0);
     static AssetBundle* LoadFromMemory(Array<uint8_t>* bytes, uint32_t crc = 0);
     static AssetBundle* LoadFromStream(Stream* stream, uint32_t crc = 0, uint32_t bufferSize = 0);
@@ -38,7 +38,7 @@ struct AssetBundle : Object
     static Array<AssetBundle*>* GetAllLoadedAssetBundles();
     static void UnloadAllAssetBundles(bool unloadAllObjects);
 
-    /// By its path in the project, or by its file name. Null when there is none of the type.
+    /// Loads an asset by its path in the project, or by its file name. Returns null if there is none of the type.
     template <class T>
     T* LoadAsset(std::string_view name)
     {
@@ -49,7 +49,8 @@ struct AssetBundle : Object
     {
         return LoadAssetAsync(name, Type::Of<T>());
     }
-    /// With what lies beside them in the same files. Without a name, all of the bundle.
+    /// Loads an asset with everything that lies beside it in the same file. Without a name, it loads all assets of the
+    /// bundle.
     template <class T>
     Array<Object*>* LoadAssetWithSubAssets(std::string_view name = "")
     {
@@ -61,7 +62,7 @@ struct AssetBundle : Object
     Array<String*>* GetAllAssetNames();
     Array<String*>* GetAllScenePaths();
 
-    /// With or without the objects that were loaded from it.
+    /// Unloads the bundle. With `unloadAllLoadedObjects`, the objects that were loaded from it are destroyed, too.
     void Unload(bool unloadAllLoadedObjects);
     AsyncOperation* UnloadAsync(bool unloadAllLoadedObjects);
 
@@ -75,7 +76,7 @@ struct AssetBundleCreateRequest : AsyncOperation
 {
     AssetBundleCreateRequest() {}
 
-    /// Waits for it when need be. Null when the bundle cannot be loaded.
+    /// Returns the bundle. Waits for it if need be. Returns null if the bundle cannot be loaded.
     AssetBundle* GetAssetBundle();
 };
 
@@ -83,7 +84,7 @@ struct AssetBundleRequest : AsyncOperation
 {
     AssetBundleRequest() {}
 
-    /// They wait when need be.
+    /// These wait for the assets if need be.
     Object* GetAsset();
     Array<Object*>* GetAllAssets();
 };

@@ -26,7 +26,7 @@ struct AsyncGPUReadbackRequest
     {
         return CallEngine<"QuarnEngine.Rendering.AsyncGPUReadbackRequest::GetLayerDataSize_Injected", int32_t>(this);
     }
-    /// Null until they are there, and when they have gone: after the next frame.
+    /// Returns the pixels. It returns null until they are there, and again after the next frame, when they are gone.
     const void* GetData(int32_t layer = 0) const
     {
         return CallEngine<"QuarnEngine.Rendering.AsyncGPUReadbackRequest::GetDataRaw_Injected", void*>(this, layer);
@@ -54,7 +54,7 @@ struct AsyncGPUReadbackListener : System::Object
 ///                               });
 struct AsyncGPUReadback
 {
-    /// The listener is called once, some frames later.
+    /// Asks for pixels. The listener is called once, some frames later.
     static AsyncGPUReadbackRequest
     Request(Texture* texture, std::function<void(AsyncGPUReadbackRequest request)> listener, int32_t mip = 0)
     {

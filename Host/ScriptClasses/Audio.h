@@ -18,8 +18,8 @@ struct AudioClip : Object
     using SetPosition = std::function<void(int32_t frame)>;
 
     AudioClip() {}
-    /// With functions, the samples are made when they are needed. A stream's are made while it plays, on a thread of
-    /// the player.
+    /// Makes an empty clip. If there are functions, they make the samples when they are needed. Those of a stream are
+    /// made while it plays, on a thread of the player.
     static AudioClip* Create(std::string_view name, int32_t frames, int32_t channels, int32_t frequency,
                              bool stream = false, ReadSamples read = {}, SetPosition setPosition = {})
     {
@@ -34,12 +34,12 @@ struct AudioClip : Object
     int32_t GetSamples() { return CallEngine<"QuarnEngine.AudioClip::get_samples", int32_t>(this); }
     int32_t GetChannels() { return CallEngine<"QuarnEngine.AudioClip::get_channels", int32_t>(this); }
     int32_t GetFrequency() { return CallEngine<"QuarnEngine.AudioClip::get_frequency", int32_t>(this); }
-    /// 0 is not loaded, 1 loading, 2 loaded, 3 failed.
+    /// Returns 0 if the sound isn't loaded, 1 while it is loading, 2 when it is loaded, and 3 if that has failed.
     int32_t GetLoadState() { return CallEngine<"QuarnEngine.AudioClip::get_loadState", int32_t>(this); }
     bool LoadAudioData() { return CallEngine<"QuarnEngine.AudioClip::LoadAudioData", bool>(this); }
     bool UnloadAudioData() { return CallEngine<"QuarnEngine.AudioClip::UnloadAudioData", bool>(this); }
 
-    /// The channels of a frame lie side by side.
+    /// Gets samples. The channels of a frame lie side by side.
     bool GetData(Array<float>* samples, int32_t offset)
     {
         return CallEngine<"QuarnEngine.AudioClip::GetData", bool>(this, samples, CountFrames(samples), offset);
@@ -69,7 +69,7 @@ struct AudioMixerGroup : Object
     }
 };
 
-/// How all volumes and effects of a mixer are set.
+/// A setting of all volumes and effects of a mixer.
 struct AudioMixerSnapshot : Object
 {
     AudioMixerSnapshot() {}
@@ -90,28 +90,28 @@ struct AudioMixer : Object
 {
     AudioMixer() {}
 
-    /// Null when there is none.
+    /// Returns null if there is no snapshot of this name.
     AudioMixerSnapshot* FindSnapshot(std::string_view name)
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::FindSnapshot", AudioMixerSnapshot*>(this, name);
     }
-    /// To something between them.
+    /// Changes to a blend of several snapshots.
     void TransitionToSnapshots(Array<AudioMixerSnapshot*>* snapshots, Array<float>* weights, float seconds)
     {
         CallEngine<"QuarnEngine.Audio.AudioMixer::TransitionToSnapshots">(this, snapshots, weights, seconds);
     }
-    /// Those that have this in their path, such as "Music/Drums".
+    /// Finds the groups that have this in their path, such as "Music/Drums".
     Array<AudioMixerGroup*>* FindMatchingGroups(std::string_view subPath)
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::FindMatchingGroups", Array<AudioMixerGroup*>*>(this, subPath);
     }
 
-    // Parameters that the mixer shows. False when there is none of this name.
+    // These are for parameters that the mixer shows to scripts. They return false if there is none of this name.
     bool SetFloat(std::string_view name, float value)
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::SetFloat", bool>(this, name, value);
     }
-    bool ClearFloat(std::string_view name) ///< snapshots decide again
+    bool ClearFloat(std::string_view name) ///< lets snapshots decide again
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::ClearFloat", bool>(this, name);
     }
@@ -120,11 +120,11 @@ struct AudioMixer : Object
         return CallEngine<"QuarnEngine.Audio.AudioMixer::GetFloat", bool>(this, name, &value);
     }
 
-    /// 1: transitions go on while the game's time stands still.
+    /// With 1, transitions go on while the game's time stands still.
     int32_t GetUpdateMode() { return CallEngine<"QuarnEngine.Audio.AudioMixer::get_updateMode", int32_t>(this); }
     void SetUpdateMode(int32_t mode) { CallEngine<"QuarnEngine.Audio.AudioMixer::set_updateMode">(this, mode); }
 
-    /// Null: the loudspeakers.
+    /// Returns the group into which the source plays. Null means that it plays straight into the mix.
     AudioMixerGroup* GetOutputAudioMixerGroup()
     {
         return CallEngine<"QuarnEngine.Audio.AudioMixer::get_outputAudioMixerGroup", AudioMixerGroup*>(this);
@@ -150,9 +150,9 @@ struct AudioSource : Behaviour
 
     void Play() { CallEngine<"QuarnEngine.AudioSource::PlayHelper">(this, uint64_t(0)); }
     void PlayDelayed(float seconds) { CallEngine<"QuarnEngine.AudioSource::Play">(this, -double(seconds)); }
-    /// See AudioSettings::GetDspTime.
+    /// Plays the sound at a time of the mixer: see AudioSettings::GetDspTime.
     void PlayScheduled(double time) { CallEngine<"QuarnEngine.AudioSource::Play">(this, time); }
-    /// For what has been played, and not begun yet.
+    /// Changes when a sound begins that has been scheduled, and is not heard yet.
     void SetScheduledStartTime(double time)
     {
         CallEngine<"QuarnEngine.AudioSource::SetScheduledStartTime">(this, time);
@@ -168,7 +168,7 @@ struct AudioSource : Behaviour
     bool IsPlaying() { return CallEngine<"QuarnEngine.AudioSource::get_isPlaying", bool>(this); }
     float GetTime() { return CallEngine<"QuarnEngine.AudioSource::get_time", float>(this); }
     void SetTime(float seconds) { CallEngine<"QuarnEngine.AudioSource::set_time">(this, seconds); }
-    /// The same, exactly, in samples of the clip.
+    /// Returns the time as an exact number of samples.
     int32_t GetTimeSamples() { return CallEngine<"QuarnEngine.AudioSource::get_timeSamples", int32_t>(this); }
     void SetTimeSamples(int32_t sample) { CallEngine<"QuarnEngine.AudioSource::set_timeSamples">(this, sample); }
 
@@ -190,10 +190,11 @@ struct AudioSource : Behaviour
     void SetVolume(float volume) { CallEngine<"QuarnEngine.AudioSource::set_volume">(this, volume); }
     float GetPitch() { return CallEngine<"QuarnEngine.AudioSource::GetPitch", float>(this); }
     void SetPitch(float pitch) { CallEngine<"QuarnEngine.AudioSource::SetPitch">(this, pitch); }
-    /// Of more sounds than can be heard at once, those with the lowest numbers are: 0 to 256.
+    /// Priorities go from 0 to 256. If there are more sounds than can be heard at once, those with the lowest numbers
+    /// are heard.
     int32_t GetPriority() { return CallEngine<"QuarnEngine.AudioSource::get_priority", int32_t>(this); }
     void SetPriority(int32_t priority) { CallEngine<"QuarnEngine.AudioSource::set_priority">(this, priority); }
-    /// Goes on while AudioListener::SetPause holds all others, as a menu's sounds have to.
+    /// Returns whether the source goes on while AudioListener::SetPause holds all others, as a menu's sounds have to.
     bool GetIgnoreListenerPause() { return CallEngine<"QuarnEngine.AudioSource::get_ignoreListenerPause", bool>(this); }
     void SetIgnoreListenerPause(bool ignore)
     {
@@ -201,7 +202,7 @@ struct AudioSource : Behaviour
     }
     float GetPanStereo() { return CallEngine<"QuarnEngine.AudioSource::get_panStereo", float>(this); }
     void SetPanStereo(float pan) { CallEngine<"QuarnEngine.AudioSource::set_panStereo">(this, pan); }
-    /// 0: the same everywhere, 1: from its place.
+    /// With 0, the source sounds the same everywhere. With 1, it sounds from its place.
     float GetSpatialBlend() { return CallEngine<"QuarnEngine.AudioSource::get_spatialBlend", float>(this); }
     void SetSpatialBlend(float blend) { CallEngine<"QuarnEngine.AudioSource::set_spatialBlend">(this, blend); }
     float GetMinDistance() { return CallEngine<"QuarnEngine.AudioSource::get_minDistance", float>(this); }
@@ -213,7 +214,7 @@ struct AudioSource : Behaviour
     {
         CallEngine<"QuarnEngine.AudioSource::GetOutputDataHelper">(this, samples, channel);
     }
-    /// A power of two of levels, from 64 to 8192.
+    /// Gets how loud each pitch is. The number of levels has to be a power of two from 64 to 8192.
     void GetSpectrumData(Array<float>* levels, int32_t channel, int32_t window = 0)
     {
         CallEngine<"QuarnEngine.AudioSource::GetSpectrumDataHelper">(this, levels, channel, window);
@@ -230,7 +231,7 @@ struct AudioListener : Behaviour
     static bool GetPause() { return CallEngine<"QuarnEngine.AudioListener::get_pause", bool>(); }
     static void SetPause(bool pause) { CallEngine<"QuarnEngine.AudioListener::set_pause">(pause); }
 
-    // Of all that is heard; see AudioSource.
+    // These are for everything that is heard. See AudioSource.
     static void GetOutputData(Array<float>* samples, int32_t channel)
     {
         CallEngine<"QuarnEngine.AudioListener::GetOutputDataHelper">(samples, channel);
@@ -250,23 +251,23 @@ struct AudioConfiguration
     int32_t numVirtualVoices;
 };
 
-/// How all sound is mixed.
+/// Tells and changes how all sound is mixed.
 struct AudioSettings
 {
-    /// The mixer's time, in seconds. Stands still while the listener is paused.
+    /// Returns the mixer's time, in seconds. It stands still while the listener is paused.
     static double GetDspTime() { return CallEngine<"QuarnEngine.AudioSettings::get_dspTime", double>(); }
     static int32_t GetOutputSampleRate() { return CallEngine<"QuarnEngine.AudioSettings::GetSampleRate", int32_t>(); }
     static AudioConfiguration GetConfiguration()
     {
         return CallEngine<"QuarnEngine.AudioSettings::GetConfiguration_Injected", AudioConfiguration>();
     }
-    /// Begins anew: nothing plays afterwards.
+    /// Starts the mixer anew. Nothing plays afterwards.
     static bool Reset(const AudioConfiguration& configuration)
     {
         return CallEngine<"QuarnEngine.AudioSettings::SetConfiguration_Injected", bool>(configuration);
     }
 
-    /// Called after that, and when there is another device, which it is told.
+    /// Called after Reset, and when there is another device, which the argument tells.
     static inline std::function<void(bool deviceWasChanged)> onAudioConfigurationChanged;
 };
 
@@ -333,7 +334,7 @@ struct AudioChorusFilter : Behaviour
     void SetDepth(float depth) { CallEngine<"QuarnEngine.AudioChorusFilter::set_depth">(this, depth); }
 };
 
-/// Kinds of rooms; 27 is the user's own.
+/// Makes sounds echo as in a room. There are several kinds of rooms, and 27 is the user's own.
 struct AudioReverbFilter : Behaviour
 {
     AudioReverbFilter() {}
@@ -347,7 +348,7 @@ struct AudioReverbFilter : Behaviour
     void SetRoom(float room) { CallEngine<"QuarnEngine.AudioReverbFilter::set_room">(this, room); }
 };
 
-/// All that is heard around here sounds as in such a room.
+/// Makes everything that is heard around here sound as in such a room.
 struct AudioReverbZone : Behaviour
 {
     AudioReverbZone() {}
@@ -373,7 +374,7 @@ struct Microphone
     {
         return CallEngine<"QuarnEngine.Microphone::get_devices", Array<System::String*>*>();
     }
-    /// Without a name: the default one.
+    /// Starts to record. Without a name, it takes the default device.
     static AudioClip* Start(std::string_view device, bool loop, int32_t seconds, int32_t frequency)
     {
         return CallEngine<"QuarnEngine.Microphone::StartRecord", AudioClip*>(FindDevice(device), loop, float(seconds),
@@ -384,7 +385,7 @@ struct Microphone
     {
         return CallEngine<"QuarnEngine.Microphone::IsRecording", bool>(FindDevice(device));
     }
-    /// Up to where it has written, in samples: AudioClip::GetData has what lies before.
+    /// Returns how many samples have been recorded so far. AudioClip::GetData has them.
     static int32_t GetPosition(std::string_view device)
     {
         return CallEngine<"QuarnEngine.Microphone::GetRecordPosition", int32_t>(FindDevice(device));

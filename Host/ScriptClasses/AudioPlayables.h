@@ -42,7 +42,7 @@ struct AudioClipPlayable : PlayableHandle
 #undef CALL
 #undef AUDIO_PROPERTY
 
-/// Adds up its inputs.
+/// Mixes its inputs.
 struct AudioMixerPlayable : PlayableHandle
 {
     static AudioMixerPlayable Create(PlayableGraph graph, int32_t inputCount = 0)
@@ -58,7 +58,7 @@ struct AudioMixerPlayable : PlayableHandle
 #define CALL "QuarnEngine.Audio.AudioPlayableOutput::"
 struct AudioPlayableOutput : PlayableOutputHandle
 {
-    /// Without a target it plays straight into the mix.
+    /// Without a target, the output plays straight into the mix.
     static AudioPlayableOutput Create(PlayableGraph graph, std::string_view name, AudioSource* target)
     {
         AudioPlayableOutput output;
@@ -70,7 +70,7 @@ struct AudioPlayableOutput : PlayableOutputHandle
 
     AudioSource* GetTarget() const { return CallEngine<CALL "InternalGetTarget", AudioSource*>(*this); }
     void SetTarget(AudioSource* target) const { CallEngine<CALL "InternalSetTarget">(*this, target); }
-    /// Whether one hears something when Evaluate moves the time.
+    /// Returns whether something is heard when Evaluate moves the time.
     bool GetEvaluateOnSeek() const { return CallEngine<CALL "InternalGetEvaluateOnSeek", bool>(*this); }
     void SetEvaluateOnSeek(bool value) const { CallEngine<CALL "InternalSetEvaluateOnSeek">(*this, value); }
 };

@@ -26,7 +26,7 @@ struct AudioSampleProvider : System::Object
     void Dispose() { CallEngine<CALL "Remove">(id); }
     bool IsValid() { return CallEngine<CALL "IsValid", bool>(id); }
 
-    /// Returns how many there was room for.
+    /// Adds frames, and returns how many there was room for.
     uint32_t QueueSampleFrames(const float* samples, uint32_t frames)
     {
         return CallEngine<CALL "QueueSampleFrames", uint32_t>(id, samples, frames);
@@ -55,7 +55,7 @@ struct AudioSampleProvider : System::Object
     }
 
     uint32_t id = 0;
-    // On the thread that queues
+    // Called on the thread that queues.
     std::function<void(uint32_t frames)> sampleFramesAvailable;
     std::function<void(uint32_t frames)> sampleFramesOverflow;
 };

@@ -7,7 +7,7 @@
 namespace QuarnEngine
 {
 
-/// Numbers for shaders, on the graphics device.
+/// A buffer on the graphics device, with numbers for shaders.
 struct GraphicsBuffer : System::Object
 {
     enum Target : uint32_t
@@ -28,7 +28,7 @@ struct GraphicsBuffer : System::Object
         CallEngine<"QuarnEngine.GraphicsBuffer::InternalSetData">(this, data, kFirst, kFirst, int32_t(data->Length()),
                                                                   int32_t(sizeof(T)));
     }
-    /// Waits for the graphics card.
+    /// Reads the buffer. This waits for the graphics card.
     template <class T>
     void GetData(Array<T>* data)
     {
@@ -52,7 +52,7 @@ namespace Rendering
 /// Instances of one mesh that are drawn together.
 struct BatchDrawCommand
 {
-    uint32_t firstInstance; ///< of the visible ones
+    uint32_t firstInstance; ///< counts only visible ones
     uint32_t instanceCount;
     uint32_t batch;
     uint32_t material;
@@ -97,7 +97,7 @@ struct BatchCullingOutput
     uint32_t sortingFloatCount;
 };
 
-/// A view that groups are asked about.
+/// A view for which groups say what they draw.
 struct BatchCullingContext
 {
     uint64_t fence[2];
@@ -119,7 +119,7 @@ struct BatchCullingContext
 };
 static_assert(sizeof(BatchCullingContext) == 168);
 
-/// Where a property of the instances lies in their buffer.
+/// Tells where a property of the instances lies in their buffer.
 struct MetadataValue
 {
     int32_t nameID;
@@ -144,7 +144,8 @@ struct BatchRendererGroup : System::Object
         m_Ptr = nullptr;
     }
 
-    /// Whether the device wants raw buffers for batches, whose windows have no size. Else shaders see constants.
+    /// Returns whether the device wants raw buffers for batches, whose windows have no size. Otherwise, shaders see
+    /// constants.
     static bool TakesRawBuffers()
     {
         constexpr int32_t kRawBuffer = 1;

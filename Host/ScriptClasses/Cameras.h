@@ -42,11 +42,12 @@ struct Camera : Behaviour
 {
     Camera() {}
 
-    /// The first enabled one whose game object has the tag "MainCamera".
+    /// Returns the first enabled camera whose game object has the tag "MainCamera".
     static Camera* GetMain() { return CallEngine<"QuarnEngine.Camera::get_main", Camera*>(); }
-    /// The one that is rendering, or was the last to do so.
+    /// Returns the camera that is rendering, or was the last to do so.
     static Camera* GetCurrent() { return CallEngine<"QuarnEngine.Camera::get_current", Camera*>(); }
-    /// The enabled ones, in the order in which they render to the screen, then those that render into textures.
+    /// Returns all enabled cameras: first those that render to the screen, in their order, then those that render into
+    /// textures.
     static Array<Camera*>* GetAllCameras();
 
     // --- What it sees. Angles are in degrees. ---
@@ -62,21 +63,21 @@ struct Camera : Behaviour
     {
         CallEngine<"QuarnEngine.Camera::set_orthographic">(this, isOrthographic);
     }
-    /// Half the height of what an orthographic camera sees.
+    /// The size is half the height of what an orthographic camera sees.
     float GetOrthographicSize() { return CallEngine<"QuarnEngine.Camera::get_orthographicSize", float>(this); }
     void SetOrthographicSize(float size) { CallEngine<"QuarnEngine.Camera::set_orthographicSize">(this, size); }
-    /// Width / height; that of its rectangle until it is set.
+    /// The aspect is width / height. Until it is set, it is that of the camera's rectangle.
     float GetAspect() { return CallEngine<"QuarnEngine.Camera::get_aspect", float>(this); }
     void SetAspect(float aspect) { CallEngine<"QuarnEngine.Camera::set_aspect">(this, aspect); }
     void ResetAspect() { CallEngine<"QuarnEngine.Camera::ResetAspect">(this); }
-    /// A bit for each layer.
+    /// The mask has a bit for each layer that the camera sees.
     int32_t GetCullingMask() { return CallEngine<"QuarnEngine.Camera::get_cullingMask", int32_t>(this); }
     void SetCullingMask(int32_t layers) { CallEngine<"QuarnEngine.Camera::set_cullingMask">(this, layers); }
 
     // --- How it draws ---
 
     void SetRenderingPath(RenderingPath path) { CallEngine<"QuarnEngine.Camera::set_renderingPath">(this, path); }
-    /// Whether colours may be brighter than white until image effects have seen them.
+    /// Sets whether colours may be brighter than white until image effects have seen them.
     void SetAllowsHDR(bool allows) { CallEngine<"QuarnEngine.Camera::set_allowHDR">(this, allows); }
     void SetDepthTextureMode(int32_t modes) { CallEngine<"QuarnEngine.Camera::set_depthTextureMode">(this, modes); }
     /// Sprites and other transparent things that are farther along the axis lie behind the others: with {0, 1, 0} those
@@ -92,7 +93,7 @@ struct Camera : Behaviour
 
     float GetDepth() { return CallEngine<"QuarnEngine.Camera::get_depth", float>(this); }
     void SetDepth(float depth) { CallEngine<"QuarnEngine.Camera::set_depth">(this, depth); }
-    /// In parts of the screen, from the lower left corner.
+    /// The part of the screen that the camera draws to, from the lower left corner, where 1 is the whole screen.
     Rect GetRect() { return CallEngine<"QuarnEngine.Camera::get_rect_Injected", Rect>(this); }
     void SetRect(const Rect& rect) { CallEngine<"QuarnEngine.Camera::set_rect_Injected">(this, rect); }
     Rect GetPixelRect() { return CallEngine<"QuarnEngine.Camera::get_pixelRect_Injected", Rect>(this); }
@@ -104,13 +105,13 @@ struct Camera : Behaviour
     {
         return CallEngine<"QuarnEngine.Camera::get_targetTexture", RenderTexture*>(this);
     }
-    /// Null is the screen.
+    /// Sets the texture that the camera draws into. Null is the screen.
     void SetTargetTexture(RenderTexture* texture)
     {
         CallEngine<"QuarnEngine.Camera::set_targetTexture">(this, texture);
     }
 
-    /// Displays.h has further ones.
+    /// Sets the display that shows the picture. Displays.h tells how to use several.
     void SetTargetDisplay(int32_t display) { CallEngine<"QuarnEngine.Camera::set_targetDisplay">(this, display); }
 
     CameraClearFlags GetClearFlags()
@@ -123,15 +124,15 @@ struct Camera : Behaviour
     {
         CallEngine<"QuarnEngine.Camera::set_backgroundColor_Injected">(this, color);
     }
-    /// For all cameras; scripts on a camera's game object have methods of these names.
+    /// These functions hear of all cameras. Scripts on a camera's game object have methods of the same names.
     using Listener = void (*)(Camera* camera);
     static inline Listener onPreCull = nullptr;
     static inline Listener onPreRender = nullptr;
     static inline Listener onPostRender = nullptr;
 
-    /// Now, besides the frame's own rendering.
+    /// Renders at once, besides the frame's own rendering.
     void Render() { CallEngine<"QuarnEngine.Camera::Render">(this); }
-    /// All that is around it, now, into a cube texture. False when it can't be.
+    /// Renders everything around the camera into a cube texture, at once. Returns false if that fails.
     bool RenderToCubemap(Texture* cube)
     {
         constexpr int32_t kAllFaces = 63;
@@ -198,7 +199,7 @@ private:
 /// Saves power where little moves, as in menus: scripts go on in each frame, but only some frames are drawn.
 struct OnDemandRendering
 {
-    static inline int32_t renderFrameInterval = 1; ///< of so many frames, one is drawn
+    static inline int32_t renderFrameInterval = 1; ///< one of so many frames is drawn
 
     static float GetEffectiveRenderFrameRate()
     {

@@ -31,7 +31,7 @@ struct Canvas : Behaviour
     void SetRenderMode(RenderMode mode) { CallEngine<"QuarnEngine.Canvas::set_renderMode">(this, mode); }
     void SetWorldCamera(Camera* camera) { CallEngine<"QuarnEngine.Canvas::set_worldCamera">(this, camera); }
     void SetPlaneDistance(float distance) { CallEngine<"QuarnEngine.Canvas::set_planeDistance">(this, distance); }
-    /// Of an overlay: see Displays.h.
+    /// Chooses the display that shows an overlay: see Displays.h.
     void SetTargetDisplay(int32_t display) { CallEngine<"QuarnEngine.Canvas::set_targetDisplay">(this, display); }
     bool IsRootCanvas() { return CallEngine<"QuarnEngine.Canvas::get_isRootCanvas", bool>(this); }
     Canvas* GetRootCanvas() { return CallEngine<"QuarnEngine.Canvas::get_rootCanvas", Canvas*>(this); }
@@ -68,21 +68,21 @@ struct Canvas : Behaviour
         CallEngine<"QuarnEngine.Canvas::set_normalizedSortingGridSize">(this, size);
     }
 
-    /// With the shader "UI/Default".
+    /// Returns the material with the shader "UI/Default".
     static Material* GetDefaultCanvasMaterial()
     {
         return CallEngine<"QuarnEngine.Canvas::GetDefaultCanvasMaterial", Material*>();
     }
     static void ForceUpdateCanvases() { SendWillRenderCanvases(); }
 
-    /// In each frame, when canvases are about to be drawn.
+    /// These functions are called in each frame, when canvases are about to be drawn.
     static inline std::vector<std::function<void()>> s_WillRenderCanvases;
 
-    // For the engine
+    // These are for the engine.
     static void SendPreWillRenderCanvases() {}
     static void SendWillRenderCanvases()
     {
-        const std::vector<std::function<void()>> callbacks = s_WillRenderCanvases; // they may change the list
+        const std::vector<std::function<void()>> callbacks = s_WillRenderCanvases; // they may change it
         for (const std::function<void()>& callback : callbacks)
             callback();
     }
@@ -113,7 +113,7 @@ struct CanvasRenderer : Component
 {
     CanvasRenderer() {}
 
-    /// The texture may be null: white.
+    /// Sets the material and its texture. Null stands for a white one.
     void SetMaterial(Material* material, Texture* texture)
     {
         SetMaterialCount(1);
@@ -136,15 +136,15 @@ struct CanvasRenderer : Component
     }
     void DisableRectClipping() { CallEngine<"QuarnEngine.CanvasRenderer::DisableRectClipping">(this); }
     void Clear() { CallEngine<"QuarnEngine.CanvasRenderer::Clear">(this); }
-    /// -1 while it is on no canvas.
+    /// Returns -1 while the renderer is on no canvas.
     int32_t GetAbsoluteDepth() { return CallEngine<"QuarnEngine.CanvasRenderer::get_absoluteDepth", int32_t>(this); }
 };
 
-/// Finds out what a click meets: of all canvas renderers that contain the point, the one on the foremost canvas, and
+/// Finds out what a click hits. Of all canvas renderers that contain the point, it is one on the foremost canvas, and
 /// there the one with the greatest depth.
 struct RectTransformUtility
 {
-    /// Without a camera, of an overlay.
+    /// Returns whether the point lies in the rectangle. Without a camera, the rectangle is part of an overlay.
     static bool RectangleContainsScreenPoint(RectTransform* rect, const Vector2& point, Camera* camera = nullptr)
     {
         return CallEngine<"QuarnEngine.RectTransformUtility::PointInRectangle_Injected", bool>(point, rect, camera,

@@ -9,11 +9,11 @@ namespace QuarnEngine
 /// How far a particle may go from where its bones would have it.
 struct ClothSkinningCoefficient
 {
-    float maxDistance = 3.4028235e38F; ///< 0: it stays there
+    float maxDistance = 3.4028235e38F; ///< 0: the particle is fixed
     float collisionSphereDistance = 3.4028235e38F;
 };
 
-/// One sphere, or two with all that lies between them.
+/// One sphere, or two with everything between them.
 struct ClothSphereColliderPair
 {
     SphereCollider* first = nullptr;
@@ -61,7 +61,7 @@ struct Cloth : Component
 
     bool IsEnabled() { return CallEngine<CALL "get_enabled", bool>(this); }
     void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(this, enabled); }
-    /// To the simulation, or back to the pose of the bones, in so many seconds.
+    /// Fades into the simulation, or back to the pose of the bones, in so many seconds.
     void SetEnabledFading(bool enabled, float seconds) { CallEngine<CALL "SetEnabledFading">(this, enabled, seconds); }
     void SetExternalAcceleration(const Vector3& acceleration)
     {
@@ -77,7 +77,7 @@ struct Cloth : Component
     void SetSolverFrequency(float frequency) { CallEngine<CALL "set_clothSolverFrequency">(this, frequency); }
     float GetUseVirtualParticles() { return CallEngine<CALL "get_useVirtualParticles", float>(this); }
     void SetUseVirtualParticles(float use) { CallEngine<CALL "set_useVirtualParticles">(this, use); }
-    /// It has been put elsewhere, and doesn't flutter.
+    /// Call this when the cloth has been put elsewhere, and shouldn't flutter.
     void ClearTransformMotion() { CallEngine<CALL "ClearTransformMotion">(this); }
 
     void GetVirtualParticleIndices(List<uint32_t>* indices)
@@ -88,7 +88,7 @@ struct Cloth : Component
     {
         CallEngine<CALL "SetVirtualParticleIndices">(this, indices);
     }
-    /// Meets the mesh as it is stored.
+    /// Finds the mesh as it is stored, not as it hangs.
     bool Raycast(const Ray& ray, float maxDistance, RaycastHit* hit)
     {
         bool isHit = false;

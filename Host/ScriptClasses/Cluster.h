@@ -29,7 +29,7 @@ enum class ClusterInputType : int32_t
     CustomProvidedInput
 };
 
-/// What tracking hardware and scripts tell all players alike.
+/// The values that tracking hardware and scripts give to all players alike.
 #define CALL "QuarnEngine.ClusterInput::"
 struct ClusterInput
 {
@@ -44,7 +44,7 @@ struct ClusterInput
         return CallEngine<CALL "GetTrackerRotation_Injected", Quaternion>(name);
     }
 
-    // Of inputs that scripts provide
+    // These are for inputs whose values come from scripts.
     static void SetAxis(std::string_view name, float value) { CallEngine<CALL "SetAxis">(name, value); }
     static void SetButton(std::string_view name, bool isDown) { CallEngine<CALL "SetButton">(name, isDown); }
     static void SetTrackerPosition(std::string_view name, const Vector3& position)
@@ -73,7 +73,7 @@ struct ClusterInput
 };
 #undef CALL
 
-/// For games that keep their players alike themselves.
+/// Stores what games share that keep their players alike by themselves.
 struct ClusterSerialization
 {
 #define CALL "QuarnEngine.ClusterSerialization::"

@@ -7,19 +7,19 @@
 namespace QuarnEngine::Rendering
 {
 
-/// A texture by what it is called at the moment when it is drawn into or read.
+/// Names a texture. Which one it is turns out when it is drawn into or read.
 struct RenderTargetIdentifier
 {
     enum Type : int32_t
     {
         kTemporary = -4,
         kTexture = -1,
-        kCurrentActive = 1, ///< what is drawn into
+        kCurrentActive = 1, ///< the texture that is being drawn into
         kCameraTarget = 2
     };
 
     RenderTargetIdentifier(Type type) : m_Type(type) {}
-    /// One that the command buffer has borrowed.
+    /// Names a texture that the command buffer has borrowed.
     explicit RenderTargetIdentifier(int32_t nameID) : m_Type(kTemporary), m_NameID(nameID) {}
     RenderTargetIdentifier(Texture* texture) : m_Type(kTexture), m_InstanceID(texture ? texture->GetInstanceID() : 0) {}
 
@@ -152,7 +152,7 @@ struct CommandBuffer : System::Object
     }
 #undef COMMAND_BUFFER
 
-    void* m_Ptr; ///< for the engine
+    void* m_Ptr; ///< belongs to the engine
 };
 
 inline void ExecuteCommandBuffer(CommandBuffer* buffer)

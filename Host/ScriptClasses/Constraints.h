@@ -13,7 +13,7 @@ struct ConstraintSource
     float weight = 0;
 };
 
-/// What all constraints can do. Axes are bits: x is 1, y is 2, z is 4.
+/// The calls that all constraints have. Axes are bits: x is 1, y is 2, z is 4.
 #define CONSTRAINT(name)                                                                                               \
     name() {}                                                                                                          \
     float GetWeight()                                                                                                  \
@@ -138,7 +138,7 @@ struct ParentConstraint final : Behaviour
     CONSTRAINT_VALUE(ParentConstraint, Array<Vector3>*, TranslationOffsets, "translationOffsets")
     CONSTRAINT_VALUE(ParentConstraint, Array<Vector3>*, RotationOffsets, "rotationOffsets")
 
-    // Of a source.
+    // Offsets are those of a source.
     Vector3 GetTranslationOffset(int32_t index)
     {
         return CallEngine<CONSTRAINT_CALL(ParentConstraint, "GetTranslationOffsetInternal_Injected"), Vector3>(this,

@@ -62,7 +62,7 @@ struct QuarnCurl
     {
         return CallEngine<CALL "GetRequestStatusCode", int32_t>(request);
     }
-    /// Returns the expected size, too; 0 when the server doesn't tell.
+    /// Gets how much has come, and the expected size, which is also returned. It is 0 if the server doesn't tell.
     static uint64_t GetDownloadSize(EasyHandle request, uint64_t* downloaded, uint64_t* expected)
     {
         return CallEngine<CALL "GetDownloadSize", uint64_t>(request, downloaded, expected);
@@ -72,12 +72,12 @@ struct QuarnCurl
         return CallEngine<CALL "GetResponseHeader", const char*>(request, index, length);
     }
 
-    /// The oldest piece that has come, or null. Whoever takes it frees it, as a block of a native array.
+    /// Returns the oldest piece that has come, or null. The caller has to free it, as a block of a native array.
     static uint8_t* GetMoreBody(EasyHandle request, uint32_t* length)
     {
         return CallEngine<CALL "GetMoreBody", uint8_t*>(request, length);
     }
-    /// Mode 0: copied, 1: handed over, 2: lent. A length of 0 ends the body.
+    /// With mode 0 the data are copied, with 1 handed over, and with 2 lent. A length of 0 ends the body.
     static void SendMoreBody(EasyHandle request, const void* data, uint32_t length, uint32_t mode)
     {
         CallEngine<CALL "SendMoreBody">(request, data, length, mode);

@@ -44,7 +44,7 @@ struct DSPProviderField
     uint32_t size = 1;
 };
 
-/// Samples of all channels in turns.
+/// The samples of a port. Those of its channels take turns.
 struct DSPSamples
 {
     uint32_t channels;
@@ -55,7 +55,7 @@ struct DSPSamples
 
 struct DSPExecuteContext
 {
-    /// The parameter's value in each frame.
+    /// Gets the parameter's value in each frame.
     void ReadParameter(uint32_t index, float* values)
     {
         Parameter& parameter = parameters[index];
@@ -81,7 +81,7 @@ struct DSPExecuteContext
         }
     }
 
-    /// From a stream that the node has. Returns how many frames there were.
+    /// Reads frames from a stream that the node has. Returns how many there were.
     int32_t ReadProvider(uint32_t field, uint32_t item, std::span<float> samples)
     {
         void* provider = providers[uint32_t(providerStarts[field]) + item];
@@ -90,7 +90,7 @@ struct DSPExecuteContext
                          provider, samples.data(), uint32_t(samples.size()))
                    : 0;
     }
-    /// The node has no use for it any more.
+    /// Drops a stream that the node no longer needs.
     void DropProvider(uint32_t field, uint32_t item) { providers[uint32_t(providerStarts[field]) + item] = nullptr; }
 
     /// Handlers hear of it on the main thread: see DSPGraph::AddNodeEventHandler.
@@ -101,7 +101,7 @@ struct DSPExecuteContext
                                                                              uint32_t(sizeof(event)));
     }
 
-    // The layout is the player's.
+    // The player knows this layout.
     static constexpr uint32_t kNoKey = ~0u;
     struct Parameter
     {
@@ -117,7 +117,7 @@ struct DSPExecuteContext
         float value[4];
     };
 
-    uint64_t clock; ///< frames that the graph has mixed before
+    uint64_t clock; ///< how many frames the graph has mixed before
     uint32_t bufferLength;
     uint32_t sampleRate;
     uint32_t frames;
@@ -154,7 +154,7 @@ struct AudioKernel
         return true;
     }
 
-    /// What the player knows of it.
+    /// Returns the player's description of the job.
     static void* GetReflectionData()
     {
         static void* const s_Data = CreateReflectionData<Function, Job>();
@@ -169,7 +169,7 @@ struct AudioKernel
             static_cast<System::Object*>(nullptr), static_cast<System::Object*>(nullptr));
     }
 
-    /// A copy that the player frees.
+    /// Returns a copy, which the player frees.
     static void* Copy(const Job& job)
     {
         void* copy = CallEngine<"Quarn.Audio.AudioMemoryManager::Internal_AllocateAudioMemory", void*>(
@@ -222,7 +222,7 @@ struct AudioKernelUpdate
 
 // --- Graphs ---
 
-/// Names something of a graph.
+/// Names a part of a graph.
 struct DSPHandle
 {
     bool operator==(const DSPHandle&) const = default;
@@ -240,7 +240,7 @@ struct DSPUpdateRequest : DSPHandle
 {
 };
 
-/// What an event's handler gets first.
+/// The first argument of an event's handler.
 struct DSPEventSender
 {
     DSPNode node;
@@ -276,7 +276,7 @@ struct DSPCommandBlock
         CallEngine<CALL "AddOutletPort">(graph, handle, node, channels, format);
     }
 
-    /// On the way there for so many frames.
+    /// Changes a parameter. It takes so many frames to reach the value.
     template <class Kernel>
     void SetFloat(DSPNode node, uint32_t parameter, float value, uint32_t frames = 0)
     {
@@ -323,7 +323,7 @@ struct DSPCommandBlock
         CallEngine<CALL "Disconnect">(graph, handle, output, outputPort, input, inputPort);
     }
     void Disconnect(DSPConnection connection) { CallEngine<CALL "DisconnectByHandle">(graph, handle, connection); }
-    /// One volume for all channels, or one for each of up to four.
+    /// Sets one volume for all channels, or one for each of up to four.
     void SetAttenuation(DSPConnection connection, std::initializer_list<float> volumes, uint32_t frames = 0)
     {
         CallEngine<CALL "SetAttenuation">(graph, handle, connection, volumes.begin(), uint32_t(volumes.size()), frames);
@@ -338,7 +338,7 @@ struct DSPCommandBlock
         CallEngine<CALL "SustainAttenuation">(graph, handle, connection, clock);
     }
 
-    // Streams of samples, by their numbers: see AudioSampleProvider. The graph may take one over.
+    // Streams of samples are named by their numbers: see AudioSampleProvider. The graph may take one over.
     void SetProvider(DSPNode node, uint32_t field, int64_t item, uint32_t id, bool isOwned = false)
     {
         CallEngine<CALL "SetSampleProvider">(graph, handle, node, field, item, id, isOwned);
@@ -385,7 +385,7 @@ struct DSPGraph
     }
     uint64_t GetClock() { return CallEngine<CALL "GetDSPClock", uint64_t>(handle); }
 
-    /// The handler has `void Invoke(DSPEventSender& sender, void* event)`.
+    /// Adds a handler, which has `void Invoke(DSPEventSender& sender, void* event)`.
     uint32_t AddNodeEventHandler(uint64_t type, System::Delegate* handler)
     {
         return CallEngine<CALL "AddNodeEventHandler", uint32_t>(handle, type, handler);
@@ -395,10 +395,10 @@ struct DSPGraph
     {
         CallEngine<"Quarn.Audio.DSPNodeUpdateRequestHandleInternal::Internal_Dispose">(handle, request);
     }
-    /// Calls handlers, and ends the kernels of released nodes. Once a frame.
+    /// Calls handlers, and ends the kernels of released nodes. Call it once a frame.
     void Update() { CallEngine<CALL "Update">(handle); }
 
-    // For whoever mixes the graph.
+    // These are for scripts that mix the graph themselves.
     static constexpr uint32_t kJobified = 1, kSynchronous = 2, kWithLeaves = 4;
     void BeginMix(uint32_t frames, uint32_t mode = kJobified) { CallEngine<CALL "BeginMix">(handle, frames, mode); }
     void ReadMix(float* samples, uint32_t frames) { CallEngine<CALL "ReadMix">(handle, samples, frames); }

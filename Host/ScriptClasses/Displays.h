@@ -12,7 +12,7 @@ namespace QuarnEngine
 ///     mapCamera->SetTargetDisplay(1);
 struct Display
 {
-    /// A window covers it from then on, for as long as the game runs.
+    /// Opens a window that covers the display, for as long as the game runs.
     static void Activate(int32_t display)
     {
         constexpr int32_t kOwnSize = 0;
@@ -23,7 +23,8 @@ struct Display
     {
         return CallEngine<"QuarnEngine.Display::GetActiveImpl", bool>(intptr_t(display));
     }
-    /// Where Input::GetMousePosition lies: z is the display, x and y are pixels from its lower left corner.
+    /// Finds the place of Input::GetMousePosition on its display: z is the display, x and y are pixels from its lower
+    /// left corner.
     static Vector3 RelativeMouseAt(const Vector3& mouse)
     {
         int32_t x = 0, y = 0;

@@ -9,14 +9,14 @@ namespace QuarnEngine
 
 struct Camera;
 
-/// How meshes without a renderer are drawn.
+/// Says how meshes without a renderer are drawn.
 struct RenderParams
 {
     int32_t layer = 0;
     uint32_t renderingLayerMask = 1;
     int32_t rendererPriority = 0;
-    Bounds worldBounds;       ///< all zero: the mesh's
-    Camera* camera = nullptr; ///< null: all of them
+    Bounds worldBounds;       ///< all zero: those of the mesh
+    Camera* camera = nullptr; ///< null: all cameras
     int32_t motionVectorMode = 0;
     int32_t reflectionProbeUsage = 0;
     Material* material = nullptr;
@@ -59,7 +59,7 @@ struct Graphics
         CallEngine<"QuarnEngine.Graphics::Internal_RenderMeshInstanced_Injected">(
             params, mesh, kSubMesh, matrices.data(), &kLayout, int32_t(matrices.size()));
     }
-    /// The shader finds out where each instance is.
+    /// Draws without a mesh: the shader finds out where each instance is.
     static void RenderPrimitives(const RenderParams& params, MeshTopology topology, int32_t vertexCount,
                                  int32_t instanceCount = 1)
     {
@@ -67,7 +67,7 @@ struct Graphics
                                                                                instanceCount);
     }
 
-    // At once, into the present target, with the pass that Material::SetPass has set.
+    // These draw at once, into the present target, with the pass that Material::SetPass has set.
 
     static void DrawMeshNow(Mesh* mesh, const Matrix4x4& matrix)
     {
@@ -79,26 +79,26 @@ struct Graphics
         CallEngine<"QuarnEngine.Graphics::Internal_DrawProceduralNow">(topology, vertexCount, instanceCount);
     }
 
-    /// Null is the screen.
+    /// Copies a texture into another one. Null is the screen.
     static void Blit(Texture* source, RenderTexture* destination)
     {
         CallEngine<"QuarnEngine.Graphics::Blit2">(source, destination);
     }
-    /// Through a shader, which finds the source as "_MainTex".
+    /// Copies through a shader, which finds the source as "_MainTex".
     static void Blit(Texture* source, RenderTexture* destination, Material* material, int32_t pass = -1)
     {
         CallEngine<"QuarnEngine.Graphics::Internal_BlitMaterial5">(source, destination, material, pass, true);
     }
-    /// Textures of one size, as they are. False when they are too different.
+    /// Copies a texture of the same size as it is. Returns false if the two are too different.
     static bool CopyTexture(Texture* source, Texture* destination)
     {
         return CallEngine<"QuarnEngine.Graphics::CopyTexture_Full", bool>(source, destination);
     }
 
-    /// A part of them, in pixels from the lower left corner.
+    /// Copies a part of a texture. Places are in pixels from the lower left corner.
     static bool CopyTexture(Texture* source, const RectInt& part, Texture* destination, Vector2Int place)
     {
-        constexpr int32_t kFirst = 0; // slice, and mip level
+        constexpr int32_t kFirst = 0; // the first slice, and the first mip level
         return CallEngine<"QuarnEngine.Graphics::CopyTexture_Region", bool>(source, kFirst, kFirst, part.x, part.y,
                                                                             part.width, part.height, destination,
                                                                             kFirst, kFirst, place.x, place.y);
@@ -139,7 +139,7 @@ struct GL
     {
         CallEngine<"QuarnEngine.GL::Vertex3">(position.x, position.y, position.z);
     }
-    /// Of the vertices from now on.
+    /// Sets the colour of all vertices from now on.
     static void Color(const QuarnEngine::Color& color)
     {
         CallEngine<"QuarnEngine.GL::ImmediateColor">(color.r, color.g, color.b, color.a);
@@ -147,7 +147,7 @@ struct GL
 
     static void PushMatrix() { CallEngine<"QuarnEngine.GL::PushMatrix">(); }
     static void PopMatrix() { CallEngine<"QuarnEngine.GL::PopMatrix">(); }
-    /// The target goes from (0, 0) to (1, 1).
+    /// Makes the target go from (0, 0) to (1, 1).
     static void LoadOrtho() { CallEngine<"QuarnEngine.GL::LoadOrtho">(); }
     static void Clear(const QuarnEngine::Color& color)
     {

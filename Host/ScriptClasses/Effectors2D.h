@@ -5,16 +5,16 @@
 namespace QuarnEngine
 {
 
-/// Changes how things fare that touch the colliders beside it, those that have "used by effector".
+/// Changes how things move that touch the colliders beside it. The colliders need SetUsedByEffector.
 struct Effector2D : Behaviour
 {
     Effector2D() {}
 
-    /// The layers that it lets touch them.
+    /// Sets the layers that the effector acts on.
     void SetColliderMask(int32_t layers) { CallEngine<"QuarnEngine.Effector2D::set_colliderMask">(this, layers); }
 };
 
-/// Wind.
+/// Pushes things in one direction, as wind does.
 struct AreaEffector2D : Effector2D
 {
     AreaEffector2D() {}
@@ -24,7 +24,7 @@ struct AreaEffector2D : Effector2D
     void SetDrag(float drag) { CallEngine<"QuarnEngine.AreaEffector2D::set_drag">(this, drag); }
 };
 
-/// Drives things away; attracts them with a force below 0.
+/// Drives things away. A negative force attracts them.
 struct PointEffector2D : Effector2D
 {
     PointEffector2D() {}
@@ -32,7 +32,7 @@ struct PointEffector2D : Effector2D
     void SetForceMagnitude(float force) { CallEngine<"QuarnEngine.PointEffector2D::set_forceMagnitude">(this, force); }
 };
 
-/// Water.
+/// Makes things float, as water does.
 struct BuoyancyEffector2D : Effector2D
 {
     BuoyancyEffector2D() {}
@@ -42,7 +42,7 @@ struct BuoyancyEffector2D : Effector2D
     void SetFlowMagnitude(float force) { CallEngine<"QuarnEngine.BuoyancyEffector2D::set_flowMagnitude">(this, force); }
 };
 
-/// Things land on it, and jump through it from below.
+/// Lets things jump through it from below, and land on it.
 struct PlatformEffector2D : Effector2D
 {
     PlatformEffector2D() {}
@@ -54,7 +54,7 @@ struct PlatformEffector2D : Effector2D
     }
 };
 
-/// A conveyor belt.
+/// Moves things along its surface, as a conveyor belt does.
 struct SurfaceEffector2D : Effector2D
 {
     SurfaceEffector2D() {}

@@ -9,7 +9,7 @@ namespace QuarnEngine::TextCore
 using System::Array;
 using System::String;
 
-/// In an atlas, y is that of the lowest row.
+/// A rectangle. In an atlas, y is that of the lowest row.
 struct GlyphRect
 {
     int32_t x = 0;
@@ -99,7 +99,7 @@ enum class GlyphRenderMode : int32_t
     COLOR = 69652
 };
 
-// What a font says about its glyphs in company. Tags are OpenType's.
+// These tell what a font says about its glyphs in company. Tags are OpenType's.
 
 struct OTL_Language
 {
@@ -209,7 +209,7 @@ struct MarkToMarkAdjustmentRecord
     GlyphAnchorPoint combiningMarkPositionAdjustment;
 };
 
-/// What is free in an atlas, and what is taken.
+/// The free and the taken places of an atlas.
 struct GlyphAtlasSpace
 {
     GlyphAtlasSpace(int32_t width, int32_t height, int32_t capacity = 1024)
@@ -308,7 +308,7 @@ struct FontEngine
                                                                       &space.freeCount, space.usedRects,
                                                                       &space.usedCount, mode, texture, &glyph);
     }
-    /// The glyphs come into the array; returns how many.
+    /// Writes the glyphs into the array, and returns their number.
     static int32_t TryAddGlyphsToTexture(Array<uint32_t>* indices, int32_t padding, GlyphPackingMode packing,
                                          GlyphAtlasSpace& space, GlyphRenderMode mode, Texture2D* texture,
                                          Array<GlyphMarshallingStruct>* glyphs)
@@ -319,7 +319,7 @@ struct FontEngine
                                                                 mode, texture, glyphs, &count);
         return count;
     }
-    /// 0x8000: substitutions; else positions
+    /// With 0x8000, this is the table of substitutions, or else that of positions.
     static OTL_Table GetOpenTypeLayoutTable(uint32_t table)
     {
         OTL_Table layout;

@@ -5,10 +5,10 @@
 namespace QuarnEngine
 {
 
-/// Textures to and from picture files that lie in memory.
+/// Converts textures to picture files in memory, and back.
 struct ImageConversion
 {
-    // Null when the texture is compressed.
+    // These return null if the texture is compressed.
     static Array<uint8_t>* EncodeToPNG(Texture2D* texture)
     {
         return CallEngine<"QuarnEngine.ImageConversion::EncodeToPNG", Array<uint8_t>*>(texture);
@@ -21,14 +21,14 @@ struct ImageConversion
     {
         return CallEngine<"QuarnEngine.ImageConversion::EncodeToTGA", Array<uint8_t>*>(texture);
     }
-    /// Colours brighter than white stay as they are.
+    /// Writes an EXR file, in which colours brighter than white stay as they are.
     static Array<uint8_t>* EncodeToEXR(Texture2D* texture)
     {
         constexpr int32_t kCompressZIP = 2;
         return CallEngine<"QuarnEngine.ImageConversion::EncodeToEXR", Array<uint8_t>*>(texture, kCompressZIP);
     }
 
-    /// A PNG or a JPG file. For others the texture gets a question mark.
+    /// Reads a PNG or a JPG file. For any other file, the texture gets a question mark.
     static bool LoadImage(Texture2D* texture, Array<uint8_t>* file, bool markNonReadable = false)
     {
         return CallEngine<"QuarnEngine.ImageConversion::LoadImage", bool>(texture, file, markNonReadable);

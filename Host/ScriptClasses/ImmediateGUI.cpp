@@ -69,7 +69,7 @@ static bool Contains(const Rect& rect, const Vector2& point)
     return point.x >= rect.x && point.x < rect.x + rect.width && point.y >= rect.y && point.y < rect.y + rect.height;
 }
 
-/// Until the next call.
+/// Fills a content that all callers share. It is valid until the next call.
 static GUIContent* GetTemporaryContent(std::string_view text, std::string_view tooltip = "")
 {
     static GUIContent* s_Content = New<GUIContent>();
@@ -233,7 +233,7 @@ void GUI::EndGroup()
 
 // --- What the player calls around OnGUI ---
 
-/// Of the displays that show what the method draws.
+/// Tells for which displays the method draws.
 static int32_t GetDisplayMask(Type* script, String* method)
 {
     constexpr int32_t kNoAttribute = -1;

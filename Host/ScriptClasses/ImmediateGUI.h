@@ -34,14 +34,14 @@ struct Event : System::Object
     EventType GetRawType() { return CallEngine<CALL "get_rawType", EventType>(this); }
     void SetType(EventType type) { CallEngine<CALL "set_type">(this, type); }
     EventType GetTypeForControl(int32_t id) { return CallEngine<CALL "GetTypeForControl", EventType>(this, id); }
-    /// Nobody else gets it.
+    /// Uses the event up, so that nobody else gets it.
     void Use() { CallEngine<CALL "Internal_Use">(this); }
     Vector2 GetMousePosition() { return CallEngine<CALL "get_mousePosition_Injected", Vector2>(this); }
     Vector2 GetDelta() { return CallEngine<CALL "get_delta_Injected", Vector2>(this); }
     char16_t GetCharacter() { return CallEngine<CALL "get_character", char16_t>(this); }
     int32_t GetKeyCode() { return CallEngine<CALL "get_keyCode", int32_t>(this); }
 
-    void* native; // the player's
+    void* native; // belongs to the player
 };
 #undef CALL
 
@@ -60,7 +60,7 @@ struct GUIContent : System::Object
     String* m_Tooltip = nullptr;
 };
 
-/// In which state a control is seen.
+/// The states in which a control can be drawn.
 enum class GUILook : int32_t
 {
     Normal,
@@ -106,12 +106,12 @@ struct GUIStyle : System::Object
 
     void InternalOnAfterDeserialize() { ++timesRead; }
 
-    void* native;          // the player's
-    int32_t timesRead = 0; ///< from stored data
+    void* native;          // belongs to the player
+    int32_t timesRead = 0; ///< counts reads from stored data
 };
 #undef CALL
 
-/// A style for each kind of control.
+/// Has a style for each kind of control.
 struct GUISkin : ScriptableObject
 {
     GUISkin() {}
@@ -162,14 +162,15 @@ struct GUI
     static void Box(const Rect& position, std::string_view text);
     static bool Button(const Rect& position, std::string_view text, std::string_view tooltip = "");
     static bool Toggle(const Rect& position, bool isOn, std::string_view text);
-    /// Returns the value that it shows now: `m_Volume = GUI::HorizontalSlider({20, 60, 120, 20}, m_Volume, 0, 1);`
+    /// Returns the value that the slider shows now: `m_Volume = GUI::HorizontalSlider({20, 60, 120, 20}, m_Volume, 0,
+    /// 1);`
     static float HorizontalSlider(const Rect& position, float value, float left, float right);
-    /// Returns where it is now.
+    /// Shows a window, and returns where it is now.
     static Rect Window(int32_t id, const Rect& position, WindowFunction function, std::string_view title);
     static Rect ModalWindow(int32_t id, const Rect& position, WindowFunction function, std::string_view title);
     static void DragWindow(const Rect& handle) { CallEngine<CALL "DragWindow_Injected">(handle); }
 
-    /// What is drawn up to EndGroup is relative to it, and seen only in there.
+    /// Begins a group. What is drawn up to EndGroup is relative to it, and seen only in there.
     static void BeginGroup(const Rect& position, const Vector2& scroll = {});
     static void EndGroup();
 

@@ -31,17 +31,17 @@
 namespace QuarnEngine
 {
 
-/// Work that goes on beside the scripts. An empty one is done.
+/// Names work that goes on beside the scripts. An empty handle is done.
 struct JobHandle
 {
-    /// Waits. Afterwards the handle is empty.
+    /// Waits until the work is done. Afterwards the handle is empty.
     void Complete() { CallEngine<"Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete">(this); }
     bool IsCompleted() const
     {
         return CallEngine<"Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndIsCompleted", bool>(this);
     }
 
-    /// Done when both are.
+    /// Returns a handle that is done when both are.
     static JobHandle Combine(JobHandle a, JobHandle b)
     {
         return CallEngine<"Quarn.Jobs.JobHandle::CombineDependenciesInternal2_Injected", JobHandle>(a, b);
@@ -51,7 +51,7 @@ struct JobHandle
     uint64_t version = 0;
 };
 
-/// What the player is told of each job.
+/// The player gets these with each job.
 struct JobScheduleParameters
 {
     JobHandle dependsOn;
@@ -92,7 +92,7 @@ public:
     ~TransformAccessArray() { CallEngine<CALL "DestroyTransformAccessArray">(m_Array); }
 
     void Add(Transform* transform) { CallEngine<CALL "Add">(m_Array, transform); }
-    /// The last one takes its place.
+    /// Removes a transform. The last one takes its place.
     void RemoveAtSwapBack(int32_t index) { CallEngine<CALL "RemoveAtSwapBack">(m_Array, index); }
     void SetTransforms(Array<Transform*>* transforms) { CallEngine<CALL "SetTransforms">(m_Array, transforms); }
     int32_t GetLength() const { return CallEngine<CALL "GetLength", int32_t>(m_Array); }
@@ -105,7 +105,7 @@ private:
 };
 #undef CALL
 
-/// How many threads there are besides the main one.
+/// Returns how many threads there are besides the main one.
 inline int32_t GetWorkerCount()
 {
     return CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetJobQueueWorkerThreadCount", int32_t>();
@@ -137,7 +137,7 @@ struct JobRanges
     void* pointers[2];
 };
 
-/// Takes the participant's next indices. False when there are none left for anybody.
+/// Takes the participant's next indices. Returns false if there are none left for anybody.
 inline bool GetWorkStealingRange(JobRanges& ranges, int32_t participant, int32_t* begin, int32_t* end)
 {
     return CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange", bool>(&ranges, participant, begin,
@@ -220,7 +220,8 @@ JobHandle Schedule(const T& job, JobHandle dependsOn = {})
         GetJobParameters(job, dependsOn));
 }
 
-/// For the indices from 0 on. A thread takes `batchSize` of them at a time: many where each is little work.
+/// Runs the job for all indices from 0 on. A thread takes `batchSize` of them at a time: take many if each is little
+/// work.
 template <IndexJob T>
 JobHandle ScheduleFor(const T& job, int32_t count, int32_t batchSize = 32, JobHandle dependsOn = {})
 {
@@ -228,7 +229,8 @@ JobHandle ScheduleFor(const T& job, int32_t count, int32_t batchSize = 32, JobHa
         GetJobParameters(job, dependsOn), count, batchSize);
 }
 
-/// Transforms below the same root go to one thread. Whoever asks for one of them waits for the job.
+/// Runs the job for all transforms. Those below the same root go to one thread. Scripts that ask for one of them wait
+/// for the job.
 template <TransformJob T>
 JobHandle Schedule(const T& job, const TransformAccessArray& transforms, JobHandle dependsOn = {})
 {
@@ -236,7 +238,7 @@ JobHandle Schedule(const T& job, const TransformAccessArray& transforms, JobHand
         GetJobParameters(job, dependsOn), transforms.GetPointer());
 }
 
-/// For jobs that change no transform: these go to all threads.
+/// Does the same on all threads, for jobs that change no transform.
 template <TransformJob T>
 JobHandle ScheduleReadOnly(const T& job, const TransformAccessArray& transforms, int32_t batchSize = 32,
                            JobHandle dependsOn = {})

@@ -17,21 +17,22 @@ struct Joint : Component
     Joint() {}
 
     Rigidbody* GetConnectedBody() { return CallEngine<"QuarnEngine.Joint::get_connectedBody", Rigidbody*>(this); }
-    /// Null is the world.
+    /// Connects another body. Null is the world.
     void SetConnectedBody(Rigidbody* body) { CallEngine<"QuarnEngine.Joint::set_connectedBody">(this, body); }
 
-    /// Where no Rigidbody is connected.
+    /// Connects an articulation body. It counts only if no Rigidbody is connected.
     void SetConnectedArticulationBody(ArticulationBody* body)
     {
         CallEngine<"QuarnEngine.Joint::set_connectedArticulationBody">(this, body);
     }
 
-    // In the space of its own transform.
+    // The anchor is in the space of the joint's own transform.
     Vector3 GetAnchor() { return CallEngine<"QuarnEngine.Joint::get_anchor_Injected", Vector3>(this); }
     void SetAnchor(const Vector3& anchor) { CallEngine<"QuarnEngine.Joint::set_anchor_Injected">(this, anchor); }
     Vector3 GetAxis() { return CallEngine<"QuarnEngine.Joint::get_axis_Injected", Vector3>(this); }
     void SetAxis(const Vector3& axis) { CallEngine<"QuarnEngine.Joint::set_axis_Injected">(this, axis); }
-    /// In that of the connected body. It is found from the anchor, unless that is switched off.
+    /// Returns the anchor in the space of the connected body. It follows from the other anchor, unless that is switched
+    /// off.
     Vector3 GetConnectedAnchor()
     {
         return CallEngine<"QuarnEngine.Joint::get_connectedAnchor_Injected", Vector3>(this);
@@ -47,9 +48,9 @@ struct Joint : Component
 
     void SetBreakForce(float force) { CallEngine<"QuarnEngine.Joint::set_breakForce">(this, force); }
     void SetBreakTorque(float torque) { CallEngine<"QuarnEngine.Joint::set_breakTorque">(this, torque); }
-    /// Whether its two bodies can bump into each other.
+    /// Sets whether the two bodies collide with each other.
     void SetEnableCollision(bool enable) { CallEngine<"QuarnEngine.Joint::set_enableCollision">(this, enable); }
-    /// What it took in the last step to hold the bodies.
+    /// Returns the force that held the bodies in the last step.
     Vector3 GetCurrentForce()
     {
         Vector3 force, torque;
@@ -103,7 +104,7 @@ struct HingeJoint : Joint
         CallEngine<"QuarnEngine.HingeJoint::set_limits_Injected">(this, limits);
         CallEngine<"QuarnEngine.HingeJoint::set_useLimits">(this, true);
     }
-    /// Acts while there is no motor.
+    /// Sets a spring, which acts while there is no motor.
     void SetSpring(const JointSpring& spring)
     {
         CallEngine<"QuarnEngine.HingeJoint::set_spring_Injected">(this, spring);
@@ -113,7 +114,7 @@ struct HingeJoint : Joint
     float GetVelocity() { return CallEngine<"QuarnEngine.HingeJoint::get_velocity", float>(this); }
 };
 
-/// Keeps two bodies between two distances.
+/// Keeps the distance of two bodies between two limits.
 struct SpringJoint : Joint
 {
     SpringJoint() {}
@@ -177,24 +178,24 @@ struct JointDrive
     int32_t useAcceleration = 0; ///< whether the mass doesn't matter
 };
 
-/// Any joint that there can be. A new one holds nothing.
+/// A joint that can be set up as any other. A new one holds nothing.
 struct ConfigurableJoint : Joint
 {
     ConfigurableJoint() {}
 
-    /// Its y, where GetAxis is x.
+    /// Sets the joint's y axis. GetAxis returns its x axis.
     void SetSecondaryAxis(const Vector3& axis)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_secondaryAxis_Injected">(this, axis);
     }
-    /// Along its axes.
+    /// How the body may move along the axes of the joint.
     void SetMotion(ConfigurableJointMotion x, ConfigurableJointMotion y, ConfigurableJointMotion z)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_xMotion">(this, x);
         CallEngine<"QuarnEngine.ConfigurableJoint::set_yMotion">(this, y);
         CallEngine<"QuarnEngine.ConfigurableJoint::set_zMotion">(this, z);
     }
-    /// About its axes.
+    /// Sets how the body may turn about the axes of the joint.
     void SetAngularMotion(ConfigurableJointMotion x, ConfigurableJointMotion y, ConfigurableJointMotion z)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_angularXMotion">(this, x);
@@ -225,7 +226,7 @@ struct ConfigurableJoint : Joint
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_targetPosition_Injected">(this, position);
     }
-    /// About its axis: a wheel with a motor has a damper alone.
+    /// Sets the drive that turns the body about the joint's x axis. A wheel with a motor has a damper alone.
     void SetAngularXDrive(const JointDrive& drive)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_angularXDrive_Injected">(this, drive);
@@ -238,7 +239,7 @@ struct ConfigurableJoint : Joint
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_targetRotation_Injected">(this, rotation);
     }
-    /// In radians per second.
+    /// The angular velocity that the drives aim for, in radians per second.
     void SetTargetAngularVelocity(const Vector3& velocity)
     {
         CallEngine<"QuarnEngine.ConfigurableJoint::set_targetAngularVelocity_Injected">(this, velocity);

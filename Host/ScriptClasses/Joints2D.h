@@ -21,12 +21,13 @@ struct Joint2D : Behaviour
 
     Rigidbody2D* GetConnectedBody() { return CallEngine<"QuarnEngine.Joint2D::get_connectedBody", Rigidbody2D*>(this); }
     void SetConnectedBody(Rigidbody2D* body) { CallEngine<"QuarnEngine.Joint2D::set_connectedBody">(this, body); }
-    /// Between the two bodies. What is tied to the world goes through all colliders without a body, unless this is on.
+    /// Sets whether the two bodies collide with each other. What is tied to the world goes through all colliders
+    /// without a body, unless this is on.
     void SetEnableCollision(bool enable) { CallEngine<"QuarnEngine.Joint2D::set_enableCollision">(this, enable); }
     void SetBreakForce(float force) { CallEngine<"QuarnEngine.Joint2D::set_breakForce">(this, force); }
     void SetBreakTorque(float torque) { CallEngine<"QuarnEngine.Joint2D::set_breakTorque">(this, torque); }
     void SetBreakAction(JointBreakAction2D action) { CallEngine<"QuarnEngine.Joint2D::set_breakAction">(this, action); }
-    /// What holds the bodies.
+    /// Returns the force that holds the bodies.
     Vector2 GetReactionForce() { return CallEngine<"QuarnEngine.Joint2D::get_reactionForce_Injected", Vector2>(this); }
 };
 
@@ -84,7 +85,7 @@ struct HingeJoint2D : AnchoredJoint2D
     float GetJointSpeed() { return CallEngine<"QuarnEngine.HingeJoint2D::get_jointSpeed", float>(this); }
 };
 
-/// Slides along a line.
+/// Lets its body slide along a line.
 struct SliderJoint2D : AnchoredJoint2D
 {
     SliderJoint2D() {}
@@ -127,13 +128,13 @@ struct DistanceJoint2D : AnchoredJoint2D
     DistanceJoint2D() {}
 
     float GetDistance() { return CallEngine<"QuarnEngine.DistanceJoint2D::get_distance", float>(this); }
-    /// Until then it is how far the anchors are apart whenever the joint is made anew.
+    /// Sets the distance. Until this is called, it is how far the anchors are apart whenever the joint is made anew.
     void SetDistance(float distance)
     {
         CallEngine<"QuarnEngine.DistanceJoint2D::set_autoConfigureDistance">(this, false);
         CallEngine<"QuarnEngine.DistanceJoint2D::set_distance">(this, distance);
     }
-    /// A rope, not a rod.
+    /// Makes the joint a rope instead of a rod.
     void SetMaxDistanceOnly(bool only) { CallEngine<"QuarnEngine.DistanceJoint2D::set_maxDistanceOnly">(this, only); }
 };
 
@@ -163,12 +164,12 @@ struct FrictionJoint2D : AnchoredJoint2D
     void SetMaxTorque(float torque) { CallEngine<"QuarnEngine.FrictionJoint2D::set_maxTorque">(this, torque); }
 };
 
-/// Keeps its place beside the other body.
+/// Keeps its body at the same place beside the other one.
 struct RelativeJoint2D : Joint2D
 {
     RelativeJoint2D() {}
 
-    // Until one of them is set, it is the place where the joint finds its body.
+    // Until an offset is set, it is the place where the joint finds its body.
     void SetLinearOffset(const Vector2& offset)
     {
         CallEngine<"QuarnEngine.RelativeJoint2D::set_autoConfigureOffset">(this, false);

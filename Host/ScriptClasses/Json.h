@@ -25,14 +25,15 @@ struct JsonUtility
     {
         return CallEngine<"QuarnEngine.JsonUtility::ToJsonInternal", std::string>(object, isPretty);
     }
-    /// Throws when the text is no JSON object. Fields that it doesn't name are as the constructor leaves them.
+    /// Makes an object from a text. Throws if the text is no JSON object. Fields that it doesn't name are as the
+    /// constructor leaves them.
     template <class T>
     static T* FromJson(std::string_view text)
     {
         static_assert(!std::is_base_of_v<Object, T>, "the player makes these: create one, and overwrite it");
         return static_cast<T*>(Read(text, nullptr, Type::Of<T>()));
     }
-    /// Into an object that is there already. Fields that the text doesn't name stay.
+    /// Reads a text into an object that exists already. Fields that the text doesn't name stay as they are.
     static void FromJsonOverwrite(std::string_view text, System::Object* object) { Read(text, object, nullptr); }
 
 private:

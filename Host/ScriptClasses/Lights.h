@@ -25,7 +25,7 @@ enum class LightShadows : int32_t
 {
     kNone,
     kHard,
-    kSoft, ///< where the quality level allows them
+    kSoft, ///< used if the quality level allows them
 };
 
 /// Lights up what lies in its range. A directional light, like the sun, has no range: only where it looks counts.
@@ -44,22 +44,22 @@ struct Light : Behaviour
     void SetIntensity(float intensity) { CallEngine<"QuarnEngine.Light::set_intensity">(this, intensity); }
     float GetRange() { return CallEngine<"QuarnEngine.Light::get_range", float>(this); }
     void SetRange(float range) { CallEngine<"QuarnEngine.Light::set_range">(this, range); }
-    /// Of the whole cone, in degrees.
+    /// The angle is that of the whole cone, in degrees.
     float GetSpotAngle() { return CallEngine<"QuarnEngine.Light::get_spotAngle", float>(this); }
     void SetSpotAngle(float angle) { CallEngine<"QuarnEngine.Light::set_spotAngle">(this, angle); }
-    /// A bit for each layer.
+    /// The mask has a bit for each layer that the light shines on.
     int32_t GetCullingMask() { return CallEngine<"QuarnEngine.Light::get_cullingMask", int32_t>(this); }
     void SetCullingMask(int32_t layers) { CallEngine<"QuarnEngine.Light::set_cullingMask">(this, layers); }
 
     LightShadows GetShadows() { return CallEngine<"QuarnEngine.Light::get_shadows", LightShadows>(this); }
     void SetShadows(LightShadows shadows) { CallEngine<"QuarnEngine.Light::set_shadows">(this, shadows); }
-    /// Shines through the texture's alpha, as through a window. Lights of type kPoint want a cube.
+    /// Makes the light shine through the texture's alpha, as through a window. Lights of type kPoint need a cube.
     void SetCookie(Texture* cookie) { CallEngine<"QuarnEngine.Light::set_cookie">(this, cookie); }
-    /// From 0, none, to 1.
+    /// The strength of shadows goes from 0, for none, to 1.
     float GetShadowStrength() { return CallEngine<"QuarnEngine.Light::get_shadowStrength", float>(this); }
     void SetShadowStrength(float strength) { CallEngine<"QuarnEngine.Light::set_shadowStrength">(this, strength); }
 
-    /// The enabled ones that shine on a layer, in the order in which they were switched on.
+    /// Returns the enabled lights that shine on a layer, in the order in which they were switched on.
     static Array<Light*>* GetLights(LightType type, int32_t layer)
     {
         return CallEngine<"QuarnEngine.Light::GetLights", Array<Light*>*>(type, layer);
@@ -68,7 +68,7 @@ struct Light : Behaviour
 
 enum class FogMode : int32_t
 {
-    kLinear = 1, ///< from its start to its end
+    kLinear = 1, ///< grows from where the fog begins to where it ends
     kExponential,
     kExponentialSquared,
 };
@@ -89,9 +89,9 @@ struct RenderSettings : Object
         CallEngine<"QuarnEngine.RenderSettings::set_fogColor_Injected">(color);
     }
     static void SetFogMode(FogMode mode) { CallEngine<"QuarnEngine.RenderSettings::set_fogMode">(mode); }
-    /// For the exponential modes.
+    /// Sets the density of fog with an exponential mode.
     static void SetFogDensity(float density) { CallEngine<"QuarnEngine.RenderSettings::set_fogDensity">(density); }
-    /// For the linear one: where it begins, and where nothing else is seen.
+    /// Sets the distances of linear fog: where it begins, and where nothing else is seen.
     static void SetFogDistances(float start, float end)
     {
         CallEngine<"QuarnEngine.RenderSettings::set_fogStartDistance">(start);
@@ -107,12 +107,12 @@ struct RenderSettings : Object
     }
     static Material* GetSkybox() { return CallEngine<"QuarnEngine.RenderSettings::get_skybox", Material*>(); }
     static void SetSkybox(Material* material) { CallEngine<"QuarnEngine.RenderSettings::set_skybox">(material); }
-    /// The chosen one, or the brightest directional light. May be null.
+    /// Returns the chosen light, or the brightest directional one. It may be null.
     static Light* GetSun() { return CallEngine<"QuarnEngine.RenderSettings::get_sun", Light*>(); }
     static void SetSun(Light* sun) { CallEngine<"QuarnEngine.RenderSettings::set_sun">(sun); }
 };
 
-/// How the light of scenes is baked, and what of it is worked out while the game runs.
+/// Says how the light of scenes is baked, and which part of it is computed while the game runs.
 struct LightingSettings : Object
 {
     LightingSettings() {}
@@ -147,18 +147,19 @@ struct DynamicGI
     {
         CallEngine<"QuarnEngine.DynamicGI::SetEmissive_Injected">(renderer, color);
     }
-    /// The renderer's materials look different now.
+    /// Call this when the renderer's materials look different.
     static void UpdateMaterials(Renderer* renderer)
     {
         CallEngine<"QuarnEngine.RendererExtensions::UpdateGIMaterialsForRenderer">(renderer);
     }
-    /// Six faces of 8 by 8 texels, each red, green, blue and a spare number.
+    /// Sets the light from all around. It has six faces of 8 by 8 texels. Each texel is red, green, blue and a spare
+    /// number.
     static void SetEnvironmentData(Array<float>* texels)
     {
         CallEngine<"QuarnEngine.DynamicGI::SetEnvironmentData">(texels);
     }
     static void UpdateEnvironment() { CallEngine<"QuarnEngine.DynamicGI::UpdateEnvironment">(); }
-    /// Each frame waits until light has arrived everywhere.
+    /// Returns whether each frame waits until light has arrived everywhere.
     static bool GetSynchronousMode() { return CallEngine<"QuarnEngine.DynamicGI::get_synchronousMode", bool>(); }
     static void SetSynchronousMode(bool isOn) { CallEngine<"QuarnEngine.DynamicGI::set_synchronousMode">(isOn); }
     static bool IsConverged() { return CallEngine<"QuarnEngine.DynamicGI::get_isConverged", bool>(); }
@@ -185,13 +186,13 @@ struct LightProbes : Object
 
     using Listener = void (*)();
     static inline Listener lightProbesUpdated = nullptr;
-    /// Scenes have come or gone: their probes don't light anything together yet.
+    /// Called when scenes have come or gone. Their probes don't light anything together yet.
     static inline Listener needsRetetrahedralization = nullptr;
     static inline Listener tetrahedralizationCompleted = nullptr;
 
     static void Tetrahedralize() { CallEngine<"QuarnEngine.LightProbes::Tetrahedralize">(); }
     static void TetrahedralizeAsync() { CallEngine<"QuarnEngine.LightProbes::TetrahedralizeAsync">(); }
-    /// What comes from everywhere at a place. With a renderer that is near, it is found sooner.
+    /// Returns the light that comes from everywhere at a place. With a renderer that is near, it is found sooner.
     static SphericalHarmonicsL2 GetInterpolatedProbe(const Vector3& position, Renderer* renderer = nullptr)
     {
         return CallEngine<"QuarnEngine.LightProbes::GetInterpolatedProbe_Injected", SphericalHarmonicsL2>(position,
@@ -218,11 +219,11 @@ struct LightProbes : Object
 struct LightmapData : System::Object
 {
     Texture2D* lightmapColor = nullptr;
-    Texture2D* lightmapDir = nullptr; ///< where it comes from
+    Texture2D* lightmapDir = nullptr; ///< the directions from which the light comes
     Texture2D* shadowMask = nullptr;
 };
 
-/// The baked light of all scenes that are loaded. Renderers have the numbers of their lightmaps.
+/// Has the baked light of all loaded scenes. Renderers have the numbers of their lightmaps.
 struct LightmapSettings : Object
 {
     LightmapSettings() {}
@@ -275,7 +276,7 @@ struct ReflectionProbe : Behaviour
 {
     ReflectionProbe() {}
 
-    /// Hears of each that is enabled, and then true, or disabled.
+    /// Called with true for each probe that is enabled, and with false for each that is disabled.
     using Listener = void (*)(ReflectionProbe* probe, bool isAdded);
     static inline Listener reflectionProbeChanged = nullptr;
     using DefaultListener = void (*)(Texture* texture);
@@ -294,7 +295,7 @@ struct ReflectionProbe : Behaviour
     {
         CallEngine<"QuarnEngine.ReflectionProbe::set_timeSlicingMode">(this, mode);
     }
-    /// Of the place whose renderers have its reflections.
+    /// Sets the size of the box in which renderers have the probe's reflections.
     void SetSize(const Vector3& size) { CallEngine<"QuarnEngine.ReflectionProbe::set_size_Injected">(this, size); }
     Bounds GetBounds() { return CallEngine<"QuarnEngine.ReflectionProbe::get_bounds_Injected", Bounds>(this); }
     int32_t GetImportance() { return CallEngine<"QuarnEngine.ReflectionProbe::get_importance", int32_t>(this); }
@@ -302,20 +303,20 @@ struct ReflectionProbe : Behaviour
     {
         CallEngine<"QuarnEngine.ReflectionProbe::set_importance">(this, importance);
     }
-    /// Of each side, in pixels.
+    /// Sets the length of each side, in pixels.
     void SetResolution(int32_t size) { CallEngine<"QuarnEngine.ReflectionProbe::set_resolution">(this, size); }
-    /// What is reflected stands as far away as the probe's box.
+    /// Sets whether reflected things stand as far away as the probe's box.
     void SetBoxProjection(bool isOn) { CallEngine<"QuarnEngine.ReflectionProbe::set_boxProjection">(this, isOn); }
     void SetIntensity(float intensity) { CallEngine<"QuarnEngine.ReflectionProbe::set_intensity">(this, intensity); }
 
-    /// What it shows now. May be null.
+    /// Returns the texture that the probe shows now. It may be null.
     Texture* GetTexture() { return CallEngine<"QuarnEngine.ReflectionProbe::get_texture", Texture*>(this); }
     void SetCustomBakedTexture(Texture* cube)
     {
         CallEngine<"QuarnEngine.ReflectionProbe::set_customBakedTexture">(this, cube);
     }
 
-    /// Once. The number is for IsFinishedRendering.
+    /// The bounds in the world. They follow the group's renderers once a frame.
     int32_t RenderProbe(RenderTexture* target = nullptr)
     {
         return CallEngine<"QuarnEngine.ReflectionProbe::ScheduleRender", int32_t>(
@@ -327,7 +328,7 @@ struct ReflectionProbe : Behaviour
     }
 };
 
-/// How much of a renderer's reflections a probe gives it.
+/// Says how much of a renderer's reflections comes from a probe.
 struct ReflectionProbeBlendInfo
 {
     ReflectionProbe* probe;
@@ -342,7 +343,7 @@ struct LightProbeProxyVolume : Behaviour
 {
     LightProbeProxyVolume() {}
 
-    /// In the world. It follows its renderers once a frame.
+    /// Returns the box in the world. It follows the renderers once a frame.
     Bounds GetBounds()
     {
         return CallEngine<"QuarnEngine.LightProbeProxyVolume::get_boundsGlobal_Injected", Bounds>(this);
@@ -354,7 +355,7 @@ struct LightProbeProxyVolume : Behaviour
         CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionY">(this, y);
         CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionZ">(this, z);
     }
-    /// Finds the light anew.
+    /// Computes the light anew.
     void Refresh() { CallEngine<"QuarnEngine.LightProbeProxyVolume::SetDirtyFlag">(this, true); }
 };
 
@@ -382,7 +383,7 @@ struct LensFlare : Behaviour
     void SetFlare(Flare* flare) { CallEngine<"QuarnEngine.LensFlare::set_flare">(this, flare); }
 };
 
-/// Shines a material onto all that lies before it.
+/// Shines a material onto everything that lies before it.
 struct Projector : Behaviour
 {
     Projector() {}
@@ -391,7 +392,7 @@ struct Projector : Behaviour
     void SetNearClipPlane(float distance) { CallEngine<"QuarnEngine.Projector::set_nearClipPlane">(this, distance); }
     float GetFarClipPlane() { return CallEngine<"QuarnEngine.Projector::get_farClipPlane", float>(this); }
     void SetFarClipPlane(float distance) { CallEngine<"QuarnEngine.Projector::set_farClipPlane">(this, distance); }
-    /// Vertical, in degrees.
+    /// Sets the vertical angle, in degrees.
     void SetFieldOfView(float angle) { CallEngine<"QuarnEngine.Projector::set_fieldOfView">(this, angle); }
     Material* GetMaterial() { return CallEngine<"QuarnEngine.Projector::get_material", Material*>(this); }
     void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Projector::set_material">(this, material); }

@@ -16,7 +16,7 @@ struct Material : Object
 {
     Material() {}
     explicit Material(Shader* shader) { CallEngine<"QuarnEngine.Material::CreateWithShader">(this, shader); }
-    /// A copy.
+    /// Copies another material.
     explicit Material(Material* source) { CallEngine<"QuarnEngine.Material::CreateWithMaterial">(this, source); }
 
     Shader* GetShader() { return CallEngine<"QuarnEngine.Material::get_shader", Shader*>(this); }
@@ -44,12 +44,13 @@ struct Material : Object
     {
         CallEngine<"QuarnEngine.Material::SetTextureImpl">(this, property, texture);
     }
-    /// In parts of the texture: water flows when it changes.
+    /// The offset, in parts of the texture: water flows when it changes. The shader "Sprites/Default" knows neither
+    /// this nor the scale.
     void SetTextureOffset(int32_t property, const Vector2& offset)
     {
         CallEngine<"QuarnEngine.Material::SetTextureOffsetImpl_Injected">(this, property, offset);
     }
-    /// How often it is repeated.
+    /// Sets how often the texture is repeated.
     void SetTextureScale(int32_t property, const Vector2& scale)
     {
         CallEngine<"QuarnEngine.Material::SetTextureScaleImpl_Injected">(this, property, scale);
@@ -61,13 +62,14 @@ struct Material : Object
     {
         return CallEngine<"QuarnEngine.Material::IsKeywordEnabled", bool>(this, name);
     }
-    /// Things that share the mesh, too, are drawn many at once. Its shader must have a variant for INSTANCING_ON.
+    /// With this, things that also share the mesh are drawn many at once. The shader must have a variant for
+    /// INSTANCING_ON.
     void SetEnableInstancing(bool enable) { CallEngine<"QuarnEngine.Material::set_enableInstancing">(this, enable); }
     bool GetEnableInstancing() { return CallEngine<"QuarnEngine.Material::get_enableInstancing", bool>(this); }
-    /// -1: the shader's.
+    /// Sets when the material is drawn. -1 stands for the shader's own queue.
     void SetRenderQueue(int32_t queue) { CallEngine<"QuarnEngine.Material::set_renderQueue">(this, queue); }
     int32_t GetRenderQueue() { return CallEngine<"QuarnEngine.Material::get_renderQueue", int32_t>(this); }
-    /// What the script draws next is drawn by it. False when it can't be.
+    /// Chooses the material for whatever the script draws next. Returns false if it can't be drawn.
     bool SetPass(int32_t pass) { return CallEngine<"QuarnEngine.Material::SetPass", bool>(this, pass); }
 };
 
@@ -96,8 +98,8 @@ struct MaterialPropertyBlock : System::Object
         CallEngine<"QuarnEngine.MaterialPropertyBlock::SetColorImpl_Injected">(this, property, color);
     }
 
-    /// One for each instance that Graphics::RenderMeshInstanced draws. Colours are vectors, too, which nobody converts:
-    /// in projects with linear colours they must be linear. The shader "Sprites/Default" calls them
+    /// Sets a vector for each instance that Graphics::RenderMeshInstanced draws. Colours are vectors, too, which nobody
+    /// converts: in projects with linear colours they must be linear. The shader "Sprites/Default" calls them
     /// "quarn_SpriteRendererColorArray".
     void SetVectorArray(int32_t property, Array<Vector4>* values)
     {
@@ -105,7 +107,7 @@ struct MaterialPropertyBlock : System::Object
                                                                             int32_t(values->Length()));
     }
 
-    void* m_Ptr; ///< for the engine
+    void* m_Ptr; ///< belongs to the engine
 };
 
 } // namespace QuarnEngine

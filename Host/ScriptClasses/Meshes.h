@@ -17,7 +17,7 @@ enum class MeshTopology : int32_t
     kPoints = 5,
 };
 
-/// The four bones that pull at a vertex. The weights add up to 1.
+/// The four bones that move a vertex. Their weights add up to 1.
 struct BoneWeight
 {
     float weights[4] = {};
@@ -45,16 +45,16 @@ struct Mesh : Object
     }
 
     int32_t GetVertexCount() { return CallEngine<"QuarnEngine.Mesh::get_vertexCount", int32_t>(this); }
-    /// False when only the graphics device still has the vertices.
+    /// Returns false if only the graphics device still has the vertices.
     bool IsReadable() { return CallEngine<"QuarnEngine.Mesh::get_isReadable", bool>(this); }
 
-    // As many as there are vertices, or none.
+    // These take a value for each vertex, or none.
     void SetVertices(std::span<const Vector3> positions) { SetChannel(kPosition, kFloat, positions); }
     void SetNormals(std::span<const Vector3> normals) { SetChannel(kNormal, kFloat, normals); }
     void SetTangents(std::span<const Vector4> tangents) { SetChannel(kTangent, kFloat, tangents); }
     void SetColors(std::span<const Color> colors) { SetChannel(kColor, kFloat, colors); }
     void SetColors(std::span<const Color32> colors) { SetChannel(kColor, kUNorm8, colors); }
-    /// There are eight sets.
+    /// Sets texture coordinates. There are eight sets of them.
     void SetUVs(int32_t set, std::span<const Vector2> uvs) { SetChannel(kTexCoord0 + set, kFloat, uvs); }
 
     Array<Vector3>* GetVertices() { return GetChannel<Vector3>(kPosition, kFloat); }
@@ -63,10 +63,10 @@ struct Mesh : Object
     Array<Color>* GetColors() { return GetChannel<Color>(kColor, kFloat); }
     Array<Vector2>* GetUVs(int32_t set) { return GetChannel<Vector2>(kTexCoord0 + set, kFloat); }
 
-    /// Each is drawn with a material of its own.
+    /// Sub-meshes are parts of a mesh. Each is drawn with a material of its own.
     int32_t GetSubMeshCount() { return CallEngine<"QuarnEngine.Mesh::get_subMeshCount", int32_t>(this); }
     void SetSubMeshCount(int32_t count) { CallEngine<"QuarnEngine.Mesh::set_subMeshCount">(this, count); }
-    /// Three for each triangle, clockwise as seen from its front.
+    /// Sets triangles. Each has three vertices, clockwise as seen from its front.
     void SetTriangles(std::span<const int32_t> vertices, int32_t subMesh = 0)
     {
         SetIndices(vertices, MeshTopology::kTriangles, subMesh);
@@ -82,27 +82,29 @@ struct Mesh : Object
     {
         return CallEngine<"QuarnEngine.Mesh::GetTrianglesImpl", Array<int32_t>*>(this, subMesh, true);
     }
-    /// 32 bits for each index: for more than 65535 vertices. Set it before the indices.
+    /// Sets whether each index has 32 bits, which meshes with more than 65,535 vertices need. Call it before you set
+    /// indices.
     void SetLargeIndices(bool large) { CallEngine<"QuarnEngine.Mesh::set_indexFormat">(this, int32_t(large)); }
 
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Mesh::get_bounds_Injected", Bounds>(this); }
     void SetBounds(const Bounds& bounds) { CallEngine<"QuarnEngine.Mesh::set_bounds_Injected">(this, bounds); }
     void RecalculateBounds() { CallEngine<"QuarnEngine.Mesh::RecalculateBoundsImpl">(this, 0); }
     void RecalculateNormals() { CallEngine<"QuarnEngine.Mesh::RecalculateNormalsImpl">(this, 0); }
-    /// From normals and the first texture coordinates.
+    /// Computes the tangents from the normals and the first texture coordinates.
     void RecalculateTangents() { CallEngine<"QuarnEngine.Mesh::RecalculateTangentsImpl">(this, 0); }
 
-    /// Removes all vertices and triangles. Their channels may stay, for others of the same kind.
+    /// Removes all vertices and triangles. With `keepLayout`, their channels stay for others of the same kind.
     void Clear(bool keepLayout = true) { CallEngine<"QuarnEngine.Mesh::ClearImpl">(this, keepLayout); }
-    /// For meshes that change in most frames.
+    /// Call this for meshes that change in most frames.
     void MarkDynamic() { CallEngine<"QuarnEngine.Mesh::MarkDynamicImpl">(this); }
-    /// Now rather than at the first draw. Scripts that will not read the mesh again save its memory.
+    /// Sends the mesh to the graphics device now, not at the first draw. Scripts that won't read it again can save its
+    /// memory.
     void UploadMeshData(bool markNoLongerReadable)
     {
         CallEngine<"QuarnEngine.Mesh::UploadMeshDataImpl">(this, markNoLongerReadable);
     }
 
-    // One for each vertex.
+    // There is one for each vertex.
     void SetBoneWeights(Array<BoneWeight>* weights)
     {
         CallEngine<"QuarnEngine.Mesh::SetBoneWeightsImpl">(this, weights);
@@ -111,12 +113,12 @@ struct Mesh : Object
     {
         return CallEngine<"QuarnEngine.Mesh::GetBoneWeightsImpl", Array<BoneWeight>*>(this);
     }
-    /// For each bone, what takes the mesh's space into the bone's.
+    /// The matrices that take the mesh's space into that of each bone.
     void SetBindPoses(Array<Matrix4x4>* poses) { CallEngine<"QuarnEngine.Mesh::set_bindposes">(this, poses); }
 
     int32_t GetBlendShapeCount() { return CallEngine<"QuarnEngine.Mesh::get_blendShapeCount", int32_t>(this); }
-    /// How far each vertex moves at the given weight, with its normal and tangent unless they are null. Further frames
-    /// of a shape follow at once, with growing weights.
+    /// Adds a frame of a blend shape: how far each vertex moves at the given weight. Normals and tangents may be null.
+    /// Further frames of the shape have to follow at once, with growing weights.
     void AddBlendShapeFrame(std::string_view shape, float weight, Array<Vector3>* vertices,
                             Array<Vector3>* normals = nullptr, Array<Vector3>* tangents = nullptr)
     {
@@ -141,7 +143,7 @@ private:
     template <class T>
     static constexpr int32_t kDimension = sizeof(T) / (std::is_same_v<T, Color32> ? 1 : 4);
 
-    /// Of a mesh that isn't readable, the log tells.
+    /// Returns whether the mesh is readable. If it isn't, the log says so.
     bool CheckAccess(int32_t channel)
     {
         const bool isReadable = IsReadable();

@@ -105,7 +105,7 @@ void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
     MESSAGE(OnTerrainChanged)
     MESSAGE(OnAudioFilterRead)
 
-    // To scripts on states of animators
+    // These go to scripts on states of animators.
     MESSAGE_TO(StateMachineBehaviour, OnStateMachineEnter)
     MESSAGE_TO(StateMachineBehaviour, OnStateMachineExit)
     MESSAGE_TO(StateMachineBehaviour, OnStateEnter)

@@ -7,7 +7,7 @@
 namespace QuarnEngine::AI
 {
 
-/// How a navigation mesh is built for one type of agents.
+/// Says how a navigation mesh is built for one type of agents.
 struct NavMeshBuildSettings
 {
     std::vector<std::string> GetValidationReport(const Bounds& bounds) const
@@ -29,7 +29,7 @@ struct NavMeshBuildSettings
     int32_t tileSize = 0;
     int32_t buildsHeightMesh = 0;
     uint32_t maxJobWorkers = 0;
-    int32_t preservesTilesOutsideBounds = 0; ///< and those that lie only partly within
+    int32_t preservesTilesOutsideBounds = 0; ///< also those that lie only partly within
     uint8_t debugFlags = 0;
 };
 
@@ -79,7 +79,7 @@ constexpr int32_t kAllAreas = -1;
 enum class NavMeshPathStatus : int32_t
 {
     PathComplete,
-    PathPartial, ///< as near as one gets
+    PathPartial, ///< the path leads as near as one can get
     PathInvalid
 };
 
@@ -97,7 +97,7 @@ struct NavMeshPath final : System::Object
     {
         return CallEngine<"QuarnEngine.AI.NavMeshPath::CalculateCornersInternal", Array<Vector3>*>(this);
     }
-    /// Answers how many there are, if at least two fit.
+    /// Gets the corners, and returns how many there are. It needs room for at least two.
     int32_t GetCornersNonAlloc(Array<Vector3>* results)
     {
         return CallEngine<"QuarnEngine.AI.NavMeshPath::GetCornersNonAlloc", int32_t>(this, results);
@@ -134,10 +134,10 @@ struct NavMeshTriangulation
 ///         path->GetCorners() ...
 struct NavMesh
 {
-    /// Before agents move.
+    /// Called before agents move.
     static inline std::function<void()> onPreUpdate;
 
-    /// True when something is in the way.
+    /// Returns true if something is in the way.
     static bool Raycast(const Vector3& source, const Vector3& target, NavMeshHit* hit, int32_t areaMask)
     {
         return CallEngine<"QuarnEngine.AI.NavMesh::Raycast_Injected", bool>(source, target, hit, areaMask);
@@ -199,7 +199,8 @@ struct NavMesh
     {
         CallEngine<"QuarnEngine.AI.NavMesh::set_avoidancePredictionTime">(seconds);
     }
-    /// For all agents together. The 100 of the beginning are few for hundreds of them: most stand and wait for a path.
+    /// Returns the limit for all agents together. At first it is 100, which is little for hundreds of agents: most
+    /// stand and wait for a path.
     static int32_t GetPathfindingIterationsPerFrame()
     {
         return CallEngine<"QuarnEngine.AI.NavMesh::get_pathfindingIterationsPerFrame", int32_t>();
@@ -209,8 +210,8 @@ struct NavMesh
         CallEngine<"QuarnEngine.AI.NavMesh::set_pathfindingIterationsPerFrame">(iterations);
     }
 
-    /// Returns what RemoveNavMeshData wants. The data stay until then, or until they are destroyed: also when the scene
-    /// is gone whose script has added them.
+    /// Adds ground, and returns the handle for RemoveNavMeshData. The ground stays until then, or until its data are
+    /// destroyed, even if the scene is gone whose script has added it.
     static int32_t AddNavMeshData(NavMeshData* data)
     {
         return CallEngine<"QuarnEngine.AI.NavMesh::AddNavMeshDataInternal", int32_t>(data);
@@ -279,16 +280,16 @@ struct NavMesh
     }
 };
 
-/// A way that isn't ground.
+/// Connects two places over something that isn't ground.
 struct OffMeshLink : Behaviour
 {
     OffMeshLink() {}
 
     bool GetActivated() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_activated", bool>(this); }
     void SetActivated(bool value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_activated">(this, value); }
-    /// Somebody is on it.
+    /// Returns whether somebody is on the link.
     bool GetOccupied() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_occupied", bool>(this); }
-    /// Below 0: the area's cost.
+    /// Returns the cost of the link. If it is negative, the area's cost counts.
     float GetCostOverride() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_costOverride", float>(this); }
     void SetCostOverride(float value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_costOverride">(this, value); }
     bool GetBiDirectional() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_biDirectional", bool>(this); }
@@ -316,11 +317,11 @@ struct OffMeshLink : Behaviour
         return CallEngine<"QuarnEngine.AI.OffMeshLink::get_endTransform", Transform*>(this);
     }
     void SetEndTransform(Transform* value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_endTransform">(this, value); }
-    /// Its ends have moved.
+    /// Tells the link that its ends have moved.
     void UpdatePositions() { CallEngine<"QuarnEngine.AI.OffMeshLink::UpdatePositions">(this); }
 };
 
-/// A link that an agent is on, or comes to.
+/// Tells of a link that an agent is on, or comes to.
 struct OffMeshLinkData
 {
     OffMeshLink* GetOffMeshLink() const
@@ -494,12 +495,12 @@ struct NavMeshAgent : Behaviour
     void CompleteOffMeshLink() { CallEngine<"QuarnEngine.AI.NavMeshAgent::CompleteOffMeshLink">(this); }
 };
 
-/// Is in the way of agents.
+/// Blocks the way of agents.
 struct NavMeshObstacle : Behaviour
 {
     NavMeshObstacle() {}
 
-    /// 0 capsule, 1 box.
+    /// The shape is 0 for a capsule, and 1 for a box.
     int32_t GetShape() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_shape", int32_t>(this); }
     void SetShape(int32_t value) { CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_shape">(this, value); }
     Vector3 GetCenter() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_center_Injected", Vector3>(this); }
@@ -544,7 +545,7 @@ struct NavMeshObstacle : Behaviour
     {
         CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_carvingTimeToStationary">(this, value);
     }
-    /// To what is seen.
+    /// Makes the obstacle as large as what is seen of its game object.
     void FitExtents() { CallEngine<"QuarnEngine.AI.NavMeshObstacle::FitExtents">(this); }
 };
 
@@ -562,12 +563,12 @@ enum class NavMeshBuildSourceShape : int32_t
 /// agents on whom a house is built are caught there. A box of area 1 has none.
 struct NavMeshBuildSource
 {
-    /// Whose it is.
+    /// Returns the component to which the source belongs.
     Component* GetComponent() const
     {
         return CallEngine<"QuarnEngine.AI.NavMeshBuildSource::InternalGetComponent", Component*>(component);
     }
-    /// The mesh, or the data of the terrain.
+    /// Returns the mesh, or the data of the terrain.
     Object* GetSourceObject() const
     {
         return CallEngine<"QuarnEngine.AI.NavMeshBuildSource::InternalGetObject", Object*>(sourceObject);
@@ -581,7 +582,7 @@ struct NavMeshBuildSource
     int32_t generateLinks = 0;
 };
 
-/// What holds for an object and, unless it says otherwise, for those below it.
+/// Settings of an object and, unless they say otherwise, of those below it.
 struct NavMeshBuildMarkup
 {
     Transform* GetRoot() const
@@ -607,7 +608,7 @@ enum class NavMeshCollectGeometry : int32_t
 ///     NavMeshBuilder::UpdateNavMeshData(data, NavMesh::GetSettingsByID(0), sources, {{}, {10, 5, 10}});
 struct NavMeshBuilder
 {
-    /// Without a root, in the whole scene. Null markups are none.
+    /// Collects sources below a root, or in the whole scene if there is none. Markups may be null.
     static Array<NavMeshBuildSource>* CollectSources(const Bounds& worldBounds, int32_t layerMask,
                                                      NavMeshCollectGeometry geometry, int32_t defaultArea = 0,
                                                      Array<NavMeshBuildMarkup>* markups = nullptr,
@@ -653,14 +654,14 @@ struct NavMeshLocation
     Vector3 position;
 };
 
-/// The navigation mesh of the game, for those who ask it in jobs.
+/// The navigation mesh of the game, for jobs that ask it.
 struct NavMeshWorld
 {
     static NavMeshWorld GetDefaultWorld()
     {
         return CallEngine<"QuarnEngine.Experimental.AI.NavMeshWorld::GetDefaultWorld_Injected", NavMeshWorld>();
     }
-    /// Changes of the mesh wait for the job.
+    /// Makes changes of the mesh wait for the job.
     void AddDependency(JobHandle job)
     {
         CallEngine<"QuarnEngine.Experimental.AI.NavMeshWorld::AddDependencyInternal_Injected">(world, job);
@@ -723,12 +724,12 @@ struct NavMeshQuery
         return CallEngine<"QuarnEngine.Experimental.AI.NavMeshQuery::GetAgentTypeIdForPolygon_Injected", int32_t>(
             query, polygon);
     }
-    /// 0 ground, 1 off-mesh connection.
+    /// Returns 0 for ground, and 1 for an off-mesh connection.
     int32_t GetPolygonType(PolygonId polygon)
     {
         return CallEngine<"QuarnEngine.Experimental.AI.NavMeshQuery::GetPolygonType_Injected", int32_t>(query, polygon);
     }
-    /// A position that lies in the polygon already.
+    /// Makes a location from a position that already lies in the polygon.
     bool CreateLocation(const Vector3& position, PolygonId polygon, NavMeshLocation& location)
     {
         const bool isInside =
@@ -807,7 +808,7 @@ struct NavMeshQuery
     void* query = nullptr;
 
 private:
-    /// The engine takes 32 of them, or none.
+    /// Returns the costs, or null if there are none. The engine takes exactly 32.
     static const float* CheckCosts(std::span<const float> costs)
     {
         if (!costs.empty() && costs.size() != 32)

@@ -28,7 +28,7 @@ struct ParticleSystem : Component
 {
     ParticleSystem() {}
 
-    /// A number, or how it changes, or anything between two of them.
+    /// A number, a curve over time, or any value between two of these.
     struct MinMaxCurve
     {
         MinMaxCurve() = default;
@@ -63,7 +63,7 @@ struct ParticleSystem : Component
         Color colorMax = {};
     };
 
-    /// What all modules are: a way to the settings of their system.
+    /// The base of all modules. A module changes the settings of its system.
     struct Module
     {
         ParticleSystem* system = nullptr;
@@ -73,12 +73,12 @@ struct ParticleSystem : Component
     {
         float time = 0;
         MinMaxCurve count;
-        int32_t repeatCount = 0; ///< after the first time. -1: for ever
+        int32_t repeatCount = 0; ///< bursts after the first one. -1: without end.
         float repeatInterval = 0;
         float improbability = 0;
     };
 
-    /// One particle by itself, in the space of the simulation.
+    /// A single particle, in the space of the simulation.
     struct Particle
     {
         Vector3 position;
@@ -100,7 +100,7 @@ struct ParticleSystem : Component
     };
     static_assert(sizeof(Particle) == 132);
 
-    /// A particle that a script wants. What it doesn't say is up to the system.
+    /// A particle that a script wants. The system decides on everything that isn't set.
     struct EmitParams
     {
         Particle particle;
@@ -130,13 +130,13 @@ struct ParticleSystem : Component
 
     void Play(bool withChildren = true) { CallEngine<CALL "Play">(this, withChildren); }
     void Pause(bool withChildren = true) { CallEngine<CALL "Pause">(this, withChildren); }
-    /// `clears`: or else its particles live on.
+    /// Stops the system. With `clears`, its particles vanish at once. Otherwise they live on.
     void Stop(bool withChildren = true, bool clears = false)
     {
         CallEngine<CALL "Stop">(this, withChildren, int32_t(!clears));
     }
     void Clear(bool withChildren = true) { CallEngine<CALL "Clear">(this, withChildren); }
-    /// Takes it so many seconds further at once, and pauses it.
+    /// Takes the system so many seconds further at once, and pauses it.
     void Simulate(float time, bool withChildren = true, bool restarts = true, bool hasFixedSteps = true)
     {
         CallEngine<CALL "Simulate">(this, time, withChildren, restarts, hasFixedSteps);
@@ -144,12 +144,12 @@ struct ParticleSystem : Component
 
     void Emit(int32_t count) { CallEngine<CALL "Emit_Internal">(this, count); }
     void Emit(const EmitParams& particle, int32_t count) { CallEngine<CALL "Emit_Injected">(this, particle, count); }
-    /// Returns how many there were.
+    /// Gets the particles, and returns how many there were.
     int32_t GetParticles(Array<Particle>* particles, int32_t offset = 0)
     {
         return CallEngine<CALL "GetParticles", int32_t>(this, particles, -1, offset);
     }
-    /// The first ones of the array, in place of all that the system had.
+    /// Replaces all particles of the system by the first ones of the array.
     void SetParticles(Array<Particle>* particles, int32_t size = -1, int32_t offset = 0)
     {
         CallEngine<CALL "SetParticles">(this, particles, size, offset);
@@ -320,7 +320,7 @@ struct ParticleSystemRenderer : Renderer
     }
 };
 
-/// Pulls and pushes the particles of systems that let it.
+/// Pulls and pushes the particles of systems that allow it.
 struct ParticleSystemForceField : Behaviour
 {
     ParticleSystemForceField() {}

@@ -52,7 +52,7 @@ const auto s_Collision = Class<Collision>("QuarnEngine.Collision", kAssembly)
 
 // --- Contacts become messages ---
 
-/// As the player stores them.
+/// A pair of colliders that touch, in the player's layout.
 struct ContactPair
 {
     int32_t colliderIDs[2];

@@ -11,28 +11,28 @@ struct Mesh;
 
 enum class ForceMode : int32_t
 {
-    kForce = 0,          ///< over the whole step
-    kImpulse = 1,        ///< at once
-    kVelocityChange = 2, ///< at once, whatever the mass is
-    kAcceleration = 5,   ///< over the whole step, whatever the mass is
+    kForce = 0,          ///< acts over the whole step
+    kImpulse = 1,        ///< acts at once
+    kVelocityChange = 2, ///< acts at once, whatever the mass is
+    kAcceleration = 5,   ///< acts over the whole step, whatever the mass is
 };
 
 enum class CollisionDetectionMode : int32_t
 {
     kDiscrete,
-    kContinuous,        ///< hits what does not move, too, however fast it is
-    kContinuousDynamic, ///< and other continuous bodies
+    kContinuous,        ///< hits what doesn't move, however fast the body is
+    kContinuousDynamic, ///< hits other continuous bodies, too
     kContinuousSpeculative,
 };
 
 enum class RigidbodyInterpolation : int32_t
 {
     kNone,
-    kInterpolate, ///< a step behind, between the last two poses
+    kInterpolate, ///< is a step behind, between the last two poses
     kExtrapolate,
 };
 
-/// Bits: what a body must not do.
+/// What a body must not do. The values are bits.
 enum RigidbodyConstraints : int32_t
 {
     kFreezePositionX = 2,
@@ -59,7 +59,7 @@ struct Rigidbody : Component
     {
         CallEngine<"QuarnEngine.Rigidbody::set_velocity_Injected">(this, velocity);
     }
-    /// In radians per second.
+    /// The angular velocity, in radians per second.
     Vector3 GetAngularVelocity()
     {
         return CallEngine<"QuarnEngine.Rigidbody::get_angularVelocity_Injected", Vector3>(this);
@@ -73,7 +73,8 @@ struct Rigidbody : Component
         return CallEngine<"QuarnEngine.Rigidbody::GetPointVelocity_Injected", Vector3>(this, worldPoint);
     }
 
-    // Where the physics has it. Its transform follows after the step, more smoothly when it is interpolated.
+    // These tell where the physics has the body. Its transform follows after the step, and more smoothly if it is
+    // interpolated.
     Vector3 GetPosition() { return CallEngine<"QuarnEngine.Rigidbody::get_position_Injected", Vector3>(this); }
     void SetPosition(const Vector3& position)
     {
@@ -84,7 +85,7 @@ struct Rigidbody : Component
     {
         CallEngine<"QuarnEngine.Rigidbody::set_rotation_Injected">(this, rotation);
     }
-    /// A kinematic body gets there in the next step, and pushes what stands in its way.
+    /// Moves a kinematic body there in the next step. It pushes what stands in its way.
     void MovePosition(const Vector3& position)
     {
         CallEngine<"QuarnEngine.Rigidbody::MovePosition_Injected">(this, position);
@@ -106,7 +107,7 @@ struct Rigidbody : Component
     {
         CallEngine<"QuarnEngine.Rigidbody::AddForce_Injected">(this, force, mode);
     }
-    /// In the directions of the body's own axes.
+    /// Adds a force along the body's own axes.
     void AddRelativeForce(const Vector3& force, ForceMode mode = ForceMode::kForce)
     {
         CallEngine<"QuarnEngine.Rigidbody::AddRelativeForce_Injected">(this, force, mode);
@@ -119,7 +120,7 @@ struct Rigidbody : Component
     {
         CallEngine<"QuarnEngine.Rigidbody::AddForceAtPosition_Injected">(this, force, worldPoint, mode);
     }
-    /// Away from the centre, and less with the distance. `upwards` moves the centre down.
+    /// Pushes the body away from the centre. The force gets less with the distance. `upwards` moves the centre down.
     void AddExplosionForce(float force, const Vector3& center, float radius, float upwards = 0,
                            ForceMode mode = ForceMode::kForce)
     {
@@ -132,12 +133,12 @@ struct Rigidbody : Component
     void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody::set_drag">(this, drag); }
     float GetAngularDrag() { return CallEngine<"QuarnEngine.Rigidbody::get_angularDrag", float>(this); }
     void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody::set_angularDrag">(this, drag); }
-    /// In radians a second. Nothing rolls faster, whatever drives it.
+    /// Sets the highest angular velocity, in radians per second. Nothing rolls faster, whatever drives it.
     void SetMaxAngularVelocity(float velocity)
     {
         CallEngine<"QuarnEngine.Rigidbody::set_maxAngularVelocity">(this, velocity);
     }
-    /// That of the colliders, until it is set.
+    /// Returns the centre of mass. It follows from the colliders until it is set.
     Vector3 GetCenterOfMass() { return CallEngine<"QuarnEngine.Rigidbody::get_centerOfMass_Injected", Vector3>(this); }
     void SetCenterOfMass(const Vector3& center)
     {
@@ -146,7 +147,7 @@ struct Rigidbody : Component
 
     bool UsesGravity() { return CallEngine<"QuarnEngine.Rigidbody::get_useGravity", bool>(this); }
     void SetUsesGravity(bool uses) { CallEngine<"QuarnEngine.Rigidbody::set_useGravity">(this, uses); }
-    /// Scripts and animations move it; forces don't.
+    /// Returns whether only scripts and animations move the body, and forces don't.
     bool IsKinematic() { return CallEngine<"QuarnEngine.Rigidbody::get_isKinematic", bool>(this); }
     void SetKinematic(bool isKinematic) { CallEngine<"QuarnEngine.Rigidbody::set_isKinematic">(this, isKinematic); }
     int32_t GetConstraints() { return CallEngine<"QuarnEngine.Rigidbody::get_constraints", int32_t>(this); }
@@ -168,7 +169,7 @@ struct Rigidbody : Component
     bool IsSleeping() { return CallEngine<"QuarnEngine.Rigidbody::IsSleeping", bool>(this); }
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody::WakeUp">(this); }
 
-    /// What it would meet if it moved like that.
+    /// Finds the first thing that the body would meet if it moved like that.
     bool SweepTest(const Vector3& direction, RaycastHit* hit, float maxDistance = kEndless,
                    QueryTriggerInteraction triggers = QueryTriggerInteraction::kUseGlobal);
 };
@@ -205,7 +206,7 @@ struct Collider : Component
 
     bool IsEnabled() { return CallEngine<"QuarnEngine.Collider::get_enabled", bool>(this); }
     void SetEnabled(bool enabled) { CallEngine<"QuarnEngine.Collider::set_enabled">(this, enabled); }
-    /// A trigger lets everything through, and tells of it.
+    /// Returns whether the collider is a trigger, which lets everything through, and tells of it.
     bool IsTrigger() { return CallEngine<"QuarnEngine.Collider::get_isTrigger", bool>(this); }
     void SetTrigger(bool isTrigger) { CallEngine<"QuarnEngine.Collider::set_isTrigger">(this, isTrigger); }
 
@@ -214,14 +215,14 @@ struct Collider : Component
         return CallEngine<"QuarnEngine.Collider::get_attachedRigidbody", Rigidbody*>(this);
     }
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Collider::get_bounds_Injected", Bounds>(this); }
-    /// The point itself when it lies inside.
+    /// Returns the nearest point of the collider, or the point itself if it lies inside.
     Vector3 ClosestPoint(const Vector3& point)
     {
         return CallEngine<"QuarnEngine.Collider::ClosestPoint_Injected", Vector3>(this, point);
     }
     bool Raycast(const Ray& ray, RaycastHit* hit, float maxDistance = kEndless);
 
-    /// Its own, which is a copy of the shared one at first.
+    /// Returns the collider's own material, which is a copy of the shared one at first.
     PhysicMaterial* GetMaterial() { return CallEngine<"QuarnEngine.Collider::get_material", PhysicMaterial*>(this); }
     void SetMaterial(PhysicMaterial* material) { CallEngine<"QuarnEngine.Collider::set_material">(this, material); }
     PhysicMaterial* GetSharedMaterial()
@@ -233,7 +234,7 @@ struct Collider : Component
         CallEngine<"QuarnEngine.Collider::set_sharedMaterial">(this, material);
     }
 
-    /// Physics::SetContactModifier's function is asked about its contacts.
+    /// Sets whether the function of Physics::SetContactModifier is asked about the collider's contacts.
     void SetHasModifiableContacts(bool modifiable)
     {
         CallEngine<"QuarnEngine.Collider::set_hasModifiableContacts">(this, modifiable);
@@ -274,10 +275,10 @@ struct CapsuleCollider : Collider
     }
     float GetRadius() { return CallEngine<"QuarnEngine.CapsuleCollider::get_radius", float>(this); }
     void SetRadius(float radius) { CallEngine<"QuarnEngine.CapsuleCollider::set_radius">(this, radius); }
-    /// With both round ends.
+    /// The height includes both round ends.
     float GetHeight() { return CallEngine<"QuarnEngine.CapsuleCollider::get_height", float>(this); }
     void SetHeight(float height) { CallEngine<"QuarnEngine.CapsuleCollider::set_height">(this, height); }
-    /// The axis along which it stands: 0 is x, 1 is y, 2 is z.
+    /// The direction is the axis along which the capsule stands: 0 is x, 1 is y, 2 is z.
     int32_t GetDirection() { return CallEngine<"QuarnEngine.CapsuleCollider::get_direction", int32_t>(this); }
     void SetDirection(int32_t axis) { CallEngine<"QuarnEngine.CapsuleCollider::set_direction">(this, axis); }
 };
@@ -288,12 +289,12 @@ struct MeshCollider : Collider
 
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.MeshCollider::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshCollider::set_sharedMesh">(this, mesh); }
-    /// The convex hull of the mesh, which a body needs that is not kinematic.
+    /// Returns whether the collider is the convex hull of the mesh. Bodies that aren't kinematic need that.
     bool IsConvex() { return CallEngine<"QuarnEngine.MeshCollider::get_convex", bool>(this); }
     void SetConvex(bool convex) { CallEngine<"QuarnEngine.MeshCollider::set_convex">(this, convex); }
 };
 
-/// Where a CharacterController touched something in its last move. Bits.
+/// Tells on which sides a CharacterController touched something in its last move. The values are bits.
 enum CollisionFlags : int32_t
 {
     kCollidedSides = 1,
@@ -313,7 +314,7 @@ struct CharacterController : Collider
     {
         return CallEngine<"QuarnEngine.CharacterController::Move_Injected", int32_t>(this, motion);
     }
-    /// Along the ground, and gravity does the rest. Returns whether it stands on something.
+    /// Moves along the ground, and lets gravity do the rest. Returns whether the character stands on something.
     bool SimpleMove(const Vector3& speed)
     {
         return CallEngine<"QuarnEngine.CharacterController::SimpleMove_Injected", bool>(this, speed);
@@ -337,13 +338,13 @@ struct CharacterController : Collider
     {
         CallEngine<"QuarnEngine.CharacterController::set_center_Injected">(this, center);
     }
-    /// The steepest ground that it walks up, in degrees.
+    /// Sets the steepest ground that the character walks up, in degrees.
     void SetSlopeLimit(float degrees) { CallEngine<"QuarnEngine.CharacterController::set_slopeLimit">(this, degrees); }
-    /// The highest step that it takes.
+    /// Sets the highest step that the character climbs.
     void SetStepOffset(float height) { CallEngine<"QuarnEngine.CharacterController::set_stepOffset">(this, height); }
 };
 
-/// The player fills it.
+/// Tells what a CharacterController ran into. The player fills it.
 struct ControllerColliderHit : System::Object
 {
     CharacterController* controller = nullptr;
@@ -363,7 +364,7 @@ enum class PhysicMaterialCombine : int32_t
     kMaximum,
 };
 
-/// How colliders slide and bounce.
+/// Says how colliders slide and bounce.
 struct PhysicMaterial : Object
 {
     PhysicMaterial() {}
@@ -391,7 +392,7 @@ struct PhysicMaterial : Object
 struct ContactPoint
 {
     Vector3 point;
-    Vector3 normal; ///< from the other collider
+    Vector3 normal; ///< points away from the other collider
     Vector3 impulse;
     int32_t thisColliderID = 0;
     int32_t otherColliderID = 0;
@@ -402,12 +403,12 @@ struct ContactPoint
 /// Physics::SetReuseCollisionCallbacks has been called.
 struct Collision : System::Object
 {
-    GameObject* GetGameObject(); ///< of the other body, or else of the other collider
+    GameObject* GetGameObject(); ///< that of the other body, or else that of the other collider
 
-    Collider* collider = nullptr; ///< the other one
+    Collider* collider = nullptr; ///< the other side's
     Component* body = nullptr;    ///< the other Rigidbody or ArticulationBody, if there is any
-    Vector3 relativeVelocity;     ///< of the other side
-    Vector3 impulse;              ///< of all contacts
+    Vector3 relativeVelocity;     ///< the other side's velocity, seen from this one
+    Vector3 impulse;              ///< the sum of all contacts
     Array<ContactPoint>* contacts = nullptr;
     int32_t contactCount = 0;
 };
@@ -419,7 +420,7 @@ struct ModifiableContactPair
     {
         Vector3 point;
         float separation;
-        Vector3 targetVelocity; ///< of the surfaces: a conveyor belt
+        Vector3 targetVelocity; ///< moves the surfaces, as a conveyor belt does
         float maxImpulse;       ///< 0: they go through each other
         Vector3 normal;
         float bounciness;
@@ -447,7 +448,7 @@ enum class SimulationMode : int32_t
 {
     kFixedUpdate,
     kUpdate,
-    kScript, ///< whenever a script calls Simulate
+    kScript, ///< runs whenever a script calls Simulate
 };
 
 /// The physics of the game's scenes.
@@ -467,17 +468,18 @@ struct Physics : PhysicsQueries
 
     static void SetSimulationMode(SimulationMode mode) { CallEngine<"QuarnEngine.Physics::set_simulationMode">(mode); }
     static void Simulate(float step) { GetDefaultScene().Simulate(step); }
-    /// Lets queries see what has moved since the last step: also what was built while the game's clock stands still, as
-    /// there are no steps then.
+    /// Lets queries see what has moved since the last step. Call it also for what was built while the game's clock
+    /// stands still, as there are no steps then.
     static void SyncTransforms() { CallEngine<"QuarnEngine.Physics::SyncTransforms">(); }
 
-    /// One Collision object for all messages, which saves the collector some work.
+    /// Sets whether all messages share one Collision object, which saves the collector some work.
     static void SetReuseCollisionCallbacks(bool reuse)
     {
         CallEngine<"QuarnEngine.Physics::set_reuseCollisionCallbacks">(reuse);
     }
 
-    /// Called about the pairs of all colliders with modifiable contacts, on several threads at once. Null ends it.
+    /// Sets a function that is called about the pairs of all colliders with modifiable contacts, on several threads at
+    /// once. Null ends it.
     static void SetContactModifier(void (*modify)(PhysicsScene scene, ModifiableContactPair* pairs, int32_t count));
 };
 

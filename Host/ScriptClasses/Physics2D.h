@@ -38,13 +38,13 @@ struct Collider2D : Behaviour
 {
     Collider2D() {}
 
-    /// A trigger lets everything through, and tells of it.
+    /// Returns whether the collider is a trigger, which lets everything through, and tells of it.
     bool IsTrigger() { return CallEngine<"QuarnEngine.Collider2D::get_isTrigger", bool>(this); }
     void SetTrigger(bool isTrigger) { CallEngine<"QuarnEngine.Collider2D::set_isTrigger">(this, isTrigger); }
     Vector2 GetOffset() { return CallEngine<"QuarnEngine.Collider2D::get_offset_Injected", Vector2>(this); }
     void SetOffset(const Vector2& offset) { CallEngine<"QuarnEngine.Collider2D::set_offset_Injected">(this, offset); }
 
-    /// Counts for bodies that take their mass from their colliders.
+    /// Returns the density. It counts for bodies that take their mass from their colliders.
     float GetDensity() { return CallEngine<"QuarnEngine.Collider2D::get_density", float>(this); }
     void SetDensity(float density) { CallEngine<"QuarnEngine.Collider2D::set_density">(this, density); }
     PhysicsMaterial2D* GetSharedMaterial()
@@ -56,15 +56,15 @@ struct Collider2D : Behaviour
         CallEngine<"QuarnEngine.Collider2D::set_sharedMaterial">(this, material);
     }
 
-    /// The effector on its game object acts on what touches it.
+    /// Sets whether the effector on its game object acts on what touches the collider.
     void SetUsedByEffector(bool used) { CallEngine<"QuarnEngine.Collider2D::set_usedByEffector">(this, used); }
-    /// Merged with others of its body. Boxes and polygons can be.
+    /// Sets whether the collider is merged with others of its body. Boxes and polygons can be.
     void SetUsedByComposite(bool used) { CallEngine<"QuarnEngine.Collider2D::set_usedByComposite">(this, used); }
     CompositeCollider2D* GetComposite()
     {
         return CallEngine<"QuarnEngine.Collider2D::get_composite", CompositeCollider2D*>(this);
     }
-    /// A mesh of what it covers.
+    /// Makes a mesh of the area that the collider covers.
     Mesh* CreateMesh(bool useBodyPosition, bool useBodyRotation)
     {
         return CallEngine<"QuarnEngine.Collider2D::CreateMesh", Mesh*>(this, useBodyPosition, useBodyRotation);
@@ -76,9 +76,9 @@ struct Collider2D : Behaviour
     }
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Collider2D::get_bounds_Injected", Bounds>(this); }
     int32_t GetShapeCount() { return CallEngine<"QuarnEngine.Collider2D::get_shapeCount", int32_t>(this); }
-    /// As of the last step, like the next one.
+    /// Returns whether the two touched in the last step.
     bool IsTouching(Collider2D* other) { return CallEngine<"QuarnEngine.Collider2D::IsTouching", bool>(this, other); }
-    /// Anything in those layers, a bit for each.
+    /// Returns whether anything in those layers touched it. There is a bit for each layer.
     bool IsTouchingLayers(int32_t layers = -1)
     {
         return CallEngine<"QuarnEngine.Collider2D::IsTouchingLayers", bool>(this, layers);
@@ -103,7 +103,7 @@ struct BoxCollider2D : Collider2D
 
     Vector2 GetSize() { return CallEngine<"QuarnEngine.BoxCollider2D::get_size_Injected", Vector2>(this); }
     void SetSize(const Vector2& size) { CallEngine<"QuarnEngine.BoxCollider2D::set_size_Injected">(this, size); }
-    /// Rounds the corners, and adds to the size.
+    /// Sets a radius that rounds the corners. It adds to the size.
     void SetEdgeRadius(float radius) { CallEngine<"QuarnEngine.BoxCollider2D::set_edgeRadius">(this, radius); }
 };
 
@@ -182,7 +182,7 @@ struct PhysicsShape2D
     Vector2 adjacentEnd;
 };
 
-/// Some shapes and their vertices, one after the other.
+/// Some shapes, and the vertices of all of them.
 struct PhysicsShapeGroup2D
 {
     PhysicsShapeGroup2D() : shapes(New<List<PhysicsShape2D>>()), vertices(New<List<Vector2>>()) {}
@@ -215,24 +215,24 @@ struct CustomCollider2D : Collider2D
 enum class RigidbodyType2D : int32_t
 {
     kDynamic,
-    kKinematic, ///< scripts move it; forces don't
-    kStatic,    ///< stands still
+    kKinematic, ///< scripts move it, and forces don't
+    kStatic,    ///< it stands still
 };
 
 enum class ForceMode2D : int32_t
 {
-    kForce,   ///< over the whole step
-    kImpulse, ///< at once
+    kForce,   ///< acts over the whole step
+    kImpulse, ///< acts at once
 };
 
 enum class RigidbodyInterpolation2D : int32_t
 {
     kNone,
-    kInterpolate, ///< a step behind, between the last two poses
+    kInterpolate, ///< is a step behind, between the last two poses
     kExtrapolate,
 };
 
-/// Bits: what a body must not do.
+/// What a body must not do. The values are bits.
 enum RigidbodyConstraints2D : int32_t
 {
     kFreezePositionX2D = 1,
@@ -249,7 +249,7 @@ struct Rigidbody2D : Component
 {
     Rigidbody2D() {}
 
-    // Where the physics has it. Its transform follows after the step.
+    // These tell where the physics has the body. Its transform follows after the step.
     Vector2 GetPosition() { return CallEngine<"QuarnEngine.Rigidbody2D::get_position_Injected", Vector2>(this); }
     void SetPosition(const Vector2& position)
     {
@@ -257,7 +257,7 @@ struct Rigidbody2D : Component
     }
     float GetRotation() { return CallEngine<"QuarnEngine.Rigidbody2D::get_rotation", float>(this); }
     void SetRotation(float degrees) { CallEngine<"QuarnEngine.Rigidbody2D::set_rotation">(this, degrees); }
-    /// It gets there in the next step, and pushes what stands in its way.
+    /// Moves the body there in the next step, and pushes what stands in its way.
     void MovePosition(const Vector2& position)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::MovePosition_Injected">(this, position);
@@ -289,7 +289,7 @@ struct Rigidbody2D : Component
 
     float GetMass() { return CallEngine<"QuarnEngine.Rigidbody2D::get_mass", float>(this); }
     void SetMass(float mass) { CallEngine<"QuarnEngine.Rigidbody2D::set_mass">(this, mass); }
-    /// As its colliders are large and dense.
+    /// Sets whether the mass follows from the size and density of the body's colliders.
     void SetUsesAutoMass(bool uses) { CallEngine<"QuarnEngine.Rigidbody2D::set_useAutoMass">(this, uses); }
     void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_drag">(this, drag); }
     void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_angularDrag">(this, drag); }
@@ -298,13 +298,13 @@ struct Rigidbody2D : Component
 
     RigidbodyType2D GetBodyType() { return CallEngine<"QuarnEngine.Rigidbody2D::get_bodyType", RigidbodyType2D>(this); }
     void SetBodyType(RigidbodyType2D type) { CallEngine<"QuarnEngine.Rigidbody2D::set_bodyType">(this, type); }
-    /// Without it, the body and its colliders are as if they weren't there.
+    /// While this is off, the body and its colliders are ignored by the physics.
     void SetSimulated(bool isSimulated) { CallEngine<"QuarnEngine.Rigidbody2D::set_simulated">(this, isSimulated); }
     void SetConstraints(int32_t constraints)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_constraints">(this, constraints);
     }
-    /// Or else what is small and fast falls through floors. It costs time.
+    /// Small and fast bodies need this, or else they fall through floors. It costs time.
     void SetDetectsContinuously(bool detects)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_collisionDetectionMode">(this, int32_t(detects));
@@ -320,13 +320,13 @@ struct Rigidbody2D : Component
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody2D::WakeUp">(this); }
 };
 
-/// Where two colliders touch. Whoever asked, or heard of it, is the "other" one.
+/// A point at which two colliders touch. "other" is the collider that was asked, or whose script is told.
 struct ContactPoint2D
 {
     Vector2 point;
-    Vector2 normal; ///< towards the other one
+    Vector2 normal; ///< points towards the other collider
     Vector2 relativeVelocity;
-    float separation = 0; ///< negative when they overlap
+    float separation = 0; ///< negative if they overlap
     float normalImpulse = 0;
     float tangentImpulse = 0;
     int32_t colliderID = 0;
@@ -336,7 +336,7 @@ struct ContactPoint2D
     int32_t isEnabled = 0;
 };
 
-/// Which colliders, and which contacts, a query finds. Angles are in degrees.
+/// Chooses the colliders and contacts that a query finds. Angles are in degrees.
 struct ContactFilter2D
 {
     bool useTriggers = false;
@@ -352,13 +352,13 @@ struct ContactFilter2D
     float maxNormalAngle = 360;
 };
 
-/// What a ray or a moving shape has met.
+/// Tells what a ray or a moving shape has hit.
 struct RaycastHit2D
 {
     explicit operator bool() const { return colliderID != 0; }
     Collider2D* GetCollider() const;
 
-    Vector2 centroid; ///< where the shape is then
+    Vector2 centroid; ///< where the centre of the shape is then
     Vector2 point;
     Vector2 normal;
     float distance = 0;
@@ -371,7 +371,7 @@ struct ColliderDistance2D
     Vector2 pointA;
     Vector2 pointB;
     Vector2 normal;
-    float distance = 0; ///< negative when they overlap
+    float distance = 0; ///< negative if they overlap
     int32_t isValid = 0;
 };
 
@@ -380,8 +380,8 @@ struct ColliderDistance2D
 struct Collision2D : System::Object
 {
     Collider2D* GetCollider();
-    Rigidbody2D* GetRigidbody(); ///< null when there is none
-    /// Of its body, or else of itself.
+    Rigidbody2D* GetRigidbody(); ///< null if there is none
+    /// Returns the game object of the collider's body, or the collider's own if it has no body.
     GameObject* GetGameObject();
 
     int32_t colliderID = 0;
@@ -391,10 +391,10 @@ struct Collision2D : System::Object
     Vector2 relativeVelocity;
     int32_t isEnabled = 0;
     int32_t contactCount = 0;
-    Array<ContactPoint2D>* contacts = nullptr; ///< may be longer
+    Array<ContactPoint2D>* contacts = nullptr; ///< may have more places than there are contacts
 };
 
-/// A world of its own. The default one, until it is something else.
+/// A world of its own. It is the default one until it is set to another.
 struct PhysicsScene2D
 {
     static PhysicsScene2D Get(Scene scene)
@@ -410,7 +410,7 @@ struct PhysicsScene2D
         return CallEngine<"QuarnEngine.Physics2D::Simulate_Internal_Injected", bool>(*this, step);
     }
 
-    /// The first hit; none is false.
+    /// Returns the first hit, which is false if there is none.
     RaycastHit2D Raycast(const Vector2& origin, const Vector2& direction, float distance,
                          const ContactFilter2D& filter = {}) const
     {
@@ -429,14 +429,14 @@ struct PhysicsScene2D
         return CallEngine<"QuarnEngine.PhysicsScene2D::BoxCast_Internal_Injected", RaycastHit2D>(
             *this, origin, size, angle, direction, distance, filter);
     }
-    /// The first collider that a ray through the space meets, such as that under the pointer.
+    /// Returns the first collider that a ray through the space hits, such as the one under the pointer.
     RaycastHit2D GetRayIntersection(const Vector3& origin, const Vector3& direction, float distance,
                                     int32_t layerMask = -1) const
     {
         return CallEngine<"QuarnEngine.PhysicsScene2D::GetRayIntersection_Internal_Injected", RaycastHit2D>(
             *this, origin, direction, distance, layerMask);
     }
-    /// The one with the lowest depth, or null.
+    /// Returns the collider with the lowest depth, or null.
     Collider2D* OverlapPoint(const Vector2& point, const ContactFilter2D& filter = {}) const
     {
         return CallEngine<"QuarnEngine.PhysicsScene2D::OverlapPoint_Internal_Injected", Collider2D*>(*this, point,
@@ -450,7 +450,7 @@ enum class SimulationMode2D : int32_t
 {
     kFixedUpdate,
     kUpdate,
-    kScript, ///< whenever a script calls Simulate
+    kScript, ///< runs whenever a script calls Simulate
 };
 
 /// The 2D physics of the game's scenes.
@@ -467,7 +467,7 @@ struct Physics2D
     }
     static void Simulate(float step) { PhysicsScene2D().Simulate(step); }
     static void SyncTransforms() { CallEngine<"QuarnEngine.Physics2D::SyncTransforms">(); }
-    /// One Collision2D for all messages, which saves the collector some work.
+    /// Sets whether all messages share one Collision2D object, which saves the collector some work.
     static void SetReuseCollisionCallbacks(bool reuse)
     {
         CallEngine<"QuarnEngine.Physics2D::set_reuseCollisionCallbacks">(reuse);
@@ -488,7 +488,7 @@ struct Physics2D
     {
         return CallEngine<"QuarnEngine.Physics2D::IsTouching", bool>(a, b);
     }
-    /// Into the array, as many as there is room for.
+    /// Writes as many contacts as there is room for.
     static int32_t GetContacts(Collider2D* collider, const ContactFilter2D& filter, Array<ContactPoint2D>* contacts)
     {
         return CallEngine<"QuarnEngine.Physics2D::GetColliderContactsArray_Injected", int32_t>(collider, filter,

@@ -6,11 +6,11 @@
 namespace QuarnEngine
 {
 
-/// What is found, and what counts as a hit.
+/// Chooses the colliders that are found, and tells which of them count as a hit.
 struct QueryParameters
 {
     int32_t layers = kDefaultRaycastLayers;
-    bool hitMultipleFaces = false; ///< of a mesh; for rays alone
+    bool hitMultipleFaces = false; ///< finds several triangles of a mesh. Only rays do that.
     QueryTriggerInteraction triggers = QueryTriggerInteraction::kUseGlobal;
     bool hitBackfaces = false;
 };
@@ -119,7 +119,7 @@ struct OverlapCapsuleCommand
     QueryParameters parameters;
 };
 
-/// The closest point of a collider.
+/// Asks for the closest point of a collider.
 struct ClosestPointCommand
 {
     using Result = Vector3;
@@ -127,14 +127,14 @@ struct ClosestPointCommand
 
     Vector3 point;
     int32_t colliderInstanceID = 0;
-    Vector3 position; ///< where the collider is thought to be
+    Vector3 position; ///< the collider is treated as if it were here
     Quaternion rotation;
     Vector3 scale = {1, 1, 1};
 };
 
 JobScheduleParameters GetBatchQueryParameters(JobHandle dependsOn);
 
-/// Throws a System.InvalidOperationException when a command's hits would have no room.
+/// Throws a System.InvalidOperationException if there is no room for a command's hits.
 void CheckBatchResults(size_t commandCount, size_t resultCount, int32_t maxHits);
 
 template <class Command>

@@ -14,38 +14,39 @@ struct Rigidbody;
 
 inline constexpr float kEndless = std::numeric_limits<float>::infinity();
 inline constexpr int32_t kAllLayers = -1;
-inline constexpr int32_t kDefaultRaycastLayers = ~(1 << 2); ///< all but "Ignore Raycast"
+inline constexpr int32_t kDefaultRaycastLayers = ~(1 << 2); ///< all layers but "Ignore Raycast"
 
 enum class QueryTriggerInteraction : int32_t
 {
-    kUseGlobal, ///< as the project says
+    kUseGlobal, ///< the project's setting counts
     kIgnore,
     kCollide,
 };
 
 struct RaycastHit
 {
-    Collider* GetCollider() const; ///< null when it is gone
+    Collider* GetCollider() const; ///< null if the collider is gone
     Rigidbody* GetRigidbody() const;
-    /// Of the mesh where the ray has hit it.
+    /// Returns the texture coordinates of the mesh where the ray has hit it.
     Vector2 GetTextureCoord() const;
 
     Vector3 point;
     Vector3 normal;
-    uint32_t faceIndex = 0xFFFFFFFF; ///< of a mesh
+    uint32_t faceIndex = 0xFFFFFFFF; ///< the triangle, if a mesh was hit
     float distance = 0;
     Vector2 uv;
     int32_t colliderInstanceID = 0;
 };
 
-/// Which colliders a query finds.
+/// Chooses the colliders that a query finds.
 struct QueryFilter
 {
     int32_t layers = kDefaultRaycastLayers;
     QueryTriggerInteraction triggers = QueryTriggerInteraction::kUseGlobal;
 };
 
-/// The default one, until it is something else. Scenes may have a physics of their own; scripts step it themselves.
+/// The physics of some scenes. It is the default one until it is set to another. If scenes have a physics of their own,
+/// scripts have to run its steps.
 struct PhysicsScene
 {
     static PhysicsScene Get(Scene scene)
@@ -57,7 +58,7 @@ struct PhysicsScene
     bool IsEmpty() const { return CallEngine<"QuarnEngine.PhysicsScene::IsEmpty_Internal_Injected", bool>(*this); }
     void Simulate(float step) const { CallEngine<"QuarnEngine.Physics::Simulate_Internal_Injected">(*this, step); }
 
-    /// The closest hit. Directions have length 1.
+    /// Finds the closest hit. Directions must have the length 1.
     bool Raycast(const Ray& ray, RaycastHit* hit, float maxDistance = kEndless, QueryFilter filter = {}) const;
     bool SphereCast(const Vector3& center, float radius, const Vector3& direction, RaycastHit* hit,
                     float maxDistance = kEndless, QueryFilter filter = {}) const;
@@ -85,14 +86,15 @@ struct PhysicsQueries
     {
         return GetDefaultScene().Raycast(ray, hit, maxDistance, filter);
     }
-    /// In no order.
+    /// Returns all hits, in no particular order.
     static Array<RaycastHit>* RaycastAll(const Ray& ray, float maxDistance = kEndless, QueryFilter filter = {});
 
     static Array<Collider*>* OverlapSphere(const Vector3& center, float radius, QueryFilter filter = {kAllLayers});
     static Array<Collider*>* OverlapBox(const Vector3& center, const Vector3& halfExtents,
                                         const Quaternion& orientation = {}, QueryFilter filter = {kAllLayers});
 
-    /// The way by which two colliders, thought to be there, would come apart. False when they don't overlap.
+    /// Finds the way by which two colliders would come apart if they were at these places. Returns false if they don't
+    /// overlap.
     static bool ComputePenetration(Collider* a, const Vector3& positionA, const Quaternion& rotationA, Collider* b,
                                    const Vector3& positionB, const Quaternion& rotationB, Vector3* direction,
                                    float* distance);

@@ -23,7 +23,7 @@ struct PlayableDirector : Behaviour
         SetPlayableAsset(asset);
         Play();
     }
-    /// Moves on by whole frames.
+    /// Plays in whole frames.
     void Play(FrameRate frameRate) { CallEngine<CALL "PlayOnFrame_Injected">(this, frameRate); }
     void Pause() { CallEngine<CALL "Pause">(this); }
     void Resume() { CallEngine<CALL "Resume">(this); }
@@ -43,13 +43,13 @@ struct PlayableDirector : Behaviour
     void SetInitialTime(double time) { CallEngine<CALL "set_initialTime">(this, time); }
     bool GetPlayOnAwake() { return CallEngine<CALL "GetPlayOnAwake", bool>(this); }
     void SetPlayOnAwake(bool play) { CallEngine<CALL "SetPlayOnAwake">(this, play); }
-    /// 0: holds the end, 1: begins again, 2: stops.
+    /// With 0, the director holds the end. With 1, it begins again, and with 2, it stops.
     int32_t GetExtrapolationMode() { return CallEngine<CALL "GetWrapMode", int32_t>(this); }
     void SetExtrapolationMode(int32_t mode) { CallEngine<CALL "SetWrapMode">(this, mode); }
     DirectorUpdateMode GetTimeUpdateMode() { return CallEngine<CALL "get_timeUpdateMode", DirectorUpdateMode>(this); }
     void SetTimeUpdateMode(DirectorUpdateMode mode) { CallEngine<CALL "set_timeUpdateMode">(this, mode); }
 
-    /// The key is what an output of the asset refers to.
+    /// The key is the object that an output of the asset refers to.
     Object* GetGenericBinding(Object* key) { return CallEngine<CALL "GetGenericBinding", Object*>(this, key); }
     void SetGenericBinding(Object* key, Object* value)
     {

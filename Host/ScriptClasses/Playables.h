@@ -18,7 +18,7 @@ namespace QuarnEngine
 
 struct FrameRate
 {
-    int32_t rate = 30; ///< below 0: times 1000 / 1001
+    int32_t rate = 30; ///< a negative rate is multiplied by 1000 / 1001
 };
 
 enum class PlayState : int32_t
@@ -34,7 +34,7 @@ enum class DirectorUpdateMode : int32_t
     DSPClock = 0,
     GameTime = 1,
     UnscaledGameTime = 2,
-    Manual = 3 ///< none: call Evaluate
+    Manual = 3 ///< time goes on only when a script calls Evaluate
 };
 
 /// Does the work of a playable. Derived classes have any of these methods, each of which gets the playable first:
@@ -112,14 +112,14 @@ struct PlayableHandle
         CallEngine<CALL "SetInputWeight_Injected">(*this, input, weight);
     }
 
-    // The player's
+    // These belong to the player.
     void* node = nullptr;
     uint32_t version = 0;
 };
 #undef CALL
 
-/// What hears the notifications of an output implements it, with `void OnNotify(PlayableHandle origin, System::Object*
-/// notification, System::Object* context)`.
+/// A class implements this to hear the notifications of an output, with `void OnNotify(PlayableHandle origin,
+/// System::Object* notification, System::Object* context)`.
 struct INotificationReceiver
 {
 };
@@ -145,7 +145,7 @@ struct PlayableOutputHandle
     }
     int32_t GetSourceOutputPort() const { return CallEngine<CALL "GetSourceOutputPort_Injected", int32_t>(*this); }
 
-    /// The receivers hear it later in the frame.
+    /// Sends a notification. The receivers hear it later in the frame.
     void PushNotification(const PlayableHandle& origin, System::Object* notification,
                           System::Object* context = nullptr) const
     {
@@ -165,7 +165,7 @@ struct PlayableOutputHandle
             CallEngine<CALL "GetNotificationReceivers_Injected", TrenoxArray*>(*this));
     }
 
-    // The player's
+    // These belong to the player.
     void* node = nullptr;
     uint32_t version = 0;
 };
@@ -263,7 +263,7 @@ struct PlayableGraph
         return output;
     }
 
-    // The player's
+    // These belong to the player.
     void* node = nullptr;
     uint32_t version = 0;
 };
@@ -275,12 +275,12 @@ inline PlayableGraph PlayableHandle::GetGraph() const
     return CallEngine<"QuarnEngine.Playables.PlayableHandle::GetGraph_Injected", PlayableGraph>(*this);
 }
 
-/// What a behaviour learns of a frame.
+/// The times and weights of a frame, as a behaviour gets them.
 struct FrameData
 {
     enum Flags : uint32_t
     {
-        kEvaluate = 1, ///< the graph doesn't play: somebody has called Evaluate
+        kEvaluate = 1, ///< somebody has called Evaluate, and the graph doesn't play
         kSeekOccurred = 2,
         kLooped = 4,
         kHold = 8,
@@ -291,7 +291,7 @@ struct FrameData
     uint64_t frameId = 0;
     double deltaTime = 0;
     float weight = 0;
-    float effectiveWeight = 0; ///< with the weights of all that lies between it and the output
+    float effectiveWeight = 0; ///< multiplied by the weights of everything between it and the output
     double effectiveParentDelay = 0;
     float effectiveParentSpeed = 0;
     float effectiveSpeed = 0;

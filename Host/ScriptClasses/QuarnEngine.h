@@ -28,7 +28,7 @@ struct Object : System::Object
 {
     Object() {}
 
-    /// False for null, too: `if (Object::Exists(target))`.
+    /// Returns false for null, too: `if (Object::Exists(target))`.
     static bool Exists(const Object* object) { return object && object->m_CachedPtr; }
 
     std::string GetName();
@@ -36,7 +36,7 @@ struct Object : System::Object
     int32_t GetInstanceID();
     String* ToString() override;
 
-    /// After the delay in seconds; components go dark at once.
+    /// Destroys an object after a delay in seconds. Components are switched off at once.
     static void Destroy(Object* object, float delay = 0);
     static void DestroyImmediate(Object* object);
     static void DontDestroyOnLoad(Object* object);
@@ -56,14 +56,14 @@ struct Object : System::Object
         return static_cast<T*>(Clone(original, position, rotation));
     }
 
-    /// The copy lies in the parent as the original does in its own.
+    /// Makes a copy that lies in the parent as the original lies in its own.
     template <class T>
     static T* Instantiate(T* original, Transform* parent)
     {
         return static_cast<T*>(Clone(original, parent));
     }
 
-    /// In the loaded scenes, by class or base class.
+    /// Finds all objects of a class, or of classes derived from it, in the loaded scenes.
     template <class T>
     static Array<T*>* FindObjectsOfType(bool includeInactive = false)
     {
@@ -76,12 +76,12 @@ private:
     static Object* Clone(Object* original, const Vector3& position, const Quaternion& rotation);
     static Object* Clone(Object* original, Transform* parent);
 
-    void* m_CachedPtr; // the player's; no constructor may touch it
+    void* m_CachedPtr; // belongs to the player; no constructor may touch it
 };
 
 struct Component : Object
 {
-    using MadeByPlayer = void; ///< by GameObject::AddComponent
+    using MadeByPlayer = void; ///< GameObject::AddComponent makes them
 
     Component() {}
 
@@ -106,7 +106,7 @@ struct Behaviour : Component
 
     bool IsEnabled();
     void SetEnabled(bool enabled);
-    /// Enabled, on an active game object.
+    /// Returns whether the component is enabled, and on an active game object.
     bool IsActiveAndEnabled() { return CallEngine<"QuarnEngine.Behaviour::get_isActiveAndEnabled", bool>(this); }
 };
 
@@ -124,7 +124,7 @@ struct GameObject : Object
 {
     GameObject() {}
     explicit GameObject(std::string_view name);
-    /// A simple shape that is seen, and that others run into.
+    /// Makes a simple shape that is seen, and that others collide with.
     static GameObject* CreatePrimitive(PrimitiveType type);
 
     /// The first active one of that name, or path from the root. Null when there is none: inactive ones are found by
@@ -151,7 +151,7 @@ struct GameObject : Object
     Component* GetComponent(Type* type);
     Component* AddComponent(Type* type);
 
-    /// Null when there is none.
+    /// Returns null if there is none.
     template <class T>
     T* GetComponent()
     {
@@ -164,20 +164,20 @@ struct GameObject : Object
         return static_cast<T*>(AddComponent(Type::Of<T>()));
     }
 
-    /// The first on this object or below it.
+    /// Returns the first component on this object or below it.
     template <class T>
     T* GetComponentInChildren(bool includeInactive = false)
     {
         return static_cast<T*>(GetComponentInChildren(Type::Of<T>(), includeInactive));
     }
-    /// The first on this object or above it.
+    /// Returns the first component on this object or above it.
     template <class T>
     T* GetComponentInParent(bool includeInactive = false)
     {
         return static_cast<T*>(GetComponentInParent(Type::Of<T>(), includeInactive));
     }
 
-    /// Fills the list with all of the type, and with those of children or parents.
+    /// Fills the list with all components of the type. They may also be those of children or parents.
     enum Reach
     {
         kHere,
@@ -208,16 +208,16 @@ struct Transform : Component
     void SetLocalRotation(const Quaternion& rotation);
     Vector3 GetLocalScale();
     void SetLocalScale(const Vector3& scale);
-    /// In the world, as well as three numbers can tell.
+    /// Returns the scale in the world, as well as three numbers can tell it.
     Vector3 GetLossyScale() { return CallEngine<"QuarnEngine.Transform::get_lossyScale_Injected", Vector3>(this); }
 
-    // Its own axes in the world
+    // These are its own axes, as seen in the world.
     Vector3 GetRight() { return GetRotation() * Vector3{1, 0, 0}; }
     Vector3 GetUp() { return GetRotation() * Vector3{0, 1, 0}; }
     Vector3 GetForward() { return GetRotation() * Vector3{0, 0, 1}; }
-    /// Further, about its own axes.
+    /// Turns the transform further about its own axes.
     void Rotate(const Vector3& degrees) { SetLocalRotation(GetLocalRotation() * Quaternion::Euler(degrees)); }
-    /// Around an axis of the world.
+    /// Turns the transform about an axis that goes through the point, in the space of the world.
     void RotateAround(const Vector3& point, const Vector3& axis, float degrees)
     {
         const Quaternion turn = Quaternion::AngleAxis(degrees, axis);
@@ -232,12 +232,12 @@ struct Transform : Component
     Transform* GetChild(int32_t index);
     int32_t GetSiblingIndex();
     void SetSiblingIndex(int32_t index);
-    /// A child by its name, or a descendant by its path: "Hips/Spine".
+    /// Finds a child by its name, or a descendant by its path, such as "Hips/Spine".
     Transform* Find(std::string_view path);
 
-    Vector3 TransformPoint(const Vector3& point);        ///< from here into the world
-    Vector3 InverseTransformPoint(const Vector3& point); ///< from the world to here
-    // The same for directions, which keep their length.
+    Vector3 TransformPoint(const Vector3& point);        ///< leads from here into the world
+    Vector3 InverseTransformPoint(const Vector3& point); ///< leads from the world to here
+    // These do the same with directions, which keep their length.
     Vector3 TransformDirection(const Vector3& direction)
     {
         return CallEngine<"QuarnEngine.Transform::TransformDirection_Injected", Vector3>(this, direction);
@@ -253,13 +253,13 @@ struct Transform : Component
 /// parent in parts of its size, and `sizeDelta` more.
 struct RectTransform : Transform
 {
-    Rect GetRect(); ///< in its own space: its pivot is at (0, 0)
+    Rect GetRect(); ///< in its own space, where its pivot is at (0, 0)
     void SetAnchors(const Vector2& min, const Vector2& max);
-    Vector2 GetAnchoredPosition(); ///< of the pivot, from the anchors
+    Vector2 GetAnchoredPosition(); ///< where the pivot lies, seen from the anchors
     void SetAnchoredPosition(const Vector2& position);
     Vector2 GetSizeDelta();
     void SetSizeDelta(const Vector2& sizeDelta);
-    void SetPivot(const Vector2& pivot); ///< in parts of its own size
+    void SetPivot(const Vector2& pivot); ///< in parts of the rectangle's size
 };
 
 template <class T>
@@ -278,7 +278,7 @@ T* Component::GetComponentInParent(bool includeInactive)
     return GetGameObject()->GetComponentInParent<T>(includeInactive);
 }
 
-/// What a coroutine may yield to wait for. `co_yield nullptr` waits for the next frame.
+/// The base of everything that a coroutine can wait for with `co_yield`. `co_yield nullptr` waits for the next frame.
 struct YieldInstruction : System::Object
 {
 };
@@ -295,7 +295,7 @@ struct WaitForFixedUpdate : YieldInstruction
 {
 };
 
-/// After the frame has been drawn.
+/// Waits until the frame has been drawn.
 struct WaitForEndOfFrame : YieldInstruction
 {
 };
@@ -307,20 +307,20 @@ struct AsyncOperation : YieldInstruction
     ~AsyncOperation() noexcept(false);
 
     bool IsDone();
-    float GetProgress(); ///< 0 to 1
-    /// A loaded scene does not appear before this is allowed.
+    float GetProgress(); ///< from 0 to 1
+    /// Sets whether a loaded scene may appear.
     void SetAllowSceneActivation(bool allow);
 
 private:
-    void* m_Ptr; // the player's; no constructor may touch it
+    void* m_Ptr; // belongs to the player; no constructor may touch it
 };
 
-/// A running coroutine; yield it to wait for its end.
+/// A running coroutine. Yield it to wait for its end.
 struct Coroutine final : YieldInstruction
 {
     ~Coroutine() noexcept(false);
 
-    void* record; // the player's
+    void* record; // belongs to the player
 };
 
 /// The parent of scripts on game objects. The player calls public methods by their names: Awake, OnEnable, Start,
@@ -332,22 +332,23 @@ struct MonoBehaviour : Behaviour
     template <class T, class Parent>
     static void DeclareMessages(Scripting::Class<T, Parent>& declaration);
 
-    /// Runs up to the first `co_yield` at once. A call of the routine's function alone runs nothing of it.
+    /// Starts a coroutine, and runs it up to the first `co_yield` at once. If you only call the routine's function,
+    /// nothing of it runs.
     Coroutine* StartCoroutine(IEnumerator* routine);
     void StopCoroutine(Coroutine* routine);
     void StopAllCoroutines();
 
-    /// Calls a declared method after some seconds, and again and again if `interval` is not 0.
+    /// Calls a declared method after some seconds. If `interval` isn't 0, it does so again and again.
     void Invoke(std::string_view method, float delay, float interval = 0);
     void CancelInvoke(std::string_view method);
-    void CancelInvoke(); ///< all of them
+    void CancelInvoke(); ///< ends all of them
     bool IsInvoking(std::string_view method);
 };
 
 /// The parent of scripts that are assets of their own. The player calls Awake, OnEnable, OnDisable and OnDestroy.
 struct ScriptableObject : Object
 {
-    using MadeByPlayer = void; ///< by CreateInstance
+    using MadeByPlayer = void; ///< CreateInstance makes them
 
     ScriptableObject() {}
 
@@ -375,7 +376,7 @@ struct TextAsset : Object
     std::string GetText();
 };
 
-/// What a curve does before its first and after its last key.
+/// Tells how a curve goes on before its first and after its last key.
 enum class WrapMode : int32_t
 {
     kLoop = 2,
@@ -383,7 +384,7 @@ enum class WrapMode : int32_t
     kClampForever = 8,
 };
 
-/// A curve over time that the player keeps. Its keys are in the order of their times.
+/// A curve over time, which the player keeps. Its keys are sorted by time.
 struct AnimationCurve : System::Object
 {
     AnimationCurve() : AnimationCurve({}) {}
@@ -394,9 +395,9 @@ struct AnimationCurve : System::Object
 
     Array<Keyframe>* GetKeys();
     void SetKeys(Array<Keyframe>* keys);
-    /// The curve becomes smooth there. Returns the key's index, or -1 when there is one at that time.
+    /// Adds a key, and makes the curve smooth there. Returns the key's index, or -1 if there is one at that time.
     int32_t AddKey(float time, float value);
-    int32_t AddKey(const Keyframe& key); ///< with its own tangents
+    int32_t AddKey(const Keyframe& key); ///< the key keeps its own tangents
     void RemoveKey(int32_t index);
     void SetWrapModes(WrapMode before, WrapMode after);
 
@@ -462,7 +463,7 @@ struct Debug
     static void LogException(System::Exception* exception, Object* context = nullptr);
 };
 
-/// In seconds. Inside FixedUpdate, time and delta are those of the fixed step.
+/// The times of the game, in seconds. Inside FixedUpdate, time and delta are those of the fixed step.
 struct Time
 {
     static float GetTime();
@@ -502,13 +503,14 @@ struct Application
     static std::string GetEngineVersion();
     static bool IsBatchMode(); ///< without a screen
     static bool IsFocused() { return CallEngine<"QuarnEngine.Application::get_isFocused", bool>(); }
-    /// Or else it stands still while another application has the focus.
+    /// When this is off, the game stands still while another application has the focus.
     static void SetRunsInBackground(bool runs) { CallEngine<"QuarnEngine.Application::set_runInBackground">(runs); }
-    /// In frames a second; -1 is as many as there can be. It counts while QualitySettings::SetVSyncCount is 0.
+    /// The number of frames in a second; -1 is as many as there can be. It counts while QualitySettings::SetVSyncCount
+    /// is 0.
     static void SetTargetFrameRate(int32_t rate) { CallEngine<"QuarnEngine.Application::set_targetFrameRate">(rate); }
-    /// In the player's browser.
+    /// Opens an address in the player's browser.
     static void OpenURL(std::string_view url) { CallEngine<"QuarnEngine.Application::OpenURL">(url); }
-    /// What stands behind an option of the command line, which is given without its "-"; empty when there is nothing.
+    /// The value behind an option of the command line, which is given without its "-"; empty when there is none.
     static std::string GetCommandLineValue(std::string_view option);
 
     /// Told of everything that is logged from now on. Null ends it.
@@ -533,7 +535,7 @@ enum class FullScreenMode : int32_t
     kWindowed,
 };
 
-/// In pixels.
+/// A display. Sizes and positions are in pixels.
 struct DisplayInfo
 {
     uint64_t handle = 0;
@@ -566,7 +568,7 @@ struct Input
     static bool GetMouseButtonUp(int32_t button);
     static std::string GetInputString(); ///< the text typed in the frame
 
-    /// Of the game pads, in the order of their numbers: the first is joystick 1.
+    /// The names of the game pads, in the order of their numbers: the first is joystick 1.
     static Array<String*>* GetJoystickNames()
     {
         return CallEngine<"QuarnEngine.Input::GetJoystickNames", Array<String*>*>();
@@ -593,7 +595,7 @@ struct Screen
     static int32_t GetWidth(); ///< in pixels, as all sizes
     static int32_t GetHeight();
     static FullScreenMode GetFullScreenMode();
-    /// From the next frame on.
+    /// Changes the window from the next frame on.
     static void SetResolution(int32_t width, int32_t height, FullScreenMode mode);
     static Array<Resolution>* GetResolutions(); ///< that the display can show
 
@@ -641,7 +643,7 @@ enum LocalPhysics : int32_t
 
 struct SceneManager
 {
-    /// In the next frame, in the place of all others or beside them.
+    /// Loads a scene in the next frame. It takes the place of all others, or is added to them.
     static void LoadScene(std::string_view name, bool additive = false, int32_t localPhysics = kNoLocalPhysics);
     static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false,
                                           int32_t localPhysics = kNoLocalPhysics);
@@ -660,7 +662,7 @@ struct SceneManager
     static void SetLoadListener(void (*listener)(Scene scene));
 };
 
-/// What the game remembers between its runs.
+/// Values that the game keeps between its runs.
 struct PlayerPrefs
 {
     static int32_t GetInt(std::string_view key, int32_t otherwise = 0);
@@ -683,9 +685,9 @@ struct QualitySettings
     static void SetQualityLevel(int32_t level, bool applyExpensiveChanges = true);
 
     // These change the present level, until the game ends.
-    /// How often the screen shows each frame. 0 doesn't wait for it.
+    /// Sets for how many refreshes the screen shows each frame. With 0, the game doesn't wait for the screen.
     static void SetVSyncCount(int32_t count) { CallEngine<"QuarnEngine.QualitySettings::set_vSyncCount">(count); }
-    /// Samples for each pixel: 0, 2, 4 or 8.
+    /// Sets the number of samples for each pixel: 0, 2, 4 or 8.
     static void SetAntiAliasing(int32_t samples)
     {
         CallEngine<"QuarnEngine.QualitySettings::set_antiAliasing">(samples);
@@ -700,13 +702,13 @@ struct QualitySettings
 /// count, save in the folders of LoadAll.
 struct Resources
 {
-    /// Null when there is none of the type.
+    /// Returns null if there is no such asset of the type.
     template <class T>
     static T* Load(std::string_view path)
     {
         return static_cast<T*>(Load(path, Type::Of<T>()));
     }
-    /// Those of a folder and the folders in it.
+    /// Loads all assets of a type from a folder and the folders in it.
     template <class T>
     static Array<T*>* LoadAll(std::string_view folder)
     {
@@ -716,7 +718,7 @@ struct Resources
             (*assets)[i] = static_cast<T*>((*found)[i]);
         return assets;
     }
-    /// Once it is done, Load answers at once.
+    /// Loads an asset in the background. Once this is done, Load returns at once.
     static AsyncOperation* LoadAsync(std::string_view path);
 
     /// Destroys the assets that nothing refers to.
@@ -734,7 +736,7 @@ struct QuarnException : System::Exception
 
 // ---- Attributes, for Class::With
 
-/// Shows and stores a field that is not public.
+/// Makes the player store a field that isn't public.
 struct SerializeField : System::Attribute
 {
 };
@@ -744,7 +746,7 @@ struct SerializeReference : System::Attribute
 {
 };
 
-/// Components that come along with a script: `.With<RequireComponent>(&TypeOf<Rigidbody>)`.
+/// Names components that are added with a script: `.With<RequireComponent>(&TypeOf<Rigidbody>)`.
 struct RequireComponent : System::Attribute
 {
     explicit RequireComponent(TypeGetter first, TypeGetter second = nullptr, TypeGetter third = nullptr);
@@ -756,7 +758,7 @@ struct DisallowMultipleComponent : System::Attribute
 {
 };
 
-/// Scripts with a lower order are called earlier; 0 is usual.
+/// Sets when a script is called. Those with a lower order come earlier. The usual order is 0.
 struct DefaultExecutionOrder : System::Attribute
 {
     explicit DefaultExecutionOrder(int32_t value) : order(value) {}

@@ -54,7 +54,7 @@ struct RayTracingAccelerationStructure : System::Object
     }
 
 private:
-    void* m_Structure = nullptr; // the player's
+    void* m_Structure = nullptr; // belongs to the player
 };
 #undef CALL
 
@@ -70,7 +70,7 @@ struct RayTracingShader : Object
     {
         CallEngine<CALL "SetAccelerationStructure">(this, property, structure);
     }
-    /// A ray for each pixel of a picture, or of a stack of them.
+    /// Sends a ray for each pixel of a picture, or of a stack of them.
     void Dispatch(std::string_view rayGenerationShader, int32_t width, int32_t height, int32_t depth)
     {
         Object* const camera = nullptr;

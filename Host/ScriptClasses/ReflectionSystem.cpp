@@ -6,7 +6,7 @@ namespace
 {
 constexpr char kAssembly[] = "QuarnEngine.CoreModule.dll";
 
-/// What the player holds: it stays when the system is another one.
+/// The object that the player holds. It stays when the system is replaced by another one.
 struct Wrapper : System::Object
 {
     RuntimeReflectionSystem* system = nullptr;

@@ -10,11 +10,11 @@ namespace QuarnEngine
 ///     RuntimeReflectionSystem::Set(New<LazyReflections>());
 struct RuntimeReflectionSystem : System::Object
 {
-    /// Whether there was anything to do.
+    /// Updates the probes. Returns whether there was anything to do.
     virtual bool TickRealtimeProbes() = 0;
 
     static RuntimeReflectionSystem* Get();
-    static void Set(RuntimeReflectionSystem* system); ///< null: probes stay as they are
+    static void Set(RuntimeReflectionSystem* system); ///< with null, probes stay as they are
 };
 
 } // namespace QuarnEngine

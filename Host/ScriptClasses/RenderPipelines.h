@@ -20,16 +20,16 @@ struct RenderPipelineAsset : ScriptableObject
     virtual void Render(ScriptableRenderContext context, List<Camera*>* cameras) = 0;
 };
 
-/// Null is the engine's.
+/// Sets the pipeline. Null stands for the engine's own.
 inline void SetRenderPipeline(RenderPipelineAsset* asset)
 {
     CallEngine<"QuarnEngine.Rendering.GraphicsSettings::set_INTERNAL_defaultRenderPipeline">(asset);
 }
 
-/// What a camera sees. A pipeline may look for something else.
+/// Describes the view of a camera. A pipeline may look for something else.
 struct ScriptableCullingParameters
 {
-    /// False when the camera can't render.
+    /// Reads the settings of a camera. Returns false if it can't render.
     bool Read(Camera* camera)
     {
         constexpr bool kStereo = false;
@@ -38,14 +38,14 @@ struct ScriptableCullingParameters
 
     uint64_t m_View[24] = {};
     int32_t m_PlaneCount = 0;
-    uint32_t cullingMask = 0; ///< of layers
+    uint32_t cullingMask = 0; ///< has a bit for each layer
     uint64_t m_Camera[28] = {};
-    float shadowDistance = 0; ///< shadows end there
+    float shadowDistance = 0; ///< there are no shadows farther away
     uint32_t m_Rest[289] = {};
 };
 static_assert(sizeof(ScriptableCullingParameters) == 1584);
 
-/// What was found. It ends with the rendering.
+/// What the camera sees. It is valid until the end of the rendering.
 struct CullingResults
 {
     struct VisibleLight
@@ -69,7 +69,7 @@ struct CullingResults
         const void* others[2];
         int32_t visibleLightCount;
     };
-    void* m_Results = nullptr; ///< null: culling has failed
+    void* m_Results = nullptr; ///< null if culling has failed
     const Tables* m_Tables = nullptr;
 };
 
@@ -92,7 +92,7 @@ struct DrawingSettings
         kCommonTransparent = 23
     };
 
-    /// Draws the passes whose "LightMode" is that.
+    /// Draws the passes whose "LightMode" is `passName`.
     DrawingSettings(Camera* camera, std::string_view passName, uint32_t sortingCriteria)
     {
         CallEngine<"QuarnEngine.Rendering.ScriptableRenderContext::InitializeSortSettings">(camera, &m_Sorting);
@@ -112,7 +112,7 @@ struct DrawingSettings
     uint32_t flags = 2; ///< 1: dynamic batching, 2: instancing
     int32_t overrideShader = 0;
     int32_t overrideShaderPass = 0;
-    int32_t overrideMaterial = 0; ///< instance ID
+    int32_t overrideMaterial = 0; ///< an instance ID
     int32_t overrideMaterialPass = 0;
     int32_t fallbackMaterial = 0;
     int32_t mainLightIndex = -1;
@@ -183,7 +183,7 @@ struct ScriptableRenderContext
     }
 #undef CONTEXT
 
-    void* m_Ptr = nullptr; ///< for the engine
+    void* m_Ptr = nullptr; ///< belongs to the engine
 };
 
 } // namespace QuarnEngine::Rendering

@@ -12,14 +12,14 @@ struct RenderTextureDescriptor
     int32_t height = 256;
     int32_t msaaSamples = 1;
     int32_t volumeDepth = 1;
-    int32_t mipCount = -1; ///< all
+    int32_t mipCount = -1; ///< -1: as many as there can be
     GraphicsFormat colorFormat = GraphicsFormat::kRGBA8_UNorm;
     GraphicsFormat stencilFormat = GraphicsFormat::kNone;
     GraphicsFormat depthStencilFormat = GraphicsFormat::kNone;
-    int32_t dimension = 2; ///< flat
+    int32_t dimension = 2; ///< 2: a flat texture
     int32_t shadowSamplingMode = 2;
     int32_t vrUsage = 0;
-    uint32_t flags = 0x82; ///< makes its mip levels by itself
+    uint32_t flags = 0x82; ///< the texture makes its mip levels by itself
     int32_t memoryless = 0;
 };
 
@@ -30,10 +30,10 @@ enum class CustomRenderTextureUpdateMode : int32_t
     kOnDemand
 };
 
-/// What is drawn into: colours or depth, of a texture or of the screen. It doesn't keep the texture alive.
+/// A thing to draw into: the colours or the depth of a texture or of the screen. It doesn't keep the texture alive.
 struct RenderBuffer
 {
-    /// Null when it has gone.
+    /// Returns null if the texture is gone.
     void* GetNativeRenderBufferPtr() const
     {
         return CallEngine<"QuarnEngine.RenderBuffer::GetNativeRenderBufferPtr_Injected", void*>(this);
@@ -64,7 +64,7 @@ struct RenderTexture : Texture
         CallEngine<"QuarnEngine.RenderTexture::SetRenderTextureDescriptor_Injected">(this, complete);
     }
 
-    /// A borrowed one, for a moment's use.
+    /// Borrows a texture for a short time.
     static RenderTexture* GetTemporary(const RenderTextureDescriptor& descriptor)
     {
         return CallEngine<"QuarnEngine.RenderTexture::GetTemporary_Internal_Injected", RenderTexture*>(descriptor);
@@ -74,7 +74,7 @@ struct RenderTexture : Texture
         CallEngine<"QuarnEngine.RenderTexture::ReleaseTemporary">(texture);
     }
 
-    /// What is drawn into. Null is the screen.
+    /// Returns the texture that is being drawn into. Null is the screen.
     static RenderTexture* GetActive() { return CallEngine<"QuarnEngine.RenderTexture::GetActive", RenderTexture*>(); }
     static void SetActive(RenderTexture* texture) { CallEngine<"QuarnEngine.RenderTexture::SetActive">(texture); }
 
@@ -85,7 +85,7 @@ struct RenderTexture : Texture
     int32_t GetWidth() { return CallEngine<"QuarnEngine.RenderTexture::get_width", int32_t>(this); }
     void SetWidth(int32_t width) { CallEngine<"QuarnEngine.RenderTexture::set_width">(this, width); }
 
-    /// Drawing into it does so, too.
+    /// Makes the texture's memory. Drawing into the texture does that, too.
     bool Create() { return CallEngine<"QuarnEngine.RenderTexture::Create", bool>(this); }
     bool IsCreated() { return CallEngine<"QuarnEngine.RenderTexture::IsCreated", bool>(this); }
     void Release() { CallEngine<"QuarnEngine.RenderTexture::Release">(this); }
@@ -100,13 +100,13 @@ struct RenderTexture : Texture
     }
 };
 
-/// The same struct as in the engine.
+/// A part of the texture that an update draws. The engine has the same struct.
 struct CustomRenderTextureUpdateZone
 {
     Vector3 updateZoneCenter = {0.5F, 0.5F, 0.5F};
     Vector3 updateZoneSize = {1.0F, 1.0F, 1.0F};
     float rotation = 0;
-    int32_t passIndex = -1; ///< the texture's
+    int32_t passIndex = -1; ///< -1: the texture's own
     bool needSwap = false;
 };
 

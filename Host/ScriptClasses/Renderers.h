@@ -28,7 +28,7 @@ struct Renderer : Component
 
     bool IsEnabled() { return CallEngine<"QuarnEngine.Renderer::get_enabled", bool>(this); }
     void SetEnabled(bool enabled) { CallEngine<"QuarnEngine.Renderer::set_enabled">(this, enabled); }
-    /// Whether any camera saw it in the last frame.
+    /// Returns whether any camera saw it in the last frame.
     bool IsVisible() { return CallEngine<"QuarnEngine.Renderer::get_isVisible", bool>(this); }
 
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Renderer::get_bounds_Injected", Bounds>(this); }
@@ -39,18 +39,18 @@ struct Renderer : Component
     }
     void ResetLocalBounds() { CallEngine<"QuarnEngine.Renderer::ResetLocalBounds">(this); }
 
-    // The first material. Asking for the renderer's own makes a copy of one that others have, too.
+    // These are for the first material. GetMaterial makes a copy if other renderers have the material, too.
     Material* GetMaterial() { return CallEngine<"QuarnEngine.Renderer::GetMaterial", Material*>(this); }
     void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Renderer::SetMaterial">(this, material); }
     Material* GetSharedMaterial() { return CallEngine<"QuarnEngine.Renderer::GetSharedMaterial", Material*>(this); }
-    /// One for each part of the mesh.
+    /// Sets a material for each part of the mesh.
     void SetSharedMaterials(Array<Material*>* materials)
     {
         CallEngine<"QuarnEngine.Renderer::SetMaterialArray">(this, materials, materials->Length());
     }
 
-    /// Values that go before those of the materials. Null removes them. Sprites keep their picture among them: get them
-    /// first, and change the copy.
+    /// Sets values that count before those of the materials. Null removes them. Sprites keep their picture among them:
+    /// get them first, and change the copy.
     void SetPropertyBlock(MaterialPropertyBlock* properties)
     {
         CallEngine<"QuarnEngine.Renderer::Internal_SetPropertyBlock">(this, properties);
@@ -72,7 +72,7 @@ struct Renderer : Component
     bool ReceivesShadows() { return CallEngine<"QuarnEngine.Renderer::get_receiveShadows", bool>(this); }
     void SetReceivesShadows(bool receives) { CallEngine<"QuarnEngine.Renderer::set_receiveShadows">(this, receives); }
 
-    /// What it takes its reflections from, the one that counts most first.
+    /// Gets the probes from which the renderer takes its reflections. The one that counts most comes first.
     void GetClosestReflectionProbes(System::List<ReflectionProbeBlendInfo>* result)
     {
         CallEngine<"QuarnEngine.Renderer::GetClosestReflectionProbesInternal">(this, result);
@@ -101,10 +101,10 @@ struct MeshFilter : Component
 {
     MeshFilter() {}
 
-    /// Others may show the same one.
+    /// Returns the mesh itself, which others may show, too.
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_sharedMesh">(this, mesh); }
-    /// Its own, which is a copy of the shared one at first.
+    /// Returns the filter's own mesh, which is a copy of the shared one at first.
     Mesh* GetMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_mesh", Mesh*>(this); }
     void SetMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_mesh">(this, mesh); }
 };
@@ -116,7 +116,7 @@ struct SkinnedMeshRenderer : Renderer
 
     Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_sharedMesh", Mesh*>(this); }
     void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_sharedMesh">(this, mesh); }
-    /// One for each bind pose of the mesh.
+    /// The transforms of the bones, one for each bind pose of the mesh.
     Array<Transform*>* GetBones()
     {
         return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_bones", Array<Transform*>*>(this);
@@ -131,17 +131,23 @@ struct SkinnedMeshRenderer : Renderer
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::SetBlendShapeWeight">(this, shape, weight);
     }
-    /// For cameras that a script renders several times in a frame, with another pose each time: or else all pictures
-    /// show the first one.
+    /// Cameras need this if a script renders them several times in a frame, with another pose each time: or else all
+    /// pictures show the first pose.
     void SetForceMatrixRecalculationPerRender(bool forces)
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_forceMatrixRecalculationPerRender">(this, forces);
     }
-    /// As it stands now.
+    /// Writes the mesh in its present pose.
     void BakeMesh(Mesh* mesh, bool useScale = false)
     {
         CallEngine<"QuarnEngine.SkinnedMeshRenderer::BakeMesh">(this, mesh, useScale);
     }
+};
+
+enum class LineAlignment : int32_t
+{
+    kView,       ///< the line turns to the camera
+    kTransformZ, ///< the line faces along the z axis of its game object: skid marks lie flat if that points up
 };
 
 /// Draws a line through positions.
@@ -171,11 +177,15 @@ struct LineRenderer : Renderer
         CallEngine<"QuarnEngine.LineRenderer::set_endColor_Injected">(this, end);
     }
     Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
-    /// Or else the positions are seen from its game object, and move with it.
+    /// When this is off, positions are seen from the line's game object, and move with it.
     void SetUsesWorldSpace(bool uses) { CallEngine<"QuarnEngine.LineRenderer::set_useWorldSpace">(this, uses); }
-    /// From the last position back to the first.
+    void SetAlignment(LineAlignment alignment)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_alignment">(this, alignment);
+    }
+    /// Whether a line leads from the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
-    /// For lit materials: or else lamps and the sun don't reach it, and ropes are nearly black.
+    /// Lit materials need this: or else lamps and the sun don't reach them, and ropes are nearly black.
     void SetGenerateLightingData(bool generates)
     {
         CallEngine<"QuarnEngine.LineRenderer::set_generateLightingData">(this, generates);
@@ -188,9 +198,9 @@ struct TrailRenderer : Renderer
     TrailRenderer() {}
 
     float GetTime() { return CallEngine<"QuarnEngine.TrailRenderer::get_time", float>(this); }
-    /// How many seconds each point lasts.
+    /// Sets how many seconds each point lasts.
     void SetTime(float seconds) { CallEngine<"QuarnEngine.TrailRenderer::set_time">(this, seconds); }
-    // From the game object on
+    // These begin at the game object.
     void SetWidth(float start, float end)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_startWidth">(this, start);
@@ -201,13 +211,17 @@ struct TrailRenderer : Renderer
         CallEngine<"QuarnEngine.TrailRenderer::set_startColor_Injected">(this, start);
         CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
     }
-    /// For lit materials, as in LineRenderer.
+    void SetAlignment(LineAlignment alignment)
+    {
+        CallEngine<"QuarnEngine.TrailRenderer::set_alignment">(this, alignment);
+    }
+    /// Lit materials need this, as in LineRenderer.
     void SetGenerateLightingData(bool generates)
     {
         CallEngine<"QuarnEngine.TrailRenderer::set_generateLightingData">(this, generates);
     }
     int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
-    /// What is drawn already stays while it doesn't.
+    /// While this is off, nothing is added to the trail. What is there already stays.
     void SetEmitting(bool isEmitting) { CallEngine<"QuarnEngine.TrailRenderer::set_emitting">(this, isEmitting); }
     void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
 };
@@ -215,7 +229,7 @@ struct TrailRenderer : Renderer
 /// One of several levels of detail.
 struct LOD
 {
-    float screenRelativeTransitionHeight; ///< below this part of the screen's height, the next level takes over
+    float screenRelativeTransitionHeight; ///< the next level takes over if less of the screen's height is filled
     float fadeTransitionWidth;
     Array<Renderer*>* renderers;
 };
@@ -236,26 +250,27 @@ struct LODGroup : Component
     LODGroup() {}
 
     Array<LOD>* GetLODs() { return CallEngine<"QuarnEngine.LODGroup::GetLODs", Array<LOD>*>(this); }
-    /// From the most detailed one on.
+    /// Sets the levels, of which the first is the most detailed.
     void SetLODs(Array<LOD>* lods) { CallEngine<"QuarnEngine.LODGroup::SetLODs">(this, lods); }
     float GetSize() { return CallEngine<"QuarnEngine.LODGroup::get_size", float>(this); }
     LODFadeMode GetFadeMode() { return CallEngine<"QuarnEngine.LODGroup::get_fadeMode", LODFadeMode>(this); }
     void SetFadeMode(LODFadeMode mode) { CallEngine<"QuarnEngine.LODGroup::set_fadeMode">(this, mode); }
-    /// Levels fade in a fixed time, else over a part of their range: LOD::fadeTransitionWidth.
+    /// Sets whether levels fade in a fixed time. Otherwise they fade over a part of their range:
+    /// LOD::fadeTransitionWidth.
     void SetAnimateCrossFading(bool animates)
     {
         CallEngine<"QuarnEngine.LODGroup::set_animateCrossFading">(this, animates);
     }
-    /// For all groups.
+    /// Sets the duration for all groups.
     static void SetCrossFadeAnimationDuration(float seconds)
     {
         CallEngine<"QuarnEngine.LODGroup::set_crossFadeAnimationDuration">(seconds);
     }
-    /// For all cameras. Below 0: as they see it.
+    /// Fixes the level for all cameras. With a negative index, it follows from what they see.
     void ForceLOD(int32_t index) { CallEngine<"QuarnEngine.LODGroup::ForceLOD">(this, index); }
 };
 
-/// What a BillboardRenderer shows.
+/// The pictures that a BillboardRenderer shows.
 struct BillboardAsset : Object
 {
     BillboardAsset() { CallEngine<"QuarnEngine.BillboardAsset::Internal_Create">(this); }

@@ -9,7 +9,7 @@
 namespace QuarnEngine::Connect
 {
 
-/// What the project says about them. A change holds until the game ends.
+/// The project's settings for them. A change holds until the game ends.
 struct QuarnConnectSettings
 {
     static bool GetEnabled() { return CallEngine<"QuarnEngine.Connect.QuarnConnectSettings::get_enabled", bool>(); }
@@ -99,7 +99,7 @@ struct QuarnAdsSettings
 namespace QuarnEngine::CrashReportHandler
 {
 
-/// What the developers hear of exceptions and crashes.
+/// Reports exceptions and crashes to the developers.
 struct CrashReportHandler
 {
     static bool GetEnableCaptureExceptions()
@@ -110,7 +110,7 @@ struct CrashReportHandler
     {
         CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_enableCaptureExceptions">(enable);
     }
-    /// So many messages of the log go into a report.
+    /// How many messages of the log go into a report.
     static uint32_t GetLogBufferSize()
     {
         return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::get_logBufferSize", uint32_t>();
@@ -326,7 +326,7 @@ struct AnalyticsSessionInfo
     }
     static int64_t GetSessionId() { return CallEngine<CALL "get_sessionId", int64_t>(); }
     static int64_t GetSessionCount() { return CallEngine<CALL "get_sessionCount", int64_t>(); }
-    /// In milliseconds
+    /// The time since the session began, in milliseconds.
     static int64_t GetSessionElapsedTime() { return CallEngine<CALL "get_sessionElapsedTime", int64_t>(); }
     static bool GetSessionFirstRun() { return CallEngine<CALL "get_sessionFirstRun", bool>(); }
     static std::string GetUserId() { return CallEngine<CALL "get_userId", std::string>(); }
@@ -391,7 +391,7 @@ struct PerformanceReporting
 {
     static bool GetEnabled() { return CallEngine<CALL "get_enabled", bool>(); }
     static void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(enabled); }
-    /// In microseconds
+    /// The time in microseconds.
     static int64_t GetGraphicsInitializationFinishTime()
     {
         return CallEngine<CALL "get_graphicsInitializationFinishTime", int64_t>();
@@ -452,7 +452,7 @@ struct RemoteSettings
 };
 #undef CALL
 
-/// The same for a section of any name.
+/// Settings from a section of any name, with the same functions.
 #define CALL "QuarnEngine.RemoteConfigSettings::"
 struct RemoteConfigSettings : System::Object
 {
@@ -463,7 +463,7 @@ struct RemoteConfigSettings : System::Object
     }
     ~RemoteConfigSettings() { Dispose(); }
 
-    /// What is read afterwards throws.
+    /// Reading anything afterwards throws.
     void Dispose() { CallEngine<"QuarnEngine.RemoteConfigSettings::Internal_Destroy">(std::exchange(m_Ptr, nullptr)); }
 
     static bool QueueConfig(const std::string& name, System::Object* parameters, int32_t version = 1,

@@ -16,7 +16,7 @@ struct Shader : Object
 {
     Shader() {}
 
-    /// Null when the game has none of that name.
+    /// Returns null if the game has no shader of that name.
     static Shader* Find(std::string_view name)
     {
         return CallEngine<"QuarnEngine.ResourcesAPIInternal::FindShaderByName", Shader*>(name);
@@ -26,7 +26,7 @@ struct Shader : Object
     int32_t GetRenderQueue() { return CallEngine<"QuarnEngine.Shader::get_renderQueue", int32_t>(this); }
     int32_t GetPassCount() { return CallEngine<"QuarnEngine.Shader::get_passCount", int32_t>(this); }
     int32_t GetPropertyCount() { return CallEngine<"QuarnEngine.Shader::GetPropertyCount", int32_t>(this); }
-    /// -1 when there is none.
+    /// Returns -1 if there is no such property.
     int32_t FindPropertyIndex(std::string_view name)
     {
         return CallEngine<"QuarnEngine.Shader::FindPropertyIndex", int32_t>(this, name);
@@ -88,7 +88,7 @@ struct LocalKeyword
     {
         return CallEngine<"QuarnEngine.Rendering.LocalKeyword::IsValid_Injected", bool>(&m_Space, m_Index);
     }
-    /// By a global keyword of the same name.
+    /// Returns whether a global keyword of the same name can override it.
     bool IsOverridable() const
     {
         return CallEngine<"QuarnEngine.Rendering.LocalKeyword::IsOverridable_Injected", bool>(this);
@@ -97,7 +97,7 @@ struct LocalKeyword
     const String* GetName() const { return m_Name; }
 
 private:
-    void* m_Space = nullptr; // the player's
+    void* m_Space = nullptr; // belongs to the player
     String* m_Name = nullptr;
     int32_t m_Index = 0;
 };
@@ -128,14 +128,14 @@ struct ComputeShader : Object
     {
         return CallEngine<"QuarnEngine.ComputeShader::IsKeywordEnabled", bool>(this, name);
     }
-    /// So many groups of threads.
+    /// Runs the kernel with so many groups of threads along each axis.
     void Dispatch(int32_t kernel, int32_t x, int32_t y, int32_t z)
     {
         CallEngine<"QuarnEngine.ComputeShader::Dispatch">(this, kernel, x, y, z);
     }
 };
 
-/// Variants of shaders that are going to be used.
+/// A list of shader variants that are going to be used.
 struct ShaderVariantCollection : Object
 {
     ShaderVariantCollection() { CallEngine<"QuarnEngine.ShaderVariantCollection::Internal_Create">(this); }

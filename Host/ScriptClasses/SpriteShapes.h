@@ -6,18 +6,18 @@
 namespace QuarnEngine
 {
 
-/// How a line becomes a shape.
+/// Says how a line becomes a shape.
 struct ShapeGenerationSettings
 {
-    Matrix4x4 transform; ///< of the fill texture
+    Matrix4x4 transform; ///< places the fill texture
     Texture2D* fillTexture = nullptr;
     uint32_t fillPixelsPerUnit = 100;
     uint32_t splineDetail = 16;
-    float cornerAngleThreshold = 30; ///< by which a corner may differ from 90 degrees
+    float cornerAngleThreshold = 30; ///< how far a corner may differ from 90 degrees
     float fillOffset = 0;
     float bevelAngleLimit = 0;
     float bevelFraction = 0;
-    bool isClosed = true; ///< then it has an inside
+    bool isClosed = true; ///< a closed line has an inside
     bool noCorners = false;
     bool stretchTiles = false;
     bool useSpriteBorders = false;
@@ -30,7 +30,7 @@ struct ShapePoint
     Vector3 position;
     Vector3 leftTangent;
     Vector3 rightTangent;
-    int32_t mode = 0; ///< 0: straight lines
+    int32_t mode = 0; ///< 0: lines are straight
 };
 
 struct ShapePointMetaData
@@ -42,13 +42,13 @@ struct ShapePointMetaData
     bool isCorner = false;
 };
 
-/// Which sprites lie along lines of these directions, in degrees.
+/// Chooses the sprites that lie along lines of these directions, in degrees.
 struct ShapeAngleRange
 {
     float start = 0;
     float end = 0;
     uint32_t order = 0;
-    Array<int32_t>* sprites = nullptr; ///< numbers of sprites
+    Array<int32_t>* sprites = nullptr; ///< the numbers of the sprites
 };
 
 /// Draws a hill, a road or a lake: see SpriteShapeUtility.
@@ -66,7 +66,7 @@ struct SpriteShapeRenderer : Renderer
 /// Makes shapes: a sprite at each edge, and up to 8 corner sprites.
 struct SpriteShapeUtility
 {
-    /// Returns what each part of the mesh shows.
+    /// Makes the mesh. Returns which sprite each part of it shows.
     static Array<int32_t>* Generate(Mesh* mesh, const ShapeGenerationSettings& settings, Array<ShapePoint>* points,
                                     Array<ShapePointMetaData>* metaData, Array<ShapeAngleRange>* angleRanges,
                                     Array<Sprite*>* sprites, Array<Sprite*>* corners)

@@ -26,7 +26,7 @@ struct SpriteBone
 enum class SpriteMeshType : int32_t
 {
     kFullRect,
-    kTight, ///< around what the pixels show
+    kTight, ///< follows the pixels that are seen
 };
 
 /// A picture that is a part of a texture. Its origin is the pivot.
@@ -37,7 +37,8 @@ struct Sprite : Object
 {
     Sprite() {}
 
-    /// The rectangle is in pixels, the pivot a fraction of it. Null without a texture.
+    /// Makes a sprite from a part of a texture. The rectangle is in pixels, and the pivot is a fraction of it. Returns
+    /// null without a texture.
     static Sprite* Create(Texture2D* texture, const Rect& rect, const Vector2& pivot, float pixelsPerUnit = 100,
                           uint32_t extrude = 0, SpriteMeshType meshType = SpriteMeshType::kTight,
                           const Vector4& border = {}, bool generatesPhysicsShape = false,
@@ -46,7 +47,7 @@ struct Sprite : Object
         return CallEngine<"QuarnEngine.Sprite::CreateSprite_Injected", Sprite*>(
             texture, rect, pivot, pixelsPerUnit, extrude, meshType, border, generatesPhysicsShape, secondaryTextures);
     }
-    /// Of one colour if there is no texture. It has no shape until it is given one.
+    /// Makes a sprite, of one colour if there is no texture. It has no shape until it is given one.
     static Sprite* Create(const Rect& rect, const Vector2& pivot, float pixelsPerUnit, Texture2D* texture = nullptr)
     {
         return CallEngine<"QuarnEngine.Sprite::CreateSpriteWithoutTextureScripting_Injected", Sprite*>(
@@ -58,7 +59,7 @@ struct Sprite : Object
     Vector2 GetPivot() { return CallEngine<"QuarnEngine.Sprite::get_pivot_Injected", Vector2>(this); } ///< in pixels
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Sprite::get_bounds_Injected", Bounds>(this); }
     float GetPixelsPerUnit() { return CallEngine<"QuarnEngine.Sprite::get_pixelsPerUnit", float>(this); }
-    /// Whether its texture is a page of an atlas.
+    /// Returns whether its texture is a page of an atlas.
     bool IsPacked() { return CallEngine<"QuarnEngine.Sprite::GetPacked", bool>(this); }
 
     // Its triangles. Vertices are in units around the pivot, but in pixels of the rectangle when they are set.
@@ -119,7 +120,7 @@ struct SpriteRenderer : Renderer
         CallEngine<"QuarnEngine.SpriteRenderer::set_maskInteraction">(this, interaction);
     }
 
-    /// Where it counts as being when sprites are sorted: at its pivot, such as a guest's feet, or in its middle.
+    /// Sorts the sprite by its pivot, such as a guest's feet, or else by its middle.
     void SetSortsByPivot(bool byPivot)
     {
         CallEngine<"QuarnEngine.SpriteRenderer::set_spriteSortPoint">(this, int32_t(byPivot));
@@ -130,11 +131,11 @@ struct SpriteRenderer : Renderer
         return CallEngine<"QuarnEngine.SpriteRenderer::get_drawMode", SpriteDrawMode>(this);
     }
     void SetDrawMode(SpriteDrawMode mode) { CallEngine<"QuarnEngine.SpriteRenderer::set_drawMode">(this, mode); }
-    /// In units, for sliced and tiled sprites.
+    /// The size of sliced and tiled sprites, in units.
     Vector2 GetSize() { return CallEngine<"QuarnEngine.SpriteRenderer::get_size_Injected", Vector2>(this); }
     void SetSize(const Vector2& size) { CallEngine<"QuarnEngine.SpriteRenderer::set_size_Injected">(this, size); }
 
-    /// It has another sprite, or the sprite another picture.
+    /// Called when the renderer has got another sprite, or its sprite another picture.
     void (*onSpriteChanged)(SpriteRenderer* renderer) = nullptr;
 };
 
@@ -145,7 +146,7 @@ struct SpriteMask : Renderer
 
     Sprite* GetSprite() { return CallEngine<"QuarnEngine.SpriteMask::get_sprite", Sprite*>(this); }
     void SetSprite(Sprite* sprite) { CallEngine<"QuarnEngine.SpriteMask::set_sprite">(this, sprite); }
-    /// What is more transparent does not belong to the mask.
+    /// Places that are more transparent do not belong to the mask.
     float GetAlphaCutoff() { return CallEngine<"QuarnEngine.SpriteMask::get_alphaCutoff", float>(this); }
     void SetAlphaCutoff(float alpha) { CallEngine<"QuarnEngine.SpriteMask::set_alphaCutoff">(this, alpha); }
 };
@@ -179,7 +180,7 @@ struct SpriteAtlas : Object
     {
         return CallEngine<"QuarnEngine.Q2D.SpriteAtlas::GetSprite", Sprite*>(this, name);
     }
-    /// As many as fit; returns how many.
+    /// Fills the array, as far as there is room. Returns how many sprites were written.
     int32_t GetSprites(Array<Sprite*>* sprites)
     {
         return CallEngine<"QuarnEngine.Q2D.SpriteAtlas::GetSpritesScripting", int32_t>(this, sprites);

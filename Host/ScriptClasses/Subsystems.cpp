@@ -11,7 +11,7 @@ static constexpr char kAssembly[] = "QuarnEngine.SubsystemsModule.dll";
 static List<IntegratedSubsystemDescriptor*>* s_Descriptors;
 static List<IntegratedSubsystem*>* s_Subsystems;
 
-/// What they stood for is gone, or gets new objects.
+/// Cuts the ties to subsystems that are gone, or get new objects.
 template <class T>
 static void Forget(List<T*>*& list)
 {

@@ -167,7 +167,7 @@ struct PatchExtents
     float min, max;
 };
 
-/// Where a detail stands.
+/// The place of a single detail.
 struct DetailInstanceTransform
 {
     Vector3 position;
@@ -240,7 +240,7 @@ struct TerrainData : Object
     {
         SetBlock<"QuarnEngine.TerrainData::Internal_SetHeights">(x, z, heights);
     }
-    /// For many changes in a row: SyncHeightmap ends them.
+    /// Use this for many changes in a row, and SyncHeightmap at their end.
     void SetHeightsDelayLOD(int32_t x, int32_t z, Grid<float>* heights)
     {
         SetBlock<"QuarnEngine.TerrainData::Internal_SetHeightsDelayLOD">(x, z, heights);
@@ -281,7 +281,7 @@ struct TerrainData : Object
     {
         SetBlock<"QuarnEngine.TerrainData::Internal_SetHoles">(x, z, solid);
     }
-    /// For many changes in a row: SyncHoles ends them.
+    /// Use this for many changes in a row, and SyncHoles at their end.
     void SetHolesDelayLOD(int32_t x, int32_t z, Grid<bool>* solid)
     {
         SetBlock<"QuarnEngine.TerrainData::Internal_SetHolesDelayLOD">(x, z, solid);
@@ -475,7 +475,7 @@ struct Terrain : Behaviour
     {
         CallEngine<"QuarnEngine.Terrain::AddTreeInstance_Injected">(this, tree);
     }
-    /// Of one kind, or with -1 of all.
+    /// Removes trees of one kind, or with -1 of all kinds.
     void RemoveTrees(const Vector2& place, float radius, int32_t kind = -1)
     {
         CallEngine<"QuarnEngine.Terrain::RemoveTrees_Injected">(this, place, radius, kind);
@@ -747,7 +747,7 @@ struct TerrainCallbacks
 /// Tells terrains of their neighbours.
 struct TerrainUtility
 {
-    /// Those that allow it, and have the same group and size. Their places must fit a common grid.
+    /// Connects all terrains that allow it, and have the same group and size. Their places must fit a common grid.
     static void AutoConnect();
 };
 
@@ -762,7 +762,7 @@ struct TerrainCollider : Collider
     }
     void SetTerrainData(TerrainData* data) { CallEngine<"QuarnEngine.TerrainCollider::set_terrainData">(this, data); }
 
-    /// With `includesHoles`, as if the ground were whole.
+    /// Casts a ray against the ground. With `includesHoles`, the ray meets the ground as if it had no holes.
     bool Raycast(const Ray& ray, RaycastHit* hit, float maxDistance = kEndless, bool includesHoles = false)
     {
         bool hasHit = false;

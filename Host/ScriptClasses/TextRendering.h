@@ -14,7 +14,7 @@ enum class FontStyle : int32_t
     BoldAndItalic
 };
 
-/// From the upper left, row by row.
+/// The nine places, row by row from the upper left.
 enum class TextAnchor : int32_t
 {
     UpperLeft,
@@ -28,7 +28,7 @@ enum class TextAnchor : int32_t
     LowerRight
 };
 
-/// Where a character lies in its font's texture, and where it is drawn.
+/// Tells where a character lies in its font's texture, and where it is drawn.
 struct CharacterInfo
 {
     int32_t index = 0;
@@ -75,7 +75,7 @@ struct Font : Object
         CallEngine<CALL "RequestCharactersInTexture">(this, characters, size, style);
     }
 
-    /// Its letters lie elsewhere now.
+    /// Called when the font's letters lie elsewhere in its texture.
     static inline void (*textureRebuilt)(Font* font) = nullptr;
 };
 #undef CALL

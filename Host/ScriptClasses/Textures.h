@@ -43,7 +43,7 @@ struct Texture : Object
     };
     void SetFilterMode(FilterMode mode) { CallEngine<"QuarnEngine.Texture::set_filterMode">(this, mode); }
 
-    /// What all textures take, in bytes, with the levels that they have now.
+    /// The size of all textures in bytes, with the levels that they have now.
     static uint64_t GetCurrentTextureMemory()
     {
         return CallEngine<"QuarnEngine.Texture::get_currentTextureMemory", uint64_t>();
@@ -87,21 +87,22 @@ struct Texture2D : Texture
         constexpr int32_t kImage = 0, kMip = 0;
         return CallEngine<"QuarnEngine.Texture2D::GetPixelImpl_Injected", Color>(this, kImage, kMip, x, y);
     }
-    /// From what is drawn into, which is RenderTexture::SetActive's or the screen, to a place in this picture.
+    /// Copies from what is drawn into, which is RenderTexture::SetActive's or the screen, to a place in this picture.
     void ReadPixels(const Rect& source, int32_t x = 0, int32_t y = 0)
     {
         constexpr bool kUpdateMipMaps = true;
         CallEngine<"QuarnEngine.Texture2D::ReadPixelsImpl_Injected">(this, source, x, y, kUpdateMipMaps);
     }
-    /// To the graphics device, with the smaller levels made anew. After the last time, scripts may give the pixels up.
+    /// Sends the pixels to the graphics device, and makes the smaller levels anew. After the last change, scripts may
+    /// give the pixels up.
     void Apply(bool makeNoLongerReadable = false)
     {
         constexpr bool kUpdateMipMaps = true;
         CallEngine<"QuarnEngine.Texture2D::ApplyImpl">(this, kUpdateMipMaps, makeNoLongerReadable);
     }
 
-    /// For textures that load their large levels when they are needed: this one and all smaller ones, whatever cameras
-    /// see.
+    /// Some textures load their large levels when they are needed. They then have this level and all smaller ones,
+    /// whatever cameras see.
     void SetRequestedMipmapLevel(int32_t level)
     {
         CallEngine<"QuarnEngine.Texture2D::set_requestedMipmapLevel">(this, level);
@@ -147,13 +148,13 @@ struct Texture3D : Texture
     Texture3D() {}
 };
 
-/// The same, but each for itself.
+/// Several pictures of one size and format, each with smaller levels of its own.
 struct Texture2DArray : Texture
 {
     Texture2DArray() {}
 };
 
-/// What there is to know of a format. The engine answers further questions by the same rule: see CallEngine.
+/// Answers questions about a format. The engine answers further ones by the same rule: see CallEngine.
 struct GraphicsFormatUtility
 {
     static GraphicsFormat GetFormat(Texture* texture)
@@ -161,7 +162,7 @@ struct GraphicsFormatUtility
         return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::GetFormat", GraphicsFormat>(
             texture);
     }
-    /// For people.
+    /// The name of a format as people read it.
     static std::string GetFormatString(GraphicsFormat format)
     {
         return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::GetFormatString", std::string>(

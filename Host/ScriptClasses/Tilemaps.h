@@ -17,7 +17,7 @@ enum class CellLayout : int32_t
     kIsometricZAsY, ///< the same, and each z raises a cell by half its height
 };
 
-/// Which axes of the grid's space its cells' x, y and z run along.
+/// The axes of the grid's space along which the cells' x, y and z run.
 enum class CellSwizzle : int32_t
 {
     kXYZ,
@@ -78,7 +78,7 @@ enum class TileColliderType : uint32_t
     kGrid,
 };
 
-/// What a cell shows. The numbers are the instance IDs of a sprite, and of a game object that the cell gets a copy of.
+/// The look of a cell. The numbers are the instance IDs of a sprite, and of a game object that the cell gets a copy of.
 struct TileData
 {
     int32_t sprite = 0;
@@ -160,7 +160,7 @@ struct TileChangeData
     Matrix4x4 transform;
 };
 
-/// Where the x and y axes of tiles point.
+/// The directions of a tile's x and y axes.
 enum class TileOrientation : int32_t
 {
     kXY,
@@ -256,9 +256,9 @@ struct Tilemap : GridLayout
 
     // --- The whole map ---
 
-    /// What the tiles are multiplied with.
+    /// The tiles are multiplied with this colour.
     void SetColor(const Color& color) { CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_color_Injected">(this, color); }
-    /// Where in its cell a tile is, as a part of it. Hexagons want {0, 0, 0}.
+    /// The place of a tile in its cell, as a part of the cell. Hexagons want {0, 0, 0}.
     void SetTileAnchor(const Vector3& anchor)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_tileAnchor_Injected">(this, anchor);

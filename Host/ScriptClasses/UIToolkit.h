@@ -248,8 +248,7 @@ struct TextNative
 };
 #undef CALL
 
-/// Of elements that draw at once, inside OnGUI. Borders: left, top, right, bottom. Radii: clockwise, from the upper
-/// left.
+/// Draws elements at once, inside OnGUI. Borders: left, top, right, bottom. Radii: clockwise, from the upper left.
 #define CALL "QuarnEngine.UIElements.ImmediateStylePainter::"
 struct ImmediateStylePainter
 {
@@ -273,7 +272,7 @@ struct ImmediateStylePainter
 
 namespace UIR
 {
-/// What the toolkit's renderer asks of the graphics device.
+/// The calls with which the toolkit's renderer uses the graphics device.
 #define CALL "QuarnEngine.UIElements.UIR.Utility::"
 struct Utility
 {
@@ -308,7 +307,7 @@ struct Utility
         const BufferRange range = {0, size, data};
         CallEngine<CALL "UpdateBufferRanges">(buffer, &range, 1, 0, int32_t(size));
     }
-    /// Of `Vertex`, as the toolkit's shader reads it.
+    /// Describes `Vertex` as the toolkit's shader reads it.
     static void* GetVertexDeclaration()
     {
         constexpr int32_t kFloat = 0, kBytes = 2;
@@ -323,7 +322,7 @@ struct Utility
                                                                                            {10, kFloat, 4, 0},
                                                                                            {11, kFloat, 1, 0}}));
     }
-    /// With the pass that is set.
+    /// Draws with the pass that is set.
     static void Draw(void* indexBuffer, void* vertexBuffer, const DrawRange* ranges, int32_t count, void* declaration)
     {
         CallEngine<CALL "DrawRanges">(indexBuffer, &vertexBuffer, 1, ranges, count, declaration);
@@ -360,7 +359,7 @@ struct Utility
 namespace QuarnEngine::Yoga
 {
 
-/// Whose size the layout asks for.
+/// An element that the layout asks for its size.
 struct Measured : System::Object
 {
     virtual Vector2 Measure(float width, float height) = 0;

@@ -23,7 +23,7 @@ struct Vector2
     bool operator==(const Vector2&) const = default;
 
     float Length() const { return std::sqrt(Dot(*this, *this)); }
-    /// With length 1. What has no direction stays 0.
+    /// The vector with length 1. What has no direction stays 0.
     Vector2 Normalized() const
     {
         const float length = Length();
@@ -48,7 +48,7 @@ struct Vector3
     bool operator==(const Vector3&) const = default;
 
     float Length() const { return std::sqrt(Dot(*this, *this)); }
-    /// With length 1. What has no direction stays 0.
+    /// The vector with length 1. What has no direction stays 0.
     Vector3 Normalized() const
     {
         const float length = Length();
@@ -106,7 +106,7 @@ struct Quaternion
 
     // Through the player.
 
-    /// In degrees: about z first, then x, then y.
+    /// The rotation about z first, then x, then y, in degrees.
     static Quaternion Euler(const Vector3& degrees);
     Vector3 EulerAngles() const;
     static Quaternion LookRotation(const Vector3& forward, const Vector3& up = {0, 1, 0});

@@ -82,7 +82,7 @@ struct WheelCollider : Collider
     bool IsGrounded() { return CallEngine<"QuarnEngine.WheelCollider::get_isGrounded", bool>(this); }
     /// False, and the hit stays as it is, while it touches nothing.
     bool GetGroundHit(WheelHit* hit) { return CallEngine<"QuarnEngine.WheelCollider::GetGroundHit", bool>(this, hit); }
-    /// For the picture of the wheel.
+    /// The place at which the wheel is to be drawn.
     void GetWorldPose(Vector3* position, Quaternion* rotation)
     {
         CallEngine<"QuarnEngine.WheelCollider::GetWorldPose">(this, position, rotation);

@@ -44,7 +44,7 @@ struct VideoClip : Object
 };
 #undef CALL
 
-/// Where a player shows its film.
+/// The places where a player can show its film.
 enum class VideoRenderMode : int32_t
 {
     CameraFarPlane,
@@ -150,7 +150,7 @@ struct VideoClipPlayable : PlayableHandle
 
     VideoClip* GetClip() const { return CallEngine<CALL "GetClipInternal", VideoClip*>(*this); }
     bool IsPlaying() const { return CallEngine<CALL "GetIsPlayingInternal", bool>(*this); }
-    /// In seconds from now.
+    /// The film begins in so many seconds from now.
     void SetStartDelay(double seconds) const { CallEngine<CALL "SetStartDelayInternal">(*this, seconds); }
     void SetPauseDelay(double seconds) const { CallEngine<CALL "SetPauseDelayInternal">(*this, seconds); }
 };

@@ -62,7 +62,7 @@ struct Debugging
     }
 };
 
-/// For a format, or with 0 for all that have no setting.
+/// The size of the cache for one format, or with 0 for all formats without a setting.
 struct GPUCacheSetting
 {
     int32_t format;

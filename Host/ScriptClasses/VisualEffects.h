@@ -97,7 +97,7 @@ struct VisualEffect : Behaviour
     }
     void ResetOverride(int32_t name) { CallEngine<CALL "ResetOverride">(this, name); }
 
-    /// For events that the effect sends to the game. The attribute is the same each time.
+    /// Called for events that the effect sends to the game. The attribute is the same object each time.
     void (*outputEventReceived)(VisualEffect* effect, int32_t name, VFXEventAttribute* attribute) = nullptr;
     VFXEventAttribute* cachedEventAttribute = nullptr;
 };

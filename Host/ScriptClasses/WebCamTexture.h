@@ -52,7 +52,7 @@ struct WebCamTexture : Texture
     {
         return CallEngine<"QuarnEngine.WebCamTexture::GetPixels", Array<Color>*>(this, x, y, width, height);
     }
-    /// Into the given array, when there is one.
+    /// Writes into the given array, if there is one.
     Array<Color32>* GetPixels32(Array<Color32>* colors = nullptr)
     {
         return CallEngine<"QuarnEngine.WebCamTexture::GetPixels32", Array<Color32>*>(this, colors);

@@ -94,7 +94,7 @@ static std::string RemoveDots(std::string_view path)
     return clean;
 }
 
-/// Where a server sends a request from one address: to another one, or to a place beside it.
+/// The address to which a server redirects a request: another server, or a place beside the old one.
 static std::string RedirectTo(std::string from, std::string location)
 {
     constexpr auto kNone = std::string::npos;

@@ -76,7 +76,7 @@ struct DownloadHandlerFile : DownloadHandler
 ///     static const auto s_Counter = Class<Counter, DownloadHandlerScript>("Game.Counter");
 struct DownloadHandlerScript : DownloadHandler
 {
-    /// With an array, the bytes always come in it.
+    /// If there is an array, the bytes always come in it.
     explicit DownloadHandlerScript(Array<uint8_t>* array = nullptr)
     {
         m_Ptr = array
@@ -160,7 +160,7 @@ struct UploadHandler : WebObject<"QuarnEngine.Networking.UploadHandler::Release"
     float GetProgress() { return CallEngine<"QuarnEngine.Networking.UploadHandler::InternalGetProgress", float>(this); }
 };
 
-/// From memory
+/// Sends bytes from memory.
 struct UploadHandlerRaw : UploadHandler
 {
     explicit UploadHandlerRaw(Array<uint8_t>* data) : m_Data(data)
@@ -173,7 +173,7 @@ private:
     Array<uint8_t>* m_Data; // the player reads it
 };
 
-/// From a file
+/// Sends a file.
 struct UploadHandlerFile : UploadHandler
 {
     explicit UploadHandlerFile(std::string_view path)
@@ -193,7 +193,7 @@ struct CertificateHandler : WebObject<"QuarnEngine.Networking.CertificateHandler
 {
     CertificateHandler() { m_Ptr = CallEngine<"QuarnEngine.Networking.CertificateHandler::Create", void*>(this); }
 
-    /// On another thread. The certificate has the form DER.
+    /// Called on another thread. The certificate has the form DER.
     virtual bool ValidateCertificate(Array<uint8_t>* certificate) { return false; }
 };
 
@@ -234,7 +234,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         SetMethod(method);
         SetDownloadHandler(download);
     }
-    /// Into memory
+    /// Fetches an address into memory.
     static QuarnWebRequest* Get(std::string_view url)
     {
         return New<QuarnWebRequest>(url, kGet, New<DownloadHandlerBuffer>());
@@ -251,7 +251,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);
     }
     void Abort() { CallEngine<CALL "Abort">(this); }
-    /// What still comes is given up, and its handler, too. A request that is only forgotten goes on.
+    /// Gives up what still comes, and the handler, too. A request that is only forgotten goes on.
     void Dispose()
     {
         if (m_Ptr && GetResult() == kInProgress)
@@ -288,12 +288,12 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         Check(CallEngine<CALL "SetCertificateHandler", uint32_t>(this, handler));
         m_CertificateHandler = handler;
     }
-    /// What goes wrong is no error in the log.
+    /// With this, errors of the request are no errors in the log.
     void SetSuppressesErrors(bool suppress)
     {
         Check(CallEngine<CALL "SetSuppressErrorsToConsole", uint32_t>(this, suppress));
     }
-    /// In pieces, without telling the length before
+    /// Sends the data in pieces, without telling their length before.
     void SetChunked(bool chunked) { Check(CallEngine<CALL "SetChunked", uint32_t>(this, chunked)); }
     /// -1: any number
     void SetRedirectLimit(int32_t limit) { CallEngine<CALL "SetRedirectLimitFromScripting">(this, limit); }
@@ -314,7 +314,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     uint64_t GetUploadedBytes() { return CallEngine<CALL "get_uploadedBytes", uint64_t>(this); }
     uint64_t GetDownloadedBytes() { return CallEngine<CALL "get_downloadedBytes", uint64_t>(this); }
 
-    /// Of all requests. Without a domain, everything.
+    /// Removes the cookies of a domain from all requests, or all cookies without one.
     static void ClearCookieCache()
     {
         CallEngine<CALL "ClearCookieCache">(static_cast<String*>(nullptr), static_cast<String*>(nullptr));

@@ -49,7 +49,7 @@ struct MeshGenerationResult
     Vector3 scale;
 };
 
-/// Where a mesh has moved to, as the plug-in tells it.
+/// The new place of a mesh, as the plug-in tells it.
 struct MeshTransform
 {
     uint8_t bytes[64] = {};
@@ -58,7 +58,7 @@ struct MeshTransform
 #define CALL "QuarnEngine.XR.XRMeshSubsystem::"
 struct XRMeshSubsystem : IntegratedSubsystem
 {
-    /// What scripts do with a mesh, as an object that the engine can keep.
+    /// Called with the mesh, as an object that the engine can keep.
     struct Delegate : System::Object
     {
         Delegate() = default;

@@ -20,7 +20,7 @@ struct XRSettings
     static bool IsDeviceActive() { return CallEngine<CALL "get_isDeviceActive", bool>(); }
     static std::string GetLoadedDeviceName() { return CallEngine<CALL "get_loadedDeviceName", std::string>(); }
     static Array<String*>* GetSupportedDevices() { return CallEngine<CALL "get_supportedDevices", Array<String*>*>(); }
-    /// In the next frame, the first one that can be had.
+    /// Loads the first of these devices that can be had, in the next frame.
     static void LoadDeviceByName(Array<String*>* names) { CallEngine<CALL "LoadDeviceByName">(names); }
     static int32_t GetStereoRenderingMode() { return CallEngine<CALL "get_stereoRenderingMode", int32_t>(); }
 
@@ -39,7 +39,7 @@ struct XRSettings
     {
         return CallEngine<CALL "get_deviceEyeTextureDimension", int32_t>();
     }
-    /// Without a display the description stays as it was.
+    /// Without a display, the description stays as it was.
     static void GetEyeTextureDesc(RenderTextureDescriptor& desc)
     {
         CallEngine<CALL "get_eyeTextureDesc_Injected">(&desc);

@@ -8,7 +8,7 @@
 namespace Scripting
 {
 
-/// The name of a call as the argument of a template.
+/// The name of a call, as the argument of a template.
 template <size_t kSize>
 struct CallName
 {
@@ -16,7 +16,7 @@ struct CallName
     char text[kSize];
 };
 
-/// How a value travels: texts as strings, structs by their address.
+/// The type in which a value is passed: texts as strings, structs by their address.
 template <class T>
 auto ToEngine(const T& value)
 {

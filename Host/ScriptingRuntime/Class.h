@@ -11,7 +11,7 @@
 namespace Scripting
 {
 
-/// What a callable takes and gives.
+/// Tells the arguments and the result of a callable.
 template <class F>
 struct Signature : Signature<decltype(&F::operator())>
 {
@@ -102,7 +102,7 @@ class Class
     static constexpr bool kIsObject = std::is_base_of_v<TrenoxObject, T> || std::is_void_v<T>;
 
 public:
-    /// The assembly is the scripts' own unless named.
+    /// Without an assembly, the class belongs to that of the scripts.
     explicit Class(std::string_view name, const char* assembly = nullptr) : m_Class(*new TrenoxClass)
     {
         m_Attributes = &m_Class.attributes;
@@ -157,20 +157,20 @@ public:
         return *this;
     }
 
-    /// Public fields are stored with the scene and shown to it, unless kNotSerialized.
+    /// Declares a field. Public fields are stored with the scene, unless they are kNotSerialized.
     template <class Owner, class F>
     Class& Field(const char* name, F Owner::*field, uint32_t flags = kPublic)
     {
         static_assert(std::is_base_of_v<Owner, T>);
         static_assert(!std::is_same_v<F, std::string>, "a text that is stored is a String*");
-        alignas(T) static char s_Place[sizeof(T)]; // never constructed: only the distance counts
+        alignas(T) static char s_Place[sizeof(T)]; // never constructed, as only the distance counts
         T* object = reinterpret_cast<T*>(s_Place);
         size_t offset = reinterpret_cast<char*>(&(object->*field)) - s_Place;
         AddField(name, &TypeOf<F>, offset + (kIsObject ? 0 : kObjectHeaderSize), flags);
         return *this;
     }
 
-    /// A field of a class without a C++ type.
+    /// Declares a field of a class without a C++ type.
     template <class F>
     Class& Field(const char* name, uint32_t flags = kPublic)
     {
@@ -186,7 +186,7 @@ public:
         return *this;
     }
 
-    /// A member function, or a lambda that takes the receiver first.
+    /// Declares a method: a member function, or a lambda that takes the receiver first.
     template <class F>
     Class& Method(const char* name, F function, uint32_t flags = kPublic | kVirtual)
     {
@@ -204,7 +204,7 @@ public:
         return *this;
     }
 
-    /// For parents whose DeclareMessages() knows what the player calls by itself.
+    /// Declares a method that the player calls by itself. Parents use this in DeclareMessages().
     template <class F>
     void MethodUnlessDeclared(std::string_view name, F function)
     {
@@ -220,7 +220,7 @@ public:
         return *this;
     }
 
-    /// A method that only derived classes implement: `.AbstractMethod<bool()>("MoveNext")`.
+    /// Declares a method that only derived classes implement: `.AbstractMethod<bool()>("MoveNext")`.
     template <class F>
     Class& AbstractMethod(const char* name)
     {
@@ -230,7 +230,7 @@ public:
         return *this;
     }
 
-    /// The constructor of a class without a C++ type. Its parent's has run.
+    /// Sets the constructor of a class without a C++ type. That of its parent runs first.
     Class& Constructor(std::function<void(TrenoxObject*)> constructor)
     {
         static_assert(std::is_void_v<T>);
@@ -259,7 +259,7 @@ public:
         return *this;
     }
 
-    /// Other classes' fields may hold the class by value.
+    /// Lets fields of other classes hold this class by value.
     Class& Serializable()
     {
         m_Class.flags |= kClassSerializable;
@@ -280,7 +280,7 @@ public:
         return *this;
     }
 
-    /// A struct without a C++ type.
+    /// Declares a struct without a C++ type.
     Class& Value(uint32_t size)
     {
         m_Class.isValueType = true;
@@ -295,7 +295,8 @@ public:
         return *this;
     }
 
-    /// For wrappers of the player's objects: it makes them without calling their constructor, which is empty.
+    /// Lets the player make objects of the class without calling its constructor, which is empty. Wrappers of the
+    /// player's objects need this.
     Class& ConstructedAtBirth()
     {
         m_Class.constructAtBirth = true;
@@ -330,10 +331,10 @@ private:
     }
 
     TrenoxClass& m_Class;
-    TrenoxAttributes* m_Attributes; // of what was declared last
+    TrenoxAttributes* m_Attributes; // that of the last declaration
 };
 
-/// A field of an object by name, for classes without a C++ type.
+/// Returns a field of an object by its name. This is for classes without a C++ type.
 template <class F>
 F& Member(TrenoxObject* object, std::string_view name)
 {

@@ -15,32 +15,32 @@ namespace Scripting::Collector
 
 void Start();
 
-/// Zeroed; null when there is no memory. Memory that holds no references is not searched for any.
+/// Returns memory full of zeros, or null if there is none. Memory without references is not searched for any.
 void* Allocate(size_t size, bool hasReferences = true);
 
-/// Its class's finalizer will run once the object is out of reach.
+/// Makes the finalizer of its class run once the object is out of reach.
 void AddFinalizer(TrenoxObject* object);
 void DropFinalizer(TrenoxObject* object);
 
 void Collect();
 
-/// Runs every finalizer that is left, for objects in reach as well: nobody will use them any more.
+/// Runs every finalizer that is left, also for objects in reach. Nobody may use them afterwards.
 void FinalizeAll();
 
-/// Between two script calls of the main thread: runs finalizers, and collects when enough garbage may have gathered.
+/// Called between two script calls of the main thread. Runs finalizers, and collects if there may be enough garbage.
 void Rest();
 
-/// 0 holds the collector off, 1 leaves it to itself, 2 collects only on request.
+/// With 0, nothing is collected. With 1, the collector decides by itself, and with 2, it collects only on request.
 void SetMode(int mode);
 
 int64_t GetUsedSize();
 int64_t GetHeapSize();
 
-/// Until StartWorld() no attached thread but this one runs, and nobody may allocate objects or free handles.
+/// Stops all attached threads but this one until StartWorld(). Nobody may allocate objects or free handles meanwhile.
 void StopWorld();
 void StartWorld();
 
-/// What the library's static data may refer to: calls the function with each word of it.
+/// Calls the function with each word of the library's static data, which may refer to objects.
 void ForEachStaticWord(void (*function)(void* word, void* userData), void* userData);
 
 uint32_t NewHandle(TrenoxObject* object);

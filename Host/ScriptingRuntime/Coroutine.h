@@ -24,7 +24,7 @@ namespace System
 /// A class derived from it does the same by hand.
 struct IEnumerator : Object
 {
-    /// Runs on to the next value; false at the end.
+    /// Runs on to the next value. Returns false at the end.
     virtual bool MoveNext() = 0;
     virtual Object* Current() = 0;
 };
@@ -34,14 +34,14 @@ struct IEnumerator : Object
 namespace Scripting
 {
 
-/// Memory for a coroutine's frame. The collector finds the references in it.
+/// Returns memory for a coroutine's frame. The collector finds the references in it.
 void* AllocateFrame(size_t size);
 
 class EnumeratorPromise
 {
 public:
     static void* operator new(size_t size) { return AllocateFrame(size); }
-    static void operator delete(void*, size_t) {} // the collector's
+    static void operator delete(void*, size_t) {} // the collector frees it
 
     System::IEnumerator* get_return_object();
     std::suspend_always initial_suspend(std::source_location place = std::source_location::current()) noexcept
@@ -62,7 +62,7 @@ public:
 private:
     friend struct CoroutineEnumerator;
     System::Object* m_Current = nullptr;
-    const char* m_Function = nullptr; // for stack traces
+    const char* m_Function = nullptr; // shown in stack traces
 };
 
 } // namespace Scripting

@@ -19,7 +19,8 @@ using namespace std::chrono_literals;
 
 constexpr auto kPause = 1ms; // between two looks
 
-/// Nobody waits for ever: a thread may be stuck in the engine, and the engine in a lock of a thread that waits outside.
+/// For how long a thread waits at most. It may be stuck in the engine, while the engine waits for a lock that a thread
+/// outside holds.
 constexpr auto kPatience = 3s;
 
 struct Threads
@@ -61,7 +62,8 @@ EngineVisit::Thread::~Thread()
     s_Current = nullptr;
 }
 
-/// Either this thread sees that the engine is closed, or who closes it sees this thread inside.
+/// When the engine is closed at the same moment, then either this thread sees that, or the thread that closes it sees
+/// this one inside.
 bool EngineVisit::Thread::TryToEnter()
 {
     m_IsInside = true;

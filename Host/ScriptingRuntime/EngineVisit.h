@@ -17,7 +17,7 @@ namespace Scripting
 class EngineVisit
 {
 public:
-    /// False while scripts have no thread of their own.
+    /// Returns false while scripts have no thread of their own.
     static bool IsNeeded() { return s_ThreadCount.load(std::memory_order_relaxed) != 0; }
 
     EngineVisit();
@@ -25,10 +25,11 @@ public:
     EngineVisit(const EngineVisit&) = delete;
     EngineVisit& operator=(const EngineVisit&) = delete;
 
-    /// No for the destructors of a thread that ends here: the engine may be gone.
+    /// Returns whether the thread may use the engine. Destructors of a thread that ends here may not: the engine may be
+    /// gone.
     bool IsWelcome() const { return m_IsWelcome; }
 
-    /// One thread's visits, from its start to its end.
+    /// Counts one thread's visits, from its start to its end.
     class Thread
     {
     public:
@@ -44,15 +45,16 @@ public:
         void WaitOutside();
 
         std::atomic<bool> m_IsInside = false;
-        int m_Depth = 0; // the engine may call scripts
+        int m_Depth = 0; // more than one if the engine calls scripts
         bool m_IsEnding = false;
     };
 
-    /// The game quits: only scripts of the main thread open the engine again, each for its length.
+    /// Called when the game quits. From then on, only scripts of the main thread open the engine again, each while it
+    /// runs.
     static void CloseEngine();
     static void CloseEngineForGood();
 
-    /// Stands around each script call of the engine; does nothing on other threads.
+    /// Stands around each script call of the engine. It does nothing on other threads.
     class ScriptOfMainThread
     {
     public:

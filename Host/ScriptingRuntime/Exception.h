@@ -5,13 +5,13 @@
 namespace System
 {
 
-/// What scripts throw: `Throw<InvalidOperationException>("the door is locked")`.
+/// The base of everything that scripts throw: `Throw<InvalidOperationException>("the door is locked")`.
 struct Exception : Object
 {
     Exception() {}
     explicit Exception(std::string_view text) : message(String::New(text)) {}
 
-    /// "Namespace.Class: message"
+    /// Returns "Namespace.Class: message".
     String* ToString() override;
 
     String* message = nullptr;
@@ -76,7 +76,7 @@ private:
     uint32_t m_Handle;
 };
 
-/// Notes the stack trace, unless the exception has one from an earlier throw.
+/// Throws the exception. It gets a stack trace, unless it has one from an earlier throw.
 [[noreturn]] void Throw(System::Exception* exception);
 
 template <class E>
@@ -85,7 +85,7 @@ template <class E>
     Throw(New<E>(message));
 }
 
-/// Call it in a catch block: the exception being handled, made into a System.Exception if it was none.
+/// Returns the exception that is being handled, made into a System.Exception if it was none. Call it in a catch block.
 System::Exception* CurrentException();
 
 } // namespace Scripting

@@ -5,11 +5,11 @@
 namespace Scripting
 {
 
-/// The player's way to its plug-ins: answers the path to open for a library's name. Null opens the name.
+/// Returns the path to open for the name of a plug-in. After a null, the name itself is opened.
 using FindPlugin = const char* (*)(const char* name);
 void SetFindPlugin(FindPlugin findPlugin);
 
-/// Throws a System.MissingMethodException when there is no such library, or no such function in it.
+/// Throws a System.MissingMethodException if there is no such library, or no such function in it.
 void* FindExternalFunction(const char* library, const char* function);
 
 /// A function of a native library that the game brings along as a plug-in. It is looked for at the first call.

@@ -68,7 +68,7 @@ static bool IsInThisLibrary(uintptr_t instruction)
            instruction < reinterpret_cast<uintptr_t>(_etext);
 }
 
-/// It is the other handler's turn when the instruction runs again.
+/// Leaves the fault to the handler before this one. That gets its turn when the instruction runs again.
 static void LeaveTo(const struct sigaction& previous, const siginfo_t& info)
 {
     sigaction(info.si_signo, &previous, nullptr);

@@ -11,10 +11,10 @@ namespace Scripting
 
 void AddInternalCall(std::string_view name, TrenoxInternalCall function);
 
-/// Null when nobody added it.
+/// Returns null if nobody has added the call.
 TrenoxInternalCall FindInternalCall(std::string_view name);
 
-/// Throws a System.MissingMethodException when nobody added it.
+/// Throws a System.MissingMethodException if nobody has added the call.
 TrenoxInternalCall GetInternalCall(const char* name);
 
 /// A function of the player, called by its name. The receiver of an instance method comes first; structs travel by
@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    /// Out of the way of all games without threads of their own.
+    /// This is a function of its own, so that games without threads of their own don't pay for it.
     [[gnu::noinline]] static R Visit(R (*call)(A...), A... arguments)
     {
         const EngineVisit visit;

@@ -61,16 +61,16 @@ enum MemberFlags : uint32_t // the field and method attributes of ECMA-335, as f
     kPublic = 0x6,
     kAccessMask = 0x7,
     kStatic = 0x10,
-    kReadOnly = 0x20,      ///< fields
-    kVirtual = 0x40,       ///< methods
-    kNotSerialized = 0x80, ///< fields
-    kAbstract = 0x400,     ///< methods
+    kReadOnly = 0x20,      ///< for fields
+    kVirtual = 0x40,       ///< for methods
+    kNotSerialized = 0x80, ///< for fields
+    kAbstract = 0x400,     ///< for methods
 };
 
 constexpr size_t kObjectHeaderSize = 16;
 constexpr size_t kArrayHeaderSize = 32;
 
-/// Answers a type once all classes are known; a declaration may name classes that are declared elsewhere.
+/// Returns a type once all classes are known. A declaration may name classes that are declared elsewhere.
 using TypeGetter = const TrenoxType* (*)();
 
 /// Runs a method: arguments as in trenox_runtime_invoke; the result, a value or a reference, goes to `result`.
@@ -104,7 +104,7 @@ struct TrenoxField
     const char* name;
     const TrenoxType* type;
     TrenoxClass* klass;
-    size_t offset; ///< from the start of the object, header included; of a static field, its address
+    size_t offset; ///< from the start of the object, with its header. For a static field, this is its address.
     uint32_t flags;
     Scripting::TypeGetter typeGetter;
     TrenoxAttributes attributes;
@@ -120,7 +120,7 @@ struct TrenoxMethod
     const TrenoxType* result;
     std::vector<const TrenoxType*> parameters;
     uint32_t flags;
-    Scripting::Invoker invoke; ///< null for a method without a body: it does nothing and answers null
+    Scripting::Invoker invoke; ///< null for a method without a body, which does nothing and returns null
     void* function;            ///< what `invoke` runs
 
     Scripting::TypeGetter resultGetter;
@@ -132,17 +132,17 @@ struct TrenoxMethod
 
 struct TrenoxClass
 {
-    void* userData = nullptr; ///< the player's word
+    void* userData = nullptr; ///< belongs to the player
 
     const char* name = "";
     const char* nameSpace = "";
     TrenoxImage* image = nullptr;
     TrenoxClass* parent = nullptr;
     TrenoxClass* declaring = nullptr;
-    TrenoxClass* element = nullptr; ///< of arrays; of enumerations, the class of the underlying type
+    TrenoxClass* element = nullptr; ///< the class of an array's elements, or of the numbers behind an enumeration
     uint32_t flags = Scripting::kClassPublic;
     uint32_t rank = 0;
-    uint32_t instanceSize = 0; ///< header included
+    uint32_t instanceSize = 0; ///< with the header
     bool isValueType = false;
     bool isEnum = false;
     bool isGeneric = false;       ///< an open generic class, which has no instances
@@ -154,7 +154,7 @@ struct TrenoxClass
     TrenoxType byReferenceType{this, Scripting::kElementClass, true};
 
     std::vector<TrenoxClass*> interfaces;
-    TrenoxClass* baseInterface = nullptr; ///< the one of them that is a base of the C++ type
+    TrenoxClass* baseInterface = nullptr; ///< the interface that is a base of the C++ type
     std::vector<TrenoxClass*> nested;
     std::vector<TrenoxField*> fields;
     std::vector<TrenoxMethod*> methods;
@@ -165,13 +165,13 @@ struct TrenoxClass
     /// constructor does nothing has it run at birth all the same, so that virtual functions work.
     void (*construct)(TrenoxObject*) = nullptr;
     void (*finalize)(TrenoxObject*) = nullptr;                       ///< null when there is nothing to clean up
-    const std::function<void(TrenoxObject*)>* constructor = nullptr; ///< of classes without a C++ type
+    const std::function<void(TrenoxObject*)>* constructor = nullptr; ///< for classes without a C++ type
 
     Scripting::TypeGetter parentGetter = nullptr;
     Scripting::TypeGetter elementGetter = nullptr;
     std::vector<Scripting::TypeGetter> interfaceGetters;
     void (*declareMessages)(TrenoxClass&) = nullptr; ///< adds what the declaration may leave out
-    const char* assembly = nullptr; ///< null for the scripts' own
+    const char* assembly = nullptr;                  ///< null for that of the scripts
     enum State : uint8_t
     {
         kDeclared,
@@ -181,7 +181,8 @@ struct TrenoxClass
 
     std::atomic<TrenoxClass*> arrays[4] = {}; ///< array classes of this element class, by rank - 1
 
-    /// Which method stands for an inherited one in this class, as far as it was asked. Entries are only added.
+    /// The method that stands for an inherited one in this class. It is noted when somebody asks for it. Entries are
+    /// only added.
     struct Implementation
     {
         const TrenoxMethod* method;
@@ -190,13 +191,13 @@ struct TrenoxClass
     };
     std::atomic<const Implementation*> implementations = nullptr;
 
-    /// True for the class itself, its ancestors and, when asked, the interfaces of all of them.
+    /// Returns true for the class itself, its ancestors and, if asked, the interfaces of all of them.
     bool DerivesFrom(const TrenoxClass* ancestor, bool interfaces = true) const;
     uint32_t DataSize() const { return instanceSize - Scripting::kObjectHeaderSize; }
     uint32_t SizeAsElement() const { return isValueType ? DataSize() : sizeof(void*); }
     bool IsInterface() const { return flags & Scripting::kClassInterface; }
 
-    /// "Namespace.Outer+Inner", as texts for people and assembly-qualified names have it.
+    /// Returns a name such as "Namespace.Outer+Inner", as texts for people and assembly-qualified names have it.
     std::string FullName() const;
 };
 
@@ -216,35 +217,36 @@ struct TrenoxImage
 namespace Scripting
 {
 
-/// Enters a declared class. Its record may still be filled until the next ResolveClasses().
+/// Adds a declared class. Its record may still be filled until the next ResolveClasses().
 void AddClass(TrenoxClass* klass, std::string_view name, const char* assembly);
 
 /// Completes every class declared so far: images, parents, types of members, layouts.
 void ResolveClasses();
 
-/// The image of that name, with or without ".dll"; null when no class was declared for it and it was never added.
+/// Finds an image by its name, with or without ".dll". Returns null if no class was declared for it and it was never
+/// added.
 TrenoxImage* FindImage(std::string_view name);
 TrenoxImage* FindOrAddImage(std::string_view name);
 std::vector<TrenoxImage*> GetImages();
 TrenoxImage* GetCoreLibrary();
 
-/// Not for nested classes: those are found through their declaring class.
+/// Finds a class, unless it is nested. Nested classes are found through their declaring class.
 TrenoxClass* FindClass(const TrenoxImage* image, std::string_view nameSpace, std::string_view name);
 
-/// The class of a name as declarations have it: "Namespace.Outer/Inner".
+/// Finds a class by its name in declarations, such as "Namespace.Outer/Inner".
 TrenoxClass* FindClassByPath(const TrenoxImage* image, std::string_view path);
 
-/// Null for a rank that no array can have.
+/// Returns null for a rank that no array can have.
 TrenoxClass* GetArrayClass(TrenoxClass* element, uint32_t rank);
 
-/// Null when the class and its ancestors have none. A count of -1 takes any.
+/// Returns null if the class and its ancestors have no such member. A count of -1 takes any number of parameters.
 TrenoxField* FindField(TrenoxClass* klass, std::string_view name);
 const TrenoxMethod* FindMethod(const TrenoxClass* klass, std::string_view name, int parameterCount = -1);
 
-/// The method that a call of `method` on an object of the class runs; null when it has none.
+/// Returns the method that runs if `method` is called on an object of the class, or null if it has none.
 const TrenoxMethod* FindImplementation(TrenoxClass* klass, const TrenoxMethod* method);
 
-/// A copy that lives as long as the process.
+/// Returns a copy that lives as long as the process.
 const char* KeepText(std::string_view text);
 
 [[noreturn]] void FailUndeclared(const char* typeName);

@@ -15,14 +15,14 @@
 /// virtual functions. Fields without an initialiser start at zero.
 struct TrenoxObject
 {
-    TrenoxObject() {} // leaves everything as the allocation set it
+    TrenoxObject() {} // leaves everything as the allocation has set it
     TrenoxObject(const TrenoxObject&) = delete;
     TrenoxObject& operator=(const TrenoxObject&) = delete;
 
     static void* operator new(size_t) = delete;
     static void* operator new(size_t, void* place) noexcept { return place; }
 
-    /// The class name, where a derived class says nothing better.
+    /// Returns the class's name, unless a derived class has something better.
     virtual TrenoxString* ToString();
 
     TrenoxClass* GetClass() const { return m_Class; }
@@ -49,10 +49,10 @@ private:
     static TrenoxString* NewOfLength(size_t length);
 
     int32_t m_Length;
-    char16_t m_Characters[1]; // and a terminator after the last one
+    char16_t m_Characters[1]; // with a terminator behind the last one
 };
 
-/// What all arrays share. The elements follow at byte 32.
+/// The head of all arrays. Their elements begin at byte 32.
 struct TrenoxArray : TrenoxObject
 {
     uintptr_t Length() const { return m_Length; }
@@ -60,7 +60,7 @@ struct TrenoxArray : TrenoxObject
 
 protected:
     friend struct ObjectHeader;
-    uintptr_t* m_Bounds; // the lengths of each rank, when there are several
+    uintptr_t* m_Bounds; // the lengths of all ranks, if there are several
     uintptr_t m_Length;
 };
 static_assert(sizeof(TrenoxArray) == Scripting::kArrayHeaderSize);
@@ -132,13 +132,14 @@ TrenoxClass* ClassOf()
         else if constexpr (ListType<T>)
             return GetListClass<T>();
         else if constexpr (std::is_enum_v<T>)
-            return ClassOf<std::underlying_type_t<T>>(); // an undeclared enumeration is its number
+            return ClassOf<std::underlying_type_t<T>>(); // an enumeration that isn't declared counts as its number
         else
             FailUndeclared(typeid(T).name());
     }
 }
 
-/// The same for parameters and results: `T&` is a by-reference type, a std::string travels as a System.String.
+/// Returns the type of a parameter or a result. `T&` is a by-reference type, and a std::string is passed as a
+/// System.String.
 template <class T>
 const TrenoxType* TypeOf()
 {
@@ -151,7 +152,7 @@ const TrenoxType* TypeOf()
         return &ClassOf<Plain>()->type;
 }
 
-/// Zeroed and of its class, but not constructed unless the class says so.
+/// Returns an object of the class, full of zeros. Its constructor runs only if the class says so.
 TrenoxObject* NewObject(const TrenoxClass* klass);
 TrenoxArray* NewArray(TrenoxClass* arrayClass, uintptr_t length);
 TrenoxArray* NewArray(TrenoxClass* arrayClass, const uintptr_t* lengths);
@@ -159,15 +160,16 @@ TrenoxArray* NewArray(TrenoxClass* arrayClass, const uintptr_t* lengths);
 /// Runs the constructors that NewObject() left out.
 void Construct(TrenoxObject* object);
 
-/// Zeroed memory for an object that the caller constructs in place.
+/// Returns memory full of zeros, in which the caller constructs an object.
 void* AllocateObject(const TrenoxClass* klass);
 
-/// Has the collector run the object's destructor, from now on.
+/// Makes the collector run the object's destructor.
 void AddFinalizer(TrenoxObject* object);
 
 TrenoxObject* Box(const TrenoxClass* klass, const void* value);
 
-/// Not for classes with a type `MadeByPlayer`: without the player's half, each call of theirs would fail.
+/// Makes an object. This isn't for classes with a type `MadeByPlayer`: without the player's half, each of their calls
+/// would fail.
 template <class T, class... Arguments>
 T* New(Arguments&&... arguments)
 {
@@ -179,7 +181,7 @@ T* New(Arguments&&... arguments)
     void* memory = AllocateObject(ClassOf<T>());
     T* object;
     if constexpr (sizeof...(Arguments) == 0)
-        object = new (memory) T; // T() could clear what the allocation set
+        object = new (memory) T; // T() could clear what the allocation has set
     else
         object = new (memory) T(std::forward<Arguments>(arguments)...);
     if constexpr (!std::is_trivially_destructible_v<T>)
@@ -193,14 +195,14 @@ TrenoxObject* Box(const T& value)
     return Box(ClassOf<T>(), &value);
 }
 
-/// The value in a boxed one, or in any object that starts with it.
+/// Returns the value in a boxed one, or in any object that starts with it.
 template <class T>
 T& Unbox(TrenoxObject* object)
 {
     return *reinterpret_cast<T*>(reinterpret_cast<char*>(object) + kObjectHeaderSize);
 }
 
-/// Null unless the object is a T. Interfaces are asked with `Is`.
+/// Returns null unless the object is a T. For interfaces, use `Is`.
 template <class T>
 T* As(TrenoxObject* object)
 {

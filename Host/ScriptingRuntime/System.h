@@ -32,23 +32,24 @@ struct MethodInfo : Object
     const TrenoxMethod* method;
 };
 
-/// A function as a value: each kind is a class of its own, whose method "Invoke" does the work.
+/// A function as a value. Each kind is a class of its own, whose method "Invoke" does the work.
 struct Delegate : Object
 {
-    MethodInfo* GetMethod(); ///< Invoke
+    MethodInfo* GetMethod(); ///< the method "Invoke"
 };
 
-/// The parent of what `Class::With` attaches.
+/// The parent of everything that `Class::With` attaches.
 struct Attribute : Object
 {
 };
 
-/// On a field whose struct has room for more numbers behind its one field, "FixedElementField".
+/// Marks a field whose struct has room for more numbers behind its one field, "FixedElementField".
 struct FixedBufferAttribute : Attribute
 {
 };
 
-/// Where an attribute may stand, how often, and whether derived classes have it too. Without it: anywhere, once, yes.
+/// Tells where an attribute may stand, how often, and whether derived classes have it, too. Without this, it may stand
+/// anywhere, once, and they have it.
 struct AttributeUsageAttribute : Attribute
 {
     AttributeUsageAttribute(int32_t targets, bool multiple, bool inherits)

@@ -6,7 +6,7 @@
 namespace Scripting
 {
 
-/// As most text is: its UTF-16 has the same characters.
+/// Returns whether all characters are ASCII, as in most texts. If so, UTF-16 has the same ones.
 inline bool IsAscii(std::string_view utf8)
 {
     char bits = 0;
@@ -15,7 +15,7 @@ inline bool IsAscii(std::string_view utf8)
     return !(bits & 0x80);
 }
 
-/// What is no valid text becomes U+FFFD, in either direction.
+/// These convert texts. Parts that aren't valid become U+FFFD.
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 

@@ -36,7 +36,7 @@ std::thread::id s_MainThread;
 
 thread_local TrenoxThread::Frame* CallFrame::s_Top = nullptr;
 
-/// From "void Game::Lamp::Blink(Game::Lamp::Blink(int)::...Frame*)" to "Game.Lamp:Blink".
+/// Turns "void Game::Lamp::Blink(Game::Lamp::Blink(int)::...Frame*)" into "Game.Lamp:Blink".
 static std::string GetCoroutineName(std::string_view function)
 {
     function = function.substr(0, function.find('('));

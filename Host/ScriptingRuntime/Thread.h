@@ -20,7 +20,7 @@ struct TrenoxThread
 namespace Scripting
 {
 
-/// One script call of this thread; lives on the stack for its length.
+/// One script call of this thread. It lives on the stack while the call runs.
 class CallFrame
 {
 public:
@@ -37,7 +37,7 @@ private:
     static thread_local TrenoxThread::Frame* s_Top;
 };
 
-/// The running script calls of this thread, the innermost first: "Game.Lamp:Start ()" and a line feed each.
+/// Returns the running script calls of this thread, the innermost first. Each is "Game.Lamp:Start ()" and a line feed.
 std::string GetStackTrace();
 
 void AttachMainThread();
@@ -61,7 +61,7 @@ public:
     AttachedThread& operator=(const AttachedThread&) = delete;
 
 private:
-    TrenoxThread* m_Thread; // null when the thread was attached already
+    TrenoxThread* m_Thread; // null if the thread was attached already
     std::optional<EngineVisit::Thread> m_Visits;
 };
 

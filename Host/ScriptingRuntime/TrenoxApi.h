@@ -34,10 +34,10 @@ struct TrenoxString;
 struct TrenoxThread;
 struct TrenoxType;
 
-/// A native function that scripts call by name, with its real type hidden.
+/// A native function that scripts call by name. Its real type is hidden.
 using TrenoxInternalCall = void (*)();
 
-/// Where the runtime takes its native memory from.
+/// The functions from which the runtime takes its native memory.
 struct TrenoxMemoryCallbacks
 {
     void* (*allocate)(size_t size);
@@ -52,7 +52,7 @@ struct TrenoxMemoryCallbacks
 /// Receives live objects of the asked class, a batch at a time.
 using TrenoxLivenessCallback = void (*)(TrenoxObject** objects, int count, void* userData);
 
-/// Memory for a liveness calculation: a null block allocates, size 0 frees. Alignment 16.
+/// Gives memory for a liveness calculation. A null block allocates, and size 0 frees. The alignment is 16.
 using TrenoxLivenessReallocate = void* (*)(void* block, size_t size, void* userData);
 
 /// One frame of script calls, for the stack walking functions.

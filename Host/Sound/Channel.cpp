@@ -233,7 +233,7 @@ void Channel::SetReverbRoom(int32_t room)
 
 // --- The mix ---
 
-/// One that becomes virtual fades away first; one that is real again fades in.
+/// Mixes a block of the channel. A channel that becomes virtual fades away first, and one that is real again fades in.
 void Channel::Mix(Mixer& mixer)
 {
     const uint64_t now = mixer.GetClock();
@@ -267,14 +267,14 @@ void Channel::Mix(Mixer& mixer)
     }
 }
 
-/// What it was heard at last fades away in its group.
+/// Ends the sound. Its last samples fade away in its group.
 void Channel::BreakOff()
 {
     m_Group->m_Mixer->FadeOut(*m_System.m_Mixer, m_LastFrame);
     std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
 }
 
-/// Of the sound's frames to those of the mix, in places.
+/// How far the sound moves on with each frame of the mix, in parts of its own frames.
 uint64_t Channel::GetStep(const Mixer& mixer) const
 {
     constexpr double kFastest = 64;
@@ -362,7 +362,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     m_IsFadingIn = m_IsVirtual;
 }
 
-/// As it is heard in each loudspeaker.
+/// Mixes a frame of the sound for each loudspeaker.
 void Channel::ComputeFrame(const float* samples, const GainMatrix& gains, float* frame) const
 {
     for (int32_t speaker = 0; speaker < m_System.m_Mixer->GetChannels(); ++speaker)

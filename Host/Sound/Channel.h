@@ -52,10 +52,10 @@ public:
     void SetPan(float pan);             ///< -1 is left, 1 right
     Result SetPosition(uint32_t frame); ///< kNotReady: the stream is busy
     uint32_t GetPosition() const;
-    /// In the system's clock; 0: no delay.
+    /// Sets a time of the system's clock; 0 is no delay.
     void SetDelay(DelayType type, uint64_t clock);
     void SetChannelGroup(ChannelGroup* group);
-    /// Between the sound and its place: changes its own channels.
+    /// Adds a unit between the sound and its place in the group. It changes only this channel.
     void AddDSP(DSP& unit);
 
     void Set3DAttributes(const Vector& position, const Vector& velocity);

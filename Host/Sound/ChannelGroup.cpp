@@ -108,7 +108,8 @@ void ChannelGroup::SetMute(bool isMuted)
     BeginWithGain();
 }
 
-/// What is heard gets there within a block. What begins now has the new gain from its first sample on.
+/// Begins with the new gain. Sounds that are heard already get there within a block, and those that begin now have it
+/// from their first sample on.
 void ChannelGroup::BeginWithGain()
 {
     for (int32_t i = 0; i < m_Head->GetNumInputs(); ++i)
@@ -149,7 +150,7 @@ Result ChannelGroup::GetWaveData(float* samples, int32_t count, int32_t channel)
     return kOk;
 }
 
-/// What a stretch of samples is multiplied with, so that its ends do not sound. `x` goes from 0 to 1.
+/// The factor for a stretch of samples whose ends must not be heard. `x` goes from 0 to 1.
 static float GetWindow(int32_t window, float x)
 {
     constexpr float kTurn = 2 * 3.14159265f;

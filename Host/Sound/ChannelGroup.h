@@ -22,7 +22,7 @@ class GroupMixer;
 class ChannelGroup
 {
 public:
-    /// What is in it moves to the master group.
+    /// Everything in the group moves to the master group.
     void Release();
 
     const char* GetName() const { return m_Name.c_str(); }

@@ -151,7 +151,8 @@ void DSP::Disconnect(DSPConnection* connection)
     delete connection;
 }
 
-/// What lets its input pass has the input's samples as its own, and so on.
+/// Forgets the last block, in units behind this one, too: a unit that lets its input pass has the input's samples as
+/// its own.
 void DSP::ForgetLastBlock()
 {
     if (!m_Mixed)
@@ -274,7 +275,7 @@ const float* DSP::Mix(uint64_t block, uint32_t frames, int32_t channels)
     return m_Mixed = m_Output.Data();
 }
 
-/// What comes alone, and as it is, needs no sum.
+/// Adds up the inputs. A single one that comes as it is needs no sum.
 const float* DSP::SumInputs(uint64_t block, uint32_t frames, int32_t channels)
 {
     const float* single = GetDirectInput(block);

@@ -11,7 +11,7 @@ namespace SoundKit
 {
 class Mixer;
 
-/// What a unit's functions are given.
+/// The argument of a unit's functions.
 struct DSPState
 {
     DSP* instance;
@@ -38,7 +38,7 @@ struct DSPDescription
     Result (*create)(DSPState& state) = nullptr;
     Result (*release)(DSPState& state) = nullptr;
     Result (*reset)(DSPState& state) = nullptr;
-    /// On the mixer thread, for each block. The output has zeros in it, and stays as it is when this fails.
+    /// Called on the mixer thread for each block. The output is full of zeros, and stays as it is when this fails.
     Result (*read)(DSPState& state, float* input, float* output, uint32_t frames, int32_t inputChannels,
                    int32_t outputChannels) = nullptr;
     Result (*setPosition)(DSPState& state, uint32_t frame) = nullptr; ///< of a unit that plays on a channel
@@ -49,7 +49,7 @@ struct DSPDescription
     void* userData = nullptr;
 };
 
-/// What leads from one unit into another.
+/// A way from one unit into another.
 class DSPConnection
 {
 public:
@@ -92,8 +92,8 @@ public:
     void* GetUserData() const { return m_UserData; }
     void SetUserData(void* userData) { m_UserData = userData; }
 
-    /// What is not active gives silence, and nothing that leads into it runs. A unit becomes active when it is added to
-    /// a group or a channel.
+    /// A unit that is not active gives silence, and nothing that leads into it runs. A unit becomes active when it is
+    /// added to a group or a channel.
     void SetActive(bool isActive);
     bool GetActive() const { return m_IsActive; }
     /// Lets its input pass.
@@ -115,7 +115,7 @@ public:
     Result AddInput(DSP& input, DSPConnection** connection = nullptr);
     void DisconnectFrom(DSP& other); ///< whichever way they are connected
     void DisconnectAll(bool inputs, bool outputs);
-    /// From one unit to another, and without a click: for a block it is heard on both ways.
+    /// Moves the output from one unit to another without a click: for a block, the sound is heard through both.
     void MoveOutput(DSP& from, DSP& to);
     /// Takes it out of the chain that it is in, which closes behind it. If it plays on a channel, that ends.
     void Remove();
@@ -140,7 +140,7 @@ protected:
     virtual float GetGain() const { return m_RelativeAudibility.load(std::memory_order_relaxed); }
     virtual float GetAudibleGain() const { return GetGain(); }
 
-    /// What comes out of it in this block. Null is silence.
+    /// The sound that comes out of it in this block. Null is silence.
     const float* Mix(uint64_t block, uint32_t frames, int32_t channels);
     /// The share of what goes in that can be heard at the end.
     float GetAudibility(uint64_t search)
@@ -159,10 +159,10 @@ protected:
 
     /// The units before it are about to change: their group lets what is heard go over from one to the other.
     virtual void SmoothNextBlock();
-    /// It comes in the midst of a sound, not with its beginning.
+    /// Called when the effect comes into the middle of a sound, and not with its beginning.
     virtual void JoinSound() {}
 
-    /// For sums that come from elsewhere than units.
+    /// The place where sounds may be added that don't come from units.
     virtual const float* GetDirectInput(uint64_t block) { return nullptr; }
 
     Mixer* GetMixer() const; ///< null while the system is closed
@@ -203,11 +203,11 @@ private:
 /// Adds a frame that becomes silence within the block: a wave that is cut off clicks.
 void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t channels);
 
-/// For what comes from elsewhere, in aligned memory. What is no number, or too large for a sound, becomes silence:
-/// echoes would keep it for good, and with it silence all others.
+/// Cleans samples that come from elsewhere, in aligned memory. What is no number, or too large for a sound, becomes
+/// silence: echoes would keep it for good, and drown all other sounds.
 void RemoveNonsense(float* samples, size_t count);
 
-/// What System::CreateDSPByType makes.
+/// The units that System::CreateDSPByType makes.
 enum DSPType : int32_t
 {
     kMixerUnit = 1, ///< the sum of its inputs

@@ -7,7 +7,7 @@
 
 namespace SoundKit
 {
-/// What memory is for. The numbers are part of the interface.
+/// The purposes of memory. The numbers are part of the interface.
 enum MemoryType : uint32_t
 {
     kMixMemory = 0,
@@ -16,7 +16,7 @@ enum MemoryType : uint32_t
     kSampleMemory = 4
 };
 
-/// Where the kit's large blocks come from; each is aligned to 16 bytes.
+/// The functions that give the kit its large blocks; each is aligned to 16 bytes.
 struct MemoryFunctions
 {
     void* (*allocate)(size_t size, uint32_t type);

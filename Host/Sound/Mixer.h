@@ -10,13 +10,13 @@
 
 namespace SoundKit
 {
-/// Where the channels and the groups of a group come together.
+/// Adds up the channels and the groups of a group.
 class GroupMixer final : public DSP
 {
 public:
     GroupMixer(System& system) : DSP(system, "Group Mixer") { m_IsActive = true; }
 
-    /// For channels: adds to it. Zeros at first.
+    /// Channels add their sound here. At first there are zeros.
     float* GetSum(const Mixer& mixer);
     /// Lets what a channel or a group broke off at, in each loudspeaker, fade away in the next block.
     void FadeOut(const Mixer& mixer, const float* lastFrame);

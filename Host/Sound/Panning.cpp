@@ -35,7 +35,7 @@ float TurnsFrom(float from, float to)
     return angle < 0 ? angle + 360 : angle;
 }
 
-/// Between the two nearest loudspeakers, with constant power.
+/// Pans a sound between the two loudspeakers that are nearest to the angle, with constant power.
 void AddFromAngle(float (&gains)[kMaxChannels], int32_t speakers, float angle, float gain)
 {
     if (speakers == 1)

@@ -7,17 +7,18 @@ namespace SoundKit
 /// How loud each channel of a sound arrives at each loudspeaker.
 using GainMatrix = float[kMaxChannels][kMaxChannels];
 
-/// In layouts of 6 loudspeakers and more. It has no direction.
+/// The loudspeaker for the bass, in layouts of 6 and more. It has no direction.
 constexpr int32_t kBassSpeaker = 3;
 constexpr bool HasBassSpeaker(int32_t speakers)
 {
     return speakers >= 6;
 }
 
-/// As the sound is, moved between left and right. A single channel keeps its power: in the middle, each side has 0.71.
+/// Leaves the sound as it is, but for moving it to the left or right. A single channel keeps its power: in the middle,
+/// each side has 0.71.
 void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, float pan);
 
-/// From a direction, with x to the right, y up and z ahead, as long as it likes. `spread` is the angle between left and
-/// right.
+/// Lets the sound come from a direction, with x to the right, y up and z ahead, of any length. `spread` is the angle
+/// between left and right.
 void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, const Vector& direction, float spread);
 } // namespace SoundKit

@@ -31,7 +31,7 @@ T Interpolate(T a, T b, T c, T d, T t)
     return ((cube * t + square) * t + linear) * t + b;
 }
 
-/// Of places between frames, as numbers below 1.
+/// The fractions of places that lie between two frames, as numbers from 0 to 1.
 Float4 GetFractions(UInt4 places)
 {
     return __builtin_convertvector(Int4(places >> 8), Float4) * (1.0f / (1 << 24));

@@ -29,7 +29,7 @@ constexpr int32_t kDefaultSampleRate = 48000;
 constexpr int32_t kSlowestRate = 8000;
 constexpr int32_t kFastestRate = 192000;
 
-/// Until the caller has something better.
+/// Reads files with the functions of the C library, until the caller sets other ones.
 constexpr FileFunctions kPlainFiles = {
     [](const char* name, uint32_t* size, void** handle)
     {
@@ -55,7 +55,7 @@ constexpr FileFunctions kPlainFiles = {
     [](void* handle, uint32_t position)
     { return std::fseek(static_cast<std::FILE*>(handle), long(position), SEEK_SET) == 0 ? kOk : kCannotSeek; }};
 
-/// The same for a device each time, as far as names go.
+/// Makes an identifier from the name of a device, so that the device has the same one each time.
 void MakeGUID(const std::string& name, uint8_t (&guid)[16])
 {
     uint64_t hash = 0xCBF29CE484222325;
@@ -91,7 +91,7 @@ void System::LeaveDevices()
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
-/// Not before somebody asks for them: that takes time.
+/// Counts the machine's devices. It begins to look for them when somebody asks, since that takes time.
 int32_t System::CountDevices(bool isForRecording) const
 {
     if (!m_UsesDevices && SDL_InitSubSystem(SDL_INIT_AUDIO) == 0)
@@ -474,7 +474,7 @@ void System::StopSound(const Sound& sound)
             channel->Stop();
 }
 
-/// Nothing is locked while the callback runs.
+/// Tells the channel's owner that the sound has ended. Nothing is locked while that callback runs.
 void System::FinishChannel(Channel& channel)
 {
     {
@@ -530,7 +530,7 @@ int32_t System::GetRecordNumDrivers() const
     return int32_t(m_RecordDrivers.size());
 }
 
-/// Where the machine has it now; -1 when it has been pulled out.
+/// The present number of a microphone, or -1 when it has been pulled out.
 int32_t System::FindRecordDevice(int32_t driver) const
 {
     if (driver < 0 || driver >= GetRecordNumDrivers())

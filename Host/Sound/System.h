@@ -132,8 +132,8 @@ public:
     int32_t GetDriver() const { return m_Driver; }
     Result GetDriverInfo(int32_t driver, DriverInfo* info) const;
     Result GetDriverCaps(int32_t driver, DriverCaps* caps) const;
-    /// Also while it runs: kOutputFailed leaves it without a device until another call. The first driver never fails
-    /// then: it plays as soon as there is a device.
+    /// Chooses the driver, also while the system runs: kOutputFailed leaves it without a device until another call. The
+    /// first driver never fails then: it plays as soon as there is a device.
     Result SetDriver(int32_t driver);
 
     Result SetSpeakerMode(int32_t mode);
@@ -152,7 +152,7 @@ public:
 
     /// Once a frame. Tells of channels that have ended, and of devices.
     Result Update();
-    /// Nothing is mixed meanwhile: what is changed together is heard together.
+    /// Stops the mixing until the lock goes. What is changed together is thus heard together.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> LockMix();
     uint64_t GetDSPClock() const { return m_Clock.load(std::memory_order_relaxed); } ///< from any thread
 
@@ -182,7 +182,7 @@ public:
     int32_t GetRecordNumDrivers() const; ///< with those that have been pulled out
     Result GetRecordDriverInfo(int32_t driver, DriverInfo* info) const;
     Result GetRecordDriverCaps(int32_t driver, RecordDriverCaps* caps) const;
-    /// Into a sound made with kOpenUser. Ends with it, or when it is full.
+    /// Records into a sound that was made with kOpenUser. Recording ends with the sound, or when it is full.
     Result RecordStart(int32_t driver, Sound& sound, bool loops);
     void RecordStop(int32_t driver);
     bool IsRecording(int32_t driver) const;
@@ -192,7 +192,7 @@ public:
 
     Result StartCapture();
     Result StopCapture();
-    /// One block.
+    /// Mixes one block.
     Result Render(float* samples);
 
     /// Sounds, groups, units and reverbs that somebody still has to release.

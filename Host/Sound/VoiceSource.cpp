@@ -250,7 +250,7 @@ private:
     const uint32_t m_Length;
 };
 
-/// What a unit makes, a block at a time.
+/// Plays the sound that a unit makes, a block at a time.
 class UnitSource final : public VoiceSource
 {
 public:

@@ -10,7 +10,7 @@ namespace SoundKit
 class DSP;
 class Mixer;
 
-/// Where a channel's samples come from, one after the other. The mixer thread's, or with the mixer locked.
+/// Gives a channel its samples, one after the other. Only the mixer thread uses it, or whoever has locked the mixer.
 class VoiceSource
 {
 public:
@@ -26,7 +26,7 @@ public:
     virtual void SetLoop(bool loops) {}
     virtual void SetBackwards(bool isBackwards) {}
     virtual Result SetPosition(uint32_t frame) = 0;
-    /// Where it was `behind` frames ago.
+    /// The position at which it was `behind` frames ago.
     virtual uint32_t GetPosition(uint32_t behind) const = 0;
     /// Passes by without being heard.
     virtual void Skip(double frames) {}

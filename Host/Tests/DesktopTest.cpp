@@ -29,7 +29,7 @@ struct Recorder final : View, WindowDelegate, ApplicationDelegate
     bool wasInactive = false;
 };
 
-/// Until the condition holds, ten seconds at most.
+/// Dispatches events until the condition holds, for ten seconds at most.
 template <class Condition>
 bool WaitFor(Condition condition)
 {

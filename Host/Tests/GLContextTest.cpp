@@ -22,7 +22,7 @@ Function Find(const char* name)
     return reinterpret_cast<Function>(GetGLProcAddress(name));
 }
 
-/// What the user sees there, as 0xRRGGBB.
+/// The colour that the user sees there, as 0xRRGGBB.
 unsigned long GetScreenPixel(int x, int y)
 {
     Display* const display = XOpenDisplay(nullptr);

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstring>
 
-// What scripts can call of the module, beside the classes that serve them.
+// Each of these binds the calls of one part of the module.
 
 void BindNavMeshAgentCalls();
 void BindNavMeshBuilderCalls();
@@ -14,7 +14,8 @@ void BindNavMeshDataCalls();
 void BindNavMeshObstacleCalls(); ///< and those of off-mesh links
 void BindNavMeshQueryCalls();
 
-/// Leaves the bytes behind the last field alone: a script's struct may use them.
+/// Copies the fields to a script. The bytes behind the last field stay as they are, since the script's struct may use
+/// them.
 inline void CopyToScript(NavMeshBuildSettings& result, const NavMeshBuildSettings& settings)
 {
     memcpy(static_cast<void*>(&result), &settings, offsetof(NavMeshBuildSettings, debug) + 1);

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingInvocation.h"
 
-/// What the statistics call in scripts, and make objects of. What a game lacks is null.
+/// The classes and methods of scripts that the statistics use. Those that a game lacks are null.
 struct AnalyticsScriptingClasses
 {
     void Find();
@@ -20,7 +20,7 @@ struct AnalyticsScriptingClasses
     ScriptingMethodPtr RemoteSettings_RemoteSettingsUpdated;
 };
 
-/// All are null while there are no scripts. Any thread.
+/// Returns the classes. All are null while there are no scripts. Any thread may call it.
 const AnalyticsScriptingClasses& GetAnalyticsModuleScriptingClasses();
 
 /// Calls a static method, unless the game lacks it. An exception goes to the log.

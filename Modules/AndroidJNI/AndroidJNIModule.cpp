@@ -59,7 +59,7 @@ constexpr const char* kAnswerNothing[] = {
     JNI(SetObjectArrayElement), JNI(RegisterNativesSet)};
 // clang-format on
 
-/// They take all kinds of arguments, and look at none.
+/// Binds the calls. They take all kinds of arguments, and look at none.
 void BindCalls()
 {
     for (const char* name : kAnswerZero)

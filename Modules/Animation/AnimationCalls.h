@@ -6,7 +6,7 @@
 /// All internal calls of the module.
 void RegisterAnimationCalls();
 
-// Its parts.
+// Registers the calls of a part of the module.
 void BindAnimationClipCalls();
 void BindAnimationPlayableCalls();
 void BindAnimatorCalls();
@@ -21,7 +21,7 @@ void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();
 void BindStreamCalls();
 
-/// What a script constructor does: the engine's half of the new object.
+/// Makes the engine's half of a new object, for its constructor in scripts.
 template <class T>
 T* CreateObjectForScript(ScriptingObjectPtr wrapper)
 {

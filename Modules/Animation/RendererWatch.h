@@ -28,7 +28,7 @@ public:
 
 private:
     static void OnRendererEvent(void* watch, Object* renderer, int32_t event);
-    /// Those that aren't watched yet.
+    /// Adds the renderers that aren't watched yet.
     void Collect(const Transform& transform, const Object* ignored = nullptr);
 
     static inline uint32_t s_StartedCount = 0;

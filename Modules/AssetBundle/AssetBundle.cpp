@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-/// At first, an entry was the mere asset.
+/// Reads the first version of the format, in which an entry was nothing but its asset.
 template <class TransferFunction>
 static void TransferFirstVersion(AssetBundle::Container& container, AssetInfo& mainAsset, TransferFunction& transfer)
 {

@@ -13,7 +13,7 @@
 /// An entry in the table of contents.
 struct AssetInfo
 {
-    int32_t preloadIndex = 0; ///< in the bundle's table of what assets need
+    int32_t preloadIndex = 0; ///< where the asset's part of the bundle's preload table begins
     int32_t preloadSize = 0;
     PPtr<Object> asset;
 
@@ -47,40 +47,41 @@ public:
 
     using NamedObject::NamedObject;
 
-    /// A bundle without a table of contents does not say which engine it was built for.
+    /// Empties the table of contents. A bundle without one doesn't say which engine it was built for.
     void Reset() override
     {
         Super::Reset();
         m_RuntimeCompatibility = 0;
     }
 
-    /// Takes the path that an asset was built with, or its file name with or without the extension.
+    /// Finds assets by the path that they were built with, or by their file name with or without the extension.
     Range GetPathRange(core::string_ref path) const;
     Range GetAllRange() const { return {m_Container.begin(), m_Container.end()}; }
     const AssetInfo& GetMainAsset() const { return m_MainAsset; }
 
-    /// What must be in memory for an asset.
+    /// Returns the objects that must be in memory for an asset.
     std::span<const PPtr<Object>> GetPreloadRange(const AssetInfo& asset) const;
-    /// Adds what must be in memory. False when the object is no asset of this bundle.
+    /// Adds the objects that must be in memory for an asset. Returns false if it is no asset of this bundle.
     bool AppendPreloadData(int32_t assetID, dynamic_array<int32_t>& instanceIDs) const;
-    /// The class of an asset that need not be loaded. Null when this build has no such class.
+    /// Returns the class of an asset, which need not be loaded. Returns null if this build has no such class.
     const NativeTypeRecord* GetStoredTypeOfAsset(int32_t assetID) const;
 
     bool Contains(core::string_ref name) const { return !m_IsUnloaded && !GetPathRange(name).empty(); }
-    dynamic_array<core::string> GetAllAssetNames() const; ///< none of a bundle of scenes
-    dynamic_array<core::string> GetAllScenePaths() const; ///< only of a bundle of scenes
-    /// The name of the file that holds the scene; null when the bundle does not tell.
+    dynamic_array<core::string> GetAllAssetNames() const; ///< a bundle of scenes has none
+    dynamic_array<core::string> GetAllScenePaths() const; ///< only a bundle of scenes has some
+    /// Returns the name of the file that holds the scene, or null if the bundle doesn't tell.
     const core::string* GetSceneHash(const core::string& scenePath) const;
 
-    /// What other bundles call this one.
+    /// Returns the name that other bundles use for this one.
     const core::string& GetAssetBundleName() const { return m_AssetBundleName; }
     const dynamic_array<core::string>& GetDependencies() const { return m_Dependencies; }
     bool IsStreamedSceneAssetBundle() const { return m_IsStreamedSceneAssetBundle; }
 
-    /// Whether this engine can use what was built. `error` gets the reason, for the bundle with the given name.
+    /// Says whether this engine can use what was built. `error` gets the reason why not, for the bundle with the given
+    /// name.
     bool CheckRuntimeCompatibility(const core::string& name, core::string& error) const;
 
-    /// Set when a script has asked to unload it: from then on scripts get nothing more from it.
+    /// Returns true as soon as a script has asked to unload the bundle. From then on, scripts get nothing more from it.
     bool IsUnloaded() const { return m_IsUnloaded; }
     void SetUnloaded() { m_IsUnloaded = true; }
 
@@ -110,7 +111,7 @@ private:
     core::string m_AssetBundleName;
     dynamic_array<core::string> m_Dependencies;
     core::hash_map<core::string, core::string> m_SceneHashes;
-    uint32_t m_RuntimeCompatibility = 1; ///< 0: built for an older engine
+    uint32_t m_RuntimeCompatibility = 1; ///< 0: the bundle was built for an older engine
     int32_t m_PathFlags = kAllPathFlags;
     bool m_IsStreamedSceneAssetBundle = false;
     bool m_ExplicitDataLayout = false;
@@ -121,5 +122,6 @@ private:
     core::hash_map<int32_t, StoredAsset> m_AssetsByID;
 };
 
-/// Whether a serialized file of a bundle, which is open, fits the classes and scripts of the running game.
+/// Says whether a serialized file of a bundle fits the classes and scripts of the running game. The file has to be
+/// open.
 bool CheckSerializedFileCompatibility(core::string_ref path, const core::string& bundleName, core::string& error);

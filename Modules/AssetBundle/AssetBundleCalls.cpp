@@ -88,6 +88,18 @@ AssetBundleLoadFromAsyncOperation* FromStream(ScriptingObjectPtr stream, uint32_
     return NewWithLabel<AssetBundleLoadFromStreamOperation>(kMemFile, kMemFile, stream, bufferSize, crc);
 }
 
+ScriptingObjectPtr LoadFromMemoryAsync(ScriptingArrayPtr bytes, uint32_t crc)
+{
+    AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
+    return operation ? LoadInBackground(operation) : nullptr;
+}
+
+AssetBundle* LoadFromMemory(ScriptingArrayPtr bytes, uint32_t crc)
+{
+    AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
+    return operation ? LoadNow(operation) : nullptr;
+}
+
 void BindLoading()
 {
     BindInternalCall("QuarnEngine.AssetBundle::LoadFromFileAsync_Internal",
@@ -96,18 +108,8 @@ void BindLoading()
     BindInternalCall("QuarnEngine.AssetBundle::LoadFromFile_Internal",
                      [](const core::string& path, uint32_t crc, uint64_t offset)
                      { return LoadNow(FromFile(path, crc, offset)); });
-    BindInternalCall("QuarnEngine.AssetBundle::LoadFromMemoryAsync_Internal",
-                     [](ScriptingArrayPtr bytes, uint32_t crc) -> ScriptingObjectPtr
-                     {
-                         AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
-                         return operation ? LoadInBackground(operation) : nullptr;
-                     });
-    BindInternalCall("QuarnEngine.AssetBundle::LoadFromMemory_Internal",
-                     [](ScriptingArrayPtr bytes, uint32_t crc) -> AssetBundle*
-                     {
-                         AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
-                         return operation ? LoadNow(operation) : nullptr;
-                     });
+    BindInternalCall<&LoadFromMemoryAsync>("QuarnEngine.AssetBundle::LoadFromMemoryAsync_Internal");
+    BindInternalCall<&LoadFromMemory>("QuarnEngine.AssetBundle::LoadFromMemory_Internal");
 
     BindInternalCall("QuarnEngine.AssetBundle::LoadFromStreamAsyncInternal",
                      [](ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
@@ -132,6 +134,24 @@ ScriptingExceptionPtr CheckNotUnloaded(const AssetBundle& bundle)
                                : nullptr;
 }
 
+void Unload(AssetBundle& self, bool destroyLoadedObjects, ScriptingExceptionPtr* exception)
+{
+    if ((*exception = CheckNotUnloaded(self)))
+        return;
+    self.SetUnloaded();
+    UnloadAssetBundle(self, destroyLoadedObjects);
+}
+
+ScriptingObjectPtr UnloadAsync(AssetBundle& self, bool destroyLoadedObjects, ScriptingExceptionPtr* exception)
+{
+    if ((*exception = CheckNotUnloaded(self)))
+        return nullptr;
+    self.SetUnloaded();
+    auto* operation = NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, self, destroyLoadedObjects);
+    GetPreloadManager().AddToQueue(*operation);
+    return CreateAsyncOperationWrapper(operation, GetClasses().unloadOperation);
+}
+
 void BindBundle()
 {
     BindInternalCall(
@@ -146,25 +166,8 @@ void BindBundle()
                      [](AssetBundle& self) { return StringArrayToScripting(self.GetAllScenePaths()); });
 
     BindInternalCall<&UnloadAllAssetBundles>("QuarnEngine.AssetBundle::UnloadAllAssetBundles");
-    BindInternalCall("QuarnEngine.AssetBundle::Unload",
-                     [](AssetBundle& self, bool destroyLoadedObjects, ScriptingExceptionPtr* exception)
-                     {
-                         if ((*exception = CheckNotUnloaded(self)))
-                             return;
-                         self.SetUnloaded();
-                         UnloadAssetBundle(self, destroyLoadedObjects);
-                     });
-    BindInternalCall(
-        "QuarnEngine.AssetBundle::UnloadAsync",
-        [](AssetBundle& self, bool destroyLoadedObjects, ScriptingExceptionPtr* exception) -> ScriptingObjectPtr
-        {
-            if ((*exception = CheckNotUnloaded(self)))
-                return nullptr;
-            self.SetUnloaded();
-            auto* operation = NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, self, destroyLoadedObjects);
-            GetPreloadManager().AddToQueue(*operation);
-            return CreateAsyncOperationWrapper(operation, GetClasses().unloadOperation);
-        });
+    BindInternalCall<&Unload>("QuarnEngine.AssetBundle::Unload");
+    BindInternalCall<&UnloadAsync>("QuarnEngine.AssetBundle::UnloadAsync");
     BindInternalCall("QuarnEngine.AssetBundleUnloadOperation::WaitForCompletion",
                      [](NativeReceiver<AssetBundleUnloadOperation>)
                      { GetPreloadManager().WaitForAllAsyncOperationsToComplete(); });
@@ -211,6 +214,14 @@ ScriptingObjectPtr RequestAssets(AssetBundle& bundle, const core::string& name, 
     return CreateAsyncOperationWrapper(request, GetClasses().request);
 }
 
+using Request = NativeReceiver<AssetBundleRequest>;
+
+Object* GetResult(Request self)
+{
+    const dynamic_array<Object*> assets = self->GetLoadedAssets(kFirstAsset);
+    return assets.empty() ? nullptr : assets[0];
+}
+
 void BindAssets()
 {
     BindInternalCall<&LoadMainAsset>("QuarnEngine.AssetBundle::returnMainAsset");
@@ -219,13 +230,7 @@ void BindAssets()
     BindInternalCall<&RequestAssets<kFirstAsset>>("QuarnEngine.AssetBundle::LoadAssetAsync_Internal");
     BindInternalCall<&RequestAssets<kAllAssets>>("QuarnEngine.AssetBundle::LoadAssetWithSubAssetsAsync_Internal");
 
-    using Request = NativeReceiver<AssetBundleRequest>;
-    BindInternalCall("QuarnEngine.AssetBundleRequest::GetResult",
-                     [](Request self) -> Object*
-                     {
-                         const dynamic_array<Object*> assets = self->GetLoadedAssets(kFirstAsset);
-                         return assets.empty() ? nullptr : assets[0];
-                     });
+    BindInternalCall<&GetResult>("QuarnEngine.AssetBundleRequest::GetResult");
     BindInternalCall("QuarnEngine.AssetBundleRequest::get_allAssets", [](Request self)
                      { return ToScriptingArray(self->GetLoadedAssets(kAllAssets), GetCoreScriptingClasses().Object); });
 }

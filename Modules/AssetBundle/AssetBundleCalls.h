@@ -1,4 +1,4 @@
 #pragma once
 
-/// Through which scripts load and unload bundles, and assets from them.
+/// Binds the calls by which scripts load and unload bundles, and assets from them.
 void RegisterAssetBundleCalls();

@@ -50,11 +50,11 @@ public:
     CachedFolder(Cache& cache, core::string path) : BundleFolder(std::move(path)) { cache.LockVersion(GetPath()); }
     ~CachedFolder() override { GetCachingManager().UnlockVersionInAllCaches(GetPath()); }
 
-    /// What remains is no version any more: the next load fetches it anew.
+    /// Deletes the record of the version when files are damaged. The next load then fetches it anew.
     void FoundDamaged() override { DeleteIfExists(AppendPathName(GetPath(), kCacheInfoFile), false); }
 };
 
-/// Where a bundle is written that will be kept. The lock tells other players that it is no leftover.
+/// A folder for a bundle that will be kept. Its lock tells other players that it is no leftover.
 class FolderForDownload final : public BundleFolder
 {
 public:
@@ -85,7 +85,7 @@ public:
         DeleteIfExists(GetPath(), true); // unless it was moved
     }
 
-    /// What all of them will still write.
+    /// The number of bytes that all of them will still write.
     static uint64_t GetPromisedBytes()
     {
         uint64_t bytes = 0;
@@ -154,7 +154,8 @@ AssetBundleLoadFromDownloadOperation::CreateFolder(const ArchiveStorageConverter
     return AssetBundleConvertingLoadOperation::CreateFolder(converter);
 }
 
-/// What cannot be kept is still whole, and read where it lies: another player may just have stored the same version.
+/// Moves the folder to where bundles are kept. If that fails, the bundle is still whole, and read where it lies:
+/// another player may just have stored the same version.
 void AssetBundleLoadFromDownloadOperation::KeepFolder(std::unique_ptr<BundleFolder>& folder)
 {
     const CacheReference cache = std::move(m_Cache);

@@ -26,27 +26,28 @@ class Cache;
 class AssetBundleLoadFromDownloadOperation final : public AssetBundleConvertingLoadOperation
 {
 public:
-    /// `name`: that of the bundle in the cache; without one, that of the URL's file. A version of zeros is not kept.
+    /// `name` is that of the bundle in the cache. If it is empty, the URL's file name is taken. A version of zeros
+    /// isn't kept.
     AssetBundleLoadFromDownloadOperation(MemLabelId label, core::string_ref url, core::string_ref name,
                                          const Hash128& version, uint32_t crc);
 
-    /// False when the cache has no such version, or a damaged one: then it must be downloaded.
+    /// Returns false if the cache has no such version, or a damaged one. The bundle must be downloaded then.
     bool OpenFromCache();
 
-    /// Waits while too much is still to be converted. False when nothing more is wanted.
+    /// Takes the next bytes. Waits while too many are still to be converted. Returns false if no more are wanted.
     bool ReceiveData(const void* bytes, size_t size);
-    /// The last byte has arrived. False when they are no asset bundle, or not the one that is expected.
+    /// Call this after the last byte. Returns false if the bytes are no asset bundle, or not the expected one.
     bool FinishReceiving();
-    /// Instead: nothing more will come, and nothing is logged. Any thread.
+    /// Call this instead if nothing more will come. Nothing is logged. Any thread may call it.
     void Cancel();
 
-    /// Also that of the thread.
+    /// Sets the priority of the operation, and of its thread.
     void SetPriority(int32_t priority) override;
 
 private:
     ~AssetBundleLoadFromDownloadOperation() override;
 
-    void OpenSource() override {} // it has been opened
+    void OpenSource() override {} // there is nothing to do: the cache or the download has opened it
     std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter) override;
     void KeepFolder(std::unique_ptr<BundleFolder>& folder) override;
 
@@ -63,10 +64,10 @@ private:
     using CacheReference = std::unique_ptr<Cache, ReleaseCache>;
     static CacheReference GetCacheForWriting();
 
-    CacheReference m_Cache; // null: the bundle is not kept
+    CacheReference m_Cache; // null if the bundle isn't kept
     core::string m_VersionFolder;
 
-    std::optional<ChainedRingBuffer> m_Received; // while the thread runs: scripts keep the operation for longer
+    std::optional<ChainedRingBuffer> m_Received; // exists while the thread runs: scripts keep the operation for longer
     std::atomic<bool> m_IsComplete{false};
     Stavlex_CappedSemaphore m_HasReceived{1};
     Stavlex_CappedSemaphore m_HasRoom{1};

@@ -216,7 +216,7 @@ bool AssetBundleLoadFromAsyncOperation::LoadSerializedFiles(const dynamic_array<
     return true;
 }
 
-/// In a bundle of scenes, the first object is another one.
+/// Loads the bundle's own object. In a bundle of scenes it is the second one.
 void AssetBundleLoadFromAsyncOperation::LoadBundleObject(const core::string& path)
 {
     PersistentManager& persistentManager = *GetPersistentManager();

@@ -10,7 +10,7 @@
 class AssetBundle;
 class ManagedStreamFile;
 
-// The numbers are known to scripts.
+// How loading a bundle ended. Scripts know the numbers.
 enum AssetBundleLoadResult : uint32_t
 {
     kBundleLoaded = 0,
@@ -24,12 +24,12 @@ enum AssetBundleLoadResult : uint32_t
     kBundleReadFailed = 8,
     kBundleDecompressionFailed = 9,
     kBundleInternalError = 10,
-    // Of a recompression:
-    kBundleTargetInUse = 11,   ///< cannot be replaced
-    kBundleTargetLoaded = 12,  ///< is read by a loaded bundle
-    kBundleTargetIsOther = 13, ///< is no bundle
+    // These are results of a recompression.
+    kBundleTargetInUse = 11,   ///< the output cannot be replaced
+    kBundleTargetLoaded = 12,  ///< a loaded bundle reads the output
+    kBundleTargetIsOther = 13, ///< the output is a file, but no bundle
 };
-/// What the log and scripts are told. Empty for a success.
+/// Returns the message for the log and for scripts. It is empty for a success.
 core::string GetAssetBundleLoadMessage(AssetBundleLoadResult result, core::string_ref name);
 
 /// Loads an asset bundle, in three steps: a background job opens the archive (OpenSource, of the derived class), the
@@ -46,29 +46,29 @@ class AssetBundleLoadFromAsyncOperation : public PreloadManagerOperation
 {
 public:
     void LoadInBackground();
-    /// Null when it fails.
+    /// Loads the bundle at once. Returns null if that fails.
     AssetBundle* LoadNow();
 
     bool IsDone() const override { return GetResult() != kBundleLoaded || PreloadManagerOperation::IsDone(); }
     void Perform() override;
     void IntegrateMainThread() override;
 
-    /// Finishes loading first. Null when that fails.
+    /// Finishes loading if need be, and returns the bundle. Returns null if that fails.
     AssetBundle* GetAssetBundle();
     bool IsBundleComplete() const { return m_BundleID != 0; }
 
     AssetBundleLoadResult GetResult() const { return m_Result.load(std::memory_order_acquire); }
     core::string GetErrorMessage() const;
 
-    /// Whether bundles are refused whose scripts and classes differ from those of the game.
+    /// Sets whether bundles are refused if their scripts and classes differ from those of the game.
     void SetEnableCompatibilityChecks(bool enable) { m_ChecksCompatibility = enable; }
 
 protected:
-    /// `name`: for messages.
+    /// `name` is for messages.
     AssetBundleLoadFromAsyncOperation(MemLabelId label, core::string_ref name, uint32_t crc);
     ~AssetBundleLoadFromAsyncOperation() override;
 
-    /// Ends with OpenArchive, or with a result.
+    /// Opens the archive. It has to end with OpenArchive or with a result.
     virtual void OpenSource() = 0;
 
     enum OpenResult
@@ -77,20 +77,21 @@ protected:
         kIsOpen,
         kMustBeConverted
     };
-    /// `source`: what the entry lies in, to be kept with the bundle.
+    /// `source` is what the entry lies in. It is kept with the bundle.
     OpenResult OpenArchive(const FileSystemEntry& entry, uint64_t offset,
                            std::shared_ptr<ArchiveSource> source = nullptr);
     bool HasArchive() const { return m_Archive != nullptr; }
     void CloseArchive() { m_Archive = nullptr; }
 
-    /// The first one counts. Without a message it gets the usual one.
+    /// Sets the result, unless there is one already. An empty message stands for the usual one.
     void SetResult(AssetBundleLoadResult result, core::string message = {});
-    /// There is another copy, which may have the right one.
+    /// Forgets that the checksum was wrong. Call it if there is another copy of the bundle, which may have the right
+    /// one.
     void ForgetOtherCRC();
     bool CompareCRC(uint32_t crc); ///< sets the result, too
 
     const core::string m_Name;
-    uint32_t m_ExpectedCRC; ///< 0: any
+    uint32_t m_ExpectedCRC; ///< 0: the checksum doesn't matter
 
 private:
     void OpenAndQueue();
@@ -101,22 +102,22 @@ private:
     void CompleteAssetBundle();
 
     std::atomic<AssetBundleLoadResult> m_Result{kBundleLoaded};
-    mutable Mutex m_MessageMutex; // guards the message, and who is first
+    mutable Mutex m_MessageMutex; // guards the message, and decides which result is first
     core::string m_ErrorMessage;
     std::atomic<bool> m_ChecksCompatibility{true};
 
-    std::unique_ptr<BundleArchive> m_Archive; // until the bundle has it
-    std::atomic<bool> m_IsQueued{false};      // with the preload manager
-    AwakeFromLoadQueue m_LoadedObjects;       // the bundle object, unless the archive has none
+    std::unique_ptr<BundleArchive> m_Archive; // belongs to the bundle as soon as there is one
+    std::atomic<bool> m_IsQueued{false};      // the preload manager has the operation
+    AwakeFromLoadQueue m_LoadedObjects;       // has the bundle object, unless the archive has none
     int32_t m_StoredBundleID = 0;
     core::string m_BundleFilePath;
     int32_t m_BundleID = 0; // 0 until the bundle is complete
 };
 
-/// As scripts have chosen for their caches.
+/// Returns the compression that scripts have chosen for their caches.
 ArchiveCompression GetConvertedCompression();
 
-/// For archives that cannot be read where they are: they are converted, usually into memory, while they arrive.
+/// Loads archives that cannot be read where they are: they are converted, usually into memory, while they arrive.
 class AssetBundleConvertingLoadOperation : public AssetBundleLoadFromAsyncOperation,
                                            private ArchiveStorageConverter::Listener
 {
@@ -127,14 +128,15 @@ protected:
     using AssetBundleLoadFromAsyncOperation::AssetBundleLoadFromAsyncOperation;
     ~AssetBundleConvertingLoadOperation() override;
 
-    /// False when the load has failed.
+    /// Takes the next bytes of the archive. Returns false if loading has failed.
     bool FeedData(const void* bytes, size_t size);
     void FinishConversion();
     void ConvertFile(const FileSystemEntry& entry, uint64_t offset);
 
-    /// Where the new archive goes. Null when it cannot be.
+    /// Makes the place for the new archive. Returns null if that fails.
     virtual std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter);
-    /// The archive there is whole and right: the folder may be exchanged for its last place.
+    /// Called when the new archive is complete and has the right checksum. The folder may be exchanged for its last
+    /// place.
     virtual void KeepFolder(std::unique_ptr<BundleFolder>& folder) {}
 
 private:
@@ -151,7 +153,7 @@ private:
 class AssetBundleLoadFromFileOperation final : public AssetBundleConvertingLoadOperation
 {
 public:
-    /// The archive begins at the offset.
+    /// `offset` is where the archive begins in the file.
     AssetBundleLoadFromFileOperation(MemLabelId label, core::string_ref path, uint64_t offset, uint32_t crc);
 
 private:

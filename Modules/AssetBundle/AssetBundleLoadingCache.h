@@ -13,11 +13,11 @@ constexpr uint32_t kDefaultBlockCount = 146;
 constexpr uint32_t kDefaultMaxBlocksPerFile = 36;
 
 uint32_t GetBlockCount();
-void SetBlockCount(uint32_t count); ///< a new number drops what is in memory
+void SetBlockCount(uint32_t count); ///< drops everything in memory if the number is new
 uint32_t GetMaxBlocksPerFile();
 void SetMaxBlocksPerFile(uint32_t count);
 
-/// For one serialized file of a bundle. Used, and destroyed, under the persistent manager's lock.
+/// Makes a reader for one serialized file of a bundle. It is used, and destroyed, under the persistent manager's lock.
 std::unique_ptr<CacheReaderBase> CreateReader(core::string_ref path);
 
 /// Called when the module ends.

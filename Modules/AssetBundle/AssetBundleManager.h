@@ -20,7 +20,7 @@ struct SceneFilePaths;
 class AssetBundleManager
 {
 public:
-    /// `filePath`: the serialized file that holds the bundle object.
+    /// `filePath` is the serialized file that holds the bundle object.
     void RegisterAssetBundle(AssetBundle& bundle, core::string_ref filePath);
 
     enum UnregisterMode
@@ -28,10 +28,10 @@ public:
         kUnlessLoading,
         kAlways,
     };
-    /// False when an asset is being loaded from the bundle: then nothing changes.
+    /// Returns false, and changes nothing, if an asset is being loaded from the bundle.
     bool UnregisterAssetBundle(AssetBundle& bundle, UnregisterMode mode);
 
-    /// Each once: first those of assets, by name.
+    /// Returns each bundle once: first those of assets, sorted by name.
     dynamic_array<AssetBundle*> GetAllLoadedAssetBundles() const;
 
     /// Scenes are known by their paths, with or without "Assets/" and the extension, and by their file names.
@@ -42,12 +42,12 @@ public:
     /// in.
     void CollectLoadSet(const AssetBundle* bundle, const dynamic_array<core::string>& dependencies,
                         dynamic_array<int32_t>& instanceIDs, bool scriptsOnly) const;
-    /// For those who may outlive the bundle. Without it they get an error in the log.
+    /// Does the same for callers that may outlive the bundle. If it is gone, they get an error in the log.
     void CollectLoadSetForBundleName(const core::string& name, dynamic_array<int32_t>& instanceIDs) const;
 
     void AddAssetLoadOperation(AssetBundleRequest& request);
     void RemoveAssetLoadOperation(AssetBundleRequest& request);
-    /// The objects that may not be taken from memory meanwhile.
+    /// Adds the objects that must not be removed from memory while assets are being loaded.
     void CollectPendingAssetLoadInstanceIDs(dynamic_array<int32_t>& instanceIDs);
 
 private:
@@ -63,15 +63,15 @@ private:
                        dynamic_array<int32_t>& instanceIDs) const;
     const AssetBundle* AppendPreloadData(const Needed& needed, dynamic_array<int32_t>& instanceIDs) const;
 
-    /// All that go by one name, in the order in which they came: when one goes, another takes its place.
+    /// All bundles of one name, in the order in which they came. When one goes, another takes its place.
     using Namesakes = dynamic_array<AssetBundle*>;
 
     mutable ReadWriteLock m_Lock;                         // guards the bundles and their scenes
-    std::map<core::string, Namesakes> m_Bundles;          // by name, and by the name of their file; the last one counts
-    core::hash_map<core::string, Namesakes> m_ScenePaths; // the first one counts
-    core::hash_map<core::string, Namesakes> m_SceneNames; // and here
+    std::map<core::string, Namesakes> m_Bundles;          // by name and by file name. The last one counts.
+    core::hash_map<core::string, Namesakes> m_ScenePaths; // the first bundle of a path counts
+    core::hash_map<core::string, Namesakes> m_SceneNames; // the first bundle of a name counts
 
-    Mutex m_RequestMutex; // guards the requests; taken after m_Lock
+    Mutex m_RequestMutex; // guards the requests. Take it after m_Lock.
     core::hash_set<AssetBundleRequest*> m_Requests;
 };
 

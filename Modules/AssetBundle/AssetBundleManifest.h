@@ -24,7 +24,7 @@ public:
     dynamic_array<core::string> GetAllAssetBundlesWithVariant() const;
     dynamic_array<core::string> GetDirectDependencies(core::string_ref name) const;
     dynamic_array<core::string> GetAllDependencies(core::string_ref name) const; ///< without the bundle itself
-    /// Of what the bundle holds. Zero, with a line in the log, for a bundle that nobody knows.
+    /// Returns the hash of what the bundle holds. For an unknown bundle, it is zero, with a line in the log.
     Hash128 GetAssetBundleHash(core::string_ref name) const;
 
 private:
@@ -53,8 +53,8 @@ private:
         }
     };
 
-    int32_t GetBundleIndex(core::string_ref name) const; ///< -1 when there is none
-    const AssetBundleInfo& GetInfo(int32_t index) const; ///< an empty one when there is none
+    int32_t GetBundleIndex(core::string_ref name) const; ///< -1 if there is no such bundle
+    const AssetBundleInfo& GetInfo(int32_t index) const; ///< empty if there is no such bundle
     dynamic_array<core::string> GetSortedNames(const dynamic_array<int32_t>& indices) const;
 
     std::map<int32_t, core::string> m_Names;

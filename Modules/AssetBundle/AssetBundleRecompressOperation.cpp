@@ -89,7 +89,7 @@ AssetBundleLoadResult AssetBundleRecompressOperation::Recompress()
     return isThere ? kBundleTargetInUse : kBundleInternalError;
 }
 
-/// What is there may only be replaced when it is a bundle, and nobody reads it.
+/// Checks the file that is to be replaced: it must be a bundle, and nobody may read it.
 AssetBundleLoadResult AssetBundleRecompressOperation::CheckOutput() const
 {
     const core::string path = ResolvePath(m_OutputPath);

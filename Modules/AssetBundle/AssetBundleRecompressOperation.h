@@ -13,15 +13,15 @@
 class AssetBundleRecompressOperation final : public AsyncOperation, private ArchiveStorageConverter::Listener
 {
 public:
-    /// Scripts pass this struct as it lies in memory.
+    /// How to write the file. Scripts pass this struct as it lies in memory.
     struct Settings
     {
         uint32_t compression = kArchiveLZ4; ///< or kArchiveStored
-        uint32_t level = 0;                 ///< LZ4 has none
+        uint32_t level = 0;                 ///< ignored by LZ4
         uint32_t blockSize = 0;             ///< 0: the usual one
     };
 
-    /// `crc`: what the uncompressed data must have; 0 for any.
+    /// `crc` is the checksum that the uncompressed data must have, or 0 for any.
     AssetBundleRecompressOperation(MemLabelId label, core::string_ref inputPath, core::string_ref outputPath,
                                    const Settings& settings, uint32_t crc);
 
@@ -40,7 +40,7 @@ public:
 private:
     ~AssetBundleRecompressOperation() override = default;
 
-    void Run(); // as a background job
+    void Run(); // runs as a background job
     AssetBundleLoadResult Recompress();
     AssetBundleLoadResult ConvertInput();
     AssetBundleLoadResult CheckOutput() const;
@@ -49,7 +49,7 @@ private:
 
     const core::string m_InputPath;
     const core::string m_OutputPath;
-    core::string m_TemporaryPath; // beside the output, with a name that nothing has yet
+    core::string m_TemporaryPath; // lies beside the output, and has a name that nothing else has
     const Settings m_Settings;
     const uint32_t m_ExpectedCRC;
     bool m_HasNoBundle = false;

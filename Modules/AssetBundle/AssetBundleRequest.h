@@ -14,11 +14,11 @@ public:
 
     void Perform() override;
 
-    /// When they are not there yet, finishes all loading.
+    /// Returns the assets. If they aren't there yet, it finishes loading first.
     dynamic_array<Object*> GetLoadedAssets(AssetChoice choice);
 
     int32_t GetBundleID() const { return m_BundleID; }
-    /// What it loads, and what that needs.
+    /// Adds the objects that this loads, and those that they need.
     void AppendObjectIDs(dynamic_array<int32_t>& instanceIDs);
 
 private:

@@ -58,7 +58,7 @@ dynamic_array<Object*> FilterAssets(const dynamic_array<int32_t>& assets, Script
     return found;
 }
 
-/// Scripts awake before anything that is one.
+/// The assets that name scripts come first: what has a script needs them to awake.
 static void LoadWithDependencies(const AssetBundle& bundle, dynamic_array<int32_t> needed)
 {
     erase_if(needed, [](int32_t instanceID) { return Object::FindLoaded(instanceID) != nullptr; });

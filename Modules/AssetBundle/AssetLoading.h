@@ -3,17 +3,17 @@
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
-// Loading assets of a bundle for scripts, which ask by name and class. All is done when a function returns; to load in
-// the background see AssetBundleRequest. Main thread only.
+// These load assets of a bundle for scripts, which ask by name and class. Everything is loaded when a function returns.
+// To load in the background, see AssetBundleRequest. Main thread only.
 
 enum AssetChoice
 {
-    kFirstAsset, ///< of the class that was asked for
+    kFirstAsset, ///< the first one of the class that was asked for
     kAllAssets,
 };
 
-/// The assets that may be of the class, and what must be in memory for them. Loads nothing, so that of script
-/// components all are there: which class they have is known later.
+/// The assets that may be of the class, and the objects that must be in memory for them. Nothing is loaded for it. So
+/// it has all script components, as their classes are known only later.
 struct AssetSelection
 {
     AssetSelection(const AssetBundle& bundle, AssetBundle::Range range, ScriptingClassPtr scriptClass,
@@ -23,11 +23,11 @@ struct AssetSelection
     dynamic_array<int32_t> needed;
 };
 
-/// Those of the class. Loads what is not in memory.
+/// Returns the assets that are of the class. Loads those that aren't in memory.
 dynamic_array<Object*> FilterAssets(const dynamic_array<int32_t>& assets, ScriptingClassPtr scriptClass,
                                     AssetChoice choice);
 
 dynamic_array<Object*> LoadAssets(const AssetBundle& bundle, AssetBundle::Range range, ScriptingClassPtr scriptClass,
                                   AssetChoice choice);
-/// Null when there is none.
+/// Returns null if the bundle has no main asset.
 Object* LoadMainAsset(const AssetBundle& bundle);

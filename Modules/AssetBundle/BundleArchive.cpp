@@ -89,7 +89,8 @@ private:
 };
 } // namespace
 
-/// Only the archives of bundle builds get a folder. Data refers to their files by such paths.
+/// The name of an archive's folder. Only the archives of bundle builds have one, and data refer to their files by such
+/// paths.
 static core::string GetArchiveFolderName(core::string_ref fileName)
 {
     for (const char* prefix : {"BuildPlayer-", "CustomAssetBundle", "CAB"})

@@ -4,7 +4,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 
-/// The folder of an archive that was converted while it was loaded. It goes with this object.
+/// The folder of an archive that was converted while it was loaded. It is deleted with this object.
 class BundleFolder : public ArchiveSource
 {
 public:
@@ -18,7 +18,7 @@ private:
     core::string m_Path;
 };
 
-/// A new folder in memory, whose name begins as asked. Null, with a line in the log, when there can be none.
+/// Makes a new folder in memory, whose name begins as asked. Returns null, with a line in the log, if that fails.
 std::unique_ptr<BundleFolder> CreateBundleFolderInMemory(core::string_ref name);
 
 inline constexpr char kArchivePathPrefix[] = "archive:/";
@@ -44,12 +44,12 @@ public:
         kAllFiles,
         kSerializedFiles,
     };
-    /// Where its files are found, in the archive's order.
+    /// Returns the paths under which the archive's files are found, in the archive's order.
     dynamic_array<core::string> GetFilePaths(FileKind kind) const;
 
     void Mount();
 
-    /// Its files aren't what they should be: whoever keeps it may fetch it anew.
+    /// Reports that the bundle's files aren't what they should be. Whoever keeps them may fetch them anew.
     void ReportDamage();
 
 private:
@@ -58,5 +58,5 @@ private:
     bool m_IsMounted = false;
 };
 
-/// Whether a loaded bundle reads the file. From any thread.
+/// Says whether a loaded bundle reads the file. Any thread may call it.
 bool IsBundleArchiveMounted(core::string_ref filePath);

@@ -14,7 +14,7 @@
 class ManagedStreamFile final : public FileAccessor, public ArchiveSource
 {
 public:
-    /// `bufferSize` 0: 32 KiB.
+    /// A `bufferSize` of 0 means 32 KiB.
     ManagedStreamFile(ScriptingObjectPtr stream, uint32_t bufferSize);
     ManagedStreamFile(const ManagedStreamFile&) = delete;
     ~ManagedStreamFile() override;
@@ -38,9 +38,9 @@ private:
     ScriptingGCHandle m_Stream;
     ScriptingGCHandle m_Buffer; // made when first needed
     const uint32_t m_BufferSize;
-    uint64_t m_BufferStart = 0; // in the stream
+    uint64_t m_BufferStart = 0; // where the buffer begins in the stream
     uint64_t m_BufferLength = 0;
     uint64_t m_StreamPosition = 0; // where the script's stream stands
     uint64_t m_Position = 0;
-    uint64_t m_Size = 0; // 0: not known yet
+    uint64_t m_Size = 0; // 0 while it isn't known
 };

@@ -149,14 +149,14 @@ void ReplacedObjects::LoadAgain() const
     GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size(), false);
 }
 
-/// Those of terrains, say. Their shaders may know no such properties, so that awaking would lose them; what was
-/// replaced they find when they are drawn.
+/// Whether an object has values that no file knows, such as a terrain's own material. Its shader may know no such
+/// properties, so that awaking it again would lose them. It finds replaced assets when it is drawn.
 bool HasValuesOfItsOwn(const Object& object)
 {
     return object.Is<Material>() && !object.IsPersistent();
 }
 
-/// They keep something of what they refer to.
+/// Awakes all objects that keep something of what they refer to.
 void RefreshUsers()
 {
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);

@@ -13,7 +13,8 @@ static ProfilerMarker s_Unload("AssetBundle.Unload", kProfilerLoading);
 
 namespace
 {
-/// With components that were added since they were loaded. The bundle itself has its own end.
+/// Destroys the objects that came from a bundle, with the components that were added to them since. The bundle itself
+/// is unloaded elsewhere.
 void DestroyObjectsFromBundle(dynamic_array<int32_t>& instanceIDs, int32_t bundleID)
 {
     erase(instanceIDs, bundleID);

@@ -14,15 +14,15 @@ class AssetBundle;
 void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities = false);
 void UnloadAllAssetBundles(bool destroyLoadedObjects);
 
-/// When the engine ends: nothing is loaded any more.
+/// Called when the engine ends. Nothing is being loaded any more.
 void UnloadRemainingAssetBundles();
 
-/// The same in the background: the loading thread closes the files, after everything that was queued before. From then
+/// Unloads in the background: the loading thread closes the files, after everything that was queued before. From then
 /// on the same files may be loaded again.
 class AssetBundleUnloadOperation final : public PreloadManagerOperation
 {
 public:
-    /// From here on, no more scenes are loaded from the bundle.
+    /// From this call on, no more scenes are loaded from the bundle.
     AssetBundleUnloadOperation(MemLabelId label, AssetBundle& bundle, bool destroyLoadedObjects);
 
     void Perform() override;
@@ -32,7 +32,7 @@ public:
 private:
     ~AssetBundleUnloadOperation() override = default;
 
-    int32_t m_BundleID = 0; // 0: there is nothing to do
+    int32_t m_BundleID = 0; // 0 if there is nothing to do
     const bool m_DestroyLoadedObjects;
     dynamic_array<int32_t> m_LoadedObjects;
 };

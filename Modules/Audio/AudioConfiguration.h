@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// How the sound system runs. Scripts have the same struct.
+/// The settings with which the sound system runs. Scripts have the same struct.
 struct AudioConfiguration
 {
     int32_t speakerMode = 0; ///< a SoundKit::SpeakerMode

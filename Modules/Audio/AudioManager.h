@@ -63,21 +63,22 @@ public:
     SoundManager* GetSoundManager() const { return m_SoundManager.get(); }
     SoundKit::ChannelGroup* GetChannelGroup_FMODMaster() const { return m_ChannelGroup_FMODMaster; }
     SoundKit::ChannelGroup* GetChannelGroup_FX_IgnoreVolume() const { return m_ChannelGroup_FX_IgnoreVol; }
-    /// For sources without a mixer.
+    /// The group for sources without a mixer.
     SoundKit::ChannelGroup* GetChannelGroup(bool bypassListenerEffects, bool ignoreListenerVolume) const;
     /// The arrays that scripts share with the mixer. The first call makes them, on the main thread.
     ScriptSampleBuffers& GetScriptSampleBuffers();
 
     /// Closes the system and opens it again with the present settings; all that plays ends. Scripts are told.
     void ResetSoundSystem();
-    /// Makes the listener's effects part of the reverb of zones, too. For whoever creates one.
+    /// Makes the listener's effects part of the reverb of zones, too. Called by those who create one.
     void RerouteMasterReverb();
 
     // --- Settings at run time ---
 
     AudioConfiguration GetConfiguration() const; ///< all 0 while stopped
     bool SetConfiguration(const AudioConfiguration& configuration);
-    /// Null, or all zeros: the system's own choice. While the mix is being captured, it waits for the end of that.
+    /// Chooses the device. Null or all zeros leave the choice to the system. While the mix is being captured, the
+    /// change waits for the end of that.
     bool SelectOutputDriver(const GUID* device);
     void SetDefaultRecordingDevice(const GUID* device);
     const GUID& GetDefaultRecordingDevice() const { return m_DefaultRecordingDevice; }
@@ -89,7 +90,7 @@ public:
     uint64_t GetDSPClock() const; ///< in sample frames
     int32_t GetOutputSampleRate() const;
     uint32_t GetDSPBufferSize() const;
-    /// In seconds; stands still while all is paused.
+    /// The time in seconds. It stands still while all is paused.
     double GetDSPTime() const;
     uint64_t GetPausedFrames() const; ///< for so long it has been standing still. 0: it runs
     uint64_t DSPTimeToClock(double seconds) const;
@@ -113,27 +114,27 @@ public:
     void AddReverbZone(ListNode<AudioReverbZone>& node) { m_ReverbZones.PushFront(node); }
     void AddMixer(ListNode<AudioMixer>& node) { m_Mixers.PushFront(node); }
     const IntrusiveList<AudioMixer>& GetMixers() const { return m_Mixers; }
-    /// Gets a frame's updates.
+    /// Adds a source that gets a frame's updates.
     void AddPlayingSource(ListNode<AudioSource>& node) { m_PlayingSources.PushFront(node); }
     const IntrusiveList<AudioSource>& GetPlayingSources() const { return m_PlayingSources; }
-    /// Starts in the next update.
+    /// Adds a source that starts in the next update.
     void ScheduleSource(ListNode<AudioSource>& node) { m_ScheduledSources.PushBack(node); }
 
     // --- Plug-ins ---
 
-    /// The effects of plug-ins that are known; brings the list up to date.
+    /// Lists the effects of all plug-ins that are known by now.
     dynamic_array<AudioPluginEffectEntry*>& RefreshPluginEffects();
-    /// That the project has chosen; null when there is no such plug-in.
+    /// The spatializer that the project has chosen; null when there is no such plug-in.
     AudioPluginEffectEntry* GetSpatializerDefinition();
     AudioPluginEffectEntry* GetAmbisonicDecoderDefinition(uint32_t flagMask);
-    /// Their names, once they have been found; else empty.
+    /// The names of the chosen plug-ins once they have been found. Empty before that.
     core::string GetSpatializerPluginName();
     core::string GetAmbisonicDecoderPluginName(uint32_t flagMask);
 
     Microphone& GetMicrophone() { return m_Microphone; }
     AudioRenderer& GetRenderer() { return m_Renderer; }
 
-    /// Whether the kit did what it was asked for. If not, the log gets the text and the reason.
+    /// Whether the kit did what it was asked for. If it didn't, the log gets the text and the reason.
     bool CheckFMODResult(SoundKit::Result result, const char* context);
     const core::string& GetLastError() const { return m_LastError; }
 
@@ -180,7 +181,7 @@ private:
     bool m_VirtualizeEffects = true;
     int32_t m_RequestedDSPBufferSize = 0;
 
-    // The sound system
+    // The running sound system
     std::unique_ptr<SoundKit::System> m_FMODSystem;
     std::unique_ptr<SoundManager> m_SoundManager;
     SoundKit::ChannelGroup* m_ChannelGroup_FMODMaster = nullptr; // the kit's
@@ -241,6 +242,6 @@ inline AudioManager& GetAudioManager()
 {
     return *GetAudioManagerPtr();
 }
-/// Also without a manager.
+/// Whether the sound is disabled, or there is no manager.
 bool IsAudioDisabled();
 SoundManager* GetSoundManager(); ///< null while there is no sound system

@@ -1,5 +1,6 @@
 #pragma once
 
-/// From here on the rest of the engine reaches the sound through AudioModuleInterface, and the player loop updates it.
+/// Starts the module. From then on the rest of the engine reaches the sound through AudioModuleInterface, and the
+/// player loop updates it.
 void InitializeAudioModule();
 void CleanupAudioModule();

@@ -47,7 +47,7 @@ float AudioRenderer::GetFrameDeltaTime() const
     return time.GetCaptureDeltaTime() != 0 ? time.GetCaptureDeltaTime() : time.GetDeltaTime();
 }
 
-/// What the frame adds to what is left of earlier ones.
+/// The number of samples that are due: those of this frame, and the rest of earlier ones.
 double AudioRenderer::GetSamplesDue() const
 {
     return std::max(0.0, m_CarriedSamples + double(m_Manager.GetOutputSampleRate()) * GetFrameDeltaTime());

@@ -24,12 +24,13 @@ public:
     bool IsRecording() const { return m_IsRecording; }
 
     float GetFrameDeltaTime() const; ///< what a frame of the film lasts, in seconds
-    /// In frames: as many whole blocks as fit into what is due.
+    /// The number of frames that are due, as far as they make whole blocks.
     uint32_t GetSampleCountForCaptureFrame() const;
     /// Mixes whole blocks into the buffer, whose length is in floats, as long as there is room for one.
     bool Render(float* buffer, uint32_t length);
 
-    /// For the next Render: what the group plays goes there, too, and with `isExcluded` not into the mix.
+    /// Has the group play into this buffer, too, in the next Render. With `isExcluded`, it doesn't play into the mix
+    /// then.
     bool AddMixerGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
 
 private:

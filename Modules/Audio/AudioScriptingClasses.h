@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the audio module calls in scripts, and makes objects of.
+/// The classes and methods of scripts that the audio module uses.
 struct AudioScriptingClasses
 {
     void Find();

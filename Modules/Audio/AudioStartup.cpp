@@ -174,7 +174,7 @@ bool AudioManager::CreateChannelGroups()
     return true;
 }
 
-/// One attempt, with what the settings ask for as far as the driver can do it.
+/// Tries once to open the output, with the settings as far as the driver can do them.
 bool AudioManager::InitOutput(bool forceDriverRate, int32_t outputType)
 {
     CheckConsistency();

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <cstdint>
 
-// Powers for values that change with each frame or sample: within a few thousandths, and many times as fast as the
-// library's. What listens by them sounds the same everywhere, since the numbers are part of how mixers work.
+// Powers for values that change with each frame or sample. They are exact within a few thousandths, and many times as
+// fast as the library's. Mixers depend on these very numbers, so that they sound the same everywhere.
 
-/// Of positive numbers.
+/// The logarithm of a positive number.
 inline float FastLog2(float value)
 {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
@@ -17,7 +17,7 @@ inline float FastLog2(float value)
     return exponent + 1.4379071f * m + (0.19438113f * m - 0.6322882f) * m * m;
 }
 
-/// 0 for what is not a number.
+/// The power of two. It is 0 for NaN.
 inline float FastExp2(float value)
 {
     value = std::min(std::max(-127.0f, value), 128.0f);
@@ -26,7 +26,8 @@ inline float FastExp2(float value)
     return std::bit_cast<float>(uint32_t(int32_t(whole) + 127) << 23) * (1 + 0.6822701f * f + 0.31772992f * f * f);
 }
 
-/// For a value that comes nearer to its goal in each step: after so many steps, this fraction of the way is done.
+/// The share of its way that a value has to go in each step, so that it has come this fraction of the way after so many
+/// steps.
 inline float CalcSmoothingCoefficient(float fraction, float steps)
 {
     return steps > 0 ? 1 - FastExp2(FastLog2(1 - fraction) / steps) : 1;

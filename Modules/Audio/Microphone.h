@@ -20,22 +20,22 @@ class Microphone
 public:
     explicit Microphone(AudioManager& manager) : m_Manager(manager) {}
 
-    /// Equal names get numbers behind them.
+    /// The names of all devices. Equal names get numbers behind them.
     dynamic_array<core::string> GetMicrophoneDevices();
-    /// -1 when there is no such device. Without a name: the default one.
+    /// The number of a device, or -1 when there is no such one. An empty name stands for the default device.
     int32_t GetMicrophoneDeviceIDFromName(core::string_ref name);
     void GetRecordDeviceCaps(int32_t device, int32_t& minimumFrequency, int32_t& maximumFrequency);
 
-    /// A new clip, which fills as time goes by. Null, with the reason in the log, when that cannot be.
+    /// Makes a clip, which fills as time goes by. Returns null, with the reason in the log, when that isn't possible.
     AudioClip* StartRecord(int32_t device, bool loops, int32_t seconds, int32_t frequency);
     bool EndRecord(int32_t device); ///< false while there is no sound system
     bool IsRecording(int32_t device) const;
     uint32_t GetRecordPosition(int32_t device) const; ///< in sample frames
     bool IsAnyDeviceRecording() const { return !m_RecordingDevices.empty(); }
 
-    /// Devices were plugged in or out: they may have other numbers.
+    /// Called when devices were plugged in or out, since they may have other numbers now.
     void ForgetDevices() { m_DevicesByName.clear(); }
-    /// The sound system has started anew.
+    /// Called when the sound system has started anew.
     void ForgetRecordingDevices() { m_RecordingDevices.clear(); }
 
 private:

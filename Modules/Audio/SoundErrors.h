@@ -4,15 +4,15 @@
 
 #include <source_location>
 
-// What becomes of the sound kit's results that nobody can do much about.
+// These handle results of the sound kit that nobody can do much about.
 
-/// "Unknown error." for numbers that there are not.
+/// The text of an error. It is "Unknown error." for numbers that don't exist.
 inline const char* FMODErrorString(int32_t code)
 {
     return SoundKit::GetResultText(code);
 }
 
-/// An error in the log for a call that failed; the engine goes on. `source` and `call` are as the log names them.
+/// Logs a call that failed; the engine goes on. `source` and `call` are as the log names them.
 void LogSoundSystemError(SoundKit::Result result, const char* source, const char* call,
                          std::source_location place = std::source_location::current());
 

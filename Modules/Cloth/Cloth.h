@@ -27,7 +27,7 @@ struct ClothConstrainCoefficients
 
     static constexpr float kFree = 3.4028235e38f;
 
-    float maxDistance = kFree;             ///< 0 or less: it stays there
+    float maxDistance = kFree;             ///< 0 or less: the particle is fixed
     float collisionSphereDistance = kFree; ///< how deep it may sink behind the surface of the mesh
 };
 static_assert(sizeof(ClothConstrainCoefficients) == 8);
@@ -71,14 +71,14 @@ public:
     void AddToManager() override;
     void RemoveFromManager() override;
 
-    /// Null before it awakes, without physics, and when nothing can be made of its mesh.
+    /// Returns null before the component awakes, without physics, and if no cloth can be made of the mesh.
     SimulatedCloth* GetSimulated() const { return m_Simulated; }
-    /// Until it awakes anew.
+    /// Takes the cloth out of the simulation until the component awakes anew.
     void LeaveSimulation();
-    /// Goes from the pose of the bones to the simulation, or back, in so many seconds. Who changes his mind on the way
-    /// goes on from there.
+    /// Goes from the pose of the bones to the simulation, or back, in so many seconds. A call on the way goes on from
+    /// where the cloth is.
     void SetEnabledFading(bool enabled, float interpolationTime);
-    /// Meets the mesh as it is stored, not as it hangs. On a hit, `hit` tells all but the collider.
+    /// Finds the mesh as it is stored, not as it hangs. On a hit, `hit` tells everything but the collider.
     bool Raycast(const Ray& ray, float maxDistance, RaycastHit& hit) const;
 
     // --- How it moves ---
@@ -89,29 +89,30 @@ public:
     void SetUseGravity(bool use);
     const Vector3f& GetExternalAcceleration() const { return m_ExternalAcceleration; }
     void SetExternalAcceleration(const Vector3f& acceleration);
-    /// Up to so much is added at each frame, to either side.
+    /// In each frame, a random acceleration is added, of up to this in both directions.
     const Vector3f& GetRandomAcceleration() const { return m_RandomAcceleration; }
     void SetRandomAcceleration(const Vector3f& acceleration);
-    /// Kept for scripts. The simulation doesn't know it.
+    /// This is kept for scripts. The simulation doesn't use it.
     float GetWorldVelocityScale() const { return m_WorldVelocityScale; }
     void SetWorldVelocityScale(float scale) { m_WorldVelocityScale = scale; }
 
     // --- Lists, by particle. Indices of particles that don't exist do nothing. ---
 
     const dynamic_array<ClothConstrainCoefficients>& GetCoefficients() const { return m_Coefficients; }
-    /// Particles without any are free.
+    /// Sets the coefficients of the particles, in their order. Particles behind the last one are free.
     void SetCoefficients(std::span<const ClothConstrainCoefficients> coefficients);
-    /// Those that collide with each other, and with other cloths. None: all.
+    /// Returns the particles that collide with each other and with other cloths. An empty list stands for all.
     const dynamic_array<uint32_t>& GetSelfAndInterCollisionIndices() const { return m_SelfAndInterCollisionIndices; }
     void SetSelfAndInterCollisionIndices(std::span<const uint32_t> indices);
 
-    /// Points between three particles that collide, too.
+    /// Virtual particles are points between three particles. They collide, too.
     bool GetUseVirtualParticles() const { return m_UseVirtualParticles; }
     void SetUseVirtualParticles(bool use);
-    /// Three particles for each of them. Fewer than three: one for each triangle of the mesh.
+    /// Returns three particles for each virtual one. If there are fewer than three, each triangle of the mesh has a
+    /// virtual particle.
     const dynamic_array<uint32_t>& GetVirtualParticleIndices() const { return m_VirtualParticleIndices; }
     void SetVirtualParticleIndices(std::span<const uint32_t> indices);
-    /// The first tells where they lie between the three.
+    /// Returns where virtual particles lie between their three. The first weights hold for all.
     const dynamic_array<Vector3f>& GetVirtualParticleWeights() const { return m_VirtualParticleWeights; }
     void SetVirtualParticleWeights(std::span<const Vector3f> weights);
 
@@ -123,7 +124,7 @@ public:
     void SetSphereColliders(std::span<const ClothSphereColliderPair> pairs);
 
 private:
-    friend class SimulatedCloth; // which gives each particle its coefficients
+    friend class SimulatedCloth; // gives each particle its coefficients
 
     template <class T>
     void SetList(dynamic_array<T>& list, std::span<const T> values);

@@ -22,13 +22,13 @@ public:
 
     SimulatedCloth& Add(Cloth& cloth);
     void Remove(SimulatedCloth& cloth);
-    /// By the number that its renderer has.
+    /// Finds a cloth by the number that its renderer has.
     SimulatedCloth& GetBySlot(int32_t slot) const { return *m_Cloths[slot]; }
 
     void AccumulateTime(float time);
     void BeginUpdate();
     void FinishUpdate();
-    /// Before anything changes that they read, or is read that they write.
+    /// Call this before you change anything that the jobs read, or read anything that they write.
     void WaitForJobs() { SyncFence(m_Fence); }
 
     ClothSolver& GetSolver() { return m_Solver; }
@@ -37,17 +37,17 @@ public:
 private:
     void ScheduleJobs();
 
-    dynamic_array<SimulatedCloth*> m_Cloths{kMemPhysics}; // by slot; null: free
-    dynamic_array<SimulatedCloth*> m_Seen{kMemPhysics};   // in this frame
+    dynamic_array<SimulatedCloth*> m_Cloths{kMemPhysics}; // by slot. Null: the slot is free.
+    dynamic_array<SimulatedCloth*> m_Seen{kMemPhysics};   // cloths that are simulated in this frame
     ClothSolver m_Solver;
     Vector3f m_Gravity = Vector3f::kZero;
     XorshiftRandom m_Random;
-    float m_Time = 0; // that is yet to be simulated
+    float m_Time = 0; // not simulated yet
     float m_SimulatedTime = 0;
-    JobFence m_Fence; // of the last job of the frame
+    JobFence m_Fence; // that of the frame's last job
 };
 
-/// Null without physics.
+/// Returns null without physics.
 ClothManager* GetClothManager();
 void CreateClothManager();
 void DestroyClothManager();

@@ -36,7 +36,7 @@ bool ClothMesh::Extract(const Mesh& mesh)
     return true;
 }
 
-/// Its normals point the other way.
+/// Finds the back of the mesh, whose normals point the other way.
 void ClothMesh::FindBack(const Mesh& mesh)
 {
     const VertexData& vertices = mesh.GetSharedMeshData().vertices;

@@ -8,24 +8,24 @@ class Mesh;
 /// A mesh as cloth sees it: one particle for each place where vertices lie, and the triangles between them.
 struct ClothMesh
 {
-    /// False when there is nothing to be had from the mesh.
+    /// Returns false if no cloth can be made of the mesh.
     bool Extract(const Mesh& mesh);
-    /// From the positions. Mirrored triangles turn the other way.
+    /// Computes the normals from the positions. Those of a mirrored mesh point the other way.
     void CalculateNormals(bool areMirrored);
-    /// Between the normal of a vertex and that of its particle: meshes with two sides have each triangle twice.
+    /// Turns the normal of a particle to the side of the vertex. Meshes with two sides have each triangle twice.
     Vector3f TurnToFront(size_t vertex, const Vector3f& normal) const
     {
         return !m_IsAtBack.empty() && m_IsAtBack[vertex] ? -normal : normal;
     }
 
-    dynamic_array<uint32_t> particles{kMemPhysics}; ///< that of each vertex of the mesh
-    dynamic_array<uint32_t> triangles{kMemPhysics}; ///< three particles each, all different; those of one side
-    // Of the particles
+    dynamic_array<uint32_t> particles{kMemPhysics}; ///< the particle of each vertex of the mesh
+    dynamic_array<uint32_t> triangles{kMemPhysics}; ///< three different particles each. Of two sides, only one is here.
+    // There is one of these for each particle.
     dynamic_array<Vector3f> positions{kMemPhysics};
     dynamic_array<Vector3f> normals{kMemPhysics};
 
 private:
     void FindBack(const Mesh& mesh);
 
-    dynamic_array<bool> m_IsAtBack{kMemPhysics}; // each vertex; empty: there is one side
+    dynamic_array<bool> m_IsAtBack{kMemPhysics}; // for each vertex. Empty: the mesh has one side.
 };

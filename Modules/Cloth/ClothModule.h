@@ -1,8 +1,9 @@
 #pragma once
 
-// With the engine, like the physics module: before any object awakes, and after the last one is gone.
+// These are called when the engine starts and ends, as for the physics module: before any object awakes, and after the
+// last one is gone.
 void InitializeClothModule();
 void CleanupClothModule();
 
-/// What scripts call of cloths.
+/// Binds the calls of cloths for scripts.
 void RegisterClothInternalCalls();

@@ -41,7 +41,7 @@ static void BringAlong(ClothSimulation& simulation, std::span<const Float4> befo
     simulation.MoveParticles({ways.data(), ways.size()});
 }
 
-/// At rest where the bones have it, but over the limbs that stick through it there.
+/// Places the particles where the bones have them, and lifts them over limbs that stick through the cloth there.
 static void BeginInPose(ClothSimulation& simulation, ClothMesh& mesh, std::span<const Float4> pose, bool isMirrored)
 {
     simulation.PlaceParticles(pose);
@@ -51,7 +51,7 @@ static void BeginInPose(ClothSimulation& simulation, ClothMesh& mesh, std::span<
     simulation.PutOverLimbs({mesh.triangles.data(), mesh.triangles.size()}, {mesh.normals.data(), mesh.normals.size()});
 }
 
-/// No particle goes further from its vertex than it may, nor into the sphere behind it.
+/// Tells the particles how far they may go from their vertices, and how near the spheres behind them.
 void SimulatedCloth::FeedConstraints()
 {
     constexpr float kFree = ClothConstrainCoefficients::kFree;

@@ -213,7 +213,7 @@ void SimulatedCloth::SettingsChanged(bool rebuild)
     m_HasFailed = false; // it may work now
 }
 
-/// From the pose of the bones.
+/// Builds the simulation from the pose of the bones.
 ClothResult SimulatedCloth::Build(SkinnedMeshRenderer& renderer)
 {
     SkinMeshInfo* skin = renderer.PrepareSkinInMemory();

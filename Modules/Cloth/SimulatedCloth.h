@@ -14,11 +14,11 @@ class Transform;
 struct SkinMeshInfo;
 struct XorshiftRandom;
 
-/// How an attempt to make cloth has ended. What went wrong is in the log.
+/// How an attempt to make cloth has ended. The log tells what went wrong.
 enum class ClothResult
 {
     kWorks,
-    kWaits, ///< until its mesh or its settings change
+    kWaits, ///< there is no cloth until the mesh or the settings change
     kLeaves ///< it can't be simulated, unless it awakes anew
 };
 
@@ -36,8 +36,8 @@ public:
 
     // --- For the component ---
 
-    Mesh* GetMesh() const; ///< of which it is made
-    // Of the particles, as they are.
+    Mesh* GetMesh() const; ///< the cloth is made of it
+    // These return the particles as they are now.
     const dynamic_array<Vector3f>& GetPositions() const;
     const dynamic_array<Vector3f>& GetNormals() const;
 
@@ -45,27 +45,27 @@ public:
     void Stop();
     void Fade(bool enabled, float duration);
     void StopFading();
-    /// With `rebuild`, also what is fixed has changed.
+    /// Called when settings have changed. With `rebuild`, the set of fixed particles has changed, too.
     void SettingsChanged(bool rebuild);
-    /// The root has been put elsewhere, and the cloth is not to notice.
+    /// Called when the root has been put elsewhere, and the cloth is not to feel it.
     void ClearTransformMotion();
-    /// Looks whether its renderer has got another one.
+    /// Looks whether the renderer has got another mesh.
     ClothResult UpdateMesh();
 
     // --- For the manager, in the order of a frame ---
 
-    /// A fixed step is done.
+    /// Called at the end of each fixed step.
     void EndStep();
-    /// It starts, stops and fades by the time of the simulation.
+    /// Starts, stops and fades the cloth by the time of the simulation.
     void AdvanceTime(float time);
     ClothResult ApplyChanges(const Vector3f& gravity);
-    /// False when nobody sees it, or when the bones are gone. `endOfSteps`: how much of the frame had passed when its
-    /// last fixed step ended, from 0 to 1.
+    /// Returns false if nobody sees the cloth, or its bones are gone. `endOfSteps` tells how much of the frame had
+    /// passed when its last fixed step ended, from 0 to 1.
     bool PrepareFrame(XorshiftRandom& random, float endOfSteps);
     void Skin();
     void ReadBack();
     void FinishFrame();
-    /// The renderer draws what ReadBack has written. False when there is nothing.
+    /// Gives the renderer what ReadBack has written. Returns false if there is nothing.
     bool Upload();
 
     Cloth& GetCloth() const { return m_Cloth; }
@@ -75,7 +75,7 @@ private:
     struct Fading
     {
         bool isActive = false;
-        float weight = 0; // of the simulation
+        float weight = 0; // how much the simulation counts
         float target = 1;
         float duration = 0.1f;
     };
@@ -105,33 +105,33 @@ private:
 
     Cloth& m_Cloth;
     const int32_t m_Slot;
-    const int32_t m_RendererID;                      // it may go first
-    std::unique_ptr<ClothSimulation> m_Simulation;   // in the solver while it runs
-    dynamic_array<int32_t> m_Colliders{kMemPhysics}; // instance IDs, for each of its spheres
+    const int32_t m_RendererID;                      // an ID, as the renderer may be destroyed first
+    std::unique_ptr<ClothSimulation> m_Simulation;   // belongs to the solver while it runs
+    dynamic_array<int32_t> m_Colliders{kMemPhysics}; // the instance ID of each sphere's collider
 
     ClothMesh m_Mesh;
-    MeshState m_MeshState; // when it was last looked at
-    int32_t m_RootID = 0;  // instance ID of the transform in whose space it lies
-    Vector3f m_Scale;      // of the simulation
+    MeshState m_MeshState; // as the mesh was when it was last looked at
+    int32_t m_RootID = 0;  // instance ID of the transform in whose space the cloth lies
+    Vector3f m_Scale;      // that of the simulation
     bool m_HasFailed = false;
     bool m_MustRebuild = true;
     bool m_HasNewSettings = true;
-    bool m_MustReset = true;  // to the pose of the bones, at the next chance
-    bool m_HasJumped = false; // or was hidden, and doesn't know where its root has gone
-    bool m_WasHidden = false; // nor where its bones have
+    bool m_MustReset = true;  // the cloth goes back to the pose of the bones at the next chance
+    bool m_HasJumped = false; // it jumped or was hidden, and doesn't know where its root has gone
+    bool m_WasHidden = false; // it doesn't know where its bones have gone, either
     bool m_IsWanted = false;
     bool m_IsRunning = false;
     Fading m_Fade;
 
-    // Of this frame
+    // These belong to the present frame.
     SkinMeshInfo* m_Skin = nullptr;
     Vector3f m_RootPosition;
     Quaternionf m_RootRotation;
     Vector3f m_RootScale;
-    Vector3f m_EndPosition; // of the root when the last fixed step ended
+    Vector3f m_EndPosition; // where the root was when the last fixed step ended
     Quaternionf m_EndRotation;
-    float m_MeshSize; // half of its diagonal
+    float m_MeshSize; // half of the mesh's diagonal
     StrideIterator<Vector3f> m_VertexPositions;
-    StrideIterator<Vector3f> m_VertexNormals; // null when it has none
+    StrideIterator<Vector3f> m_VertexNormals; // null if the mesh has none
     AABB m_LocalBounds;
 };

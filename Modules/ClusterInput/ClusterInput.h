@@ -4,7 +4,7 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// What an input of a cluster is bound to.
+/// The kinds of devices that an input of a cluster can be bound to.
 enum ClusterInputType : int32_t
 {
     kClusterButton = 0,

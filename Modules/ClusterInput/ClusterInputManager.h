@@ -24,7 +24,7 @@ public:
     bool EditInput(const ClusterInput& input);
     bool CheckConnectionToServer(core::string_ref name);
 
-    /// From the hardware.
+    /// Reads the hardware.
     void Update();
 
     /// The values of all inputs, for the other nodes.

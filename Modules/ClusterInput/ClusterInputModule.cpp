@@ -15,7 +15,7 @@ ClusterInputRemoteTable* GetClusterInputRemoteTable()
     return s_Remotes.get();
 }
 
-/// The other nodes' inputs come from the master.
+/// Updates the inputs of a master. The other nodes of the cluster get theirs from it.
 static void UpdateClusterInputs()
 {
     const ClusterRendererInterface* const cluster = GetClusterRendererInterface();

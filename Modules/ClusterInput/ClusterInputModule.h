@@ -5,5 +5,5 @@
 /// Null in games that no cluster plays.
 ClusterInputRemoteTable* GetClusterInputRemoteTable();
 
-/// What scripts may call.
+/// Binds the calls of scripts.
 void BindClusterInput();

@@ -82,7 +82,7 @@ private:
 class ClusterRendererModule final : public ClusterRendererInterface
 {
 public:
-    /// With what the command line says.
+    /// Takes its settings from the command line.
     ClusterRendererModule();
 
     bool IsMasterOfCluster() const override { return !m_Node || m_Node->isMaster; }
@@ -98,5 +98,5 @@ private:
     std::unique_ptr<ClusterNode> m_Node; // null: the player is alone
 };
 
-/// What scripts may call.
+/// Binds the calls of scripts.
 void BindClusterNetwork();

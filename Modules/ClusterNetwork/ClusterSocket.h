@@ -37,13 +37,13 @@ struct ClusterAddress
     core::string ipv4;
     uint16_t port; ///< 0: any
 };
-/// From "127.0.0.1:7000" or "127.0.0.1:*". Nothing, and an error in the log, when it is none.
+/// Reads an address like "127.0.0.1:7000" or "127.0.0.1:*". Returns nothing, and logs an error, when it is none.
 std::optional<ClusterAddress> ParseClusterAddress(core::string_ref text);
 
 /// Has both kinds of sockets print all that they do.
 void SetClusterDebugLogging(bool isOn);
 
-/// For what nobody can go on after.
+/// Ends the game after a fault that nobody can go on with.
 [[noreturn]] void EndClusterGame(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 /// One end of a connection between two nodes.
@@ -71,9 +71,9 @@ public:
     int GetPort() const { return m_Listener ? m_Listener->GetPort() : -1; }
     /// Waits until all are there. Answers how many are.
     int32_t AcceptSlaves(int32_t expectedCount);
-    /// To all of them. False when it doesn't reach one.
+    /// Sends the message to all of them. Returns false when it doesn't reach one.
     bool SendMessage(ClusterMessageType type, const void* payload = nullptr, size_t size = 0);
-    /// Of the last message. The game ends when there is still one to come after that time.
+    /// Waits for the answers to the last message. The game ends when one is still missing after that time.
     void WaitForAcks(int32_t milliseconds);
     void NextSequence() { ++m_Sequence; } ///< after 255 comes 0
 

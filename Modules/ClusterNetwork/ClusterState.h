@@ -4,7 +4,7 @@
 
 #include <span>
 
-/// What all nodes of a cluster must have alike, so that they compute the same frame.
+/// The parts of the state that all nodes of a cluster must have alike, so that they compute the same frame.
 enum ClusterStatePart : uint32_t
 {
     kClusterRandomNumbers = 1,

@@ -82,7 +82,7 @@ void ContentBlockReader::ReadAhead()
     }
 }
 
-/// On the reading thread, in the order of the requests.
+/// Called on the reading thread, in the order of the requests.
 void ContentBlockReader::Complete(ContentReadBlock& block, ReadStatus status)
 {
     const uint64_t bytesRead = block.command.bytesRead;

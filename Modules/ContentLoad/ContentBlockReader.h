@@ -29,7 +29,7 @@ struct ContentFileReadRequest
     core::string path;
     uint64_t fileSize; ///< above 0
 
-    /// On the reading thread, once for each block, which the receiver releases later.
+    /// Called on the reading thread, once for each block, which the receiver releases later.
     void (*receive)(void* userData, ContentReadBlock& block, bool isLast);
     void* userData;
 

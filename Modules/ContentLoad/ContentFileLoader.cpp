@@ -92,7 +92,7 @@ void ContentFileLoader::OpenFile()
     Finish();
 }
 
-/// On the reading thread.
+/// Called on the reading thread.
 void ContentFileLoader::ReceiveBlock(void* userData, ContentReadBlock& block, bool isLast)
 {
     auto& loader = *static_cast<ContentFileLoader*>(userData);
@@ -137,7 +137,7 @@ void ContentFileLoader::TakeBlocks()
         Finish();
 }
 
-/// For what is too large for the blocks, wherever it lies. May wait for the disk.
+/// Reads objects that are too large for the blocks, wherever they lie. It may wait for the disk.
 void ContentFileLoader::ReadInBackground()
 {
     auto reader = std::make_unique<FileBlockCacheReader>(kMemSerialization, m_ReadRequest.path,
@@ -195,7 +195,8 @@ void ContentFileLoader::ReleaseBlocksBefore(uint64_t offset)
     m_Blocks.erase(m_Blocks.begin(), kept);
 }
 
-/// They are empty, and have their instance IDs: those that are read later can refer to them.
+/// Makes the objects. They are empty at first but have their instance IDs, so that those that are read later can refer
+/// to them.
 bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
 {
     {
@@ -213,7 +214,7 @@ bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
     return true;
 }
 
-/// Those whose classes there are.
+/// Lists the objects whose classes this player has.
 void ContentFileLoader::ListObjects()
 {
     ProfilerMarker::AutoSample sample(s_GetProduceData);
@@ -307,7 +308,8 @@ void ContentFileLoader::Finish()
     finished(userData);
 }
 
-/// What was made before the file turned out to be damaged. Files that depend on this one don't find it.
+/// Gives up the objects that were made before the file turned out to be damaged. Files that depend on this one don't
+/// find them.
 void ContentFileLoader::GiveUpObjects()
 {
     ContentFileRecord& record = m_Request.record;
@@ -315,7 +317,8 @@ void ContentFileLoader::GiveUpObjects()
     record.indexByPathID.clear();
 }
 
-/// Those of a scene awake together, save for the assets among them. The order of awakening is that of the classes.
+/// Queues the objects for their awakening, in the order of their classes. Those of a scene awake together, except for
+/// the assets among them.
 void ContentFileLoader::QueueObjects()
 {
     ProfilerMarker::AutoSample sample(s_AddToIntegrateQueue);
@@ -342,7 +345,7 @@ void ContentFileLoader::QueueObjects()
     m_Request.objects.insert(m_Request.objects.end(), ready.begin(), ready.end());
 }
 
-/// It lies beside the file, in the folder "GI".
+/// Loads the data for the lighting, which lie in the folder "GI" beside the file.
 void ContentFileLoader::LoadLighting()
 {
     const ContentFileRecord& record = m_Request.record;

@@ -45,7 +45,8 @@ struct ContentFileRecord
     JobFence loaded;   ///< done when the file is read, or has failed to be
     JobFence unloaded; ///< manual; there from the call that unloads the file
 
-    /// What the file's references to other files lead to, one by one; null for those that lead to no content file.
+    /// The content files that this file's references lead to, one by one; null for references that lead to no content
+    /// file.
     dynamic_array<ContentFileRecord*> dependencies;
     int32_t referenceCount = 0; ///< files that depend on this one
 
@@ -85,7 +86,7 @@ struct ContentLoadRequest
     bool success = false;
     bool usesPersistentManager = false; ///< which has loaded objects, too
     dynamic_array<Object*> objects;     ///< to awake one by one, in this order; without success, to destroy
-    /// Of the first objects: the data that the graphics device must have before they awake.
+    /// The uploads of the first objects: their data must be on the graphics device before they awake.
     dynamic_array<AsyncUploadHandle> uploads;
     AwakeFromLoadQueue sceneObjects; ///< to awake all at once
 

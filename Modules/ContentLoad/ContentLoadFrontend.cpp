@@ -37,7 +37,7 @@ bool IsFileRead(const ContentFileRecord& record)
     return IsFenceDone(record.loaded);
 }
 
-/// From any thread: nobody else knows the record and its objects any more.
+/// May be called from any thread, since nobody else knows the record and its objects any more.
 void FreeContentFileRecord(void* userData)
 {
     auto* record = static_cast<ContentFileRecord*>(userData);
@@ -117,7 +117,7 @@ dynamic_array<int32_t> ContentLoadFrontend::GetObjects(uint64_t id) const
     return instanceIDs;
 }
 
-/// They stay as long as their file does.
+/// Collects the IDs of a file's objects, which stay as long as the file does.
 void ContentLoadFrontend::CollectObjectIDs(void* self, dynamic_array<int32_t>& instanceIDs)
 {
     const auto collect = [&](const ContentFileRecord& record)
@@ -289,7 +289,7 @@ void ContentLoadFrontend::IntegrateNext(ContentLoadRequest& request)
     AwakeObjectFromLoad(object, kAwakeFromFile);
 }
 
-/// They must all be there, and fit together, before the first one builds a hierarchy.
+/// Integrates the transforms. All of them must be there, and fit together, before the first one builds a hierarchy.
 void ContentLoadFrontend::IntegrateTransforms(ContentLoadRequest& request)
 {
     AwakeFromLoadQueue transforms;

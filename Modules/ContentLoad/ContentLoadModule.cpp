@@ -34,15 +34,16 @@ ScriptingArrayPtr HandlesToScripting(const dynamic_array<Handle>& handles, const
     return handleClass ? StructArrayToScripting(handles.data(), handles.size(), handleClass) : nullptr;
 }
 
+void LoadContentFileAsync(const Handle& contentNamespace, const core::string& path, const Handle* dependencies,
+                          int32_t count, const JobFence& dependency, Handle& file, ScriptingExceptionPtr* exception)
+{
+    file = GetContentLoadFrontend().LoadContentFileAsync(contentNamespace, path, AsSpan(dependencies, count),
+                                                         dependency, exception);
+}
+
 void BindContentFileCalls()
 {
-    BindInternalCall("Quarn.Loading.ContentLoadInterface::LoadContentFileAsync_Injected",
-                     [](const Handle& contentNamespace, const core::string& path, const Handle* dependencies,
-                        int32_t count, const JobFence& dependency, Handle& file, ScriptingExceptionPtr* exception)
-                     {
-                         file = GetContentLoadFrontend().LoadContentFileAsync(
-                             contentNamespace, path, AsSpan(dependencies, count), dependency, exception);
-                     });
+    BindInternalCall<&LoadContentFileAsync>("Quarn.Loading.ContentLoadInterface::LoadContentFileAsync_Injected");
     BindInternalCall("Quarn.Loading.ContentLoadInterface::ContentFile_UnloadAsync_Injected",
                      [](const Handle& file, ScriptingExceptionPtr* exception)
                      { return GetContentLoadFrontend().UnloadContentFile(file, exception); });
@@ -69,23 +70,25 @@ void BindContentFileCalls()
                      [](int32_t priority) { GetContentLoadFrontend().SetLoadingPriority(priority); });
 }
 
+void LoadSceneAsync(const Handle& contentNamespace, const core::string& path, const core::string& sceneName,
+                    const ContentLoadFrontend::SceneParameters& parameters, const Handle* dependencies, int32_t count,
+                    const JobFence& dependency, Handle& file, ScriptingExceptionPtr* exception)
+{
+    file = GetContentLoadFrontend().LoadSceneAsync(contentNamespace, path, sceneName, parameters,
+                                                   AsSpan(dependencies, count), dependency, exception);
+}
+
+void ContentSceneFileGetScene(const Handle& file, int32_t& sceneHandle)
+{
+    const RuntimeScene* scene = GetContentLoadFrontend().GetScene(file);
+    sceneHandle = scene ? scene->GetHandle() : 0;
+}
+
 void BindContentSceneCalls()
 {
-    BindInternalCall("Quarn.Loading.ContentLoadInterface::LoadSceneAsync_Injected",
-                     [](const Handle& contentNamespace, const core::string& path, const core::string& sceneName,
-                        const ContentLoadFrontend::SceneParameters& parameters, const Handle* dependencies,
-                        int32_t count, const JobFence& dependency, Handle& file, ScriptingExceptionPtr* exception)
-                     {
-                         file = GetContentLoadFrontend().LoadSceneAsync(contentNamespace, path, sceneName, parameters,
-                                                                        AsSpan(dependencies, count), dependency,
-                                                                        exception);
-                     });
-    BindInternalCall("Quarn.Loading.ContentLoadInterface::ContentSceneFile_GetScene_Injected",
-                     [](const Handle& file, int32_t& sceneHandle)
-                     {
-                         const RuntimeScene* scene = GetContentLoadFrontend().GetScene(file);
-                         sceneHandle = scene ? scene->GetHandle() : 0;
-                     });
+    BindInternalCall<&LoadSceneAsync>("Quarn.Loading.ContentLoadInterface::LoadSceneAsync_Injected");
+    BindInternalCall<&ContentSceneFileGetScene>(
+        "Quarn.Loading.ContentLoadInterface::ContentSceneFile_GetScene_Injected");
     BindInternalCall("Quarn.Loading.ContentLoadInterface::ContentSceneFile_GetStatus_Injected",
                      [](const Handle& file) { return GetContentLoadFrontend().GetSceneStatus(file); });
     BindInternalCall("Quarn.Loading.ContentLoadInterface::ContentSceneFile_IntegrateAtEndOfFrame_Injected",

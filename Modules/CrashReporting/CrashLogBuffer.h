@@ -33,7 +33,7 @@ public:
     void Resize(uint32_t size);
     uint32_t GetSize() const { return m_Size; }
 
-    /// Without a lock, for a process that dies.
+    /// Reads without a lock, for a process that dies.
     template <class Visit>
     void VisitMessages(Visit visit) const
     {

@@ -16,7 +16,7 @@ namespace
 {
 const core::string kNone;
 
-/// For constants, too.
+/// Writes a value that may be constant.
 template <class T>
 void Write(JSONWrite& writer, const char* name, const T& value)
 {

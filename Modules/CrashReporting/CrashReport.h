@@ -51,7 +51,7 @@ struct CrashReportException
     CrashReportThread nativeThread;
 };
 
-/// What ended the player.
+/// Tells how the player ended.
 struct CrashReportNativeCrash
 {
     static constexpr size_t kMaxThreadCount = 1024;
@@ -87,7 +87,7 @@ struct CrashReportMetadataEntry
     core::string value;
 };
 
-/// What stays the same while the game runs: many reports share it.
+/// The part of a report that stays the same while the game runs: many reports share it.
 struct CrashReportGame
 {
     static std::shared_ptr<const CrashReportGame> Gather(); ///< main thread; null without a project's settings
@@ -124,7 +124,7 @@ struct CrashReportScreen
     core::string vrDeviceModel;
 };
 
-/// What the developers hear of an exception, or of a crash of an earlier run: one object in JSON.
+/// A report for the developers about an exception, or a crash of an earlier run: one object in JSON.
 struct CrashReport
 {
     CrashReport();

@@ -28,7 +28,8 @@ public:
     void Initialize();
     void Shutdown();
 
-    /// Also sends what a crash has left. Without a project that wants reports, it waits for a run that does.
+    /// Applies the settings, and sends what a crash has left. Without a project that wants reports, that waits for a
+    /// run that does.
     void Configure(CrashReportingSettings& settings);
 
     bool GetCaptureExceptions() const { return m_CapturesExceptions; }

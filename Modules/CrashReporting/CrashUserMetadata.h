@@ -28,12 +28,12 @@ public:
 
     uint32_t GetCount() const;
     std::optional<core::string> Get(core::string_ref key) const;
-    /// In the place of the key's present value. A new key needs room for one more.
+    /// Replaces the key's present value. A new key needs room for one more.
     void Set(core::string_ref key, core::string_ref value);
     void Remove(core::string_ref key);
     dynamic_array<CrashReportMetadataEntry> GetEntries() const; ///< by their keys
 
-    /// Without a lock, for a process that dies.
+    /// Reads without a lock, for a process that dies.
     template <class Visit>
     void VisitEntries(Visit visit) const
     {

@@ -14,7 +14,7 @@ static ScriptCurlMulti* CreateMultiHandle()
     return NewWithLabel<ScriptCurlMulti>(kMemNetwork);
 }
 
-/// It goes when its last transfer has ended.
+/// Destroys the handle when its last transfer has ended.
 static void DestroyMultiHandle(ScriptCurlMulti* multi)
 {
     if (!multi)

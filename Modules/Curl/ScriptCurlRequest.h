@@ -7,7 +7,7 @@
 #include <atomic>
 #include <deque>
 
-/// What scripts run their own exchanges with: a loop for as many as they like.
+/// A loop in which scripts run as many exchanges of their own as they like.
 struct ScriptCurlMulti
 {
     CurlMultiLoop loop;

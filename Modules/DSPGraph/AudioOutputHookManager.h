@@ -6,7 +6,7 @@
 #include "Runtime/Threads/AtomicValueQueue.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// What the sound system mixes. Scripts know the layout.
+/// The format in which the sound system mixes. Scripts know the layout.
 struct AudioOutputFormat
 {
     uint32_t channelCount;
@@ -30,17 +30,18 @@ public:
 
     // --- The main thread ---
 
-    /// The data becomes the hook's. Without either there is no hook, which is logged.
+    /// Creates a hook, which owns the data from then on. If the job or the data is missing, there is no hook, and the
+    /// log says so.
     DSPHandle AsyncCreateAudioOutput(JobReflectionData* job, void* data);
     void AsyncDisposeAudioOutput(const DSPHandle& hook);
 
     /// Runs the last call of the hooks that are no longer in use.
     void DisposePending();
 
-    /// The end of all hooks and of what is in all graphs, while the scripts are there.
+    /// Ends all hooks, and empties all graphs. Call it while the scripts are still there.
     void FlushAll();
 
-    /// No hook is being called while it lives, and those that had to go are gone.
+    /// Keeps the mixer from calling hooks while it lives. Hooks that had to go are gone by then.
     class MixerPause
     {
     public:
@@ -54,12 +55,12 @@ public:
 
     void SetOutputFormat(const AudioOutputFormat& format);
 
-    // On the mixer thread. Counts are of all channels.
+    // These are called on the mixer thread. Counts are those of all channels together.
     void BeginMix(uint32_t sampleCount);
-    void ReadMix(float* output, uint32_t sampleCount); ///< adds to what is there
+    void ReadMix(float* output, uint32_t sampleCount); ///< adds to the samples that are there
 
 private:
-    /// Why a hook is called: the second argument. Scripts know the numbers.
+    /// Why a hook is called. It is the second argument. Scripts know the numbers.
     enum Reason : uint64_t
     {
         kBeginBlock = 0,
@@ -74,7 +75,7 @@ private:
     };
     struct Command
     {
-        Hook* added; // null: the handle's goes
+        Hook* added; // null if the handle's hook is to go
         DSPHandleRecord* record;
         uint32_t version;
     };
@@ -84,12 +85,12 @@ private:
     void RemoveHook(uint32_t index);
 
     DSPHandleAllocator m_Handles{kMemAudio};
-    AtomicValueQueue<Command> m_Commands{kMemAudio}; // main thread to mixer
-    AtomicValueQueue<Hook*> m_Removed{kMemAudio};    // and back
+    AtomicValueQueue<Command> m_Commands{kMemAudio}; // from the main thread to the mixer
+    AtomicValueQueue<Hook*> m_Removed{kMemAudio};    // from the mixer to the main thread
 
     // No handshake: a mixer that is paused would never answer.
     Mutex m_MixerLock;                         // held while the mixer calls hooks; guards what follows
-    dynamic_array<Hook*> m_Hooks{kMemAudio};   // null: free
-    dynamic_array<float> m_Samples{kMemAudio}; // of one hook, channel after channel
+    dynamic_array<Hook*> m_Hooks{kMemAudio};   // null stands for a free place
+    dynamic_array<float> m_Samples{kMemAudio}; // those of one hook, channel after channel
     AudioOutputFormat m_Format = {};
 };

@@ -23,7 +23,7 @@ struct AddPort
     bool isInput;
 };
 
-/// A parameter of a node whose kernel must be of the given type.
+/// Names a parameter of a node. The node's kernel must be of the given type.
 struct ParameterName
 {
     DSPHandle node;
@@ -44,17 +44,17 @@ struct AddParameterKey
     bool isSustained; ///< the last value stays until then, whatever stands here
 };
 
-/// Runs another job on the struct of a node's kernel, which must be of the given type.
+/// Runs another job on the struct of a node's kernel. The kernel must be of the given type.
 struct UpdateKernel
 {
     DSPHandle node;
-    DSPHandle request; ///< names nothing when nobody wants to hear of it
-    JobFence fence;    ///< the request's
-    void* data;        ///< the job's struct
+    DSPHandle request; ///< names nothing if nobody wants to hear of it
+    JobFence fence;    ///< that of the request
+    void* data;        ///< the struct of the job
     JobReflectionData* update;
     const JobReflectionData* kernelType;
 
-    /// Scripts keep what they get back.
+    /// Returns where the data are allocated. Scripts keep the data that they get back.
     MemLabelId GetDataLabel() const { return request == DSPHandle() ? kMemTempJobAlloc : kMemNativeArray; }
 };
 
@@ -96,18 +96,18 @@ struct SetSampleProvider
     DSPHandle node;
     SampleProviderRef provider;
     uint32_t array;
-    int32_t item;    ///< when it is inserted, below 0 means: behind all others
-    bool isInserted; ///< else it takes the place of the one there
-    bool isOwned;    ///< by the graph
+    int32_t item;    ///< if it is inserted, a negative number means behind all others
+    bool isInserted; ///< false: it takes the place of the one there
+    bool isOwned;    ///< the graph owns the provider
 };
 struct RemoveSampleProvider
 {
     DSPHandle node;
     uint32_t array;
-    int32_t item; ///< below 0: all
+    int32_t item; ///< a negative number means all
 };
 
-/// The end of a graph.
+/// Ends a graph.
 struct DestroyLeftoverNodes
 {
 };
@@ -119,9 +119,9 @@ using DSPCommand =
                  DSPCommands::DisconnectByHandle, DSPCommands::SetAttenuation, DSPCommands::AddAttenuationKey,
                  DSPCommands::SetSampleProvider, DSPCommands::RemoveSampleProvider, DSPCommands::DestroyLeftoverNodes>;
 
-/// Commands that take effect together, between two mixes. Blocks are used again, with the memory that they have.
+/// Commands that take effect together, between two mixes. Blocks are used again, and keep their memory.
 struct DSPCommandBlock : AtomicNode
 {
-    DSPHandle handle; ///< while it is being recorded
+    DSPHandle handle; ///< set while the block is being recorded
     dynamic_array<DSPCommand> commands{kMemAudio};
 };

@@ -67,7 +67,7 @@ DSPCommandBlock* DSPGraph::FindCommandBlock(const DSPHandle& handle) const
     return block && block->handle == handle ? block : nullptr;
 }
 
-/// Out of the main thread's list.
+/// Takes a command block out of the main thread's list.
 DSPCommandBlock* DSPGraph::TakeCommandBlock(const DSPHandle& handle)
 {
     DSPCommandBlock* block = std::exchange(m_CommandBlocks[handle.GetIndex()], nullptr);
@@ -185,7 +185,7 @@ void DSPGraph::HandleMessage(const Message& message)
     }
 }
 
-/// Nobody hears of them any more.
+/// Throws the messages away, since nobody hears of them any more.
 void DSPGraph::ClearMessages()
 {
     int32_t ignored = 0;

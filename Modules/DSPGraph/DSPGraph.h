@@ -30,20 +30,20 @@ public:
         DSPPort output;
         uint32_t bufferLength; ///< the most frames in one mix
         uint32_t sampleRate;
-        bool isDriven; ///< by the engine: then scripts don't mix
+        bool isDriven; ///< the engine starts each mix, not the scripts
     };
 
-    /// Of BeginMix. One of the first two.
+    /// How BeginMix runs. Exactly one of the first two is needed.
     enum ExecutionMode : uint32_t
     {
         kJobified = 1,
-        kSynchronous = 2, ///< in the call
+        kSynchronous = 2, ///< everything is done when the call returns
         kWithLeaves = 4   ///< nodes whose sound goes nowhere run, too
     };
 
     DSPGraph(DSPHandleAllocator& handles, const DSPHandle& handle, const Settings& settings);
     DSPGraph(const DSPGraph&) = delete;
-    ~DSPGraph(); ///< after Dispose
+    ~DSPGraph(); ///< call Dispose before
 
     // --- The main thread ---
 
@@ -55,54 +55,56 @@ public:
 
     DSPHandle CreateCommandBlock();
     bool HasCommandBlock(const DSPHandle& block) const { return FindCommandBlock(block); }
-    /// Where there is no such block, the command is discarded.
+    /// Adds a command to the block. If there is no such block, the command is discarded.
     void Record(const DSPHandle& block, DSPCommand&& command);
-    /// The block must be there, also for the next one.
+    /// Makes the block's commands take effect before the next mix. The block must exist, as for the next function.
     void CompleteCommandBlock(const DSPHandle& block);
-    /// None of its commands takes effect, and what they hold is freed.
+    /// Drops the block. None of its commands takes effect, and what they hold is freed.
     void CancelCommandBlock(const DSPHandle& block);
 
-    /// Runs the kernel's initialisation at once. The node has no ports yet.
+    /// Creates a node, and runs its kernel's initialisation at once. The node has no ports yet.
     DSPHandle CreateNode(const DSPHandle& block, JobReflectionData* kernelType, void* kernelData,
                          std::span<const DSPParameterDescription> parameters,
                          std::span<const DSPSampleProviderDescription> providers);
 
-    /// Handlers of an event are called in the order in which they were added. Returns a number, never 0.
+    /// Adds a handler. The handlers of an event are called in the order in which they were added. Returns a number,
+    /// which is never 0.
     uint32_t AddNodeEventHandler(uint64_t eventType, ScriptingObjectPtr handler);
     bool RemoveNodeEventHandler(uint32_t id);
 
-    /// An update that somebody wants to hear of. The script has the job's struct back until it disposes of the request.
+    /// An update that somebody wants to hear of. The script gets the job's struct back, and has it until it disposes of
+    /// the request.
     struct UpdateRequest
     {
         DSPHandle handle; ///< names nothing while the slot is free
         DSPHandle node;
-        JobFence fence; ///< done when the update is, or can't be
+        JobFence fence; ///< done when the update is done, or can't be done any more
         ScriptingGCHandle callback;
-        void* data = nullptr; ///< once it is done
+        void* data = nullptr; ///< null before it is done
         bool hasError = false;
     };
-    /// The command names node, data and jobs. The callback may be null.
+    /// Creates a request. The command names the node, the data and the jobs. The callback may be null.
     DSPHandle CreateUpdateRequest(const DSPHandle& block, DSPCommands::UpdateKernel&& command,
                                   ScriptingObjectPtr callback);
     UpdateRequest* FindUpdateRequest(const DSPHandle& request);
     void DisposeUpdateRequest(const DSPHandle& request);
 
-    /// Handles what the mixing side has sent: disposes of released kernels, calls handlers and callbacks. Those may do
-    /// anything, even dispose of the graph.
+    /// Handles the messages of the mixing side: disposes of released kernels, and calls handlers and callbacks. Those
+    /// may do anything, even dispose of the graph.
     void Update();
 
-    /// The end of all nodes. Nobody may mix any more, and the scripts must still be there.
+    /// Ends all nodes. Nobody may mix any more, and the scripts must still be there.
     void Dispose();
 
     // --- The mixing side ---
 
     void BeginMix(uint32_t frameCount, uint32_t mode);
-    /// As many frames as are being mixed. Waits for them.
+    /// Waits for the mix, and reads as many frames as it has.
     void ReadMix(float* samples, uint32_t frameCount);
     uint32_t GetMixFrameCount() const { return m_MixFrameCount; }
     uint32_t GetChannelCount() const { return m_Settings.output.channelCount; }
 
-    /// On any thread, by a kernel of the node. The data is copied.
+    /// Sends an event. A kernel of the node may call this on any thread. The data is copied.
     static void PostNodeEvent(const DSPNode& node, uint64_t eventType, const void* data, uint32_t size);
 
 private:
@@ -114,15 +116,15 @@ private:
     };
     struct Message
     {
-        void* data;              // the node, the event, or the update's struct
-        DSPHandleRecord* record; // of the node or the request
+        void* data;              // a node, an event, or the struct of an update
+        DSPHandleRecord* record; // that of the node or of the request
         uint32_t version;
         MessageType type;
         bool hasError;
 
         DSPHandle GetHandle() const { return {record, version}; }
     };
-    static_assert(sizeof(Message) == 24); // fits into the queue
+    static_assert(sizeof(Message) == 24); // the queue takes no larger ones
 
     struct NodeEvent;
     struct NodeEventHandler
@@ -132,7 +134,7 @@ private:
         ScriptingGCHandle object;
     };
 
-    // The main thread's
+    // These are for the main thread.
     DSPCommandBlock* FindCommandBlock(const DSPHandle& block) const;
     DSPCommandBlock* TakeCommandBlock(const DSPHandle& block);
     void Discard(const DSPCommand& command);
@@ -149,7 +151,7 @@ private:
     void CompleteUpdateRequest(const DSPHandle& request, void* data, bool hasError);
     static void DisposeNode(DSPNode* node);
 
-    // Commands, on the mixing side
+    // These apply commands on the mixing side.
     void ApplyCommands();
     void Apply(const DSPCommands::CreateNode& command);
     void Apply(const DSPCommands::ReleaseNode& command);
@@ -167,7 +169,7 @@ private:
     void Apply(const DSPCommands::DestroyLeftoverNodes& command);
     bool RunUpdate(const DSPCommands::UpdateKernel& command);
 
-    // The network
+    // These are for the network.
     DSPNode* FindNode(const DSPHandle& handle) const;
     DSPConnection* FindConnection(const DSPHandle& handle);
     uint32_t FindConnection(const DSPNode& source, uint32_t sourcePort, const DSPNode& destination,
@@ -179,7 +181,7 @@ private:
     void RemoveNode(DSPNode& node);
     void RemoveDroppedProviders(DSPNode& node);
 
-    // The mix
+    // These make a mix.
     bool PrepareMix(uint32_t frameCount, uint32_t mode);
     void WaitForNodes();
     void FinishMix();
@@ -199,35 +201,35 @@ private:
     const DSPHandle m_Handle;
     const Settings m_Settings;
 
-    AtomicValueQueue<DSPCommandBlock*> m_Completed{kMemAudio}; // main thread to mixing side
-    AtomicValueQueue<Message> m_Messages{kMemAudio};           // and back
+    AtomicValueQueue<DSPCommandBlock*> m_Completed{kMemAudio}; // from the main thread to the mixing side
+    AtomicValueQueue<Message> m_Messages{kMemAudio};           // from the mixing side to the main thread
     AtomicStack m_FreeBlocks;
 
-    // The main thread's
-    dynamic_array<DSPCommandBlock*> m_CommandBlocks{kMemAudio}; // being recorded; null: free
+    // These belong to the main thread.
+    dynamic_array<DSPCommandBlock*> m_CommandBlocks{kMemAudio}; // being recorded. Null: a free place.
     dynamic_array<NodeEventHandler> m_EventHandlers{kMemAudio};
     dynamic_array<UpdateRequest> m_UpdateRequests{kMemAudio};
 
-    // The mixing side's
-    DSPNode m_Root;                             // it runs no kernel; the sound is what comes in
-    dynamic_array<DSPNode*> m_Nodes{kMemAudio}; // the root first; null: free
+    // These belong to the mixing side.
+    DSPNode m_Root;                             // runs no kernel. The sound of the graph is what comes in here.
+    dynamic_array<DSPNode*> m_Nodes{kMemAudio}; // begins with the root. Null stands for a free place.
     dynamic_array<DSPConnection> m_Connections{kMemAudio};
     uint32_t m_FreeConnection = DSPConnection::kNone;
     DSPKeyPool m_Keys{kMemAudio};
     SampleProviderUses m_ProviderUses{kMemAudio};
-    dynamic_array<DSPNode*> m_MixOrder{kMemAudio}; // sources first, the root last; empty: to be found anew
-    bool m_HasLeaves = false;                      // the order does
+    dynamic_array<DSPNode*> m_MixOrder{kMemAudio}; // sources first, the root last. Empty: it has to be found anew.
+    bool m_HasLeaves = false;                      // the order contains nodes whose sound goes nowhere
     uint32_t m_Walk = 0;
     struct Step
     {
         DSPNode* node;
         uint32_t nextConnection;
     };
-    dynamic_array<Step> m_Path{kMemAudio}; // of a walk
+    dynamic_array<Step> m_Path{kMemAudio}; // the way of a walk through the graph
     dynamic_array<JobFence> m_Dependencies{kMemAudio};
     dynamic_array<float> m_Output{kMemAudio};
-    DeferredJobScope m_DeferredJobs{kMemAudio}; // that kernels want scheduled
-    uint64_t m_MixClock = 0;                    // at the first frame of the mix
+    DeferredJobScope m_DeferredJobs{kMemAudio}; // jobs that kernels want to schedule
+    uint64_t m_MixClock = 0;                    // the clock at the first frame of the mix
     uint32_t m_MixFrameCount = 0;
     std::atomic<uint64_t> m_DSPClock{0};
 };

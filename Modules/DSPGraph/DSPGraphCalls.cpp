@@ -34,7 +34,7 @@ struct BlockArgument : DSPHandle
     }
 };
 
-/// Of something that may still wait to be made.
+/// A handle of something that is there, or that still waits to be made.
 struct LiveArgument : DSPHandle
 {
     ScriptingExceptionPtr CheckForScript() const
@@ -54,10 +54,15 @@ struct NodeArgument : LiveArgument
     }
 };
 
+using Graph = const GraphArgument&;
+using Block = const BlockArgument&;
+using Node = const NodeArgument&;
+using Live = const LiveArgument&;
+
 // --- Command blocks ---
 
-void AddFloatKey(const GraphArgument& graph, const BlockArgument& block, DSPCommands::AddParameterKey&& key,
-                 const char* tooLate, ScriptingExceptionPtr* exception)
+void RecordKey(Graph graph, Block block, DSPCommands::AddParameterKey&& key, const char* tooLate,
+               ScriptingExceptionPtr* exception)
 {
     if (key.clock < graph->GetDSPClock())
         *exception = CreateArgumentException("%s", tooLate);
@@ -65,7 +70,7 @@ void AddFloatKey(const GraphArgument& graph, const BlockArgument& block, DSPComm
         graph->Record(block, std::move(key));
 }
 
-/// One value is for all channels.
+/// Reads a gain for each channel. A single one counts for all of them.
 bool ReadAttenuation(const float* values, uint8_t count, Float4& attenuation, ScriptingExceptionPtr* exception)
 {
     if (count < 1 || count > 4)
@@ -84,150 +89,201 @@ int32_t ReadItemIndex(int64_t index)
     return int32_t(std::clamp<int64_t>(index, -1, INT32_MAX));
 }
 
+void CreateDSPNode(Graph graph, Block block, DSPHandle& node, JobReflectionData* job, void* data,
+                   const DSPParameterDescription* parameters, uint32_t parameterCount,
+                   const DSPSampleProviderDescription* providers, uint32_t providerCount)
+{
+    if (job)
+        job->EnsureReady();
+    node = graph->CreateNode(block, job, data, {parameters, parameterCount}, {providers, providerCount});
+}
+
+void ReleaseDSPNode(Graph graph, Block block, Node node)
+{
+    graph->Record(block, DSPCommands::ReleaseNode{node});
+}
+
+void AddInletPort(Graph graph, Block block, Node node, uint32_t channelCount, uint32_t format)
+{
+    graph->Record(block, DSPCommands::AddPort{node, {channelCount, format}, true});
+}
+
+void AddOutletPort(Graph graph, Block block, Node node, uint32_t channelCount, uint32_t format)
+{
+    graph->Record(block, DSPCommands::AddPort{node, {channelCount, format}, false});
+}
+
+void SetFloat(Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter, float value,
+              uint32_t frameCount)
+{
+    graph->Record(block, DSPCommands::SetParameter{{node, job, parameter}, value, frameCount});
+}
+
+void AddFloatKey(Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter, uint64_t clock,
+                 float value, ScriptingExceptionPtr* exception)
+{
+    RecordKey(graph, block, {{node, job, parameter}, clock, value, false}, "Cannot schedule new key in DSP clock past",
+              exception);
+}
+
+void SustainFloat(Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter, uint64_t clock,
+                  ScriptingExceptionPtr* exception)
+{
+    RecordKey(graph, block, {{node, job, parameter}, clock, 0, true}, "Cannot schedule new sustain in DSP clock past",
+              exception);
+}
+
+void UpdateAudioJob(Graph graph, Block block, Node node, void* data, JobReflectionData* update,
+                    const JobReflectionData* job)
+{
+    if (update)
+        update->EnsureReady();
+    graph->Record(block, DSPCommands::UpdateKernel{node, {}, {}, data, update, job});
+}
+
+void CreateUpdateRequest(Graph graph, Block block, Node node, DSPHandle& request, ScriptingObjectPtr callback,
+                         void* data, JobReflectionData* update, const JobReflectionData* job)
+{
+    if (update)
+        update->EnsureReady();
+    request = graph->CreateUpdateRequest(block, {node, {}, {}, data, update, job}, callback);
+}
+
+void Connect(Graph graph, Block block, Node source, uint32_t sourcePort, Live destination, uint32_t destinationPort,
+             DSPHandle& connection)
+{
+    connection = graph->CreateHandle();
+    graph->Record(block, DSPCommands::Connect{connection, source, sourcePort, destination, destinationPort});
+}
+
+void Disconnect(Graph graph, Block block, Node source, uint32_t sourcePort, Live destination, uint32_t destinationPort)
+{
+    graph->Record(block, DSPCommands::Disconnect{source, sourcePort, destination, destinationPort});
+}
+
+void DisconnectByHandle(Graph graph, Block block, Live connection)
+{
+    graph->Record(block, DSPCommands::DisconnectByHandle{connection});
+}
+
+void SetAttenuation(Graph graph, Block block, Live connection, const float* values, uint8_t count, uint32_t frameCount,
+                    ScriptingExceptionPtr* exception)
+{
+    Float4 attenuation;
+    if (ReadAttenuation(values, count, attenuation, exception))
+        graph->Record(block, DSPCommands::SetAttenuation{connection, attenuation, frameCount});
+}
+
+void AddAttenuationKey(Graph graph, Block block, Live connection, uint64_t clock, const float* values, uint8_t count,
+                       ScriptingExceptionPtr* exception)
+{
+    Float4 attenuation;
+    if (ReadAttenuation(values, count, attenuation, exception))
+        graph->Record(block, DSPCommands::AddAttenuationKey{connection, clock, attenuation, false});
+}
+
+void SustainAttenuation(Graph graph, Block block, Live connection, uint64_t clock)
+{
+    graph->Record(block, DSPCommands::AddAttenuationKey{connection, clock, {}, true});
+}
+
+void SetSampleProvider(Graph graph, Block block, const DSPHandle& node, uint32_t array, int64_t item, uint32_t id,
+                       bool isOwned)
+{
+    graph->Record(
+        block, DSPCommands::SetSampleProvider{node, SampleProviderRef(id), array, ReadItemIndex(item), false, isOwned});
+}
+
+void InsertSampleProvider(Graph graph, Block block, const DSPHandle& node, uint32_t array, int64_t item, uint32_t id,
+                          bool isOwned, ScriptingExceptionPtr* exception)
+{
+    if (id == 0)
+        *exception = CreateArgumentException("Received invalid AudioSampleProvider id.");
+    else
+        graph->Record(block, DSPCommands::SetSampleProvider{node, SampleProviderRef(id), array, ReadItemIndex(item),
+                                                            true, isOwned});
+}
+
+void RemoveSampleProvider(Graph graph, Block block, const DSPHandle& node, uint32_t array, int32_t item)
+{
+    graph->Record(block, DSPCommands::RemoveSampleProvider{node, array, item});
+}
+
+void Complete(Graph graph, const DSPHandle& block)
+{
+    if (graph->HasCommandBlock(block))
+        graph->CompleteCommandBlock(block);
+}
+
+void Cancel(Graph graph, const DSPHandle& block, ScriptingExceptionPtr* exception)
+{
+    if (graph->HasCommandBlock(block))
+        graph->CancelCommandBlock(block);
+    else
+        *exception = CreateArgumentException("Invalid Handle");
+}
+
 #define BLOCK "Quarn.Audio.DSPCommandBlockInternal::Internal_"
 void BindCommandBlockCalls()
 {
-    using Graph = const GraphArgument&;
-    using Block = const BlockArgument&;
-    using Node = const NodeArgument&;
-    using Live = const LiveArgument&;
+    BindInternalCall<&CreateDSPNode>(BLOCK "CreateDSPNode");
+    BindInternalCall<&ReleaseDSPNode>(BLOCK "ReleaseDSPNode");
+    BindInternalCall<&AddInletPort>(BLOCK "AddInletPort");
+    BindInternalCall<&AddOutletPort>(BLOCK "AddOutletPort");
 
-    BindInternalCall(
-        BLOCK "CreateDSPNode",
-        [](Graph graph, Block block, DSPHandle& node, JobReflectionData* job, void* data,
-           const DSPParameterDescription* parameters, uint32_t parameterCount,
-           const DSPSampleProviderDescription* providers, uint32_t providerCount)
-        {
-            if (job)
-                job->EnsureReady();
-            node = graph->CreateNode(block, job, data, {parameters, parameterCount}, {providers, providerCount});
-        });
-    BindInternalCall(BLOCK "ReleaseDSPNode",
-                     [](Graph graph, Block block, Node node) { graph->Record(block, DSPCommands::ReleaseNode{node}); });
-    BindInternalCall(BLOCK "AddInletPort",
-                     [](Graph graph, Block block, Node node, uint32_t channelCount, uint32_t format) {
-                         graph->Record(block, DSPCommands::AddPort{node, {channelCount, format}, true});
-                     });
-    BindInternalCall(BLOCK "AddOutletPort",
-                     [](Graph graph, Block block, Node node, uint32_t channelCount, uint32_t format) {
-                         graph->Record(block, DSPCommands::AddPort{node, {channelCount, format}, false});
-                     });
+    BindInternalCall<&SetFloat>(BLOCK "SetFloat");
+    BindInternalCall<&AddFloatKey>(BLOCK "AddFloatKey");
+    BindInternalCall<&SustainFloat>(BLOCK "SustainFloat");
 
-    BindInternalCall(BLOCK "SetFloat",
-                     [](Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter,
-                        float value, uint32_t frameCount) {
-                         graph->Record(block, DSPCommands::SetParameter{{node, job, parameter}, value, frameCount});
-                     });
-    BindInternalCall(BLOCK "AddFloatKey",
-                     [](Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter,
-                        uint64_t clock, float value, ScriptingExceptionPtr* exception)
-                     {
-                         AddFloatKey(graph, block, {{node, job, parameter}, clock, value, false},
-                                     "Cannot schedule new key in DSP clock past", exception);
-                     });
-    BindInternalCall(BLOCK "SustainFloat",
-                     [](Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter,
-                        uint64_t clock, ScriptingExceptionPtr* exception)
-                     {
-                         AddFloatKey(graph, block, {{node, job, parameter}, clock, 0, true},
-                                     "Cannot schedule new sustain in DSP clock past", exception);
-                     });
+    BindInternalCall<&UpdateAudioJob>(BLOCK "UpdateAudioJob");
+    BindInternalCall<&CreateUpdateRequest>(BLOCK "CreateUpdateRequest");
 
-    BindInternalCall(
-        BLOCK "UpdateAudioJob",
-        [](Graph graph, Block block, Node node, void* data, JobReflectionData* update, const JobReflectionData* job)
-        {
-            if (update)
-                update->EnsureReady();
-            graph->Record(block, DSPCommands::UpdateKernel{node, {}, {}, data, update, job});
-        });
-    BindInternalCall(BLOCK "CreateUpdateRequest",
-                     [](Graph graph, Block block, Node node, DSPHandle& request, ScriptingObjectPtr callback,
-                        void* data, JobReflectionData* update, const JobReflectionData* job)
-                     {
-                         if (update)
-                             update->EnsureReady();
-                         request = graph->CreateUpdateRequest(block, {node, {}, {}, data, update, job}, callback);
-                     });
+    BindInternalCall<&Connect>(BLOCK "Connect");
+    BindInternalCall<&Disconnect>(BLOCK "Disconnect");
+    BindInternalCall<&DisconnectByHandle>(BLOCK "DisconnectByHandle");
+    BindInternalCall<&SetAttenuation>(BLOCK "SetAttenuation");
+    BindInternalCall<&AddAttenuationKey>(BLOCK "AddAttenuationKey");
+    BindInternalCall<&SustainAttenuation>(BLOCK "SustainAttenuation");
 
-    BindInternalCall(
-        BLOCK "Connect",
-        [](Graph graph, Block block, Node source, uint32_t sourcePort, Live destination, uint32_t destinationPort,
-           DSPHandle& connection)
-        {
-            connection = graph->CreateHandle();
-            graph->Record(block, DSPCommands::Connect{connection, source, sourcePort, destination, destinationPort});
-        });
-    BindInternalCall(
-        BLOCK "Disconnect",
-        [](Graph graph, Block block, Node source, uint32_t sourcePort, Live destination, uint32_t destinationPort) {
-            graph->Record(block, DSPCommands::Disconnect{source, sourcePort, destination, destinationPort});
-        });
-    BindInternalCall(BLOCK "DisconnectByHandle", [](Graph graph, Block block, Live connection)
-                     { graph->Record(block, DSPCommands::DisconnectByHandle{connection}); });
-    BindInternalCall(BLOCK "SetAttenuation",
-                     [](Graph graph, Block block, Live connection, const float* values, uint8_t count,
-                        uint32_t frameCount, ScriptingExceptionPtr* exception)
-                     {
-                         Float4 attenuation;
-                         if (ReadAttenuation(values, count, attenuation, exception))
-                             graph->Record(block, DSPCommands::SetAttenuation{connection, attenuation, frameCount});
-                     });
-    BindInternalCall(
-        BLOCK "AddAttenuationKey",
-        [](Graph graph, Block block, Live connection, uint64_t clock, const float* values, uint8_t count,
-           ScriptingExceptionPtr* exception)
-        {
-            Float4 attenuation;
-            if (ReadAttenuation(values, count, attenuation, exception))
-                graph->Record(block, DSPCommands::AddAttenuationKey{connection, clock, attenuation, false});
-        });
-    BindInternalCall(BLOCK "SustainAttenuation",
-                     [](Graph graph, Block block, Live connection, uint64_t clock) {
-                         graph->Record(block, DSPCommands::AddAttenuationKey{connection, clock, {}, true});
-                     });
+    BindInternalCall<&SetSampleProvider>(BLOCK "SetSampleProvider");
+    BindInternalCall<&InsertSampleProvider>(BLOCK "InsertSampleProvider");
+    BindInternalCall<&RemoveSampleProvider>(BLOCK "RemoveSampleProvider");
 
-    BindInternalCall(
-        BLOCK "SetSampleProvider",
-        [](Graph graph, Block block, const DSPHandle& node, uint32_t array, int64_t item, uint32_t id, bool isOwned)
-        {
-            graph->Record(block, DSPCommands::SetSampleProvider{node, SampleProviderRef(id), array, ReadItemIndex(item),
-                                                                false, isOwned});
-        });
-    BindInternalCall(BLOCK "InsertSampleProvider",
-                     [](Graph graph, Block block, const DSPHandle& node, uint32_t array, int64_t item, uint32_t id,
-                        bool isOwned, ScriptingExceptionPtr* exception)
-                     {
-                         if (id == 0)
-                             *exception = CreateArgumentException("Received invalid AudioSampleProvider id.");
-                         else
-                             graph->Record(block, DSPCommands::SetSampleProvider{node, SampleProviderRef(id), array,
-                                                                                 ReadItemIndex(item), true, isOwned});
-                     });
-    BindInternalCall(BLOCK "RemoveSampleProvider",
-                     [](Graph graph, Block block, const DSPHandle& node, uint32_t array, int32_t item) {
-                         graph->Record(block, DSPCommands::RemoveSampleProvider{node, array, item});
-                     });
-
-    BindInternalCall(BLOCK "Complete",
-                     [](Graph graph, const DSPHandle& block)
-                     {
-                         if (graph->HasCommandBlock(block))
-                             graph->CompleteCommandBlock(block);
-                     });
-    BindInternalCall(BLOCK "Cancel",
-                     [](Graph graph, const DSPHandle& block, ScriptingExceptionPtr* exception)
-                     {
-                         if (graph->HasCommandBlock(block))
-                             graph->CancelCommandBlock(block);
-                         else
-                             *exception = CreateArgumentException("Invalid Handle");
-                     });
+    BindInternalCall<&Complete>(BLOCK "Complete");
+    BindInternalCall<&Cancel>(BLOCK "Cancel");
 }
 
 // --- Graphs ---
 
-void BeginMix(const GraphArgument& graph, uint32_t frameCount, uint32_t mode, ScriptingExceptionPtr* exception)
+void CreateGraph(DSPHandle& graph, uint32_t format, uint32_t channelCount, uint32_t bufferLength, uint32_t sampleRate)
+{
+    graph = CreateDSPGraph({{channelCount, format}, bufferLength, sampleRate, false});
+}
+
+void CreateDSPCommandBlock(Graph graph, DSPHandle& block)
+{
+    block = graph->CreateCommandBlock();
+}
+
+uint32_t AddNodeEventHandler(Graph graph, uint64_t eventType, ScriptingObjectPtr handler)
+{
+    return graph->AddNodeEventHandler(eventType, handler);
+}
+
+bool RemoveNodeEventHandler(Graph graph, uint32_t id)
+{
+    return graph->RemoveNodeEventHandler(id);
+}
+
+void AllocateHandle(const DSPHandle& graph, DSPHandle& handle, ScriptingExceptionPtr* exception)
+{
+    DSPGraph* found = ResolveGraph(graph);
+    handle = found ? found->CreateHandle() : DSPHandle();
+    if (!found)
+        *exception = CreateArgumentException("Invalid Graph Handle");
+}
+
+void BeginMix(Graph graph, uint32_t frameCount, uint32_t mode, ScriptingExceptionPtr* exception)
 {
     const bool isJobified = mode & DSPGraph::kJobified, isSynchronous = mode & DSPGraph::kSynchronous;
     if (isJobified == isSynchronous)
@@ -238,7 +294,7 @@ void BeginMix(const GraphArgument& graph, uint32_t frameCount, uint32_t mode, Sc
         graph->BeginMix(frameCount, mode);
 }
 
-void ReadMix(const GraphArgument& graph, float* samples, uint32_t frameCount, ScriptingExceptionPtr* exception)
+void ReadMix(Graph graph, float* samples, uint32_t frameCount, ScriptingExceptionPtr* exception)
 {
     const uint32_t size = graph->GetChannelCount() * frameCount;
     const uint32_t mixSize = graph->GetChannelCount() * graph->GetMixFrameCount();
@@ -276,6 +332,21 @@ void RunJob(void* data, JobReflectionData* job, uint64_t argument, AudioKernelMe
 {
     job->EnsureReady();
     RunAudioJobs(memory, {{data, job}}, 0, argument, reason);
+}
+
+void InitializeJob(void* data, JobReflectionData* job, AudioKernelMemory* memory)
+{
+    RunJob(data, job, 0, memory, AudioKernel::kInitialize);
+}
+
+void ExecuteJob(void* data, JobReflectionData* job, uint64_t context, AudioKernelMemory* memory)
+{
+    RunJob(data, job, context, memory, AudioKernel::kExecute);
+}
+
+void DisposeJob(void* data, JobReflectionData* job, AudioKernelMemory* memory)
+{
+    RunJob(data, job, 0, memory, AudioKernel::kDispose);
 }
 
 void ExecuteUpdateJob(void* updateData, JobReflectionData* update, void* data, JobReflectionData* job,
@@ -325,19 +396,11 @@ void ScheduleJobs(const JobFence& dependency, ScheduledJob* jobs, uint32_t count
 #define GRAPH "Quarn.Audio.DSPGraphInternal::Internal_"
 void BindGraphCalls()
 {
-    using Graph = const GraphArgument&;
-    BindInternalCall(
-        GRAPH "CreateDSPGraph",
-        [](DSPHandle& graph, uint32_t format, uint32_t channelCount, uint32_t bufferLength, uint32_t sampleRate) {
-            graph = CreateDSPGraph({{channelCount, format}, bufferLength, sampleRate, false});
-        });
+    BindInternalCall<&CreateGraph>(GRAPH "CreateDSPGraph");
     BindInternalCall(GRAPH "DisposeDSPGraph", [](Graph graph) { DisposeDSPGraph(graph); });
-    BindInternalCall(GRAPH "CreateDSPCommandBlock",
-                     [](Graph graph, DSPHandle& block) { block = graph->CreateCommandBlock(); });
-    BindInternalCall(GRAPH "AddNodeEventHandler", [](Graph graph, uint64_t eventType, ScriptingObjectPtr handler)
-                     { return graph->AddNodeEventHandler(eventType, handler); });
-    BindInternalCall(GRAPH "RemoveNodeEventHandler",
-                     [](Graph graph, uint32_t id) { return graph->RemoveNodeEventHandler(id); });
+    BindInternalCall<&CreateDSPCommandBlock>(GRAPH "CreateDSPCommandBlock");
+    BindInternalCall<&AddNodeEventHandler>(GRAPH "AddNodeEventHandler");
+    BindInternalCall<&RemoveNodeEventHandler>(GRAPH "RemoveNodeEventHandler");
     BindInternalCall(GRAPH "GetRootDSP", [](Graph graph, DSPHandle& root) { root = graph->GetRoot(); });
     BindInternalCall(GRAPH "GetDSPClock", [](Graph graph) { return graph->GetDSPClock(); });
     BindInternalCall<&BeginMix>(GRAPH "BeginMix");
@@ -345,23 +408,12 @@ void BindGraphCalls()
     BindInternalCall(GRAPH "Update", [](Graph graph) { graph->Update(); });
     BindInternalCall<&AssertMixerThread>(GRAPH "AssertMixerThread");
     BindInternalCall<&IsOnMainThread>(GRAPH "AssertMainThread");
-    BindInternalCall(GRAPH "AllocateHandle_Injected",
-                     [](const DSPHandle& graph, DSPHandle& handle, ScriptingExceptionPtr* exception)
-                     {
-                         DSPGraph* found = ResolveGraph(graph);
-                         handle = found ? found->CreateHandle() : DSPHandle();
-                         if (!found)
-                             *exception = CreateArgumentException("Invalid Graph Handle");
-                     });
+    BindInternalCall<&AllocateHandle>(GRAPH "AllocateHandle_Injected");
 
-    BindInternalCall(GRAPH "InitializeJob", [](void* data, JobReflectionData* job, AudioKernelMemory* memory)
-                     { RunJob(data, job, 0, memory, AudioKernel::kInitialize); });
-    BindInternalCall(GRAPH "ExecuteJob",
-                     [](void* data, JobReflectionData* job, uint64_t context, AudioKernelMemory* memory)
-                     { RunJob(data, job, context, memory, AudioKernel::kExecute); });
+    BindInternalCall<&InitializeJob>(GRAPH "InitializeJob");
+    BindInternalCall<&ExecuteJob>(GRAPH "ExecuteJob");
     BindInternalCall<&ExecuteUpdateJob>(GRAPH "ExecuteUpdateJob");
-    BindInternalCall(GRAPH "DisposeJob", [](void* data, JobReflectionData* job, AudioKernelMemory* memory)
-                     { RunJob(data, job, 0, memory, AudioKernel::kDispose); });
+    BindInternalCall<&DisposeJob>(GRAPH "DisposeJob");
     BindInternalCall<&ScheduleJobs>(GRAPH "ScheduleGraph_Injected");
     BindInternalCall(GRAPH "SyncFenceNoWorkSteal_Injected", [](const JobFence& fence) { WaitForFence(fence, true); });
 }
@@ -369,8 +421,7 @@ void BindGraphCalls()
 // --- Update requests ---
 
 /// Null, with an exception, when there is none.
-const DSPGraph::UpdateRequest* FindRequest(const GraphArgument& graph, const DSPHandle& request,
-                                           ScriptingExceptionPtr* exception)
+const DSPGraph::UpdateRequest* FindRequest(Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
 {
     const DSPGraph::UpdateRequest* found = graph->FindUpdateRequest(request);
     if (!found)
@@ -378,40 +429,44 @@ const DSPGraph::UpdateRequest* FindRequest(const GraphArgument& graph, const DSP
     return found;
 }
 
+void* GetUpdateJobData(Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
+{
+    const auto* found = FindRequest(graph, request, exception);
+    return found ? found->data : nullptr;
+}
+
+bool HasError(Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
+{
+    const auto* found = FindRequest(graph, request, exception);
+    return found && found->hasError;
+}
+
+void GetDSPNode(Graph graph, const DSPHandle& request, DSPHandle& node, ScriptingExceptionPtr* exception)
+{
+    if (const auto* found = FindRequest(graph, request, exception))
+        node = found->node;
+}
+
+void GetFence(Graph graph, const DSPHandle& request, JobFence& fence, ScriptingExceptionPtr* exception)
+{
+    if (const auto* found = FindRequest(graph, request, exception))
+        fence = found->fence;
+}
+
+void Dispose(Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
+{
+    if (FindRequest(graph, request, exception))
+        graph->DisposeUpdateRequest(request);
+}
+
 #define REQUEST "Quarn.Audio.DSPNodeUpdateRequestHandleInternal::Internal_"
 void BindUpdateRequestCalls()
 {
-    using Graph = const GraphArgument&;
-    BindInternalCall(REQUEST "GetUpdateJobData",
-                     [](Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception) -> void*
-                     {
-                         const auto* found = FindRequest(graph, request, exception);
-                         return found ? found->data : nullptr;
-                     });
-    BindInternalCall(REQUEST "HasError",
-                     [](Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
-                     {
-                         const auto* found = FindRequest(graph, request, exception);
-                         return found && found->hasError;
-                     });
-    BindInternalCall(REQUEST "GetDSPNode",
-                     [](Graph graph, const DSPHandle& request, DSPHandle& node, ScriptingExceptionPtr* exception)
-                     {
-                         if (const auto* found = FindRequest(graph, request, exception))
-                             node = found->node;
-                     });
-    BindInternalCall(REQUEST "GetFence",
-                     [](Graph graph, const DSPHandle& request, JobFence& fence, ScriptingExceptionPtr* exception)
-                     {
-                         if (const auto* found = FindRequest(graph, request, exception))
-                             fence = found->fence;
-                     });
-    BindInternalCall(REQUEST "Dispose",
-                     [](Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
-                     {
-                         if (FindRequest(graph, request, exception))
-                             graph->DisposeUpdateRequest(request);
-                     });
+    BindInternalCall<&GetUpdateJobData>(REQUEST "GetUpdateJobData");
+    BindInternalCall<&HasError>(REQUEST "HasError");
+    BindInternalCall<&GetDSPNode>(REQUEST "GetDSPNode");
+    BindInternalCall<&GetFence>(REQUEST "GetFence");
+    BindInternalCall<&Dispose>(REQUEST "Dispose");
 }
 
 // --- Sample providers ---
@@ -438,10 +493,43 @@ SampleProviderRef FindProvider(uint32_t id, ScriptingExceptionPtr* exception)
     return provider;
 }
 
-/// The engine's address of one that the script holds.
+/// The provider at an address that a script holds.
 AudioSampleProvider& GetProvider(void* address)
 {
     return *static_cast<AudioSampleProvider*>(address);
+}
+
+int32_t ReadFloatFromSampleProvider(void* provider, float* samples, uint32_t count, ScriptingExceptionPtr* exception)
+{
+    return ReadSamples(GetProvider(provider), samples, count, exception);
+}
+
+uint8_t GetChannelCount(void* provider)
+{
+    return uint8_t(GetAudioModuleInterface()->GetSampleProviderChannelCount(GetProvider(provider)));
+}
+
+uint32_t GetSampleRate(void* provider)
+{
+    return GetAudioModuleInterface()->GetSampleProviderSampleRate(GetProvider(provider));
+}
+
+int32_t ReadFloatFromSampleProviderById(uint32_t id, float* samples, uint32_t count, ScriptingExceptionPtr* exception)
+{
+    const SampleProviderRef provider = FindProvider(id, exception);
+    return provider ? ReadSamples(*provider.Get(), samples, count, exception) : -1;
+}
+
+uint8_t GetChannelCountById(uint32_t id, ScriptingExceptionPtr* exception)
+{
+    const SampleProviderRef provider = FindProvider(id, exception);
+    return provider ? uint8_t(GetAudioModuleInterface()->GetSampleProviderChannelCount(*provider.Get())) : uint8_t(255);
+}
+
+uint32_t GetSampleRateById(uint32_t id, ScriptingExceptionPtr* exception)
+{
+    const SampleProviderRef provider = FindProvider(id, exception);
+    return provider ? GetAudioModuleInterface()->GetSampleProviderSampleRate(*provider.Get()) : ~0u;
 }
 
 #define PROVIDER "Quarn.Audio.DSPSampleProviderInternal::Internal_"
@@ -451,64 +539,54 @@ void BindSampleProviderCalls()
                              PROVIDER "ReadUInt8FromSampleProviderById", PROVIDER "ReadSInt16FromSampleProviderById"})
         BindInternalCall<&ReadUnsupportedSamples>(name);
 
-    BindInternalCall(PROVIDER "ReadFloatFromSampleProvider",
-                     [](void* provider, float* samples, uint32_t count, ScriptingExceptionPtr* exception)
-                     { return ReadSamples(GetProvider(provider), samples, count, exception); });
-    BindInternalCall(
-        PROVIDER "GetChannelCount", [](void* provider)
-        { return uint8_t(GetAudioModuleInterface()->GetSampleProviderChannelCount(GetProvider(provider))); });
-    BindInternalCall(PROVIDER "GetSampleRate", [](void* provider)
-                     { return GetAudioModuleInterface()->GetSampleProviderSampleRate(GetProvider(provider)); });
+    BindInternalCall<&ReadFloatFromSampleProvider>(PROVIDER "ReadFloatFromSampleProvider");
+    BindInternalCall<&GetChannelCount>(PROVIDER "GetChannelCount");
+    BindInternalCall<&GetSampleRate>(PROVIDER "GetSampleRate");
 
-    BindInternalCall(PROVIDER "ReadFloatFromSampleProviderById",
-                     [](uint32_t id, float* samples, uint32_t count, ScriptingExceptionPtr* exception)
-                     {
-                         const SampleProviderRef provider = FindProvider(id, exception);
-                         return provider ? ReadSamples(*provider.Get(), samples, count, exception) : -1;
-                     });
-    BindInternalCall(PROVIDER "GetChannelCountById",
-                     [](uint32_t id, ScriptingExceptionPtr* exception)
-                     {
-                         const SampleProviderRef provider = FindProvider(id, exception);
-                         return provider
-                                    ? uint8_t(GetAudioModuleInterface()->GetSampleProviderChannelCount(*provider.Get()))
-                                    : uint8_t(255);
-                     });
-    BindInternalCall(PROVIDER "GetSampleRateById",
-                     [](uint32_t id, ScriptingExceptionPtr* exception)
-                     {
-                         const SampleProviderRef provider = FindProvider(id, exception);
-                         return provider ? GetAudioModuleInterface()->GetSampleProviderSampleRate(*provider.Get())
-                                         : ~0u;
-                     });
+    BindInternalCall<&ReadFloatFromSampleProviderById>(PROVIDER "ReadFloatFromSampleProviderById");
+    BindInternalCall<&GetChannelCountById>(PROVIDER "GetChannelCountById");
+    BindInternalCall<&GetSampleRateById>(PROVIDER "GetSampleRateById");
 }
 
 // --- Memory, hooks, events ---
 
+void* AllocateAudioMemory(uint32_t size, uint32_t alignment)
+{
+    return AllocateWithLabel(size, alignment, kMemAudio);
+}
+
+void FreeAudioMemory(void* memory)
+{
+    FreeWithLabel(memory, kMemAudio);
+}
+
+void CreateAudioOutputHook(DSPHandle& hook, JobReflectionData* job, void* data)
+{
+    if (job)
+        job->EnsureReady();
+    hook = AudioOutputHookManager::Get().AsyncCreateAudioOutput(job, data);
+}
+
+void DisposeAudioOutputHook(const DSPHandle& hook, ScriptingExceptionPtr* exception)
+{
+    if (hook.IsLive())
+        AudioOutputHookManager::Get().AsyncDisposeAudioOutput(hook);
+    else
+        *exception = CreateArgumentException("Disposing invalid AudioOutputHook");
+}
+
+void PostEvent(const DSPNode& node, uint64_t eventType, const void* data, uint32_t size)
+{
+    DSPGraph::PostNodeEvent(node, eventType, data, size);
+}
+
 void BindOtherCalls()
 {
-    BindInternalCall("Quarn.Audio.AudioMemoryManager::Internal_AllocateAudioMemory",
-                     [](uint32_t size, uint32_t alignment) { return AllocateWithLabel(size, alignment, kMemAudio); });
-    BindInternalCall("Quarn.Audio.AudioMemoryManager::Internal_FreeAudioMemory",
-                     [](void* memory) { FreeWithLabel(memory, kMemAudio); });
-    BindInternalCall("Quarn.Audio.AudioOutputHookManager::Internal_CreateAudioOutputHook",
-                     [](DSPHandle& hook, JobReflectionData* job, void* data)
-                     {
-                         if (job)
-                             job->EnsureReady();
-                         hook = AudioOutputHookManager::Get().AsyncCreateAudioOutput(job, data);
-                     });
-    BindInternalCall("Quarn.Audio.AudioOutputHookManager::Internal_DisposeAudioOutputHook",
-                     [](const DSPHandle& hook, ScriptingExceptionPtr* exception)
-                     {
-                         if (hook.IsLive())
-                             AudioOutputHookManager::Get().AsyncDisposeAudioOutput(hook);
-                         else
-                             *exception = CreateArgumentException("Disposing invalid AudioOutputHook");
-                     });
-    BindInternalCall("Quarn.Audio.ExecuteContextInternal::Internal_PostEvent",
-                     [](const DSPNode& node, uint64_t eventType, const void* data, uint32_t size)
-                     { DSPGraph::PostNodeEvent(node, eventType, data, size); });
+    BindInternalCall<&AllocateAudioMemory>("Quarn.Audio.AudioMemoryManager::Internal_AllocateAudioMemory");
+    BindInternalCall<&FreeAudioMemory>("Quarn.Audio.AudioMemoryManager::Internal_FreeAudioMemory");
+    BindInternalCall<&CreateAudioOutputHook>("Quarn.Audio.AudioOutputHookManager::Internal_CreateAudioOutputHook");
+    BindInternalCall<&DisposeAudioOutputHook>("Quarn.Audio.AudioOutputHookManager::Internal_DisposeAudioOutputHook");
+    BindInternalCall<&PostEvent>("Quarn.Audio.ExecuteContextInternal::Internal_PostEvent");
 }
 } // namespace
 

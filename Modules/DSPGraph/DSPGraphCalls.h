@@ -1,4 +1,4 @@
 #pragma once
 
-/// What scripts of the namespace Quarn.Audio call.
+/// Binds the calls of the namespace Quarn.Audio for scripts.
 void BindDSPGraphCalls();

@@ -66,7 +66,7 @@ void DSPGraph::Apply(const DSPCommands::DestroyLeftoverNodes&)
         LogWarning("Destroyed %d DSPNodes that were not cleaned up. Memory leak may result.", count);
 }
 
-/// From the network. The node itself stays, for whoever disposes of its kernel.
+/// Removes the node from the network. The node itself stays until its kernel has been disposed of.
 void DSPGraph::RemoveNode(DSPNode& node)
 {
     while (node.outgoing != DSPConnection::kNone)
@@ -171,7 +171,8 @@ uint32_t DSPGraph::FindConnection(const DSPNode& source, uint32_t sourcePort, co
     return index;
 }
 
-/// Along the connections. There may be very many ways, so that each node is looked at once.
+/// Whether connections lead from one node to the other. There may be very many ways, so that it looks at each node
+/// once.
 bool DSPGraph::PathExists(DSPNode& from, const DSPNode& to)
 {
     ++m_Walk;
@@ -346,7 +347,7 @@ void DSPGraph::Apply(const DSPCommands::RemoveSampleProvider& command)
     providers->erase(first, end);
 }
 
-/// Those that the context of the last mix lacks.
+/// Removes the providers that the last mix has dropped from its context.
 void DSPGraph::RemoveDroppedProviders(DSPNode& node)
 {
     node.hasDroppedProviders = false;

@@ -61,7 +61,7 @@ void DSPGraph::WaitForNodes()
         SyncFence(node->fence, true);
 }
 
-/// From here on the network may be changed: leaves, too, are done.
+/// Waits for the mix. From here on the network may be changed, since even nodes that nobody hears are done.
 void DSPGraph::FinishMix()
 {
     WaitForNodes();
@@ -111,7 +111,8 @@ DSPNode* DSPGraph::FindPartner(const DSPNode& node) const
     return connections == 0 ? source : nullptr;
 }
 
-/// Behind everything that it hears. Networks may be deep: hence no recursion.
+/// Adds a node to the order of the mix, behind everything that it hears. Networks may be deep, so that there is no
+/// recursion.
 void DSPGraph::AddToMixOrder(DSPNode& last)
 {
     if (!last.outputs.empty())

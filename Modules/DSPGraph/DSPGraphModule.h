@@ -1,5 +1,5 @@
 #pragma once
 
-/// From here on the sound system calls hooks and graphs through DSPGraphModuleInterface.
+/// After the first of these, the sound system calls hooks and graphs through DSPGraphModuleInterface.
 void InitializeDSPGraphModule();
 void CleanupDSPGraphModule();

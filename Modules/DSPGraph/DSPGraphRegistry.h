@@ -2,16 +2,16 @@
 
 #include "Modules/DSPGraph/DSPGraph.h"
 
-// All graphs of the process, by their handles.
+// These know all graphs of the process by their handles.
 
-/// Main thread only, as is the end.
+/// Creates a graph. This and the next function are for the main thread only.
 DSPHandle CreateDSPGraph(const DSPGraph::Settings& settings);
 
-/// The handle must be valid. Waits until no hook is being called: see AudioOutputHookManager.
+/// Disposes of a graph. The handle must be valid. Waits until no hook is being called: see AudioOutputHookManager.
 void DisposeDSPGraph(const DSPHandle& graph);
 
-/// On any thread. Null when there is none.
+/// Returns the graph, or null if there is none. Any thread may call it.
 DSPGraph* ResolveGraph(const DSPHandle& graph);
 
-/// Empties all graphs while the scripts that made them are there.
+/// Empties all graphs. Call it while the scripts that made them are still there.
 void DisposeNodesOfAllDSPGraphs();

@@ -6,16 +6,16 @@
 #include <atomic>
 #include <cstdint>
 
-/// Where an object lies in the array of its owner. All handles of the object point to it. When the object goes, another
-/// gets the record, with the next version.
+/// Tells where an object lies in its owner's array. All handles of the object point to this record. When the object
+/// goes, another one gets the record, with the next version.
 struct DSPHandleRecord : AtomicNode
 {
     static constexpr uint32_t kNoIndex = ~0u;
 
-    std::atomic<uint32_t> index{kNoIndex}; ///< none while the object is still to be made, or could not be
+    std::atomic<uint32_t> index{kNoIndex}; ///< kNoIndex if the object hasn't been made yet, or could not be made
     std::atomic<uint32_t> version{0};
 };
-static_assert(sizeof(DSPHandleRecord) == 16); // scripts read it
+static_assert(sizeof(DSPHandleRecord) == 16); // scripts read these records
 
 /// How scripts and the mixer name an object that both know: a graph, a node, a connection, a command block, a hook.
 ///
@@ -33,9 +33,10 @@ struct DSPHandle
     DSPHandleRecord* record = &s_Nothing;
     uint32_t version = ~0u;
 };
-static_assert(sizeof(DSPHandle) == 16); // scripts keep it
+static_assert(sizeof(DSPHandle) == 16); // scripts keep handles
 
-/// Makes handles, on any thread. Their records live as long as it does, so that old handles can always be checked.
+/// Makes handles, on any thread. Their records live as long as the allocator, so that old handles can always be
+/// checked.
 class DSPHandleAllocator
 {
 public:
@@ -45,7 +46,7 @@ public:
 
     DSPHandle Allocate(uint32_t index = DSPHandleRecord::kNoIndex);
 
-    /// Every handle of the object is dead from now on. The handle must be live.
+    /// Makes all handles of the object dead. The handle must be live.
     void Release(const DSPHandle& handle);
 
 private:

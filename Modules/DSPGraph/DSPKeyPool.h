@@ -3,18 +3,18 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Float4.h"
 
-/// A value that a parameter or an attenuation has reached at a moment of the graph's clock. Kernels read the keys of
-/// their parameters by themselves.
+/// The value that a parameter or an attenuation has at some time of the graph's clock. Kernels read the keys of their
+/// parameters by themselves.
 struct DSPKey
 {
     static constexpr uint32_t kNone = ~0u;
 
-    uint32_t next = kNone; ///< by its place in the pool
+    uint32_t next = kNone; ///< the next key's place in the pool
     bool isUsed = false;
     uint64_t clock = 0;
     Float4 value = {};
 };
-static_assert(sizeof(DSPKey) == 32); // scripts know it
+static_assert(sizeof(DSPKey) == 32); // scripts know this struct
 
 /// A number, or one for each of up to four channels, that goes straight from key to key. A parameter has the same in
 /// all four lanes.
@@ -28,7 +28,7 @@ struct DSPKeyedValue
     }
 
     Float4 value = {};
-    uint32_t firstKey = DSPKey::kNone; ///< the next one that the clock will reach; the others follow in its order
+    uint32_t firstKey = DSPKey::kNone; ///< the next one that the clock will reach. The others follow in time.
 };
 
 /// The keys of all values of one graph:
@@ -43,13 +43,13 @@ class DSPKeyPool
 public:
     explicit DSPKeyPool(MemLabelId label) : m_Keys(label) {}
 
-    /// In place of all keys that there are. Without frames it changes at once.
+    /// Drops all keys. The value then changes to this one within so many frames, or at once if there are none.
     void Set(DSPKeyedValue& keyed, Float4 value, uint64_t now, uint32_t frameCount);
-    /// Behind the last key, whose value stays until then when there is no new one. What comes too late, or before
-    /// another key, is logged and left out.
+    /// Adds a key behind the last one, whose value stays until then. If the key comes too late, or before another one,
+    /// it is left out, and the log says so.
     void AddKey(DSPKeyedValue& keyed, uint64_t clock, const Float4* value, uint64_t now);
 
-    /// Takes away the keys up to that moment, or all.
+    /// Drops the keys up to that time, or all.
     void DropUpTo(DSPKeyedValue& keyed, uint64_t clock = ~uint64_t(0));
 
     /// Its value in the next frame, for an attenuation on its way from key to key:
@@ -60,7 +60,7 @@ public:
     {
     public:
         Ramp(DSPKeyPool& pool, DSPKeyedValue& keyed, uint64_t clock);
-        /// Never below 0. The keyed value follows.
+        /// Returns the value in the next frame, which is never below 0. The keyed value follows.
         Float4 Advance();
 
     private:
@@ -82,5 +82,5 @@ private:
     void DropFirst(DSPKeyedValue& keyed);
 
     dynamic_array<DSPKey> m_Keys;
-    size_t m_SearchStart = 0; // where a free key may be found soon
+    size_t m_SearchStart = 0; // a free key is likely to be found from here on
 };

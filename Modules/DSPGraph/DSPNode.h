@@ -11,7 +11,7 @@
 class DSPGraph;
 struct DSPExecuteContext;
 
-// Scripts describe a kernel's fields by these two.
+// Scripts describe the fields of a kernel by these two.
 
 struct DSPParameterDescription
 {
@@ -22,11 +22,12 @@ struct DSPParameterDescription
 
 struct DSPSampleProviderDescription
 {
-    bool isArray; ///< else it is one stream, whatever the size
+    bool isArray; ///< false: it is one stream, whatever the size
     uint32_t size;
 };
 
-/// Where sound comes in or goes out. Only equal ports fit together; what the formats are is the scripts' affair.
+/// A place where sound comes in or goes out. Only equal ports fit together; what the formats are is the scripts'
+/// affair.
 struct DSPPort
 {
     bool operator==(const DSPPort&) const = default;
@@ -41,7 +42,7 @@ struct DSPNode
 {
     struct Output : DSPPort
     {
-        uint32_t consumerCount = 0; ///< connections from here that the present mix order follows
+        uint32_t consumerCount = 0; ///< connections from here that belong to the present mix order
     };
     struct Parameter : DSPKeyedValue
     {
@@ -63,19 +64,19 @@ struct DSPNode
     dynamic_array<Output> outputs{kMemAudio};
     dynamic_array<Parameter> parameters{kMemAudio};
     dynamic_array<SampleProviderArray> providers{kMemAudio};
-    // The first of its connections; each knows the next one. The newest comes first.
+    // These are the first connections on either side. Each connection knows the next one. The newest comes first.
     uint32_t incoming = DSPHandleRecord::kNoIndex;
     uint32_t outgoing = DSPHandleRecord::kNoIndex;
 
-    // In the present mix order: what runs in the same job as its one source
+    // These belong to the present mix order. A node runs in the same job as its source if that is its only one.
     DSPNode* nextInJob = nullptr;
     bool beginsJob = true;
 
-    // Of the last mix
+    // These belong to the last mix.
     DSPExecuteContext* context = nullptr;
-    bool hasDroppedProviders = false; ///< some that it holds are gone, or the kernel wants no more of them
+    bool hasDroppedProviders = false; ///< some of its providers are gone, or the kernel needs them no longer
     JobFence fence;
-    uint32_t lastWalk = 0; ///< the last walk through the graph that came by
+    uint32_t lastWalk = 0; ///< the last walk through the graph that came by here
 };
 
 struct DSPConnection
@@ -88,6 +89,6 @@ struct DSPConnection
     DSPNode* destination = nullptr;
     uint32_t sourcePort = 0;
     uint32_t destinationPort = 0;
-    uint32_t nextOutgoing = kNone; ///< of the same source; between free slots, the next of them
+    uint32_t nextOutgoing = kNone; ///< of the same source. A free slot names the next free one here.
     uint32_t nextIncoming = kNone; ///< of the same destination
 };

@@ -14,7 +14,7 @@ public:
     using bitwise_movable = SampleProviderRef;
 
     SampleProviderRef() = default;
-    explicit SampleProviderRef(uint32_t id); ///< none when there is no such stream
+    explicit SampleProviderRef(uint32_t id); ///< refers to nothing if there is no such stream
     SampleProviderRef(SampleProviderRef&& other) noexcept
         : m_Provider(std::exchange(other.m_Provider, nullptr)), m_ID(std::exchange(other.m_ID, 0))
     {
@@ -30,7 +30,7 @@ public:
     explicit operator bool() const { return m_Provider; }
     AudioSampleProvider* Get() const { return m_Provider; }
     uint32_t GetID() const { return m_ID; }
-    /// Whether others can still find it.
+    /// Returns whether others can still find the stream.
     bool IsRegistered() const;
 
 private:
@@ -38,21 +38,22 @@ private:
     uint32_t m_ID = 0;
 };
 
-/// What a node has for one of its kernel's fields: one stream, or a list.
+/// The streams of one field of a kernel: a single one, or a list.
 using SampleProviderArray = dynamic_array<SampleProviderRef>;
 
-/// The streams that the nodes of a graph play. Their producers hear when the first node takes one and when the last one
-/// lets it go. Those that belong to the graph are then removed. The mixing side's.
+/// The streams that the nodes of a graph play. A producer is told when the first node takes its stream, and when the
+/// last one lets it go. Streams that belong to the graph are then removed. Only the mixing side uses this.
 class SampleProviderUses
 {
 public:
     explicit SampleProviderUses(MemLabelId label) : m_Uses(label) {}
     ~SampleProviderUses();
 
-    // A missing stream counts for nothing.
+    // Adds a use of the stream. A missing stream is ignored.
     void Add(const SampleProviderRef& provider, bool isOwned);
     void Remove(const SampleProviderRef& provider);
-    /// Without a word to the producer, and the graph keeps what belongs to it: another stream has taken its place.
+    /// Puts another stream in the place of this one, without telling the producer. The graph keeps the streams that
+    /// belong to it.
     void Replace(const SampleProviderRef& provider);
 
 private:
@@ -62,5 +63,5 @@ private:
         bool isOwned = false;
     };
 
-    core::hash_map<uint32_t, Use> m_Uses; // by the stream's number
+    core::hash_map<uint32_t, Use> m_Uses; // by the number of the stream
 };

@@ -17,7 +17,7 @@ const DirectorGenericBinding* PlayableDirector::FindBinding(const Object* key) c
     return found == m_SceneBindings.end() ? nullptr : found;
 }
 
-/// For old files: objects are still being loaded.
+/// Adds a binding from an old file, while objects are still being loaded.
 void PlayableDirector::AddBindingIfMissing(const DirectorGenericBinding& added)
 {
     for (DirectorGenericBinding& binding : m_SceneBindings)
@@ -62,7 +62,7 @@ void PlayableDirector::RebindPlayableGraphOutputs(ScriptingExceptionPtr* excepti
         BindOutputs(*graph, nullptr, exception);
 }
 
-/// Those that refer to the key, or all. The first exception ends it.
+/// Binds the outputs that refer to the key, or all outputs without a key. It ends with the first exception.
 void PlayableDirector::BindOutputs(const PlayableGraph& graph, const Object* key, ScriptingExceptionPtr* exception)
 {
     const PlayableGraphWalk walk;

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// By which directors tell scripts what they do.
+/// The methods by which directors tell scripts what they do.
 struct DirectorScriptingClasses
 {
     void Find()

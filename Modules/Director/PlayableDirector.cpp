@@ -27,7 +27,7 @@ PlayableDirector::PlayableDirector(MemLabelId label, ObjectCreationMode mode) : 
 
 namespace
 {
-/// What files of version 2 have instead of bindings.
+/// The references that files of version 2 have instead of bindings.
 struct DirectorSceneReferences
 {
     static const char* GetTypeString() { return "DirectorSceneReferences"; }
@@ -118,7 +118,7 @@ void PlayableDirector::AddToManager()
     Play(&ignored);
 }
 
-/// What it does once it is switched on again.
+/// Keeps the play state for when the director is switched on again.
 void PlayableDirector::KeepPlayState()
 {
     m_Time = GetTime();
@@ -159,7 +159,7 @@ void PlayableDirector::LateUpdate()
 
 // --- The graph ---
 
-/// Of a timeline that doesn't go on by itself.
+/// Whether a timeline that doesn't go on by itself has reached its end.
 bool PlayableDirector::HasEnded() const
 {
     const PlayableGraph* graph = GetGraph();
@@ -236,7 +236,7 @@ void PlayableDirector::OnClipDeleted(AnimationClip* clip)
         DestroyGraph();
 }
 
-/// They tell when they are deleted.
+/// Links the motions to the director, so that they tell it when they are deleted.
 void PlayableDirector::LinkMotions(const PlayableGraph& graph)
 {
     m_Motions.Clear();

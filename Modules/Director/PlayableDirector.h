@@ -56,7 +56,7 @@ public:
     // --- Playing ---
 
     void Play(ScriptingExceptionPtr* exception);
-    /// Only moves on by whole frames of this rate.
+    /// Plays, but only moves on by whole frames of this rate.
     void PlayOnFrame(FrameRate frameRate, ScriptingExceptionPtr* exception);
     void Pause();
     void Resume(); ///< as Play, but never builds a graph
@@ -65,12 +65,12 @@ public:
     /// Applies the present time without moving it on: now, or later in the frame.
     void Evaluate(ScriptingExceptionPtr* exception);
     void EvaluateNextFrame(ScriptingExceptionPtr* exception);
-    /// Anew from the asset, at the time that was last set.
+    /// Makes the graph anew from the asset, at the time that was last set.
     void RebuildGraph(ScriptingExceptionPtr* exception);
 
     // --- Settings ---
 
-    /// Its graph goes.
+    /// Sets what the director plays, and destroys the graph of the asset before.
     void SetPlayableAsset(const Object* asset);
     Object* GetPlayableAsset() const; ///< null unless it is a script object
     double GetDuration() const;       ///< the asset's, in seconds
@@ -88,7 +88,7 @@ public:
 
     // --- Objects of the scene ---
 
-    /// By the object that an output of the asset refers to.
+    /// Binds an output of the asset, by the object that it refers to.
     void SetGenericBinding(PPtr<Object> key, PPtr<Object> value, ScriptingExceptionPtr* exception);
     Object* GetGenericBinding(const Object* key) const;
     bool HasGenericBinding(const Object* key) const { return key && FindBinding(key); } ///< it may be to nothing

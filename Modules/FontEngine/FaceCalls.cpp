@@ -54,7 +54,7 @@ static ScriptingArrayPtr GetReferences()
     return array;
 }
 
-/// What is not found is written back as it was, without nulls.
+/// Finds a reference to the font. If there is none, the script's strings are written back without nulls.
 static bool TryGetReference(const core::string* family, const core::string* style, ScriptFontReference& result)
 {
     FontReference font = {ScriptingStringToCppString(result.familyName), ScriptingStringToCppString(result.styleName),

@@ -8,17 +8,17 @@
 class Font;
 class Texture2D;
 
-/// Pixels, from the pen.
+/// The measures of a glyph, in pixels from the pen.
 struct GlyphMetrics
 {
     float width;
     float height;
-    float bearingX; ///< of the left edge
-    float bearingY; ///< of the upper edge
+    float bearingX; ///< where the left edge lies
+    float bearingY; ///< where the upper edge lies
     float advanceX;
 };
 
-/// Pixels; in an atlas, from its first row on, which is the lowest.
+/// A rectangle in pixels. In an atlas, y begins at the first row, which is the lowest.
 struct GlyphRect
 {
     int32_t x, y, width, height;
@@ -26,7 +26,7 @@ struct GlyphRect
     bool operator==(const GlyphRect&) const = default;
 };
 
-/// A picture of a character. Fonts number theirs; 0 stands for all that are missing.
+/// A picture of a character. Fonts number their glyphs. 0 stands for all characters that are missing.
 struct Glyph
 {
     uint32_t index;
@@ -35,7 +35,7 @@ struct Glyph
     float scale;
     int32_t userValue;
 };
-/// As scripts pass them. Both values of theirs stay what they are.
+/// A glyph as scripts pass it. Two values that only scripts know stay as they are.
 struct GlyphMarshallingStruct : Glyph
 {
     int32_t userValue2;
@@ -51,15 +51,15 @@ struct FontReference
     core::string filePath;
 };
 
-/// In pixels at the face's size, from the base line upwards.
+/// The measures of a face, in pixels at its size, from the base line upwards.
 struct FaceMeasures
 {
     int32_t pointSize = 0;
     float scale = 0.0F;
-    int32_t unitsPerEM = 0; ///< of the font's own design
+    int32_t unitsPerEM = 0; ///< the size of the font's own design
     float lineHeight = 0.0F;
     float ascender = 0.0F;
-    float capHeight = 0.0F; ///< of an H
+    float capHeight = 0.0F; ///< the height of an H
     float xHeight = 0.0F;
     float baseline = 0.0F;
     float descender = 0.0F;
@@ -80,7 +80,7 @@ struct FaceInfo : FaceMeasures
     core::string styleName;
 };
 
-/// Where a glyph goes in an atlas: where what the enumerator names is best.
+/// The rule by which a glyph gets its place in an atlas.
 enum GlyphPackingMode : int32_t
 {
     kGlyphPackBestShortSideFit,
@@ -90,23 +90,23 @@ enum GlyphPackingMode : int32_t
     kGlyphPackContactPoint
 };
 
-/// What an atlas gets of a glyph. Each is a sum of the bits below it.
+/// The ways to draw a glyph into an atlas. Each is a sum of the bits below it.
 enum GlyphRenderMode : int32_t
 {
     kGlyphRenderAntiAliased = 0x1015,
-    kGlyphRenderMono = 0x1016, ///< black and white
+    kGlyphRenderMono = 0x1016, ///< black and white pixels
     kGlyphRenderAntiAliasedHinted = 0x1019,
     kGlyphRenderMonoHinted = 0x101A,
 
-    // 127.5 is the outline, 255 the depth of padding + 1 pixels inside, 0 the same outside.
-    kGlyphRenderDistanceField = 0x1026,   ///< of a black and white picture
-    kGlyphRenderDistanceField8 = 0x2026,  ///< of one that is 8 times as large
-    kGlyphRenderDistanceField16 = 0x4026, ///< 16 times
+    // In a distance field, 127.5 is the outline, 255 is a depth of padding + 1 pixels inside, and 0 the same outside.
+    kGlyphRenderDistanceField = 0x1026,   ///< made from a black and white picture
+    kGlyphRenderDistanceField8 = 0x2026,  ///< made from a picture that is 8 times as large
+    kGlyphRenderDistanceField16 = 0x4026, ///< made from one that is 16 times as large
     kGlyphRenderDistanceField32 = 0x8026,
-    kGlyphRenderDistanceFieldAA = 0x1045, ///< of a smooth one
+    kGlyphRenderDistanceFieldAA = 0x1045, ///< made from a smooth picture
     kGlyphRenderDistanceFieldAAHinted = 0x1049,
 
-    // For atlases of 8-bit RGBA; all others take those of one byte a pixel.
+    // This one needs an atlas of 8-bit RGBA. All others need one byte a pixel.
     kGlyphRenderColor = 0x11014,
     kGlyphRenderColorHinted = 0x11018,
 
@@ -122,8 +122,8 @@ struct GlyphRendering
     GlyphRenderMode mode;
 };
 
-/// What is left of an atlas, and what is taken. It begins with one free rectangle. Bitmaps keep a pixel off all others
-/// and off the atlas's last row and column, which is therefore not free.
+/// The free and the taken places of an atlas. It begins with one free rectangle. Bitmaps keep a distance of one pixel
+/// to each other and to the atlas's last row and column, so these aren't free.
 struct GlyphAtlasSpace
 {
     dynamic_array<GlyphRect> free;
@@ -147,15 +147,15 @@ enum Result : int32_t
     kGlyphNotLoaded = 19,
     kNoLibrary = 33,
     kNoSuchFace = 35,
-    kNoFace = 41, ///< none was chosen
+    kNoFace = 41, ///< no face was chosen
     kCancelled = 100,
-    kNoTexture = 101, ///< or none that the glyphs could be drawn into
+    kNoTexture = 101, ///< there is no texture, or glyphs can't be drawn into it
 };
 
 // --- The engine starts when it is needed, and ends with the player ---
 
 int32_t InitializeFontEngine();
-/// Closes all faces. While glyphs are packed or drawn, cancels that; then it is done at its end.
+/// Closes all faces. If glyphs are being packed or drawn, it cancels that, and the faces are closed when it has ended.
 int32_t DestroyFontEngine();
 
 // --- Choosing a face. It stays open, and is the same one the next time. A size of 0 is the font's own design. ---
@@ -163,82 +163,83 @@ int32_t DestroyFontEngine();
 int32_t LoadFontFace(const char* path, int32_t pointSize = 0, int32_t faceIndex = 0);
 int32_t LoadFontFaceFromMemory(std::span<const uint8_t> file, int32_t pointSize = 0, int32_t faceIndex = 0);
 int32_t LoadFontFaceFromFont(const Font* font, int32_t pointSize = 0, int32_t faceIndex = 0);
-/// An installed one. Without a style, the regular one or else any.
+/// Loads an installed font. Without a style, it takes the regular one, or else any.
 int32_t LoadFontFaceByName(const core::string* family, const core::string* style, int32_t pointSize = 0);
 int32_t UnloadFontFace();
 int32_t UnloadAllFontFaces();
 
 // --- Installed fonts. Those that come while the engine runs are not seen. ---
 
-/// "Family - Style", in alphabetical order.
+/// Returns names such as "Family - Style", in alphabetical order.
 dynamic_array<core::string> GetSystemFontNames();
 dynamic_array<FontReference> GetSystemFontReferences();
-/// As LoadFontFaceByName finds it.
+/// Finds the font that LoadFontFaceByName would load.
 bool TryGetSystemFontReference(const core::string* family, const core::string* style, FontReference& reference);
 
 // --- The face ---
 
 int32_t SetFaceSize(int32_t pointSize);
-/// What the face doesn't tell stays as it is.
+/// Gets the measures of the chosen face. Values that the face doesn't tell stay as they are.
 int32_t GetFaceInfo(FaceInfo& info);
-/// How many the face's file has; kNoFace without a face.
+/// Returns how many faces the file of the chosen one has. Returns kNoFace if none was chosen.
 int32_t GetFaceCount();
-/// "Family - Style", for each.
+/// Returns a name such as "Family - Style" for each face of the file.
 dynamic_array<core::string> GetFontFaces();
 
 // --- Its glyphs. The flags are FreeType's. ---
 
-/// Without a face kNoFace, which is also a glyph's number.
+/// Returns the glyph of a character. Without a face it returns kNoFace, which is also the number of a glyph.
 uint32_t GetGlyphIndex(uint32_t unicode);
 uint32_t GetVariantGlyphIndex(uint32_t unicode, uint32_t variationSelector);
 bool TryGetGlyphIndex(uint32_t unicode, uint32_t& index);
 int32_t LoadGlyph(uint32_t unicode, int32_t loadFlags);
-/// For a character that the face lacks, false and the glyph for missing ones. That glyph is the right one for a white
-/// square.
+/// If the face lacks the character, this returns false and the glyph for missing ones. For a white square, that glyph
+/// is the right one.
 bool TryGetGlyphWithUnicodeValue(uint32_t unicode, int32_t loadFlags, Glyph& glyph);
 bool TryGetGlyphWithIndexValue(uint32_t index, int32_t loadFlags, Glyph& glyph);
 
 // --- How far packing or drawing has come ---
 
-/// For the one that goes on. One that comes too late counts as "not done" until the next begins.
+/// Cancels the task that runs. If none is running, the last one counts as "not done" until the next begins.
 void SendCancellationRequest();
 bool IsProcessingDone();
-float GetGenerationProgress(); ///< 0 to 1
+float GetGenerationProgress(); ///< from 0 to 1
 
 // --- Places in an atlas ---
 
-/// Writes the glyph's x and y. When it doesn't fit, all stays as it is.
+/// Finds a place for the glyph, and writes it as the glyph's x and y. If there is none, everything stays as it is.
 bool TryPackGlyphInAtlas(GlyphMarshallingStruct& glyph, const GlyphRendering& rendering, GlyphPackingMode packing,
                          int32_t atlasWidth, int32_t atlasHeight, GlyphAtlasSpace& space);
-/// Takes those that fit, the best first, out of one list and appends them to the other. True when that were all. When
-/// cancelled, all lists are empty.
+/// Finds places for as many glyphs as fit, the best first. They move from the first list to the other one. Returns true
+/// if all fit. After a cancellation, all lists are empty.
 bool TryPackGlyphsInAtlas(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
                           dynamic_array<GlyphMarshallingStruct>& glyphsAdded, const GlyphRendering& rendering,
                           GlyphPackingMode packing, int32_t atlasWidth, int32_t atlasHeight, GlyphAtlasSpace& space);
 
 // --- Drawing glyphs that have a place. What lies outside of it, or of the atlas, is left out. ---
 
-/// The device doesn't get it yet.
+/// Draws the glyph into the texture's pixels. They aren't sent to the device yet.
 int32_t RenderGlyphToTexture(const GlyphMarshallingStruct& glyph, const GlyphRendering& rendering, Texture2D* texture);
 int32_t RenderGlyphsToTexture(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
                               Texture2D* texture);
-/// For the next RenderGlyphsToSharedTexture, which may run on any thread. The caller applies the texture.
+/// Chooses the texture for the next RenderGlyphsToSharedTexture, which may run on any thread. The caller applies the
+/// texture.
 void SetSharedTexture(Texture2D* texture);
 int32_t RenderGlyphsToSharedTexture(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering);
-/// With jobs.
+/// Draws the glyphs with the help of jobs.
 int32_t RenderGlyphsToTextureBuffer(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
                                     std::span<uint8_t> buffer, int32_t bufferWidth);
 
 // --- Measuring glyphs, finding them a place and drawing them ---
 
-/// Whether TryAddGlyphToTexture applies the texture. At first it does.
+/// Sets whether TryAddGlyphToTexture applies the texture, as it does at first.
 void SetTextureUploadMode(bool uploadsAtOnce);
 bool TryAddGlyphToTexture(uint32_t index, const GlyphRendering& rendering, GlyphPackingMode packing,
                           GlyphAtlasSpace& space, Texture2D* texture, GlyphMarshallingStruct& glyph);
-/// With jobs, as the next. False when some didn't fit.
+/// Adds glyphs with the help of jobs, as the next function does. Returns false if some didn't fit.
 bool TryAddGlyphsToTexture(std::span<const uint32_t> indices, const GlyphRendering& rendering, GlyphPackingMode packing,
                            GlyphAtlasSpace& space, Texture2D* texture, dynamic_array<GlyphMarshallingStruct>& glyphs);
-/// Those that don't fit stay in the first list.
+/// Glyphs that don't fit stay in the first list.
 bool TryAddGlyphsToTextureMultiThread(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
                                       dynamic_array<GlyphMarshallingStruct>& glyphsAdded,
                                       const GlyphRendering& rendering, GlyphPackingMode packing, GlyphAtlasSpace& space,
@@ -246,9 +247,9 @@ bool TryAddGlyphsToTextureMultiThread(dynamic_array<GlyphMarshallingStruct>& gly
 
 // --- Whole atlases ---
 
-/// All pixels become 0. The device doesn't get them yet.
+/// Sets all pixels to 0. They aren't sent to the device yet.
 void ResetAtlasTexture(Texture2D* texture);
-/// Puts a picture into the middle of another, or its distance field, which comes out upside down. Both have one byte a
+/// Puts a picture into the middle of another, or its distance field, which comes out upside down. Both need one byte a
 /// pixel.
 void RenderBufferToTexture(const Texture2D* source, const GlyphRendering& rendering, Texture2D* destination);
 } // namespace FontEngine

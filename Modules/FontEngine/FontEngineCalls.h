@@ -3,13 +3,13 @@
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Mono/ScriptingProxyRegistry.h"
 
-// What scripts call. See Runtime/Export/InternalCalls.h.
+// These bind what scripts can call. See Runtime/Export/InternalCalls.h.
 
 void BindFaceCalls();
 void BindAtlasCalls();
 void BindOpenTypeCalls();
 
-/// For arrays of `type`, whose script class has the given name.
+/// Lets scripts pass arrays of `type`, whose script class has the given name.
 #define FONT_ENGINE_CLASS(type, name)                                                                                  \
     template <>                                                                                                        \
     ScriptingClassPtr GetScriptingClassOf<type>()                                                                      \

@@ -10,7 +10,7 @@ static void BindCalls()
     BindOpenTypeCalls();
 }
 
-/// In case nobody has drawn into it.
+/// Gives the shared texture back in case nobody has drawn into it.
 static void Cleanup()
 {
     FontEngine::SetSharedTexture(nullptr);

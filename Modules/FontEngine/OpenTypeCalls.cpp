@@ -166,7 +166,7 @@ static ScriptingArrayPtr GetOfGlyph(uint32_t glyph)
     return ToArray(GetRecordsOfGlyph<Record>(glyph));
 }
 
-/// As many as the array has room for.
+/// Fills the array with as many records as it has room for.
 template <class Record>
 static int32_t Fetch(ScriptingArrayPtr array)
 {

@@ -35,7 +35,7 @@ struct OTL_Table
     dynamic_array<OTL_Lookup> lookups;
 };
 
-/// A table, and OpenType's number in it.
+/// A table, and the number that OpenType gives it.
 enum LookupKind : uint32_t
 {
     kSubstitutionTable = 0x8000,
@@ -47,7 +47,7 @@ enum LookupKind : uint32_t
     kLigatureSubstitution = 0x8004,
     kContextualSubstitution = 0x8005,
     kChainingContextualSubstitution = 0x8006,
-    kExtensionSubstitution = 0x8007, ///< only where there is nothing behind it
+    kExtensionSubstitution = 0x8007, ///< stands only where there is nothing behind it
     kSingleAdjustment = 0x4001,
     kPairAdjustment = 0x4002,
     kMarkToBaseAttachment = 0x4004,
@@ -83,12 +83,12 @@ struct LigatureSubstitutionRecord
     uint32_t ligatureGlyph;
 };
 
-/// The glyphs that one position takes.
+/// The glyphs that may stand at one position.
 struct GlyphIDSequence
 {
     dynamic_array<uint32_t> glyphs;
 };
-/// Where in the input which other lookup is applied.
+/// Applies another lookup at a place of the input.
 struct SequenceLookupRecord
 {
     uint32_t sequenceIndex;
@@ -103,7 +103,7 @@ struct ContextualSubstitutionRecord
 struct ChainingContextualSubstitutionRecord
 {
     static constexpr LookupKind kKind = kChainingContextualSubstitution;
-    dynamic_array<GlyphIDSequence> backtrackSequence; ///< the nearest first
+    dynamic_array<GlyphIDSequence> backtrackSequence; ///< begins with the nearest one
     dynamic_array<GlyphIDSequence> inputSequence;
     dynamic_array<GlyphIDSequence> lookaheadSequence;
     dynamic_array<SequenceLookupRecord> sequenceLookups;
@@ -127,14 +127,14 @@ struct GlyphPairAdjustmentRecord
     static constexpr LookupKind kKind = kPairAdjustment;
     GlyphAdjustmentRecord first;
     GlyphAdjustmentRecord second;
-    uint32_t flags; ///< for scripts; 0
+    uint32_t flags; ///< kept for scripts, and always 0
 };
 struct GlyphAnchorPoint
 {
     float x;
     float y;
 };
-/// The mark's anchor comes to lie on the base's.
+/// Moves a mark so that its anchor lies on that of the base.
 struct MarkToBaseAdjustmentRecord
 {
     static constexpr LookupKind kKind = kMarkToBaseAttachment;
@@ -146,7 +146,7 @@ struct MarkToBaseAdjustmentRecord
 struct MarkToMarkAdjustmentRecord
 {
     static constexpr LookupKind kKind = kMarkToMarkAttachment;
-    uint32_t baseGlyph; ///< the mark below
+    uint32_t baseGlyph; ///< the mark below it
     GlyphAnchorPoint baseAnchor;
     uint32_t markGlyph;
     GlyphAnchorPoint markAnchor;
@@ -172,44 +172,44 @@ enum LayoutResult : int32_t
     kOtherLookupKind = 116
 };
 
-/// Of substitutions, or of positions.
+/// Returns the table of substitutions, or that of positions.
 OTL_Table GetOpenTypeLayoutTable(uint32_t table);
-/// Of both: positions come last.
+/// Returns the lookups of both tables. Those of positions come last.
 dynamic_array<OTL_Lookup> GetOpenTypeLayoutLookups();
 
-/// For each type of record above.
+/// Returns the records of any type above.
 template <class Record>
 dynamic_array<Record> GetAllRecords();
 template <class Record>
 int32_t GatherRecords(std::span<const uint32_t> glyphs, uint32_t& count);
-/// The index is one in the table's own list.
+/// The index is that of a lookup in the table's own list.
 template <class Record>
 int32_t GatherRecordsOfLookup(std::span<const uint32_t> glyphs, int32_t lookupIndex, uint32_t& count);
 template <class Record>
 dynamic_array<Record> FetchRecords();
 
-/// For pairs and marks.
+/// Returns the records of pairs and marks.
 template <class Record>
 dynamic_array<Record> GetRecordsOfGlyph(uint32_t glyph);
 
 // --- One pair. Zeros when there is none. ---
 
-/// Only the first glyph's advance is in pixels.
+/// Finds how a pair of glyphs moves. Only the first glyph's advance is in pixels.
 GlyphPairAdjustmentRecord GetPairAdjustmentRecord(uint32_t first, uint32_t second);
-/// In pixels.
+/// Returns the records, with their values in pixels.
 template <class Record>
 Record GetMarkRecord(uint32_t base, uint32_t mark);
 
 // --- Old fonts have their pairs in a table for kerning. In pixels; gathered with the other pairs. ---
 
 int32_t GatherKerning(std::span<const uint32_t> glyphs, uint32_t& count);
-/// With each glyph of the font.
+/// Finds the kerning between this glyph and each other glyph of the font.
 int32_t GatherKerningOfGlyph(uint32_t glyph, uint32_t& count);
-/// Each pair that a new glyph is part of, once.
+/// Finds each pair that a new glyph is part of. Each pair comes once.
 int32_t GatherKerningOfNewGlyphs(std::span<const uint32_t> newGlyphs, std::span<const uint32_t> allGlyphs,
                                  uint32_t& count);
 GlyphPairAdjustmentRecord GetKerning(uint32_t first, uint32_t second);
 
-/// When the engine ends.
+/// Called when the engine ends.
 void ForgetGatheredRecords();
 } // namespace FontEngine

@@ -16,7 +16,7 @@ namespace
 {
 // --- Descriptions ---
 
-/// As scripts have it.
+/// The layout in which scripts read an achievement's description.
 struct AchievementDescriptionData
 {
     ScriptingStringPtr identifier;
@@ -133,7 +133,7 @@ public:
         return m_AreLoaded;
     }
 
-    /// What to report; nothing when the player has come as far before.
+    /// The achievement to report. Nothing when the player has come as far before.
     std::optional<Achievement> Advance(const std::string& identifier, double percent, bool showBanner)
     {
         Mutex::AutoLock lock(m_Mutex);
@@ -159,7 +159,7 @@ KnownAchievements& GetKnownAchievements()
 }
 std::atomic<bool> s_ShowsCompletionBanner;
 
-/// As scripts have it.
+/// The layout in which scripts read an achievement.
 struct AchievementData
 {
     ScriptingStringPtr identifier;

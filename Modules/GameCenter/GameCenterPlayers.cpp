@@ -86,7 +86,7 @@ ScriptingObjectPtr GetLocalPlayerImage()
 
 // --- Friends and others. Scripts get each player, then each photo, then the callback. ---
 
-/// As scripts have it.
+/// The layout in which scripts read a player's profile.
 struct UserProfileData
 {
     ScriptingStringPtr userName;

@@ -15,7 +15,7 @@ using Host::ScoreRequest;
 
 namespace
 {
-/// As scripts have it.
+/// The layout in which scripts read a score.
 struct ScoreData
 {
     ScriptingStringPtr leaderboard;

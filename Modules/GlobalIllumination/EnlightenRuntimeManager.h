@@ -31,9 +31,9 @@ public:
 
     void Update();
 
-    /// All surfaces are drawn again.
+    /// Has all surfaces drawn again.
     void ResetMaterials();
-    /// Changes with what such a texture shows.
+    /// Returns a number that changes whenever a texture of this type shows something new.
     uint32_t GetTextureVersion(GITextureType type) const;
     RadiosityDataManager& GetData() { return m_Data; }
     HLRTManager* GetSolver() const { return m_Solver; } ///< may be null
@@ -64,7 +64,7 @@ public:
     void OnCameraRender() override { m_DebugVisualisation.OnCameraRender(); }
 
 private:
-    /// What a solver is made for.
+    /// The settings that a solver is made with.
     struct SolverSetup
     {
         bool operator==(const SolverSetup&) const = default;
@@ -81,7 +81,7 @@ private:
     bool UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping);
     void Solve();
 
-    const GIKit m_Kit; // first: all else is made of its memory
+    const GIKit m_Kit; // has to be first: all others take their memory from it
     RadiosityDataManager m_Data;
     HLRTManager* m_Solver = nullptr;
     SolverSetup m_Setup;
@@ -98,14 +98,14 @@ private:
     std::atomic<bool> m_MustUpdateMaterials = false;
     bool m_IsSynchronous = false;
     size_t m_LastScheduledCount = 0;
-    uint32_t m_DeferralCount = 0;    // of frames that only drew materials
-    uint32_t m_MaterialsVersion = 0; // changes when the solver gets new ones
+    uint32_t m_DeferralCount = 0;    // how many frames in a row only drew materials
+    uint32_t m_MaterialsVersion = 0; // changes when the solver gets new materials
     uint32_t m_LightVersion = 0;     // changes with the lightmaps
 };
 
-/// How many threads the solver gets of a machine with so many processors, 1 to 64. The project says which part of them,
-/// and "enlighten-job-worker-count" can say it all.
+/// Returns how many threads the solver gets on a machine with so many processors: from 1 to 64. The project says which
+/// part of them, and "enlighten-job-worker-count" overrides that.
 uint32_t CalculateEnlightenWorkerCount(uint32_t processorCount);
 
-/// Null before the engine starts, and after it ends.
+/// Returns null before the engine starts, and after it ends.
 EnlightenRuntimeManager* GetEnlightenRuntimeManager();

@@ -28,12 +28,12 @@ private:
     struct Worker
     {
         Thread thread;
-        Semaphore start;                       // when there is a task, or the thread is to end
-        Semaphore done;                        // with the task
+        Semaphore start;                       // signalled when there is a task, or the thread is to end
+        Semaphore done;                        // signalled when the task is done
         Enlighten::TaskRecord* task = nullptr; // written before `start`, read after it
     };
     static void* RunWorker(void* worker);
 
     const uint32_t m_ThreadCount;
-    std::unique_ptr<Worker[]> m_Workers; // null while they are stopped
+    std::unique_ptr<Worker[]> m_Workers; // null while the threads are stopped
 };

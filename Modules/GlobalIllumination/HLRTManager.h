@@ -17,13 +17,13 @@ class AtlasedSystem;
 class HLRTManager final : public Enlighten::MultithreadCpuUpdateManager
 {
 public:
-    /// Null without memory.
+    /// Returns null if there is no memory.
     static HLRTManager* Create(const Enlighten::UpdateManagerProperties& properties);
     void Release();
 
-    /// Null when there is none.
+    /// Returns null if there is no such system.
     AtlasedSystem* FindSystem(const Hash128& guid) const;
-    /// By which its RadiosityData are found. Zero when there is none.
+    /// Returns the hash by which the system's RadiosityData are found. It is zero if there is no such system.
     Hash128 GetSystemCoreHash(const Hash128& guid) const;
 
     template <class... Parameters, class... Arguments>

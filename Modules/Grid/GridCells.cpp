@@ -29,7 +29,7 @@ Vector3f InverseSwizzleGridVector(GridCellSwizzle swizzle, const Vector3f& v)
 
 namespace
 {
-/// Of a number that may be larger than any cell's.
+/// Turns a number into a whole one, even if it is too large for any cell.
 int32_t ToWhole(float value)
 {
     constexpr float kEnd = 2147483648;
@@ -63,7 +63,7 @@ Vector3f Floor(const Vector3f& v)
     return Vector3f(std::floor(v.x), std::floor(v.y), std::floor(v.z));
 }
 
-/// From one row to the next, as a part of a cell's height: hexagons reach into each other.
+/// The distance from one row to the next, as a part of a cell's height. Hexagons reach into each other's rows.
 constexpr float kHexagonRowHeight = 0.75F;
 
 /// The nearest hexagon. Its three axes, of which two would do, add up to 0, and the one with the largest error gives

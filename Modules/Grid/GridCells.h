@@ -5,7 +5,7 @@
 
 #include <span>
 
-/// What a cell looks like, and how cells lie beside each other. Known to data and scripts by number.
+/// The shape of a cell, and the way in which cells lie beside each other. Known to data and scripts by number.
 enum GridCellLayout : int32_t
 {
     kRectangleCells = 0,
@@ -15,8 +15,8 @@ enum GridCellLayout : int32_t
     kGridCellLayoutCount = 4 ///< other numbers count as rectangles
 };
 
-/// Which axes of the local space a grid's x, y and z run along. Known to data and scripts by number; any other leaves
-/// them as they are.
+/// The axes of the local space along which a grid's x, y and z run. Known to data and scripts by number; any other
+/// leaves them as they are.
 enum GridCellSwizzle : int32_t
 {
     kSwizzleXYZ = 0,
@@ -45,15 +45,15 @@ struct GridCells
 {
     Vector3f CellToLocal(const Vector3f& interpolatedCell) const;
     Vector3f CellToLocal(const int3_storage& cell) const { return CellToLocal(ToVector3f(cell)); }
-    /// Of a place within the cell at the origin, which ends where the gap begins.
+    /// A place within the cell at the origin, which ends where the gap begins.
     Vector3f GetPlaceInCell(const Vector3f& fraction) const;
     /// 0 along axes on which cells have no size.
     Vector3f LocalToCellInterpolated(const Vector3f& local) const;
     int3_storage LocalToCell(const Vector3f& local) const;
 
-    /// As large as a cell without the gap, around the point where CellToLocal puts it.
+    /// A box as large as a cell without the gap, around the point where CellToLocal puts it.
     AABB GetBoundsLocal(const int3_storage& cell) const;
-    /// Of a block of cells.
+    /// The box around a block of cells.
     AABB GetBoundsLocal(const Vector3f& origin, const Vector3f& size) const;
 
     /// The corners of a cell, clockwise, around the point where CellToLocal puts it, in cells: neither size nor gap nor

@@ -63,7 +63,7 @@ void Grid::CheckConsistency()
         m_Cells.swizzle = kSwizzleXYZ;
 }
 
-/// It may take all of a cell away, but no more.
+/// Limits the gap between cells. It may take all of a cell away, but no more.
 void Grid::LimitGap()
 {
     m_Cells.cellGap = m_Cells.layout == kHexagonCells ? Vector3f::kZero : Max(m_Cells.cellGap, -m_Cells.cellSize);

@@ -19,7 +19,7 @@ public:
     /// Null while there is none.
     virtual const Grid* GetGrid() const = 0;
 
-    /// Without a grid, all cells are one point.
+    /// The cells of the grid. Without a grid, all cells are one point.
     const GridCells& GetCells() const;
     Vector3f CellToWorld(const int3_storage& cell) const { return LocalToWorld(GetCells().CellToLocal(cell)); }
     int3_storage WorldToCell(const Vector3f& world) const { return GetCells().LocalToCell(WorldToLocal(world)); }
@@ -60,5 +60,5 @@ private:
     GridCells m_Cells;
 };
 
-/// To whatever lies on a grid: it has changed, or has been switched on or off.
+/// Tells whatever lies on a grid that it has changed, or has been switched on or off.
 inline MessageIdentifier kOnGridDimensionsChanged("OnGridDimensionsChanged");

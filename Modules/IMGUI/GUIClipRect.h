@@ -2,5 +2,5 @@
 
 #include "Runtime/Math/Rectf.h"
 
-/// Whatever the GUI's shaders draw from here on is seen only in there. The rectangle is in the GUI's coordinates.
+/// Sets the rectangle outside of which the GUI's shaders draw nothing from here on. It is in the GUI's coordinates.
 void SetGUIClipRect(const Rectf& rect);

@@ -36,7 +36,7 @@ static Vector2f TransformAffine(const Matrix4x4f& matrix, const Vector2f& point)
     return Vector2f(result.x, result.y);
 }
 
-/// By two of its corners.
+/// Converts a rectangle by two of its corners.
 template <class Convert>
 static Rectf ConvertRect(const Rectf& rect, Convert convert)
 {
@@ -191,7 +191,7 @@ void GUIClipState::SetMatrix(InputEvent& event, const Matrix4x4f& matrix)
 
 // --- What follows from them ---
 
-/// Of the four corners.
+/// The smallest rectangle around the four transformed corners.
 static Rectf GetBounds(const Rectf& rect, const Matrix4x4f& matrix)
 {
     const Vector2f corners[] = {Project(matrix, rect.GetPosition()), Project(matrix, Vector2f(rect.GetRight(), rect.y)),

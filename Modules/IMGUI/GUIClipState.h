@@ -18,11 +18,11 @@ struct InputEvent;
 class GUIClipState
 {
 public:
-    /// Begins a pass: there are no clips, and the event's mouse position is that on the display.
+    /// Begins a pass. There are no clips at first, and the event's mouse position is that on the display.
     void BeginOnGUI(InputEvent& event);
-    /// Ends it: the event gets back its mouse position. Clips that were left are an error.
+    /// Ends the pass. The event gets back its mouse position. Clips that are left are an error.
     void EndOnGUI(InputEvent& event);
-    /// The same after an exception, when clips may well be left.
+    /// Ends the pass after an exception, when clips may well be left.
     void AbortOnGUI(InputEvent& event);
 
     void Push(InputEvent& event, const Rectf& rect, const Vector2f& scrollOffset, const Vector2f& renderOffset,
@@ -34,19 +34,20 @@ public:
     int32_t GetCount() const { return int32_t(m_Clips.size()); }
 
     const Matrix4x4f& GetMatrix() const { return m_Matrix; }
-    /// One that can't be undone is refused.
+    /// Sets the matrix of the GUI, unless it can't be inverted.
     void SetMatrix(InputEvent& event, const Matrix4x4f& matrix);
     const Matrix4x4f& GetParentMatrix() const;
 
-    /// The event's mouse position follows, and when the event is a repaint, so does the graphics device.
+    /// Brings the event's mouse position in line with the clips. During a repaint, it does the same for the graphics
+    /// device.
     void Apply(InputEvent& event);
 
-    // From the coordinates of the innermost clip to those of the GUI, and back.
+    // These turn coordinates of the innermost clip into those of the GUI, and back.
     Vector2f Unclip(const Vector2f& point) const;
     Rectf Unclip(const Rectf& rect) const;
     Vector2f Clip(const Vector2f& point) const;
     Rectf Clip(const Rectf& rect) const;
-    // To those of whoever pushed the parent clips.
+    // These give the coordinates in which the parent clips were pushed.
     Vector2f UnclipToWindow(const Vector2f& point) const;
     Rectf UnclipToWindow(const Rectf& rect) const;
     Vector2f ClipToWindow(const Vector2f& point) const;
@@ -57,7 +58,7 @@ public:
     const Rectf& GetVisibleRect() const { return m_VisibleRect; }
     const Vector2f& GetAbsoluteMousePosition() const { return m_AbsoluteMousePosition; }
     bool IsMouseInside() const { return m_IsMouseInside; }
-    /// How large the GUI is seen: texts are drawn as fine.
+    /// Returns how large the GUI is seen. Texts are drawn in that resolution.
     float GetScale() const { return m_Scale; }
 
 private:
@@ -66,8 +67,8 @@ private:
         Rectf physicalRect; // in the GUI's coordinates, as far as the clips around it show it
         Rectf rect;         // as it was pushed
         Vector2f scrollOffset;
-        Vector2f globalScrollOffset; // with those of all clips around it
-        Vector2f renderOffset;       // likewise
+        Vector2f globalScrollOffset; // the sum of its own and those of all clips around it
+        Vector2f renderOffset;       // the same sum for these
     };
     struct ParentClip
     {
@@ -89,7 +90,7 @@ private:
     dynamic_array<ParentClip> m_ParentClips;
     Matrix4x4f m_Matrix = Matrix4x4f::identity;
     Matrix4x4f m_InverseMatrix = Matrix4x4f::identity;
-    Matrix4x4f m_WorldTransform = Matrix4x4f::identity; // the parent's and ours
+    Matrix4x4f m_WorldTransform = Matrix4x4f::identity; // the parent's, multiplied by ours
     Matrix4x4f m_InverseWorldTransform = Matrix4x4f::identity;
     Vector2f m_AbsoluteMousePosition = Vector2f::kZero;
     Vector2f m_AbsoluteLastMousePosition = Vector2f::kZero;

@@ -135,7 +135,8 @@ bool GUIManager::DoOnGUI(int32_t display, const ObjectGUIState& object, int32_t 
     return state.event->type == InputEvent::kUsed;
 }
 
-/// They come before all others: behind them when they draw. Returns whether one has used the event.
+/// Calls the scripts that don't use the layout. They come before all others, or behind them when they draw. Returns
+/// whether one of them has used the event.
 bool GUIManager::CallScriptsWithoutLayout(int32_t display, std::vector<Script>& others)
 {
     bool isUsed = false;
@@ -158,7 +159,7 @@ bool GUIManager::CallScriptsWithoutLayout(int32_t display, std::vector<Script>& 
 
 // --- One event ---
 
-/// What stays of a display from one event to the next. Scripts may read the plain values in between.
+/// Restores the state that a display keeps from one event to the next. Scripts may read the plain values in between.
 void GUIManager::LoadState(GUIState& state, Display& display)
 {
     state.keyboardControl = display.keyboardControl;
@@ -243,7 +244,8 @@ void GUIManager::DoRepaintPass(GUIState& state, const std::vector<Script>& scrip
     }
 }
 
-/// From one container of controls to the next, round and round. 0 when none has a control.
+/// Finds the next container of controls that the keyboard can reach, and begins again behind the last one. Returns 0
+/// when none has a control.
 static int32_t FindKeyControl(const std::vector<IDList*>& lists, int32_t direction)
 {
     const auto count = int32_t(lists.size());

@@ -17,32 +17,32 @@ class GUIManager
 public:
     GUIManager();
 
-    /// Until the node is unlinked.
+    /// Adds a script. It takes part until the node is unlinked.
     void AddScript(ListNode<MonoBehaviour>& node) { m_Scripts.PushBack(node); }
 
-    /// Takes what was used out of the queue.
+    /// Sends the events of the queue, and removes those that were used.
     void SendQueuedEvents();
     void RepaintDisplay(int32_t display);
-    /// Comes back with the type kUsed when somebody has used it.
+    /// Sends the event. It comes back with the type kUsed if somebody has used it.
     void DoGUIEvent(InputEvent& event);
-    /// One script's OnGUI, for the present event. True when the event is used up.
+    /// Calls a script's OnGUI for the present event. Returns true if the event is used up.
     bool DoOnGUI(int32_t display, const ObjectGUIState& object, int32_t layoutType, int32_t skinMode,
                  ScriptingMethodPtr method, int32_t instanceID);
 
-    /// When the text cursor began to flash, in real time: it is seen after each key and each click.
+    /// Returns when the text cursor began to flash, in real time. It begins anew after each key and each click.
     float GetCursorFlashStart(int32_t display) const { return m_Displays[display].cursorFlashStart; }
 
 private:
-    /// A script with automatic layout. It may go while others run.
+    /// A script with automatic layout. It may be destroyed while others run.
     struct Script
     {
         bool Call(int32_t display) const;
-        IDList* GetIDList() const; ///< null when the script is gone
+        IDList* GetIDList() const; ///< null if the script is gone
 
         int32_t instanceID;
         int32_t depth;
     };
-    /// What stays from one event to the next.
+    /// The state of a display that stays from one event to the next.
     struct Display
     {
         InputEvent lastEvent;
@@ -61,12 +61,13 @@ private:
     void DoRepaintPass(GUIState& state, const std::vector<Script>& scripts, bool hasModal);
 
     IntrusiveList<MonoBehaviour> m_Scripts; // the oldest first
-    bool m_WasMouseUsed = false;            // by the last event
+    bool m_WasMouseUsed = false;            // during the last event
     Display m_Displays[kGUIDisplayCount];
     int32_t m_DisplayOfMouse = 0;
 };
 
 GUIManager& GetGUIManager();
 
-/// Scripts leave the GUI early by an exception of its own, which is no error. The GUI is ended either way.
+/// Says whether this is the exception by which scripts leave the GUI early. That is no error. The GUI is ended either
+/// way.
 bool IsGUIExit(ScriptingExceptionPtr exception);

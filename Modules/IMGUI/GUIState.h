@@ -14,7 +14,7 @@ class GUIWindowState;
 
 constexpr int32_t kGUIDisplayCount = 8;
 
-/// Whether a control may have the keyboard. Scripts know the numbers.
+/// Says whether a control may have the keyboard. Scripts know the numbers.
 enum GUIFocusType : int32_t
 {
     kGUIFocusNever = 0,
@@ -26,15 +26,15 @@ constexpr bool IsFocusable(int32_t focusType)
     return focusType != kGUIFocusNever && focusType != kGUIFocusPassive;
 }
 
-/// What all displays share.
+/// The state that all displays share.
 struct GUIGlobalState
 {
     static GUIGlobalState& Get();
 
     uint32_t nextControlID = 1;
-    int32_t hotControl = 0; ///< has the mouse; 0: none
+    int32_t hotControl = 0; ///< the control that has the mouse, or 0 for none
     bool allowsHover = true;
-    bool isSuspended = false; ///< while there are no scripts
+    bool isSuspended = false; ///< true while there are no scripts
 };
 
 /// Controls that scripts have given a name.
@@ -44,14 +44,14 @@ public:
     struct Control
     {
         int32_t id;
-        int32_t windowID; ///< -1: in no window
+        int32_t windowID; ///< -1 if it is in no window
     };
 
-    /// A control has one name at most, and a name goes to the control that got it last.
+    /// Names a control. A control has one name at most, and a name belongs to the control that got it last.
     void Set(const core::string& name, const Control& control);
-    /// Empty when it has none.
+    /// Returns an empty string if the control has no name.
     core::string GetName(int32_t id) const;
-    /// Null when there is none.
+    /// Returns null if no control has that name.
     const Control* Find(const core::string& name) const;
 
 private:
@@ -71,36 +71,39 @@ struct GUIState
     GUIState(const GUIState&) = delete;
     ~GUIState();
 
-    /// A container of controls begins: a script's OnGUI, a window. It starts with the usual colours.
+    /// Begins a container of controls, such as a script's OnGUI or a window. It starts with the usual colours.
     void BeginOnGUI(std::shared_ptr<IDList> list);
     void EndOnGUI();
 
-    /// Scripts learn of a change.
+    /// Sets whether scripts are told that a control has changed.
     void SetChanged(bool value);
     void SetKeyboardControl(int32_t id) { keyboardControl = id == IDList::kNoControl ? 0 : id; }
-    /// The script's own event. Null: ours again.
+    /// Sets the event that controls see. Null stands for the state's own.
     void SetEvent(InputEvent* newEvent) { event = newEvent ? newEvent : &m_OwnEvent; }
 
-    /// As the controls see it: a disabled GUI sees no input, nor does one that the mouse is not in.
+    /// Returns the type of the event as controls see it. A disabled GUI sees no input, nor does one that the mouse
+    /// isn't in.
     uint64_t GetEventType(const InputEvent& seen) const;
-    /// The control that has the mouse sees it everywhere, and one that has the keyboard all keys.
+    /// Does the same for one control. If it has the mouse, it sees it everywhere. If it has the keyboard, it sees all
+    /// keys.
     uint64_t GetTypeForControl(const InputEvent& seen, int32_t id) const;
 
     int32_t GetControlID(int32_t hint, int32_t focusType, const Rectf* rect = nullptr);
-    /// That of the window that has the focus, else the current one. Null when there is none.
+    /// Returns the list of the window that has the focus, or else the current one. Returns null if there is none.
     IDList* GetFocusList() const;
-    /// Moves the keyboard on. Nothing when the event is no Tab key; else the control that gets it, -1 when there is
-    /// none behind the last, and -2 when there is none before the first.
+    /// Moves the keyboard to the next control. Returns nothing if the event is no Tab key. Otherwise it returns the
+    /// control that gets the keyboard, -1 behind the last one, and -2 before the first.
     std::optional<int32_t> CheckForTabEvent(InputEvent& seen);
     void FocusControl(const core::string& name);
 
-    /// Of texts and images, and of what lies behind them: a disabled GUI is half transparent.
+    /// Returns the colour of texts and images. The one below is for what lies behind them. A disabled GUI is half
+    /// transparent.
     ColorRGBAf GetContentTint(const ColorRGBAf& own) const { return Tint(own, contentColor); }
     ColorRGBAf GetBackgroundTint() const { return Tint(ColorRGBAf(1.0F, 1.0F, 1.0F, 1.0F), backgroundColor); }
 
     uint32_t GetDisplay() const { return m_OwnEvent.displayIndex; }
 
-    int32_t keyboardControl = 0; ///< 0: none
+    int32_t keyboardControl = 0; ///< 0 if no control has it
     GUINamedControls namedControls;
     std::unique_ptr<GUIWindowState> windows; ///< made with the first window
 
@@ -109,21 +112,21 @@ struct GUIState
     ColorRGBAf contentColor = {1.0F, 1.0F, 1.0F, 1.0F};
     bool enabled = true;
     bool changed = false;
-    int32_t depth = 0; ///< scripts with a larger one lie behind
+    int32_t depth = 0; ///< scripts with a larger depth lie behind
     bool isInsideList = false;
-    bool hasKeyboardFocus = true; ///< inside a window: whether it has the focus
+    bool hasKeyboardFocus = true; ///< tells of the window that controls are in
 
     std::optional<core::string> nextControlName;
-    std::optional<UTF16String> mouseTooltip; ///< of the control under the mouse
+    std::optional<UTF16String> mouseTooltip; ///< that of the control under the mouse
     std::optional<UTF16String> tooltip;
 
     std::shared_ptr<IDList> idList; ///< null outside of containers
     GUIClipState clip;
     InputEvent* event = &m_OwnEvent; ///< never null
     bool mouseUsed = false;          ///< the GUI has used the mouse for this event
-    int32_t onGUIDepth = 0;          ///< containers in containers
+    int32_t onGUIDepth = 0;          ///< how many containers lie around each other
     float pixelsPerPoint = 1.0F;
-    Vector2f screenPointOffset = {0.0F, 0.0F}; ///< from the GUI to the screen
+    Vector2f screenPointOffset = {0.0F, 0.0F}; ///< leads from the GUI to the screen
 
 private:
     ColorRGBAf Tint(const ColorRGBAf& own, const ColorRGBAf& part) const
@@ -135,12 +138,13 @@ private:
     InputEvent m_OwnEvent;
 };
 
-/// That of the display whose event is being handled, else of the first one.
+/// Returns the state of the display whose event is being handled. If there is no event, it is that of the first
+/// display.
 GUIState& GetGUIState();
 int32_t GetCurrentGUIDisplayIndex();
-/// Of a display that there isn't, the first one.
+/// Returns the state of a display. If there is no such display, it is that of the first one.
 GUIState& GetGUIStateOfDisplay(int32_t display);
-/// None of them goes on with the event. Scripts' last ones end when the states have gone.
+/// Makes all states forget the event, which is about to be destroyed. It may also be called after the states are gone.
 void ForgetGUIEvent(const InputEvent& event);
 
 /// While it lives, GetGUIState gives the state of this display.
@@ -155,12 +159,13 @@ private:
     int32_t m_Previous;
 };
 
-/// 0 lets the mouse go. Scripts are told, and keep the mouse while it is outside the game's window.
+/// Gives the mouse to a control. 0 lets it go. Scripts are told, and keep the mouse while it is outside the game's
+/// window.
 void SetGUIHotControl(int32_t id);
 
-/// Of a Tab key: 1, with shift -1. Of every other event 0.
+/// Returns 1 for a Tab key, -1 with shift, and 0 for every other event.
 int32_t GetTabDirection(const InputEvent& event);
 
-// With the module.
+// These are called when the module starts and ends.
 void CreateGUIStates();
 void DestroyGUIStates();

@@ -48,7 +48,7 @@ struct GUIWindowState::Window
 
 namespace
 {
-/// What a window changes of the GUI around it.
+/// Saves the settings of the GUI that a window changes, and restores them.
 class SavedGUISettings
 {
 public:

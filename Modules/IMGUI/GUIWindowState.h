@@ -6,17 +6,17 @@
 
 #include <vector>
 
-/// What a script asks for when it shows a window.
+/// The arguments with which a script shows a window.
 struct GUIWindowRequest
 {
     int32_t id;
-    int32_t instanceID; ///< of the script
+    int32_t instanceID; ///< that of the script
     Rectf rect;
-    ScriptingObjectPtr function; ///< draws what is inside
+    ScriptingObjectPtr function; ///< draws the inside of the window
     GUIContent title;
     ScriptingObjectPtr style;
     ScriptingObjectPtr skin;
-    bool forceRect; ///< its layout leaves the size alone
+    bool forceRect; ///< automatic layout leaves the size alone
     bool isModal;
 };
 
@@ -40,9 +40,10 @@ public:
     void BeginWindows(GUIState& state, bool resetClip, bool ignoreModal);
     void EndWindows(GUIState& state, bool ignoreModal);
     void RepaintModalWindow(GUIState& state);
-    /// Styles and skins, which scripts give for one event alone.
+    /// Lets go of styles and skins. Scripts give them for one event alone.
     void ReleaseHandles();
-    /// After each event: the next one begins with a layout pass, in which scripts ask for their windows again.
+    /// Lets go of the windows' functions after each event. The next event begins with a layout pass, in which scripts
+    /// ask for their windows again.
     void ReleaseFunctions();
 
     /// Lets the mouse drag the current window by a part of it.
@@ -53,14 +54,14 @@ public:
     void MoveWindow(int32_t id, const Rectf& rect);
 
     bool HasModalWindow() const { return m_ModalWindow != nullptr; }
-    Rectf GetWindowRect(int32_t id) const; ///< empty when there is none
+    Rectf GetWindowRect(int32_t id) const; ///< empty if there is no such window
     Rectf GetWindowsBounds() const;
-    int32_t GetCurrentWindowID() const; ///< whose function runs
+    int32_t GetCurrentWindowID() const; ///< the window whose function runs
     IDList* GetFocusedList() const;     ///< null when no window has the focus
 
 private:
     struct Window;
-    using WindowPtr = std::shared_ptr<Window>; // its function may make it go
+    using WindowPtr = std::shared_ptr<Window>; // shared, as a window's function may make the window go
 
     WindowPtr FindWindow(int32_t id) const;
     WindowPtr FindOrAddWindow(int32_t id, int32_t instanceID, bool isModal);
@@ -72,8 +73,8 @@ private:
     void RemoveUnusedWindows(bool ignoreModal);
     void Sort();
 
-    std::vector<WindowPtr> m_Windows; // from the front
-    WindowPtr m_ModalWindow;          // not in the list
+    std::vector<WindowPtr> m_Windows; // from the front to the back
+    WindowPtr m_ModalWindow;          // isn't in the list
     WindowPtr m_CurrentWindow;
     int32_t m_FocusedWindowID = kNoWindow;
     bool m_HasChanged = false; // the list must be sorted

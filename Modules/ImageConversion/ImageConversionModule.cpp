@@ -54,7 +54,7 @@ struct RawImage
     int32_t width, height;
     int32_t rowBytes; ///< 0: rows lie tightly
 
-    /// In bytes, up to the end of the last pixel. 0 when there is no such image.
+    /// The size in bytes, up to the end of the last pixel. It is 0 when there can't be such an image.
     uint64_t GetSize() const
     {
         const int64_t pixelsOfRow = int64_t(GetBlockSize(format)) * width;

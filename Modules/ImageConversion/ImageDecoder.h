@@ -21,7 +21,7 @@ public:
 
     int GetWidth() const { return m_Width; }
     int GetHeight() const { return m_Height; }
-    /// What textures get from such a file.
+    /// The format that textures get from such a file.
     virtual GraphicsFormat GetNaturalFormat() const = 0;
 
     /// Once. The image must have the size of the file, and 8 bits a channel: those of PNG files always have alpha.

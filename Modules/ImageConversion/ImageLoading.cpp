@@ -9,7 +9,7 @@
 
 namespace
 {
-/// Without new pixels when the texture looks like that already.
+/// Gives the texture this size and format. It keeps its pixels when it has both already.
 bool PrepareTexture(Texture2D& texture, int width, int height, GraphicsFormat format)
 {
     const bool hasMips = texture.HasMipMap() || texture.GetCreationFlags() & kTextureCreateMipChain;

@@ -14,12 +14,12 @@ bool LoadImageIntoTexture(Texture2D& texture, std::span<const uint8_t> file, boo
 
 // The same in two steps, for files that come in on another thread.
 
-/// On any thread. Null for damaged files, and for pictures that are too large for a texture.
+/// Decodes a picture, on any thread. Null for damaged files, and for pictures that are too large for a texture.
 std::unique_ptr<Image> DecodeImageFile(std::span<const uint8_t> file);
 struct TextureFromImageOptions
 {
     bool hasMipMaps = false;
     bool markNonReadable = false;
 };
-/// On the main thread.
+/// Makes a texture, on the main thread.
 Texture2D* CreateTextureFromImage(const Image& image, const TextureFromImageOptions& options = {});

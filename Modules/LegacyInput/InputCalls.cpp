@@ -30,7 +30,7 @@ bool IsInputReadable(Exception exception)
     return false;
 }
 
-/// For what needs no argument.
+/// Reads a value of the input manager that needs no argument.
 template <auto Get>
 auto Read(Exception exception)
 {
@@ -184,7 +184,7 @@ void BindNoEffect(std::initializer_list<const char*> names)
         BindInternalCall(name, [](Value) {});
 }
 
-/// There is nothing at any index.
+/// Binds a list that has nothing at any index.
 template <const char* const& message>
 void BindEmptyList(const char* name)
 {

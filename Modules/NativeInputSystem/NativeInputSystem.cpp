@@ -302,7 +302,7 @@ const InputScriptingClasses& GetClasses()
 }
 
 #pragma pack(push, 4)
-/// What scripts get of the events, and how they tell what they have left.
+/// The events as scripts get them, and the place where scripts tell what they have left.
 struct NativeInputEventBuffer
 {
     uint8_t* events;
@@ -353,7 +353,7 @@ void NativeInputSystem::AnnounceDevices()
     }
 }
 
-/// What arrives meanwhile waits for the next update.
+/// Takes the events of other threads. Those that arrive meanwhile wait for the next update.
 void NativeInputSystem::TakeBackgroundEvents()
 {
     alignas(NativeInputEvent) uint8_t event[kMaxEventSize];

@@ -39,7 +39,7 @@ public:
     int64_t IOCTL(int32_t deviceID, uint32_t code, void* buffer, int32_t size);
     void SetHasDeviceDiscoveredCallback(bool hasCallback) { m_HasDeviceDiscoveredCallback = hasCallback; }
     void SetPollingFrequency(float frequency) { m_PollingFrequency = frequency; }
-    /// From the clock of the events to that of the game.
+    /// The seconds from the clock of the events to that of the game.
     double GetTimeOffset() const { return m_TimeOffset; }
     void ResetTime();
 

@@ -18,7 +18,7 @@ struct ScriptingMinMaxCurve;
 class MinMaxCurve
 {
 public:
-    /// What a file or a script names otherwise counts as two constants.
+    /// Tells what the setting consists of. Any other number in a file or a script counts as two constants.
     enum Mode : uint16_t
     {
         kConstant,
@@ -32,7 +32,7 @@ public:
     void Transfer(TransferFunction& transfer);
 
     explicit MinMaxCurve(float constant = 1) : m_Scalar(constant), m_MinScalar(constant) {}
-    /// As after Reset.
+    /// Makes the curve that Reset would.
     MinMaxCurve(Mode mode, float scalar, float startValue = 0, float endValue = 1)
     {
         Reset(mode, scalar, startValue, endValue);
@@ -44,7 +44,7 @@ public:
     Mode GetMode() const { return m_Mode; }
     bool HasCurves() const { return m_Mode == kCurve || m_Mode == kTwoCurves; }
     bool HasTwoValues() const { return m_Mode >= kTwoCurves; }
-    /// The constant, the upper one of two, or what curves are multiplied by.
+    /// The constant, the upper one of two, or the number by which curves are multiplied.
     float GetScalar() const { return m_Scalar; }
     /// The lower constant of two.
     float GetMinScalar() const { return m_MinScalar; }
@@ -53,26 +53,26 @@ public:
     /// Keeps both of them within limits.
     void Limit(const SettingRange<float>& range);
 
-    // With the multiplier left out. They exist in the modes that use them.
+    // The curves without the multiplier. They exist in the modes that use them.
 
     const AnimationCurve& GetMaxCurve() const { return m_Max->curve; }
     const AnimationCurve& GetMinCurve() const { return m_Min->curve; }
 
-    /// Whether the quick forms serve. They have the multiplier in them.
+    /// Whether the quick forms can be used, which have the multiplier in them.
     bool IsOptimized() const { return m_IsOptimized; }
     const TwoSegmentPolynomialCurve& GetMaxPolynomial() const { return m_Max->polynomial; }
     const TwoSegmentPolynomialCurve& GetMinPolynomial() const { return m_Min->polynomial; }
 
     float Evaluate(float time, float random) const;
 
-    // The lowest and the highest value (x and y), of the setting itself and of its integrals over times from 0 to 1.
+    // The lowest and the highest value, as x and y, of the setting itself and of its integrals over times from 0 to 1.
 
-    /// Of a constant, the range reaches to 0.
+    /// The range of all values. That of a constant reaches to 0.
     Vector2f GetValueRange() const;
     Vector2f GetIntegratedRange() const;
     Vector2f GetDoubleIntegratedRange() const;
 
-    // Scripts get copies of the curves.
+    // Scripts read and write copies of the curves.
 
     void AssignFromScript(const ScriptingMinMaxCurve& value);
     void CopyToScript(ScriptingMinMaxCurve& value) const;
@@ -90,7 +90,7 @@ private:
     static void TransferCurve(TransferFunction& transfer, const char* name, OnDemand<Block>* block, float scalar);
     template <class TransferFunction>
     void ReadConstantsOfCurves(TransferFunction& transfer);
-    /// After each change of a curve, the mode or the multiplier.
+    /// Computes the quick forms. Call it after each change of a curve, the mode or the multiplier.
     void EnsureCurveData();
     template <class Find>
     Vector2f FindIntegratedRange(float weight, Find find) const;

@@ -3,8 +3,7 @@
 #include "Modules/ParticleSystem/MinMaxCurve.h"
 #include "Runtime/Math/Float4.h"
 
-/// What a kernel wants of a curve: its value at a time, or its integral, or the integral of that, from 0 up to the
-/// time.
+/// The forms of a curve: its value at a time, or its integral, or the integral of that, from 0 up to the time.
 enum CurveForm
 {
     kCurveValue,
@@ -65,7 +64,7 @@ private:
             return constants * times * times * 0.5f;
     }
 
-    /// One of two curves.
+    /// The data of one of the two curves.
     struct Side
     {
         void Prepare(const AnimationCurve& source, const TwoSegmentPolynomialCurve& quickForm, bool isOptimized,

@@ -23,17 +23,17 @@ public:
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// White.
+    /// Makes a white one.
     MinMaxGradient() = default;
     explicit MinMaxGradient(Mode mode) { Reset(mode); }
 
-    /// White, in this mode.
+    /// Makes it white, in this mode.
     void Reset(Mode mode);
     void SetMode(Mode mode);
     Mode GetMode() const { return m_Mode; }
     bool HasMaxGradient() const { return m_Mode == kGradient || m_Mode == kTwoGradients || m_Mode == kRandomColor; }
 
-    // They exist in the modes that use them.
+    // The gradients. They exist in the modes that use them.
 
     const Gradient& GetMaxGradient() const { return *m_Max; }
     const Gradient& GetMinGradient() const { return *m_Min; }
@@ -42,7 +42,7 @@ public:
     void Evaluate4(Float4 times, Float4 randoms, ColorRGBA32 (&out)[4]) const;
     ColorRGBAx4 EvaluateFloat4(Float4 times, Float4 randoms) const;
 
-    // Scripts get copies of the gradients.
+    // Scripts read and write copies of the gradients.
 
     void AssignFromScript(const ScriptingMinMaxGradient& value);
     void CopyToScript(ScriptingMinMaxGradient& value) const;
@@ -79,7 +79,7 @@ private:
     PackedGradient m_Min;
 };
 
-/// Like MultiplyColors4, but the quick way may miss by 1.
+/// Multiplies two colours as MultiplyColors4 does, but quickly: the result may miss by 1.
 ColorRGBA32 MultiplyRoughly(ColorRGBA32 a, ColorRGBA32 b);
 
 template <class TransferFunction>

@@ -4,9 +4,9 @@
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Runtime/Export/InternalCalls.h"
 
-// How scripts reach the modules of particle systems. A script has a struct for each, which holds the system alone. Most
-// properties are settings: a row in the module's table gives their calls, see ParticleSettings.h. For all others,
-// BindProperty and BindInternalCall take a ParticleModuleStruct.
+// Scripts reach the modules of particle systems by these. They have a struct for each module, which holds the system
+// alone. Most properties are settings: a row in the module's table gives their calls, see ParticleSettings.h. For all
+// others, BindProperty and BindInternalCall take a ParticleModuleStruct.
 
 #define PARTICLE_SYSTEM "QuarnEngine.ParticleSystem"
 
@@ -17,7 +17,7 @@ public:
     explicit ParticleInternalCalls(void (*bind)());
     ParticleInternalCalls(const ParticleInternalCalls&) = delete;
 
-    /// When the scripting runtime starts.
+    /// Binds the calls of all source files, when the scripting runtime starts.
     static void BindAll();
 
 private:
@@ -25,11 +25,11 @@ private:
     const ParticleInternalCalls* m_Next;
 };
 
-/// What a script passes for a module. Reading gives default values when there is no system.
+/// A module as scripts pass it. Reading gives default values when there is no system.
 struct ParticleModuleStruct
 {
-    /// Null when the system is gone, or was never there: scripts can make such structs themselves. The struct forgets a
-    /// system that is gone.
+    /// The system. Null when it is gone, or was never there: scripts can make such structs themselves. The struct
+    /// forgets a system that is gone.
     ParticleSystem* Find() const
     {
         auto* const system = static_cast<ParticleSystem*>(GetCachedPtrFromScriptingWrapper(wrapper));
@@ -41,7 +41,7 @@ struct ParticleModuleStruct
     mutable ScriptingObjectPtr wrapper;
 };
 
-/// The same for calls that need the system.
+/// The struct for calls that need the system.
 struct LiveParticleModuleStruct : ParticleModuleStruct
 {
     ScriptingExceptionPtr CheckForScript() const;
@@ -71,8 +71,8 @@ struct ScriptingMinMaxGradient
 };
 static_assert(sizeof(ScriptingMinMaxGradient) == 56);
 
-/// A script changes settings: waits for the system's job before, and has the system simulated step by step from then
-/// on.
+/// Changes settings for a script. Waits for the system's job before, and has the system simulated step by step from
+/// then on.
 template <class Change>
 void ChangeParticleSystem(ParticleSystem& system, Change change, bool waitForRendering = false)
 {
@@ -81,7 +81,7 @@ void ChangeParticleSystem(ParticleSystem& system, Change change, bool waitForRen
     system.MarkScriptModified();
 }
 
-/// For lists of scripts without holes.
+/// Checks an index of a list that scripts fill without holes.
 inline bool CheckListIndex(int32_t index, size_t size, ScriptingExceptionPtr* exception)
 {
     if (uint32_t(index) < size)
@@ -99,11 +99,11 @@ Module& GetModule(ParticleSystem& system)
         return system.GetModules().template Get<Module>();
 }
 
-/// Structs come by reference.
+/// The type in which scripts pass a value. Structs come by reference.
 template <class Value>
 using PassedValue = std::conditional_t<InternalCallDetail::Struct<Value>, const Value&, Value>;
 
-/// Ranges for settings that scripts see in another way.
+/// Ranges for settings that scripts see in another way than the engine.
 struct WithoutMultiplier : AnyValue ///< a curve
 {
 };
@@ -118,8 +118,8 @@ class ParticleModuleCalls
 public:
     explicit constexpr ParticleModuleCalls(const char* className) : m_ClassName(className) {}
 
-    /// The field is a member, or a function that finds it in the module. `kMissing`: what a script reads without a
-    /// system.
+    /// Binds a property. The field is a member, or a function that finds it in the module. `kMissing` is what a script
+    /// reads without a system.
     template <auto kField, auto kRange = AnyValue{}, int kMissing = 0>
     void Bind(const char* property) const
     {

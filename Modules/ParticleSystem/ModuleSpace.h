@@ -3,9 +3,10 @@
 #include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
 #include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
 
-// A module may have its vectors in the world or in the emitter's space, whatever the particles are in.
+// These convert a module's vectors. A module may have them in the world or in the emitter's space, whatever space the
+// particles are in.
 
-/// From the module's space into that of the simulation, and back.
+/// The matrices that lead from the module's space into that of the simulation, and back.
 struct ModuleSpaceMatrices
 {
     Matrix4x4f toSimulation = Matrix4x4f::identity;
@@ -31,7 +32,7 @@ inline ModuleSpaceMatrices GetModuleSpaceMatrices(const ParticleSystemMainSettin
                      : ModuleSpaceMatrices{worldToLocal, localToWorld, true};
 }
 
-/// What takes a module's forces to the particles. The emitter's scale makes them larger.
+/// The matrix that takes a module's forces to the particles. The emitter's scale makes them larger.
 inline Matrix3x3f GetForceSpaceMatrix(const ParticleSystemMainSettings& settings,
                                       const ParticleSystemRuntimeState& state, bool isModuleInWorld)
 {
@@ -47,7 +48,7 @@ inline Matrix3x3f GetForceSpaceMatrix(const ParticleSystemMainSettings& settings
     return matrix;
 }
 
-/// What a normal is in another space. `back` leads from there to here: where one axis is longer than the others,
+/// Takes a normal into another space. `back` leads from there to here: where one axis is longer than the others,
 /// surfaces lean another way than directions do.
 inline Vector3f TransformNormal(const Matrix4x4f& back, const Vector3f& normal)
 {

@@ -3,7 +3,8 @@
 #include "Modules/ParticleSystem/SettingRange.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
-/// Brings the value into its range (see LimitSetting), wherever it came from. Enumerations are stored as numbers.
+/// Transfers a setting, and brings it into its range (see LimitSetting), wherever it came from. Enumerations are stored
+/// as numbers.
 template <auto kRange = AnyValue{}, class TransferFunction, class T>
 void TransferSetting(TransferFunction& transfer, T& value, const char* name)
 {
@@ -19,7 +20,7 @@ void TransferSetting(TransferFunction& transfer, T& value, const char* name)
     LimitSetting<kRange>(value);
 }
 
-/// What an older layout had under this name; without it, `absent`.
+/// Reads the value that an older layout had under this name; without it, `absent`.
 template <class T, class TransferFunction>
 T TransferOld(TransferFunction& transfer, const char* name, T absent = {})
 {

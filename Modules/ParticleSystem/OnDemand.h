@@ -4,8 +4,8 @@
 
 #include <utility>
 
-/// A part of a particle setting that exists from its first use on, and is copied with it. Once there, it stays: those
-/// who have looked at it may go on.
+/// A part of a particle setting that exists from its first use on, and is copied with the setting. Once it is there, it
+/// stays, so that nobody who looks at it loses it.
 template <class T>
 class OnDemand
 {

@@ -42,29 +42,32 @@ public:
     static constexpr int kEmitAccumulatorCount = 2;
     static constexpr int kCustomDataStreams = 2;
 
-    /// A particle dies when its age has passed 100. This one is sure to.
+    /// An age at which a particle is sure to be dead: it dies when its age has passed 100.
     static constexpr float kDeadAge = 100.00001f;
 
     size_t GetCount() const { return position.x.size(); }
     size_t GetCapacity() const { return position.x.capacity(); }
     void Reserve(size_t count);
-    /// The values of new particles are left to the caller.
+    /// Changes the number of particles. The values of new ones are left to the caller.
     void SetCount(size_t count);
-    /// What the last group reads of particles that don't exist becomes a copy of the last one.
+    /// Fills the last group with copies of the last particle, where it has none of its own.
     void PadToFour();
     void CopyParticle(size_t to, size_t from);
-    /// What the slot knows of the particle that was in it: its trail, its light, whether it was in a trigger.
+    /// Forgets the particle that was in this slot: its trail, its light, whether it was in a trigger.
     void ResetHistory(size_t index);
 
     bool HasTriggerEvents() const;
-    /// After some have died. `origins`: the slots that those left had before.
+    /// Moves trigger events to the present slots of their particles, after some have died. `origins` are the slots that
+    /// those left had before.
     void FollowTriggerEvents(std::span<const uint32_t> origins);
-    /// Whether it is still about the particle in that slot.
+    /// Whether the event is still about the particle in that slot.
     bool IsCurrent(const ParticleTriggerEntry& event) const
     {
         return event.particleIndex < GetCount() && randomSeed[event.particleIndex] == event.randomSeed;
     }
-    /// Scripts give changed particles back in the order of the events.
+    /// Says whether only a trail is left of the particle in that slot. It has died, and nobody hears of it any more.
+    bool IsGone(size_t index) const { return hasTrails && trails.Get(index).isLeftBehind; }
+    /// Drops trigger events whose particles are gone. Scripts give changed particles back in the order of the events.
     void DropLostTriggerEvents();
 
     void EnableAxisOfRotation();
@@ -84,13 +87,13 @@ public:
     void EnsureEmitAccumulators(int count);
     void SetHasTriggerInside(bool has);
 
-    /// The size at present, as far as it is known.
+    /// The present size, or the one at birth when nothing changes it.
     const ParticleVectors& GetSizes() const { return hasCurrentSize ? currentSize : startSize; }
     /// Calls the function with each array that there is.
     template <class Function>
     void ForEachArray(Function function);
 
-    // In the space of the simulation.
+    // These are in the space of the simulation.
     ParticleVectors position;
     ParticleVectors velocity;
     ParticleVectors animatedVelocity; ///< what modules add for one step alone
@@ -109,7 +112,7 @@ public:
     ParticleVectors noiseGroupA; ///< as the renderer wants it
     ParticleVectors noiseGroupB;
     dynamic_array<float> speedModifier{kMemParticles};
-    /// Fractions of particles that sub-emitters still owe.
+    /// The fractions of particles that sub-emitters still owe.
     dynamic_array<float> emitAccumulator[kEmitAccumulatorCount] = {dynamic_array<float>(kMemParticles),
                                                                    dynamic_array<float>(kMemParticles)};
     struct CustomData
@@ -119,12 +122,12 @@ public:
     CustomData customData[kCustomDataStreams];
     dynamic_array<uint32_t> meshIndex{kMemParticles}; ///< all bits: the renderer chooses
 
-    // A bit or a trail for each slot.
+    // These have a bit or a trail for each slot.
     DynamicBitSet lightFlags{kMemParticles}; ///< has a light
     DynamicBitSet triggerInside{kMemParticles};
     ParticleTrails trails;
 
-    // Of the last update. Nothing keeps the particles where they were since.
+    // The events of the last update. The particles may have moved since.
     dynamic_array<ParticleCollisionEvent> collisionEvents{kMemParticles};
     dynamic_array<ParticleTriggerEntry> triggerEvents[kParticleTriggerEventCount] = {
         dynamic_array<ParticleTriggerEntry>(kMemParticles), dynamic_array<ParticleTriggerEntry>(kMemParticles),

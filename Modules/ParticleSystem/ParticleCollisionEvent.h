@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/Vector3f.h"
 
-/// A particle hit something. In world space; scripts get all but the last field.
+/// A particle's hit, in world space. Scripts get all but the last field.
 struct ParticleCollisionEvent
 {
     Vector3f intersection;

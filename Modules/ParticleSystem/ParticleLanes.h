@@ -5,14 +5,14 @@
 #include "Runtime/Math/Float4Functions.h"
 #include "Runtime/Math/Matrix3x3f.h"
 
-// What kernels do with four particles at a time.
+// Kernels use these to work on four particles at a time.
 
-/// A vector for each of them.
+/// A vector for each of the four particles.
 struct Vector3x4
 {
     Vector3x4() = default; // not initialised
     Vector3x4(Float4 inX, Float4 inY, Float4 inZ) : x(inX), y(inY), z(inZ) {}
-    /// The same for all four.
+    /// Has the same vector in all four lanes.
     explicit Vector3x4(const Vector3f& v) : x(Splat(v.x)), y(Splat(v.y)), z(Splat(v.z)) {}
 
     Vector3x4 operator+(const Vector3x4& v) const { return {x + v.x, y + v.y, z + v.z}; }
@@ -40,7 +40,7 @@ inline Vector3x4 Select(Int4 mask, const Vector3x4& a, const Vector3x4& b)
 {
     return {mask ? a.x : b.x, mask ? a.y : b.y, mask ? a.z : b.z};
 }
-/// `fallback` for those without a direction.
+/// Scales vectors to length 1. Those without a direction become `fallback`.
 inline Vector3x4 NormalizeSafe(const Vector3x4& v, const Vector3f& fallback)
 {
     const Float4 squared = Dot(v, v);
@@ -81,7 +81,7 @@ inline void Store4(ParticleVectors& vectors, size_t first, const Vector3x4& valu
     Store4(vectors.z, first, values.z);
 }
 
-/// How far they are in their life: 0 at birth, 1 at the end.
+/// The part of their life that four particles have behind them, from 0 at birth to 1 at the end.
 inline Float4 GetNormalizedAge(const ParticleBuffer& particles, size_t first)
 {
     return Max(Load4(particles.agePercent, first) * 0.01f, Splat(0));
@@ -90,7 +90,7 @@ inline Vector3x4 GetTotalVelocity(const ParticleBuffer& particles, size_t first)
 {
     return Load4(particles.velocity, first) + Load4(particles.animatedVelocity, first);
 }
-/// The first number of each particle's own stream.
+/// The first random number of each particle's own stream.
 inline Float4 GetParticleRandom(const ParticleBuffer& particles, size_t first, uint32_t offset)
 {
     return ParticleSeedRandom(Load4(particles.randomSeed, first), offset);

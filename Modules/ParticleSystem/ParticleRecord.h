@@ -15,7 +15,7 @@ struct ParticleRecord
         kMeshIndex = 4
     };
 
-    /// How far it is in its life, from 0 to 1. One that lives for ever stays at 0.
+    /// The part of its life that the particle has behind it, from 0 to 1. One that lives for ever stays at 0.
     float GetNormalizedAge() const
     {
         const float age = (startLifetime - remainingLifetime) / startLifetime;
@@ -44,10 +44,10 @@ static_assert(sizeof(ParticleRecord) == 132);
 class ParticleBuffer;
 
 ParticleRecord ReadParticle(const ParticleBuffer& particles, size_t index);
-/// What the buffer has no room for is left out.
+/// Writes a particle into a slot. Values for which the buffer has no room are left out.
 void WriteParticle(ParticleBuffer& particles, size_t index, const ParticleRecord& record);
 
-/// A particle that a script asks for. Values without their switch are the system's affair.
+/// A particle that a script asks for. The system chooses the values whose switch is off.
 struct ParticleEmissionParameters
 {
     ParticleRecord particle;

@@ -23,7 +23,7 @@
 // Animation clips drive what is Animated, by the name that it has in files. Ranges hold for all of them, see
 // LimitSetting. What scripts do beyond reading and writing a value stands in ParticleInternalCalls.
 
-/// Fills up the word in files, behind truth values.
+/// A row that fills up the word in files, behind truth values.
 struct Align
 {
     template <class Module, class TransferFunction>
@@ -93,7 +93,7 @@ struct Stored
     const char* name;
 };
 
-/// Scripts have it, too. `kMissing`: what they read without a system.
+/// A setting that scripts have, too. `kMissing` is what they read without a system.
 template <auto kField, auto kRange = AnyValue{}, auto kMissing = 0>
 struct Setting : Stored<kField, kRange>
 {
@@ -109,7 +109,7 @@ struct Setting : Stored<kField, kRange>
     const char* otherScriptName = nullptr;
 };
 
-/// And animation clips.
+/// A setting that animation clips drive, too.
 template <auto kField, auto kRange = AnyValue{}>
 struct Animated : Setting<kField, kRange>
 {
@@ -122,7 +122,7 @@ struct Animated : Setting<kField, kRange>
     const char* clipName = nullptr; ///< where that differs from files
 };
 
-/// Clips, but no scripts.
+/// A setting that animation clips drive, but that scripts don't have.
 template <auto kField, auto kRange = AnyValue{}>
 struct Unscripted : Stored<kField, kRange>
 {
@@ -133,7 +133,7 @@ struct Unscripted : Stored<kField, kRange>
     }
 };
 
-/// Whether the module is on.
+/// A row for whether the module is on.
 template <class Module>
 struct Switch : Animated<&Module::enabled>
 {

@@ -16,7 +16,7 @@ struct ParticleEmissionParameters;
 struct ParticleRecord;
 struct TransformAccess;
 
-/// What the renderer's geometry jobs read. They have references of their own, and may end after the component.
+/// The data that the renderer's geometry jobs read. They have references of their own, and may end after the component.
 class ParticleSystemData final : public SharedObject
 {
 public:
@@ -50,7 +50,7 @@ public:
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;
-    /// Default settings, and the renderer if there is none. The particles stay.
+    /// Gives the system default settings, and a renderer if there is none. The particles stay.
     void ResetFromComponents() override;
     void Deactivate(DeactivateOperation operation) override;
 
@@ -65,7 +65,8 @@ public:
         AssertSynced(m_Schedule.fence);
         return m_Data->particles;
     }
-    /// The job changes no settings, so they may be read meanwhile. Whoever changes them calls PrepareChange first.
+    /// The modules. The job changes no settings, so they may be read meanwhile. Whoever changes them calls
+    /// PrepareChange first.
     ParticleSystemModules& GetModules() { return m_Data->modules; }
     SharedObjectRef<ParticleSystemData> ShareData() const { return SharedObjectRef<ParticleSystemData>(m_Data); }
     ParticleSystemRenderer* FindRenderer() const;
@@ -73,31 +74,34 @@ public:
     // --- Jobs ---
 
     /// Ends the system's job, and tells scripts what has happened in it: they may do anything then, except destroy
-    /// systems at once. `waitForRendering`: for those who write particles, which the last frame's geometry jobs may
-    /// read.
+    /// systems at once. With `waitForRendering`, it also waits for the last frame's geometry jobs, which may still read
+    /// particles that are to be written.
     void SyncJobs(bool waitForRendering);
-    /// Waits for the job alone. What it has done to bodies counts from here on.
+    /// Waits for the job, but tells scripts nothing. What it has done to bodies counts from here on.
     void AwaitJob();
     /// The last job that works on the particles. Scripts add jobs of their own behind it.
     const JobFence& GetLastJob() const { return m_Schedule.fence; }
     void SetLastJob(const JobFence& fence) { m_Schedule.fence = fence; }
-    /// What those find the system by. It begins as a list does, so that several threads can share the particles.
+    /// The struct by which jobs of scripts find the system. It begins as a list does, so that several threads can share
+    /// the particles.
     struct ScriptJobList
     {
         ParticleSystem* system;
         int32_t particleCount = 0; ///< once the last job is done
     };
     ScriptJobList& GetScriptJobList();
-    /// In a job, or when none runs. A job may begin before the main thread has its fence, so nobody looks at that here.
+    /// Tells scripts' jobs how many particles there are. Call it in a job, or when none runs: a job may begin before
+    /// the main thread has its fence, so that nobody looks at that here.
     void UpdateScriptJobList() { m_ScriptJobList.particleCount = int32_t(m_Data->particles.GetCount()); }
-    /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
+    /// Called before scripts change settings. Ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
-    /// What was missed can no longer be made up for at once: it would come out otherwise.
+    /// Called when a script has changed the system. From now on, time that it misses is made up for step by step, since
+    /// making up for it at once would give another result.
     void MarkScriptModified();
 
     // --- Where the emitter is ---
 
-    /// Whose transform that is.
+    /// The object whose transform is the emitter's.
     enum class TransformSource
     {
         kOwn,
@@ -105,9 +109,9 @@ public:
         kCustomSpace
     };
     TransformSource GetTransformSource() const;
-    /// From the transforms as they are by now.
+    /// Takes over the present transforms.
     void UpdateEmitterTransforms();
-    /// The same when only the system's own transform has moved. Any thread.
+    /// Like UpdateEmitterTransforms, but for when only the system's own transform has moved. Any thread may call it.
     void UpdateEmitterTransforms(const TransformAccess& own);
     /// Looks for the body that carries the emitter, and measures it.
     void UpdateEmitterBodyVelocity();
@@ -115,11 +119,11 @@ public:
 
     // --- What the particles need ---
 
-    /// Has the buffer hold what the settings ask for.
+    /// Makes sure that the buffer has all arrays that the settings ask for.
     void EnsureParticleAttributes();
-    /// The box that everything fits in that particles draw. In their space.
+    /// Computes the box around everything that particles draw, in their space.
     void UpdateBounds();
-    /// The same within an update, with what is known of the renderer.
+    /// Does the same within an update, with what is known of the renderer.
     void UpdateBoundsInJob();
     void RefreshRendererInfo();
 
@@ -132,35 +136,36 @@ public:
         kSimulateFromScript = 4 ///< start delays count
     };
 
-    /// Prewarmed systems begin as if they had been running, if they may.
+    /// Starts the system. A prewarmed one begins as if it had been running, if that is allowed.
     void Play(bool allowPrewarm);
     /// Takes the system that many seconds further at once, and leaves it paused.
     void Simulate(uint32_t flags, float time);
-    /// For particles that come from elsewhere: the system itself emits nothing.
+    /// Lets the system play for particles that come from elsewhere: it emits nothing by itself.
     void EnsurePlayingForEmission();
-    /// What begins next begins anew. Particles live on.
+    /// Ends the emission; the next one begins anew. Particles live on.
     void StopEmitting();
-    /// This system alone. Emission goes on.
+    /// Removes the particles of this system alone. Emission goes on.
     void Clear();
-    /// Nothing will come any more: it has stopped, or would have by now if somebody had looked.
+    /// Whether nothing will come any more: the system has stopped, or would have by now if somebody had looked.
     bool IsFinished() const;
-    /// The seconds by which it tells how long it was out of sight: while the game stands, nothing is missed.
+    /// The clock in seconds by which the system tells how long it was out of sight. It stands while the game does, so
+    /// that nothing is missed then.
     double GetClock() const;
-    /// It plays, waits, or has particles.
+    /// Whether the system plays, waits, or has particles.
     bool IsAlive() const;
-    /// Of its own accord.
+    /// Whether it emits by itself.
     bool IsEmitting() const;
     /// Whether another system drives it in this frame.
     bool IsSubEmitter() const;
     AABB GetWorldBounds() const;
-    /// Whether what was missed can be made up for without doing it step by step.
+    /// Computes whether missed time can be made up for at once, instead of step by step.
     bool ComputeProceduralSupported() const;
-    /// Makes each start different, or all alike, as the settings say. For its sub-emitters, too.
+    /// Makes each start different, or all of them alike, as the settings say. This includes the sub-emitters.
     void ResetSeeds();
-    /// How long the system must be simulated to be where it would be at that time. Sets its own time accordingly. None
-    /// when it would have ended, or when time is too coarse for that.
+    /// Finds out for how long the system must be simulated to be where it would be at that time, and sets its own time
+    /// accordingly. Returns nothing when it would have ended, or when time is too coarse for that.
     std::optional<float> CalculateFastForward(float targetTime);
-    /// Once the system and those below it have ended.
+    /// Does what the settings ask for at the end. Called once the system and those below it have ended.
     void PerformStopAction();
 
     // --- What scripts ask of an effect: this system, those that it emits into, and all below it if `withChildren`
@@ -169,35 +174,35 @@ public:
     void SimulateHierarchy(bool withChildren, uint32_t flags, float time);
     void PlayHierarchy(bool withChildren);
     void PauseHierarchy(bool withChildren);
-    /// `clears`: or else the particles live on.
+    /// Stops the system. With `clears`, its particles go, and otherwise they live on.
     void StopHierarchy(bool withChildren, bool clears);
     void ClearHierarchy(bool withChildren);
     bool IsAliveHierarchy(bool withChildren);
 
     float EvaluateStartDelay() const;
-    /// Within the loop; further on in later ones.
+    /// Sets the time within the loop. Longer times lie in later loops.
     void SetTime(float time);
-    /// Since the start, with the delay.
+    /// The time since the start, with the delay.
     float GetTotalTime() const;
-    /// Of the systems below that hang together with this one, too.
+    /// Sets whether the effect plays by itself. This also changes the systems below that hang together with it.
     void SetPlayOnAwake(bool playOnAwake);
-    /// What may not rest wakes at once.
+    /// Sets the culling mode. A system that may not rest any more wakes at once.
     void SetCullingMode(ParticleSystemCullingMode mode);
-    /// How long it has been out of sight stays.
+    /// Sets whether the system ignores the time scale. It stays out of sight for as long as it has been.
     void SetUseUnscaledTime(bool useUnscaledTime);
 
     // --- Particles from scripts. The caller has waited for rendering, too ---
 
-    /// New ones as the settings say, as if they had come at this moment.
+    /// Emits particles as the settings say, as if they had come at this moment.
     void Emit(int32_t count);
     void EmitWithParameters(const ParticleEmissionParameters& parameters, int32_t count);
-    /// Brings the remaining lifetime within the whole one. Without any nothing happens.
+    /// Emits a particle. Its remaining lifetime is brought within the whole one, and without any nothing happens.
     void EmitParticle(ParticleRecord& particle);
-    /// In the place of all particles from `first` on. Dead ones go at once. The lifetimes of the records may change.
+    /// Replaces all particles from `first` on. Dead ones go at once. The lifetimes of the records may change.
     void SetParticles(std::span<ParticleRecord> particles, size_t first);
-    /// As many as there are from `first` on.
+    /// Copies as many particles as there is room for, from `first` on.
     void GetParticles(std::span<ParticleRecord> particles, size_t first);
-    /// No list stands for all of the system's own.
+    /// Triggers a sub-emitter at the given particles. An empty list stands for all of the system's own.
     void TriggerSubEmitter(int32_t subEmitter, std::span<const ParticleRecord> particles);
 
     // --- Out of sight ---
@@ -208,7 +213,7 @@ public:
 private:
     friend class ParticleSystemManager;
 
-    /// What the manager keeps of a system.
+    /// The manager's notes about a system.
     struct Schedule
     {
         int32_t activeIndex = -1;
@@ -239,9 +244,9 @@ private:
     float GetMaxSubEmitterLifetime(float parentLifetime, int depth = 0) const;
 
     bool HasEndedWhileCulled() const;
-    /// Before it begins again: its old particles are dead, though nobody saw them die.
+    /// Ends a culled system whose last particle would be dead by now, before it begins again.
     void EndIfOverWhileCulled();
-    /// But not while particles are left: settings alone don't tell where those are.
+    /// Forgets the changes of scripts. It doesn't while particles are left: settings alone don't tell where those are.
     void ForgetChanges();
     void ResetOwnSeeds();
     void EnsureRenderer();

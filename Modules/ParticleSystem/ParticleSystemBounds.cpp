@@ -94,7 +94,7 @@ float GetHighest(const MinMaxCurve& curve)
     return curve.GetValueRange().y;
 }
 
-/// Of the first `count`, and what their last group is padded with.
+/// The largest of the first `count` values. It may also count what the last group of four is padded with.
 float GetHighest(const dynamic_array<float>& values, size_t count)
 {
     Float4 highest = Splat(0);
@@ -139,7 +139,7 @@ MinMaxAABB ParticleSystem::CalculateParticleBounds() const
     return bounds;
 }
 
-/// From the settings alone: where particles can come, whenever it is.
+/// Estimates from the settings alone where particles can come at any time.
 MinMaxAABB ParticleSystem::EstimateBounds() const
 {
     const ParticleSystemModules& modules = m_Data->modules;
@@ -199,7 +199,7 @@ float ParticleSystem::GetScaleOfSizes() const
                                                Magnitude(space.GetAxis(2))}));
 }
 
-/// What a particle may need around its centre.
+/// The space that a particle may need around its centre.
 float ParticleSystem::GetSizeMargin() const
 {
     const ParticleSystemModules& modules = m_Data->modules;

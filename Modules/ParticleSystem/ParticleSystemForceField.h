@@ -51,8 +51,8 @@ struct ParticleSystemForceFieldSettings
     VectorFieldPixels vectorFieldPixels;
 };
 
-/// The settings, as components and the updates of particle systems share them: whoever changes them has the only
-/// reference, or makes a copy.
+/// The settings of a force field, which components and the updates of particle systems share. Whoever changes them has
+/// the only reference, or makes a copy.
 class ParticleSystemForceFieldParameters final : public SharedObject, public ParticleSystemForceFieldSettings
 {
 public:
@@ -83,7 +83,7 @@ public:
 
     const ParticleSystemForceFieldParameters& GetParameters() const { return *m_Parameters; }
     const SharedObjectRef<ParticleSystemForceFieldParameters>& ShareParameters() const { return m_Parameters; }
-    /// The component's own, to be changed at once.
+    /// The component's own settings, for changes that are made at once.
     ParticleSystemForceFieldParameters& ChangeParameters();
 
 protected:

@@ -13,7 +13,7 @@ enum class ParticleSystemStopAction : int32_t
     kCallback ///< "OnParticleSystemStopped"
 };
 
-/// Whose movement particles share.
+/// The space whose movement particles share.
 enum class ParticleSystemSimulationSpace : int32_t
 {
     kLocal, ///< the emitter's
@@ -21,7 +21,7 @@ enum class ParticleSystemSimulationSpace : int32_t
     kCustom
 };
 
-/// Which scale counts.
+/// The transforms whose scale counts.
 enum class ParticleSystemScalingMode : int32_t
 {
     kHierarchy, ///< that of all parents, too
@@ -29,7 +29,7 @@ enum class ParticleSystemScalingMode : int32_t
     kShape ///< where particles start, but not their size and speed
 };
 
-/// Where a moving emitter's velocity comes from.
+/// The source of a moving emitter's velocity.
 enum class ParticleSystemEmitterVelocityMode : int32_t
 {
     kTransform,
@@ -37,7 +37,7 @@ enum class ParticleSystemEmitterVelocityMode : int32_t
     kCustom
 };
 
-/// What a system does that no camera sees.
+/// The behaviour of a system that no camera sees.
 enum class ParticleSystemCullingMode : int32_t
 {
     kAutomatic, ///< rests if it can tell later what it would have done, else goes on
@@ -46,7 +46,7 @@ enum class ParticleSystemCullingMode : int32_t
     kAlwaysSimulate
 };
 
-/// What happens to particles at the end of their life.
+/// The ways in which particles end.
 enum class ParticleSystemRingBufferMode : int32_t
 {
     kDisabled, ///< they die
@@ -88,7 +88,7 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 
-    /// All but the custom space.
+    /// Resets all settings but the custom space.
     void Reset() { ResetAllBut(customSimulationSpace); }
     void CheckConsistency();
 

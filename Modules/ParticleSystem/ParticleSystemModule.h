@@ -34,11 +34,11 @@ public:
     static void BindCalls();
     static void AddAnimatedSettings(AnimationPropertyBindingTable& table);
 
-    /// Default settings. What belongs to a running simulation stays.
+    /// Restores the default settings. What belongs to a running simulation stays.
     void Reset() { static_cast<Settings&>(*this) = Settings(); }
 
 protected:
-    /// Default settings, but for these.
+    /// Restores the default settings, except for these.
     template <class... Kept>
     void ResetAllBut(Kept&... kept)
     {
@@ -48,7 +48,7 @@ protected:
     }
 };
 
-/// How a value lies between the ends of a range: 0 at its start, 1 at its end, and on beyond them.
+/// Maps a range to numbers from 0 at its start to 1 at its end, and on beyond them.
 struct RangeToScaleOffset
 {
     explicit RangeToScaleOffset(const Vector2f& range)

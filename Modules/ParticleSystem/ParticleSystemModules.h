@@ -27,7 +27,7 @@
 /// All modules of a particle system, in the order in which they are stored.
 struct ParticleSystemModules
 {
-    /// Calls the function with each of them.
+    /// Calls the function with each module.
     template <class Function>
     void ForEach(Function function)
     {
@@ -37,7 +37,7 @@ struct ParticleSystemModules
         callAll(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t, u, v, w);
     }
 
-    /// The one of this class.
+    /// The module of this class.
     template <class Module>
     Module& Get()
     {

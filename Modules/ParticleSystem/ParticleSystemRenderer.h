@@ -28,7 +28,7 @@ enum class ParticleRenderMode : uint16_t
     kNone ///< trails alone
 };
 
-/// What particles face, or are turned with.
+/// The directions that particles can face, or turn with.
 enum class ParticleRenderAlignment : int32_t
 {
     kView,
@@ -47,7 +47,7 @@ enum class ParticleSortMode : uint8_t
     kByDepth
 };
 
-/// What makes particles look as they do, besides their own values. Geometry jobs have copies.
+/// The settings for how particles look, besides their own values. Geometry jobs have copies.
 struct ParticleLook
 {
     ParticleRenderMode renderMode = ParticleRenderMode::kBillboard;
@@ -105,11 +105,11 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
     void RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip) override;
 
-    /// The system says when there is something to draw, and that it may be somewhere else.
+    /// Called by the system when there is something to draw, and when it may be somewhere else.
     void SetRenderable(bool renderable);
 
     const ParticleRendererSettings& GetSettings() const { return m_Settings; }
-    /// The same value does nothing.
+    /// Changes a value. Nothing happens if it is the same.
     template <class T, class Owner>
     void SetSetting(T Owner::*member, const T& value)
     {
@@ -124,20 +124,20 @@ public:
 
     void SetMesh(int index, PPtr<Mesh> mesh) { m_Settings.meshes[index] = mesh; }
     void SetMeshWeighting(int index, float weighting) { m_Settings.meshWeightings[index] = weighting; }
-    /// After any of them was set: finds out which can be drawn.
+    /// Called after any of the meshes was set. Finds out which can be drawn.
     void OnMeshesChanged();
     int32_t GetMeshCount() const;
-    /// How particles choose among the first so many.
+    /// The rule by which particles choose among the first `count` meshes.
     ParticleMeshChoice GetMeshChoice(int32_t count) const;
-    /// Around all meshes that are drawn. Empty without any.
+    /// The box around all meshes that are drawn. Empty without any.
     MinMaxAABB GetMeshBounds() const;
 
     // --- What the vertices hold ---
 
-    /// The position comes first if nothing else is said of it.
+    /// The streams that vertices have. The position comes first if nothing else is said of it.
     dynamic_array<uint8_t> GetActiveVertexStreams() const;
     void SetActiveVertexStreams(std::span<const int32_t> streams);
-    // Whether that is what the noise module did to position and rotation, or to the size.
+    // Whether shaders want to know what the noise module did to position and rotation, or to the size.
     bool WantsNoiseGroupA() const { return WantsStreams(kStreamNoiseTotal1, kStreamNoiseSample1); }
     bool WantsNoiseGroupB() const { return WantsStreams(kStreamNoiseSample1, kStreamMeshIndex); }
 
@@ -145,12 +145,12 @@ public:
 
     Material* GetTrailMaterial() const;
     void SetTrailMaterial(PPtr<Material> material);
-    /// While there are no trails, somebody must remember it.
+    /// Remembers the material of trails while there are none.
     void SetUnusedTrailMaterial(PPtr<Material> material) { m_UnusedTrailMaterial = material; }
     void UpdateTrailMaterial(bool hasTrails);
 
-    /// What the camera would see of the particles, or of their trails. `useTransform`: turned and scaled as the system
-    /// is.
+    /// Writes the mesh that the camera would see of the particles, or of their trails. With `useTransform`, it is
+    /// turned and scaled as the system is.
     void BakeMesh(Mesh& mesh, Camera& camera, bool useTransform, bool bakesTrails);
 
 protected:
@@ -165,7 +165,7 @@ private:
     void UpdateMaskProperty();
     void UpdateMeshes();
     void PrepareSystem(ParticleSystem& system);
-    /// False when there are none.
+    /// Adds the meshes to the geometry. Returns false when there are none.
     bool AddMeshes(ParticleSystemGeometryJob& geometry);
     ParticleVertexLayout GetVertexLayout(const ParticleMeshSet& meshes) const;
     /// Whether the device can multiply the meshes: the first material's shader must know how.
@@ -178,7 +178,7 @@ private:
     PPtr<Mesh> m_ValidMeshes[ParticleRendererSettings::kMaxMeshes];                             // the first of them
     SharedObjectRef<const ParticleMesh> m_ParticleMeshes[ParticleRendererSettings::kMaxMeshes]; // the same for jobs
 
-    // The last view's
+    // The buffers of the last view
     SharedObjectRef<ViewGeometryBuffers> m_Buffers;
     SharedObjectRef<ParticleInstances> m_Instances;
     ParticleDrawData m_Draw;

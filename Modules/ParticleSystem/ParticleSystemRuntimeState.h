@@ -9,7 +9,7 @@
 #include "Runtime/Modules/PhysicsScenes.h"
 #include "Runtime/Player/SteadyVelocity.h"
 
-/// Where an emission stands between two steps, and how the particles of the last one lie in it.
+/// The state of an emission between two steps, and of the particles that the last one has emitted.
 struct ParticleSystemEmissionState
 {
     float particleSpacing = 0;   ///< the part of the step between two particles that came by rate
@@ -29,7 +29,7 @@ struct ParticleEmissionBatch
     uint64_t spacedCount;
 };
 
-/// Of four of them, from the k-th on.
+/// The ages of four particles of the batch, from the k-th on.
 inline Float4 GetBatchAges(const ParticleEmissionBatch& batch, uint32_t k)
 {
     const Float4 numbers = Splat(float(k)) + Float4{0, 1, 2, 3};
@@ -43,7 +43,7 @@ enum class ParticleSystemPlayState : uint32_t
     kPaused
 };
 
-/// Which kind of body carries the emitter.
+/// The kind of body that carries the emitter.
 enum class ParticleSystemBodyKind : uint32_t
 {
     kUnknown, ///< nobody has looked yet
@@ -52,7 +52,7 @@ enum class ParticleSystemBodyKind : uint32_t
     kNone
 };
 
-/// What an update wants to know of the renderer. Copied before it: jobs don't look for components.
+/// The properties of the renderer that an update needs. They are copied before it: jobs don't look for components.
 struct ParticleRendererInfo
 {
     bool exists = false;
@@ -64,8 +64,8 @@ struct ParticleRendererInfo
     MinMaxAABB meshBounds;
 };
 
-/// What changes while a particle system runs, besides its particles. Nothing of it is stored. During an update it
-/// belongs to the job.
+/// The state of a running particle system, besides its particles. Nothing of it is stored. During an update it belongs
+/// to the job.
 struct ParticleSystemRuntimeState
 {
     // --- Time ---
@@ -86,13 +86,13 @@ struct ParticleSystemRuntimeState
     bool transformRefresh = false;
     bool turnedByModules = false; ///< angular velocities are theirs, not those that scripts have set
 
-    /// Whether what was missed can be made up for at once, and whether scripts have changed something since the start,
+    /// Whether missed time can be made up for at once, and whether scripts have changed something since the start,
     /// which prevents it.
     bool proceduralSupported = true;
     bool modifiedAtRuntime = false;
     bool changedByClips = false; ///< the same of animation clips, which don't prevent it
 
-    // Scripts have asked for them.
+    // Scripts have asked for these arrays.
     bool keepRotation3D = false;
     bool keepSize3D = false;
 
@@ -132,10 +132,11 @@ struct ParticleSystemRuntimeState
     ParticleSystemEmissionState emission;
     dynamic_array<ParticleEmissionBatch> proceduralEmissions{kMemParticles};
 
-    // World collisions ask for as many particles in each step as the budget allows, beginning where they ended before.
+    // In each step, world collisions ask for as many particles as the budget allows. They begin where they ended
+    // before.
     uint64_t collisionQueryBudget = 0;
     uint64_t collisionQueryCursor = 0;
-    // How collisions push what they hit, once the job has ended.
+    // The pushes of particles against colliders. They are applied once the job has ended.
     dynamic_array<ParticleForce> colliderForces{kMemParticles};
     dynamic_array<ParticleForce2D> colliderForces2D{kMemParticles};
 };

@@ -29,6 +29,7 @@ void ParticleTrails::AddPoint(size_t slot, const ParticleTrailPoint& point, floa
     m_Points[slot * m_RingLength + (trail.start + trail.count) % m_RingLength] = point;
     ++trail.count;
     trail.length += distance;
+    trail.isLeftBehind = false; // a script may have brought its particle back to life
 }
 
 void ParticleTrails::RemoveOldest(size_t slot)
@@ -65,10 +66,12 @@ void ParticleTrails::Assign(dynamic_array<ParticleTrail> trails, dynamic_array<P
 {
     m_RingLength = std::max(ringLength, 1u);
     points.resize(trails.size() * m_RingLength); // whatever was given
-    for (ParticleTrail& trail : trails)
+    for (size_t slot = 0; slot < trails.size(); ++slot)
     {
+        ParticleTrail& trail = trails[slot];
         trail.start %= m_RingLength;
         trail.count = std::min(trail.count, m_RingLength);
+        trail.isLeftBehind = slot < m_Trails.size() && m_Trails[slot].isLeftBehind;
     }
     m_Trails = std::move(trails);
     m_Points = std::move(points);

@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// Where a particle once was, and when: seconds on the clock of the TrailModule.
+/// A place at which a particle was, with the time: seconds on the clock of the TrailModule.
 struct ParticleTrailPoint
 {
     Vector3f position;
@@ -15,7 +15,8 @@ struct ParticleTrail
 {
     uint32_t start = 0; ///< of the oldest one
     uint32_t count = 0;
-    float length = 0; ///< of the way since the trail was last empty
+    float length = 0;          ///< of the way since the trail was last empty
+    bool isLeftBehind = false; ///< its particle has died, and is only there until the trail has gone
 };
 
 /// The trails of all particles of a system, one for each slot of its ParticleBuffer. All rings have the same size.
@@ -27,9 +28,9 @@ class ParticleTrails
 public:
     static constexpr uint32_t kSmallestRing = 4;
 
-    /// Rings of another size, or more of them. What fits is kept.
+    /// Changes the number or the size of the rings. What fits is kept.
     void Resize(size_t slots, uint32_t ringLength);
-    /// More slots alone.
+    /// Makes room for more slots, and leaves their length as it is.
     void Reserve(size_t slots) { Resize(slots, m_RingLength); }
 
     size_t GetSlotCount() const { return m_Trails.size(); }
@@ -41,15 +42,16 @@ public:
     }
     const ParticleTrailPoint& GetNewest(size_t slot) const { return GetPoint(slot, m_Trails[slot].count - 1); }
 
-    /// There must be room.
+    /// Adds a point to a trail. There must be room for it.
     void AddPoint(size_t slot, const ParticleTrailPoint& point, float distance);
     void RemoveOldest(size_t slot);
     void Clear(size_t slot) { m_Trails[slot] = {}; }
+    void LeaveBehind(size_t slot) { m_Trails[slot].isLeftBehind = true; }
     void ClearAll();
     void MoveTimes(float seconds); ///< of all points
     void Copy(size_t to, size_t from);
 
-    // Whole, for scripts.
+    // All trails and points, for scripts. Which trails are left behind stays as it is.
     const dynamic_array<ParticleTrail>& GetTrails() const { return m_Trails; }
     const dynamic_array<ParticleTrailPoint>& GetPoints() const { return m_Points; }
     void Assign(dynamic_array<ParticleTrail> trails, dynamic_array<ParticleTrailPoint> points, uint32_t ringLength);

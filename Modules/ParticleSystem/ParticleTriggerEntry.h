@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// Where a particle is, or what it did, with regard to the colliders of the TriggerModule.
+/// The events of particles and the colliders of the TriggerModule.
 enum ParticleTriggerEvent
 {
     kParticleInside,

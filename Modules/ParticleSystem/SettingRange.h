@@ -13,7 +13,7 @@ struct SettingRange
     T min;
     T max;
 
-    /// Writes only what lies outside, since jobs may be reading it. NaN stays.
+    /// Limits a value. It only writes values that lie outside the range, since jobs may be reading them. NaN stays.
     void Limit(T& value) const
     {
         if (value < min)
@@ -28,13 +28,13 @@ inline constexpr SettingRange<float> kNotNegative = {0, __builtin_inff()};
 inline constexpr SettingRange<float> kPositive = {0.0001f, __builtin_inff()};
 inline constexpr SettingRange<int32_t> kAnyCount = {0, INT32_MAX};
 
-/// For settings without a range.
+/// The range of settings without one.
 struct AnyValue
 {
 };
 
-/// Brings a setting into its range: each part of a vector, both values of a curve. That of an enumeration is its last
-/// value.
+/// Brings a setting into its range: each part of a vector, and both values of a curve. For an enumeration, the range is
+/// its last value.
 template <auto kRange, class T>
 void LimitSetting(T& value)
 {

@@ -101,7 +101,7 @@ const char* GetName(LoadSceneMode mode)
     return "";
 }
 
-/// What events may gather of the engine.
+/// Adds the sources from which events may gather values of the engine.
 void AddSources(ContinuousEvent::Manager& manager)
 {
     const auto add = [&]<class T>(const char* name, T (*getValue)())
@@ -182,7 +182,7 @@ bool PerformanceReporting::IsActive() const
            (settings->GetAnalytics().GetEnabled() || settings->GetPerformanceReporting().GetEnabled());
 }
 
-/// So that events may be sent, even if this is the only thing that the project wants to know.
+/// Switches the service on, so that events may be sent even if this is the only thing that the project wants to know.
 void PerformanceReporting::ApplyServiceEnabled()
 {
     if (AnalyticsService* const service = GetAnalyticsService())
@@ -301,7 +301,8 @@ void PerformanceReporting::OnSceneAwake(void* self, int32_t, AwakeFromLoadQueue&
     static_cast<PerformanceReporting*>(self)->Record(kSceneInit);
 }
 
-/// With the first scene. Who isn't there then, never is.
+/// Tells how long the start took, once the first scene is there. If the reporting doesn't work by then, the event is
+/// never sent.
 void PerformanceReporting::SendStartupTime()
 {
     if (std::exchange(m_IsStartupTimeSent, true))
@@ -336,7 +337,7 @@ void PerformanceReporting::CheckTargetFrameRate()
                       [&](JSONWrite& writer) { writer.Transfer(before, "ctx_prev_frame_rate"); });
 }
 
-/// What has been counted up to a change, and what has changed.
+/// Sends what has been counted up to a change, and what has changed.
 template <class WriteContext>
 void PerformanceReporting::SendRenderingInfo(const char* context, WriteContext writeContext)
 {

@@ -69,7 +69,7 @@ private:
     static void OnActiveSceneChanged(void* self, RuntimeScene* before, RuntimeScene* now);
     static void OnScenesMerged(void* self, RuntimeScene* source, RuntimeScene* destination);
     static void OnSceneLoadTimed(void* self, const SceneLoadTimings& timings);
-    /// On the thread of the configuration.
+    /// Called on the thread of the configuration.
     static void OnConfigSection(void* self, const core::string& key, JSONRead& document, bool fromServer, bool isThere);
 
     void ReadEventLimits(); ///< which events the server wants

@@ -56,15 +56,15 @@ inline void SetPairFlags(PxFilterData& words, uint32_t pairFlags)
 {
     words.word0 = GetLayer(words) | pairFlags << kPairFlagsShift;
 }
-/// Those bits of the mask get the given traits, the others stay.
+/// Sets the traits that the mask selects. All others stay.
 inline void SetTraits(PxFilterData& words, uint32_t mask, uint32_t traits)
 {
     words.word2 = (words.word2 & ~mask) | traits;
 }
 } // namespace CollisionFilterWords
 
-/// PhysX decides anew about all pairs of the shape. To be called when something has changed that the decision depends
-/// on. Null does nothing.
+/// Has PhysX decide anew about all pairs of the shape. Call it when something has changed that the decision depends on.
+/// Null does nothing.
 inline void RefilterShape(PxShape* shape)
 {
     if (shape)

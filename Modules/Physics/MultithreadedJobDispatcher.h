@@ -12,7 +12,7 @@ public:
     void submitTask(PxBaseTask& task) override;
     uint32_t getWorkerCount() const override;
 
-    /// For small steps, which other threads would only delay: each task runs at once, where it is submitted.
+    /// Small steps need this, since other threads would only delay them: each task runs at once, where it is submitted.
     void SetRunsInPlace(bool runsInPlace) { m_RunsInPlace = runsInPlace; }
 
 private:

@@ -13,7 +13,7 @@
 
 using namespace physx; // every name in it begins with Px
 
-// The engine's values as PhysX has them, and back.
+// These convert values between the engine and PhysX.
 
 inline PxVec3 ToPx(const Vector3f& v)
 {

@@ -8,7 +8,7 @@ struct PhysicsSceneHandle
     uint32_t handle;
 };
 
-/// What scripts call of the physics: a function for each folder, and all of them.
+/// Binds the calls of the physics for scripts: there is a function for each folder, and one for all of them.
 void RegisterPhysicsCalls();
 void BindRigidbodyCalls();
 void BindColliderCalls();

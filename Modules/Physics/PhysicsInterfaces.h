@@ -1,6 +1,7 @@
 #pragma once
 
-// What the rest of the engine reaches through GetPhysicsModuleInterface and GetPhysicsQueryInterface.
+// The parts of the physics that the rest of the engine reaches through GetPhysicsModuleInterface and
+// GetPhysicsQueryInterface.
 
 void InstallPhysicsInterfaces();
 void RemovePhysicsInterfaces();

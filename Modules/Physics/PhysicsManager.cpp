@@ -392,7 +392,7 @@ void PhysicsManager::SyncBatchQueries()
     m_PendingQueryFences.clear_dealloc();
 }
 
-/// Where the object is, for people.
+/// Describes for people where the object is.
 static core::string DescribeObject(const Object& object)
 {
     core::string description = GetSceneHierarchyPathText(object);

@@ -20,13 +20,13 @@ enum SimulationMode : int32_t
     kSimulateByScript = 2
 };
 
-/// What a project says about its physics. The numbers of the enumerations are PhysX's.
+/// A project's settings for its physics. The numbers of the enumerations are PhysX's.
 struct PhysicsSettings
 {
     Vector3f gravity{0, -9.81f, 0};
     PPtr<PhysicMaterial> defaultMaterial;
 
-    // For bodies and shapes that are made from now on.
+    // These count for bodies and shapes that are made from now on.
     float sleepThreshold = 0.005f;
     float defaultContactOffset = 0.01f;
     float defaultMaxDepenetrationVelocity = 10;
@@ -34,7 +34,7 @@ struct PhysicsSettings
     int32_t defaultSolverIterations = 6; ///< 1 to 255, like the next
     int32_t defaultSolverVelocityIterations = 1;
 
-    // For scenes. All but the first take effect when a scene is made.
+    // These are for scenes. All but the first take effect when a scene is made.
     float bounceThreshold = 2;
     bool enableAdaptiveForce = false;
     bool enableEnhancedDeterminism = false;
@@ -52,7 +52,7 @@ struct PhysicsSettings
     bool queriesHitBackfaces = false;
     bool queriesHitTriggers = true;
     bool improvedPatchFriction = false;
-    // For the scripts' side of collisions.
+    // These tell which collisions scripts hear of, and how.
     bool invokeCollisionCallbacks = true;
     bool reuseCollisionCallbacks = false;
 
@@ -106,12 +106,12 @@ public:
     /// Gives the material of shapes without one the values of the project's default material.
     void ApplyDefaultMaterial();
 
-    /// For projects that divide the world for the broadphase; others change nothing.
+    /// Divides the world anew for the broadphase. Only projects that divide it need this.
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
     // --- Which layers collide ---
 
-    /// A bit for each layer that this one collides with.
+    /// The layers that collide with this one, as a bit for each.
     uint32_t GetLayerCollisionMask(uint32_t layer) const { return m_LayerCollisionMatrix[layer]; }
     void IgnoreLayerCollision(int32_t layer1, int32_t layer2, bool ignore);
     bool GetIgnoreLayerCollision(int32_t layer1, int32_t layer2) const;
@@ -119,10 +119,10 @@ public:
     // --- Batches of queries: see Queries/BatchQueries.h ---
 
     void AddPendingQueryFence(const JobFence& fence) { m_PendingQueryFences.push_back(fence); }
-    /// Waits for them. To be called before anything changes in PhysX.
+    /// Waits for batches of queries. Call it before anything changes in PhysX.
     void SyncBatchQueries();
 
-    /// Is logged before the next step, with the place of the object.
+    /// Has a message logged before the next step, with the place of its object.
     void QueueDeferredMessage(DeferredPhysicsMessage& message) { m_DeferredMessages.PushBack(message.node); }
     void FlushDeferredMessages();
 
@@ -142,7 +142,7 @@ inline PhysicsManager* GetPhysicsManagerPtr()
 {
     return static_cast<PhysicsManager*>(GetManagerFromContext(kPhysicsManager));
 }
-/// There from the loading of the global managers on.
+/// The manager, which is there from the loading of the global managers on.
 inline PhysicsManager& GetPhysicsManager()
 {
     return *GetPhysicsManagerPtr();

@@ -10,19 +10,20 @@ struct PxCookingParams;
 
 /// PhysX itself. Null before the physics module starts and after it ends: then no component has anything in PhysX.
 physx::PxPhysics* GetPhysicsSDK();
-/// For height fields. Meshes are cooked by Cooking/CollisionMeshCooking.h.
+/// Cooks height fields. Meshes are cooked by Cooking/CollisionMeshCooking.h.
 physx::PxCooking* GetPhysicsCooking();
-/// Another one, for the calling thread. PhysX counts them without a lock of its own: release none without this.
+/// Makes a cooking object for the calling thread. PhysX counts them without a lock of its own, so that only
+/// ReleasePhysicsCooking may release one.
 physx::PxCooking* CreatePhysicsCooking(const physx::PxCookingParams& parameters);
 void ReleasePhysicsCooking(physx::PxCooking* cooking);
-/// Of every shape without a material of its own. It has the values of the project's default material.
+/// The material of every shape without one of its own. It has the values of the project's default material.
 physx::PxMaterial* GetDefaultPxMaterial();
 
-/// False, and an error in the log, when PhysX cannot start.
+/// Starts PhysX. Returns false, and logs an error, when it cannot start.
 bool InitializePhysicsSDK();
 void CleanupPhysicsSDK();
 
-/// For what PhysX gives out as pointers that must be released.
+/// Holds what PhysX gives out as pointers that must be released.
 template <class T>
 void ReleaseAndForget(T*& object)
 {

@@ -214,7 +214,7 @@ PhysicsSceneRecord::LateWaking::~LateWaking()
 
 // --- A step ---
 
-/// Its step is over before another thread would have woken. The result is the same either way.
+/// Whether a step is over before another thread would have woken. The result is the same either way.
 bool PhysicsSceneRecord::HasLittleToDo() const
 {
     constexpr size_t kAwakeBodies = 128, kBodiesInArticulation = 10;

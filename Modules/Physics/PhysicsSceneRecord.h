@@ -39,14 +39,14 @@ public:
     ~PhysicsSceneRecord() { Release(); }
 
     void CreatePxScene(const PhysicsSettings& settings);
-    /// All but the handle goes. Components must have left it before.
+    /// Releases everything but the handle. Components must have left the scene before.
     void Release();
 
     uint32_t GetHandle() const { return m_Handle; }
     physx::PxScene* GetPxScene() const { return m_Scene; }
     physx::PxControllerManager* GetControllerManager() const { return m_ControllerManager; }
 
-    /// Nothing is in it: neither colliders nor bodies of any kind.
+    /// Whether the scene has neither colliders nor bodies of any kind.
     bool IsEmpty() const;
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
@@ -54,7 +54,7 @@ public:
 
     static constexpr int32_t kMaxDepth = 63; ///< for all below, too
 
-    /// Also when it lies in another depth than before.
+    /// Adds a body, or moves it when it is there already, but in another depth.
     void AddBody(Rigidbody& body);
     void RemoveBody(Rigidbody& body); ///< harmless when it isn't there
     const dynamic_array<Rigidbody*>& GetBodies(int32_t depth) const { return m_Bodies[depth]; }
@@ -66,15 +66,16 @@ public:
                 std::invoke(function, *body);
     }
 
-    /// Their colliders have changed. Each counts once, however many there are: see Rigidbody::NotifyShapesChanged.
+    /// Bodies whose colliders have changed. Each counts once, however many colliders it has: see
+    /// Rigidbody::NotifyShapesChanged.
     IntrusiveList<Rigidbody> bodiesToWeigh;
     IntrusiveList<Rigidbody> bodiesPutToSleep; ///< since the last step
 
-    /// Wakes all that reach into the box. Asked again for a part of it, it needn't look: a thousand bodies that are
-    /// built in one place, and moved apart later, would be woken by each.
+    /// Wakes all bodies that reach into the box. If it is asked again for a part of that box, it needn't look: a
+    /// thousand bodies that are built in one place, and moved apart later, would be woken by each of them.
     void WakeBodiesIn(const AABB& box);
-    /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. For many changes at once: PhysX
-    /// brings its trees up to date before each look at them, which takes longer the more there is in the scene.
+    /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. Use it for many changes at once:
+    /// PhysX brings its trees up to date before each look at them, which takes longer the more there is in the scene.
     class LateWaking
     {
     public:
@@ -91,7 +92,7 @@ public:
     };
     void ForgetWokenBox() { m_WokenStep = 0; } ///< when something is put to sleep
 
-    /// Of bodies that are shown between two steps. The entry's place is the body's to keep.
+    /// Bodies that are shown between two steps. Each body knows the index of its entry.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }
 
     // --- A step ---
@@ -102,7 +103,7 @@ public:
     bool IsSimulating() const { return m_IsSimulating; } ///< from the start of a step until all is reported
     void SetIsSimulating(bool isSimulating) { m_IsSimulating = isSimulating; }
     bool isUnwanted = false; ///< goes as soon as the step is over
-    /// Counts the steps.
+    /// The number of steps so far.
     uint32_t GetStepCount() const { return m_StepCount; }
 
     double lastSimulationTime = 0;

@@ -17,23 +17,23 @@ struct PhysicsSettings;
 
 constexpr uint32_t kNoPhysicsScene = 0xFFFFFFFF;
 
-/// Handles are never used again.
+/// Makes a scene. Its handle is never used again.
 uint32_t CreatePhysicsScene();
-/// After its step, if that tells scripts something just now. Unknown handles, and that of the default scene, do
-/// nothing.
+/// Releases a scene. If its step tells scripts something just now, it goes after that. Unknown handles, and that of the
+/// default scene, do nothing.
 void ReleasePhysicsScene(uint32_t handle);
 uint32_t GetDefaultPhysicsScene(); ///< kNoPhysicsScene while there is no physics
 PhysicsSceneRecord* GetPhysicsSceneRecord(uint32_t handle);
 
 uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject);
-/// Null when it is gone.
+/// Finds the physics scene of a game object. Null when it is gone.
 PhysicsSceneRecord* GetPhysicsSceneForGameObject(const GameObject& gameObject);
-/// By the handle of the game's scene. kNoPhysicsScene when there is no such scene.
+/// Finds the physics of a scene by the scene's handle. kNoPhysicsScene when there is no such scene.
 uint32_t GetPhysicsSceneOfScene(int32_t sceneHandle);
-/// A scene that doesn't exist is empty, too.
+/// Whether there is nothing in the scene. A scene that doesn't exist is empty, too.
 bool IsPhysicsSceneEmpty(uint32_t handle);
 
-/// In the order in which they were made.
+/// All physics scenes, in the order in which they were made.
 dynamic_array<PhysicsSceneRecord*> GetPhysicsScenes();
 template <class Function>
 void ForEachPhysicsScene(Function function)
@@ -42,7 +42,7 @@ void ForEachPhysicsScene(Function function)
         function(*scene);
 }
 
-/// Scenes without actors get PhysX scenes with the present settings.
+/// Gives scenes without actors new PhysX scenes, with the present settings.
 void RecreateEmptyPhysicsScenes();
 void RecreateEmptyPhysicsScenes(const PhysicsSettings& settings);
 

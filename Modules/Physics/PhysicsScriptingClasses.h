@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the physics module calls in scripts, and makes for them.
+/// The classes and methods of scripts that the physics module uses.
 struct PhysicsScriptingClasses
 {
     void Find();

@@ -32,7 +32,7 @@ bool IsInterpolating()
     return GetPhysicsManager().GetSettings().simulationMode != kSimulateInUpdate;
 }
 
-/// It sleeps, and is seen where it is.
+/// Whether the body sleeps, and is seen where it is.
 bool IsAtRest(const InterpolationEntry& entry)
 {
     const PxTransform pose = entry.body->GetActor()->getGlobalPose();
@@ -120,7 +120,7 @@ bool CanSimulate(const PhysicsSceneRecord* scene, float step)
     return false;
 }
 
-/// What bodies have left for the next step to do.
+/// Finishes the changes that bodies have left for the next step.
 void SettleBodies(PhysicsSceneRecord& scene)
 {
     while (!scene.bodiesToWeigh.IsEmpty())
@@ -170,7 +170,7 @@ void SimulatePhysics(uint32_t handle, float step)
 
 // --- Between steps ---
 
-/// Those above come first: what is written to them takes the others along.
+/// Calls the function for each interpolated body, parents first: what is written to a parent moves its children, too.
 template <class Function>
 static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
 {

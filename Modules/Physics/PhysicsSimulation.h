@@ -2,12 +2,13 @@
 
 #include <cstdint>
 
-// How time passes in a physics scene. The player loop steps the default one; scripts may step any. Main thread only.
+// These let time pass in a physics scene. The player loop steps the default one; scripts may step any. Main thread
+// only.
 
-/// Moves everything on by that many seconds, brings transforms along, and tells scripts what has happened. Not from
-/// within such a message.
+/// Moves everything on by so many seconds, brings transforms along, and tells scripts what has happened. It must not be
+/// called from within such a message.
 void SimulatePhysics(uint32_t scene, float step);
-/// Whether each fixed step of the game is one of the scene. Others go by frames, or as scripts want.
+/// Whether each fixed step of the game is a step of this scene. Other scenes go by frames, or as scripts want.
 bool FollowsFixedSteps(uint32_t scene);
 
 // Bodies can be shown between two steps, or ahead of the last one: then their transforms leave the places that the

@@ -12,22 +12,22 @@ class Transform;
 
 /// Moves bodies and colliders to where their transforms are by now. Every step begins with it.
 void SyncTransforms();
-/// The same if the settings ask for it, before each look at the physics.
+/// Does the same before each look at the physics, if the settings ask for it.
 void SyncTransformsIfAutomatic();
 /// Whether the next SyncTransforms takes its body along.
 bool HasMovedSinceSync(const Transform& transform);
-/// Its body has been taken along already.
+/// Forgets the move of a transform whose body has been taken along already.
 void ForgetMove(const Transform& transform);
 /// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
-/// The mesh or terrain that it was made of is gone. If a script has only unloaded it, the next SyncTransforms loads it
-/// again for those who stand on it.
+/// Called when the mesh or terrain that a collider was made of is gone. If a script has only unloaded it, the next
+/// SyncTransforms loads it again for those who stand on it.
 void ColliderLostAsset(const Collider& collider);
 
-/// Systems of the TransformChangeDispatch that needn't hear of a transform that goes to where the physics has it.
+/// The systems of the TransformChangeDispatch that needn't hear of a transform that goes to where the physics has it.
 uint64_t GetPhysicsSystemMask();
 
-/// Whether transforms are watched: of game objects with an active collider, and of active bodies.
+/// Sets whether transforms are watched: those of game objects with an active collider, and those of active bodies.
 void SetColliderNotifications(const GameObject& gameObject, bool enabled);
 void SetBodyNotifications(const Rigidbody& body, bool enabled);
 void SetArticulationNotifications(const ArticulationBody& body, bool enabled); ///< of their parents alone

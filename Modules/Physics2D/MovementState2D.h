@@ -15,46 +15,48 @@ struct Pose2D
     Quaternionf rotation = Quaternionf::kIdentity;
 };
 
-/// Where a Rigidbody2D shall go in the next step, and what its transform shows between two steps. The scene lists those
-/// that may move, so that jobs can go through them: each touches only its own body.
+/// Knows where a Rigidbody2D shall go in the next step, and what its transform shows between two steps. The scene lists
+/// those that may move, so that jobs can go through them: each touches only its own body.
 struct MovementState2D
 {
     explicit MovementState2D(Rigidbody2D& body) : owner(body) {}
 
     Rigidbody2D& owner;
 
-    Pose2D previous;              ///< before the last step
-    Pose2D current;               ///< after it
+    Pose2D previous;              ///< the pose before the last step
+    Pose2D current;               ///< the pose after the last step
     Pose2D shown;                 ///< what the transform was given last
-    Pose2D local;                 ///< the same between steps, below its parent: there it stays when that is moved
+    Pose2D local;                 ///< `shown`, seen from the parent: the body stays there when that is moved
     bool isPreviousValid = false; ///< the transform is at `shown`, the body on its way
-    float secondsAhead = 0;       ///< of the last step, where an extrapolated body is shown
+    float secondsAhead = 0;       ///< how far ahead of the last step an extrapolated body is shown
 
-    // A move turns into the velocity that gets there within one step. Afterwards the body has its own again.
+    // A move becomes the velocity that gets the body there within one step. Afterwards the body has its own velocity
+    // again.
     bool isMovingPosition = false;
     bool isMovingRotation = false;
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
     bool isAhead = false;  ///< a script has placed the body: its transform follows after the step, even if it sleeps
-    bool isPlaced = true;  ///< by its transform, since the last step
+    bool isPlaced = true;  ///< placed by its transform since the last step
     bool wasAwake = false; ///< after the last step: who falls asleep in the next one has still moved in it
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;
     float savedAngularVelocity = 0;
 
-    PPtr<Rigidbody2D> lastCarrier;          ///< on which it was, or in whose hand, until after the last step
+    PPtr<Rigidbody2D> lastCarrier;          ///< the body on which it was, or in whose hand, until after the last step
     Vector3f placeInHand = Vector3f::kZero; ///< where it was let go
 };
 
-/// Before a step: keeps the last poses and sets the velocities of those that are to be moved.
+/// Called before a step. Keeps the last poses, and sets the velocities of the bodies that are to be moved.
 void SetupMovementStates(PhysicsSceneWorld& scene, float step);
 
-/// Between two steps: finds what the transforms of interpolated bodies show. `part` is how much of a step has passed
+/// Finds what the transforms of interpolated bodies show between two steps. `part` is how much of a step has passed
 /// since the last one, `elapsed` the same in seconds.
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed);
 
-/// Where an extrapolated body is seen by now, as fast as it is now. Others are where the last step has left them.
+/// The pose at which an extrapolated body is seen by now, as fast as it is now. Others are where the last step has left
+/// them.
 Pose2D GetPoseAhead(const MovementState2D& state);
 
 /// Whether the body's transform moves between steps.

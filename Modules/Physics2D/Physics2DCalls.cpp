@@ -68,7 +68,7 @@ void BindSettings()
     BindTuning<&T::angularSleepTolerance>("angularSleepTolerance");
 }
 
-/// That of both colliders, or null when they are in different ones.
+/// The scene that both colliders are in, or null when they are in different ones.
 PhysicsSceneWorld* FindCommonScene(const Collider2D& a, const Collider2D& b)
 {
     const Physics2DManager& manager = *GetPhysics2DManager();

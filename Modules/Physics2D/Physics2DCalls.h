@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What scripts can call of the module. Each folder binds the calls of its own classes.
+/// Binds the calls of the module for scripts. Each folder binds those of its own classes.
 void RegisterPhysics2DCalls();
 
 void BindRigidbody2DCalls();
@@ -12,7 +12,7 @@ void BindQuery2DCalls();
 void BindJoint2DCalls();
 void BindEffector2DCalls();
 
-/// As scripts pass it.
+/// A physics scene as scripts pass it.
 struct PhysicsScene2DHandle
 {
     uint32_t handle;

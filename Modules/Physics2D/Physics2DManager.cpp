@@ -226,7 +226,7 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     return true;
 }
 
-/// On the way to its last pose: from now on, nobody interpolates it.
+/// Whether a body has fallen asleep on the way to its last pose. From now on, nobody interpolates it.
 static bool HasJustFallenAsleep(const MovementState2D& state)
 {
     return state.isPreviousValid && state.owner.GetSimulated() && state.owner.IsSleeping() &&

@@ -22,7 +22,7 @@ class Physics2DManager final : public Physics2DModuleInterface
 public:
     static constexpr uint32_t kNoPhysicsScene = 0xFFFFFFFF;
 
-    /// With its place in the player loop and the default scene.
+    /// Takes its place in the player loop, and makes the default scene.
     Physics2DManager();
     ~Physics2DManager();
     Physics2DManager(const Physics2DManager&) = delete;
@@ -35,10 +35,10 @@ public:
     uint32_t GetDefaultPhysicsScene() const override { return m_DefaultScene; }
     PhysicsSceneWorld* GetPhysicsScene(uint32_t handle) const; ///< null when it is gone
     PhysicsSceneWorld* GetPhysicsSceneForGameObject(const GameObject& gameObject) const;
-    /// Of a scene of the game. kNoPhysicsScene when there is no such scene.
+    /// Finds the physics scene of a scene of the game. Returns kNoPhysicsScene when there is no such scene.
     static uint32_t GetPhysicsSceneHandleForScene(int32_t sceneHandle);
-    bool IsEmpty(uint32_t handle) const; ///< as is a scene that doesn't exist
-    /// In the order in which they were made.
+    bool IsEmpty(uint32_t handle) const; ///< also true for a scene that doesn't exist
+    /// Calls the function for all scenes, in the order in which they were made.
     template <class Function>
     void ForEachPhysicsScene(const Function& function) const
     {
@@ -50,19 +50,20 @@ public:
 
     // --- Steps ---
 
-    /// For scripts: not for the default scene, unless the settings leave it to them. What is refused is logged.
+    /// Steps a scene for a script. The default scene can only be stepped when the settings leave it to scripts. What is
+    /// refused is logged.
     bool SimulateScript(uint32_t handle, float step);
     bool Simulate(PhysicsSceneWorld& scene, float step);
-    /// Whether each fixed step of the game is one of the scene. Others go by frames, or as scripts want.
+    /// Whether each fixed step of the game is a step of this scene. Other scenes go by frames, or as scripts want.
     bool FollowsFixedSteps(uint32_t handle) const;
-    /// Between steps: has transforms show bodies on their way.
+    /// Has transforms show bodies on their way between two steps.
     void InterpolatePoses(PhysicsSceneWorld& scene);
 
     // --- Transforms that others move ---
 
     /// Takes bodies and colliders to where their transforms are by now. Composites that have changed merge.
     void SyncTransforms() override;
-    /// Before each look at the physics. Transforms count if the settings ask for it.
+    /// Called before each look at the physics. Syncs the transforms if the settings ask for it.
     void AutoSyncTransforms();
 
     void SetBodyNotifications(const Rigidbody2D& body, bool isInterested);
@@ -87,7 +88,7 @@ public:
     void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps, std::span<Collider2D* const> colliders,
                                        ParticleTriggerMode mode) override;
 
-    /// Who is not to hear of a pose that comes from here.
+    /// The transform systems that must not hear of a pose that the physics itself has written.
     uint64_t GetSystemMask() const;
 
 private:
@@ -97,7 +98,7 @@ private:
     void SyncColliders();
     void SetColliderNotifications(const GameObject& gameObject, bool isInterested);
 
-    dynamic_array<std::unique_ptr<PhysicsSceneWorld>> m_Scenes{kMemPhysics2D}; // by handle
+    dynamic_array<std::unique_ptr<PhysicsSceneWorld>> m_Scenes{kMemPhysics2D}; // the index is the handle
     uint32_t m_NextHandle = 0;
     uint32_t m_DefaultScene = kNoPhysicsScene;
     core::hash_map<int32_t, int32_t> m_ColliderCounts{kMemPhysics2D}; // by the game object's instance ID
@@ -116,7 +117,7 @@ private:
     ScriptCollisions2D m_ScriptCollisions;
 };
 
-/// Null while there is no 2D physics.
+/// The manager, or null while there is no 2D physics.
 inline Physics2DManager* GetPhysics2DManager()
 {
     return static_cast<Physics2DManager*>(GetPhysics2DModuleInterface());

@@ -1,5 +1,5 @@
 #pragma once
 
-// With the engine, before any object awakes, and after the last one is gone.
+// Called with the engine's start, before any object awakes, and with its end, after the last one is gone.
 void InitializePhysics2DModule();
 void CleanupPhysics2DModule();

@@ -104,7 +104,7 @@ void Physics2DSettings::AwakeFromLoad(AwakeFromLoadMode mode)
     Publish();
 }
 
-/// For the solver, which counts in radians.
+/// Hands the settings to the solver, which counts in radians.
 void Physics2DSettings::Publish() const
 {
     SolverSettings2D& solver = g_SolverSettings2D;

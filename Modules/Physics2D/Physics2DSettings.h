@@ -18,10 +18,10 @@ enum SimulationMode2D : int32_t
     kSimulate2DByScript = 2
 };
 
-/// How the solver works, as people set it: angles are in degrees.
+/// The settings of the solver, as people set them: angles are in degrees.
 struct Physics2DTuning
 {
-    /// In the order in which they are stored, with the highest value of each.
+    /// Calls the function for each number with its highest value, in the order in which they are stored.
     template <class Function>
     void ForEach(const Function& function)
     {
@@ -79,7 +79,7 @@ public:
     PPtr<PhysicsMaterial2D> GetDefaultMaterial() const { return m_DefaultMaterial; }
 
     int32_t GetVelocityIterations() const { return m_VelocityIterations; }
-    void SetVelocityIterations(int32_t count); ///< at least 1, as the next
+    void SetVelocityIterations(int32_t count); ///< at least 1; the next one, too
     int32_t GetPositionIterations() const { return m_PositionIterations; }
     void SetPositionIterations(int32_t count);
     const Physics2DTuning& GetTuning() const { return m_Tuning; }
@@ -105,7 +105,7 @@ public:
     void IgnoreLayerCollision(int32_t layer1, int32_t layer2, bool ignore);
     bool GetIgnoreLayerCollision(int32_t layer1, int32_t layer2) const;
     void SetLayerCollisionMask(int32_t layer, uint32_t mask);
-    uint32_t GetLayerCollisionMask(int32_t layer) const; ///< all layers for a wrong one
+    uint32_t GetLayerCollisionMask(int32_t layer) const; ///< an unknown layer has all of them
 
 private:
     template <class T>
@@ -133,7 +133,7 @@ private:
     dynamic_array<uint32_t> m_LayerCollisionMatrix; // a row for each layer; always symmetric
 };
 
-/// Null before the global managers are loaded.
+/// The settings, or null before the global managers are loaded.
 inline Physics2DSettings* GetPhysics2DSettings()
 {
     return static_cast<Physics2DSettings*>(GetManagerFromContext(kPhysics2DSettings));

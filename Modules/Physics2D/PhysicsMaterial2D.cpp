@@ -22,7 +22,7 @@ void PhysicsMaterial2D::Reset()
     m_Bounciness = 0;
 }
 
-/// No number at all counts as 0.
+/// Limits a coefficient. NaN counts as 0.
 static float LimitCoefficient(float value)
 {
     constexpr float kHighest = 100000;

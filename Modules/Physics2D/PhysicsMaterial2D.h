@@ -19,7 +19,7 @@ public:
 
     float GetFriction() const { return m_Friction; }
     float GetBounciness() const { return m_Bounciness; }
-    // Both are kept between 0 and 100000. Colliders follow when they, or their body, get their material again.
+    // Both values are kept between 0 and 100000. Colliders follow when they, or their body, get their material again.
     void SetFriction(float friction);
     void SetBounciness(float bounciness);
 

@@ -29,13 +29,14 @@ public:
 
     uint32_t GetHandle() const { return m_Handle; }
     PhysicsWorld2D* GetWorld() const { return m_World.get(); }
-    /// Stands still; colliders without a body are its own.
+    /// A body that stands still. Colliders without a body of their own belong to it.
     PhysicsBody2D& GetGroundBody() const { return *m_GroundBody; }
     ContactCallbackTracker2D& GetContacts() { return m_Contacts; }
 
-    /// Nothing but the ground, and nothing on it. Such a scene needs no steps, and nothing is found in it.
+    /// Whether there is nothing but the ground, and nothing on it. Such a scene needs no steps, and nothing is found in
+    /// it.
     bool IsEmpty() const;
-    /// An empty scene gets a new world: large ones never give their memory back.
+    /// Gives an empty scene a new world, since large ones never give their memory back.
     void RecreateWorld(const Vector2f& gravity);
     void Step(float dt, int32_t velocityIterations, int32_t positionIterations);
 
@@ -50,20 +51,22 @@ public:
             for (Rigidbody2D& body : list)
                 function(body);
     }
-    /// Of all bodies that are not static, in that order. They stay where they are until a body comes, goes or changes.
+    /// The states of all bodies that are not static, in their order. They stay where they are until a body comes, goes
+    /// or changes.
     const dynamic_array<MovementState2D*>& GetMovementStates();
 
     // --- Joints that can break ---
 
-    /// The last one to be asked, also when it was there already.
+    /// Adds a joint that can break. It is asked last, even if it was in the list already.
     void AddBreakableJoint(ListNode<Joint2D>& joint) { m_BreakableJoints.PushBack(joint); }
-    /// Each that was there before is asked once, whatever scripts do when one breaks.
+    /// Breaks the joints that the step was too much for. Each joint that was there before is asked once, whatever
+    /// scripts do when one breaks.
     void BreakJoints(float step);
 
     // --- Joints whose connected body is switched off ---
 
     void AddWaitingJoint(ListNode<Joint2D>& joint) { m_WaitingJoints.PushBack(joint); }
-    /// The body is there again: those that wait for it are built.
+    /// Called when a body is there again. Builds the joints that wait for it.
     void BuildWaitingJoints(const Rigidbody2D& body);
 
     // --- Effectors ---

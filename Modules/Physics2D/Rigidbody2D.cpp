@@ -288,7 +288,7 @@ void Rigidbody2D::UpdateParentBody(const Rigidbody2D* ignored)
     m_ParentBody = parent && !IsStatic() ? FindAttachedRigidbody(parent->GetGameObject(), ignored) : nullptr;
 }
 
-/// Of the nearest bodies below: those further down have them for parents.
+/// Lets the nearest bodies below find their parent anew. Bodies further down have those as their parents.
 void Rigidbody2D::UpdateParentOfDescendants(const Rigidbody2D* ignored)
 {
     const auto visit = [&](const auto& self, const Transform& parent) -> void
@@ -320,14 +320,14 @@ void Rigidbody2D::HierarchyChanged()
     EndInterpolationIfUnused();
 }
 
-/// Then the transform follows after the next step.
+/// When the interpolation has ended, the transform is to follow the body after the next step.
 void Rigidbody2D::EndInterpolationIfUnused()
 {
     if (!IsInterpolatedNow(m_MovementState))
         m_MovementState.isAhead |= m_MovementState.isPreviousValid;
 }
 
-/// Its depth, or whether it may move, is another one.
+/// Called when the body has another depth, or may begin or cease to move.
 void Rigidbody2D::RejoinScene()
 {
     if (m_PhysicsScene)

@@ -13,7 +13,7 @@ class PhysicsMaterial2D;
 class PhysicsSceneWorld;
 struct RootMotionData;
 
-// Known to data and scripts by number.
+// Data and scripts know these by number.
 
 enum RigidbodyType2D : int32_t
 {
@@ -39,8 +39,8 @@ enum RigidbodySleepMode2D : int32_t
 enum RigidbodyInterpolation2D : int32_t
 {
     kDontInterpolate2D = 0,
-    kInterpolate2D = 1, ///< is shown between the last two steps
-    kExtrapolate2D = 2  ///< is shown where it may be by now
+    kInterpolate2D = 1, ///< the transform goes from the pose before the last step to the one after it
+    kExtrapolate2D = 2  ///< the transform is where the body may be by now
 };
 
 enum CollisionDetectionMode2D : int32_t
@@ -51,8 +51,8 @@ enum CollisionDetectionMode2D : int32_t
 
 enum ForceMode2D : int32_t
 {
-    kForce2D = 0,  ///< over the whole next step
-    kImpulse2D = 1 ///< at once
+    kForce2D = 0,  ///< acts over the whole next step
+    kImpulse2D = 1 ///< acts at once
 };
 
 /// Makes its game object move in the plane of x and y, as forces and contacts tell. All 2D colliders on the game object
@@ -84,18 +84,18 @@ public:
 
     PhysicsBody2D* GetBody() const { return m_Body; }
     PhysicsSceneWorld* GetPhysicsScene() const { return m_PhysicsScene; }
-    /// The next one up the hierarchy. A static body has none.
+    /// The next body up the hierarchy. A static body has none.
     Rigidbody2D* GetParentBody() const { return m_ParentBody; }
     MovementState2D& GetMovementState() { return m_MovementState; }
     ListNode<Rigidbody2D>& GetSceneNode() { return m_SceneNode; }
-    /// Joints need the body before it awakes.
+    /// Makes the solver's body, which joints need before this one awakes.
     void EnsurePhysicsBody();
-    /// The transform, or one above it, has another parent.
+    /// Called when the transform, or one above it, has another parent.
     void HierarchyChanged();
-    /// Of a game object, or of the next one above it that is active and has one.
+    /// Finds the body of a game object, or the next one above it. Only active game objects count.
     static Rigidbody2D* FindAttachedRigidbody(const GameObject& gameObject, const Rigidbody2D* ignored = nullptr);
 
-    /// In the order of their instance IDs.
+    /// The colliders of the body, in the order of their instance IDs.
     dynamic_array<Collider2D*> GetAttachedColliders() const;
     /// Judges the contacts of all its colliders anew.
     void RecalculateContacts();
@@ -106,10 +106,11 @@ public:
     bool IsStatic() const { return m_BodyType != kDynamicRigidbody && m_BodyType != kKinematicRigidbody; }
     void SetBodyType(RigidbodyType2D type) { SetBodyType(type, false); }
     bool GetSimulated() const { return m_Simulated; }
-    /// Off: its colliders and joints stay out of the simulation, at little cost. On: from where the transform is.
+    /// Sets whether the body takes part in the simulation. While it doesn't, its colliders and joints stay out of it at
+    /// little cost. Then it begins where the transform is.
     void SetSimulated(bool simulated);
     bool GetUseFullKinematicContacts() const { return m_UseFullKinematicContacts; }
-    void SetUseFullKinematicContacts(bool use); ///< of a kinematic body also with others that are not dynamic
+    void SetUseFullKinematicContacts(bool use); ///< a kinematic body then also touches others that are not dynamic
 
     float GetMass() const { return m_MassSettings.mass; }
     void SetMass(float mass);
@@ -122,7 +123,7 @@ public:
     float GetGravityScale() const { return m_GravityScale; }
     void SetGravityScale(float scale);
     PPtr<PhysicsMaterial2D> GetMaterial() const { return m_Material; }
-    void SetMaterial(PPtr<PhysicsMaterial2D> material); ///< of colliders that have none
+    void SetMaterial(PPtr<PhysicsMaterial2D> material); ///< for colliders that have none
     uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }
     void SetIncludeLayers(uint32_t layers);
     uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }
@@ -137,7 +138,7 @@ public:
     void SetCollisionDetectionMode(CollisionDetectionMode2D mode);
     RigidbodySleepMode2D GetSleepMode() const { return m_SleepingMode; }
     void SetSleepMode(RigidbodySleepMode2D mode);
-    /// While somebody drags the body about, it is kinematic.
+    /// Makes the body kinematic while somebody drags it about.
     void SetDragBehaviour(bool isDragged);
 
     // --- Where it is ---
@@ -147,12 +148,12 @@ public:
     float GetRotation() const;
     void SetRotation(float degrees);
     void SetRotationFromQuaternion(const Quaternionf& rotation);
-    /// The body gets there during the next step, and pushes what is in the way.
+    /// Moves the body there during the next step. It pushes what is in the way.
     void MovePosition(const Vector2f& position);
     void MoveRotation(float degrees);
     void MoveRotationFromQuaternion(const Quaternionf& rotation);
 
-    // Between the world and the body. Vectors are only turned.
+    // These convert between the world and the body. Vectors are only turned.
     Vector2f GetPoint(const Vector2f& worldPoint) const;
     Vector2f GetRelativePoint(const Vector2f& bodyPoint) const;
     Vector2f GetVector(const Vector2f& worldVector) const;
@@ -171,17 +172,17 @@ public:
     void Sleep();
     void WakeUp();
 
-    // Only dynamic bodies feel forces. Torques are in the solver's units, radians.
+    // These push the body, if it is dynamic. Torques are in the solver's units, radians.
     void AddForce(const Vector2f& force, ForceMode2D mode);
     void AddRelativeForce(const Vector2f& force, ForceMode2D mode);
     void AddForceAtPosition(const Vector2f& force, const Vector2f& position, ForceMode2D mode);
     void AddTorque(float torque, ForceMode2D mode);
-    Vector2f GetTotalForce() const { return m_Body ? m_Body->force : Vector2f::kZero; } ///< since the last step
+    Vector2f GetTotalForce() const { return m_Body ? m_Body->force : Vector2f::kZero; } ///< of all since the last step
     void SetTotalForce(const Vector2f& force);
     float GetTotalTorque() const { return m_Body ? m_Body->torque : 0; }
     void SetTotalTorque(float torque);
 
-    // Where the mass lies: as the colliders have it, until somebody sets it.
+    // The centre of mass and the inertia are those of the colliders until somebody sets them.
     Vector2f GetCenterOfMass() const;
     void SetCenterOfMass(const Vector2f& center);
     Vector2f GetWorldCenterOfMass() const;
@@ -190,14 +191,14 @@ public:
 
     // --- For the Physics2DManager ---
 
-    /// The transform has been moved, turned, scaled or animated since the last step. Joints that have to be built anew
-    /// are left to the caller: their other body may be about to follow, too.
+    /// Called when the transform was moved, turned, scaled or animated since the last step. Joints that have to be
+    /// built anew are left to the caller, since their other body may be about to follow, too.
     void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                          dynamic_array<Joint2D*>& jointsToRebuild);
-    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the solver has
-    /// that.
+    /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
+    /// where the solver has that body.
     void CatchUpWith(const Rigidbody2D& other);
-    /// After a step: brings the transform to where the body is, and ends its moves.
+    /// Called after a step. Brings the transform to where the body is, and ends the body's moves.
     void WriteBackPose(uint64_t excludedSystems);
     void HandleRootMotion(RootMotionData* motion);
 
@@ -218,20 +219,21 @@ private:
     void FinishMoveRotation();
     void ResetPoses();
     void EndInterpolationIfUnused();
-    /// Its transform is where it is shown between two steps, and no script has moved that.
+    /// Whether the transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
-    /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
-    /// the body itself.
+    /// Called between steps, when a script moves the ship on which the body is: its way moves, too. Returns false when
+    /// somebody has moved the body itself.
     bool CarryOnItsWay(const Pose2D& shown);
-    /// Between steps, when a script turns it or pushes it along one axis: along the other it goes on. False when it has
-    /// jumped.
+    /// Called between steps, when a script turns the body or pushes it along one axis: along the other it goes on.
+    /// Returns false when it has jumped.
     bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
-    /// To where the solver has the leader, if one sees him elsewhere. It is shown as if it had always been there.
+    /// Puts the body where the solver has the leader, if that one is seen elsewhere. The body is shown as if it had
+    /// always been there.
     bool GoBeside(const Rigidbody2D& leader);
-    /// Until now its transform has said where it is, in somebody's hand.
+    /// Called when somebody lets go of the body: until now its transform has said where it is.
     void FlyOff();
-    void FinishJump(bool hasMoved, bool hasTurned); ///< to where a script has placed its transform
+    void FinishJump(bool hasMoved, bool hasTurned); ///< puts the body where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();
@@ -260,12 +262,12 @@ private:
     Rigidbody2D* m_ParentBody = nullptr;
     ListNode<Rigidbody2D> m_SceneNode{this};
     MovementState2D m_MovementState{*this};
-    // With which it goes on in another physics scene
+    // The velocities with which the body goes on in another physics scene
     Vector2f m_LastVelocity = Vector2f::kZero;
     float m_LastAngularVelocity = 0;
 };
 
 /// How far a rotation turns about z, in radians.
 float GetAngle2D(const Quaternionf& rotation);
-/// The rotation, turned about the world's z axis so that its angle is this one. Its tilt stays.
+/// Turns a rotation about the world's z axis, so that it has this angle. Its tilt stays.
 Quaternionf WithAngle2D(const Quaternionf& rotation, float angle);

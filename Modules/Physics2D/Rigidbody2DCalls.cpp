@@ -31,7 +31,7 @@ void BindPlace()
     BindInternalCall<&R::GetRelativeVector>(RIGIDBODY "::GetRelativeVector_Injected");
 }
 
-/// What slept on a composite wakes up when that has changed.
+/// Whether the body sleeps. One that slept on a composite wakes up when that has changed.
 bool IsSleeping(const R& self)
 {
     CompositeCollider2D::MergeChanged();

@@ -98,7 +98,8 @@ bool Rigidbody2D::IsSeenOnItsWay() const
            !HasMoved(GetGameObject().GetTransform()->GetPosition(), m_MovementState.shown.position);
 }
 
-/// For a body that is no longer interpolated: if it sleeps, nobody else moves the transform on.
+/// Moves the transform of a body that is no longer interpolated to where the body is. If the body sleeps, nobody else
+/// does it.
 void Rigidbody2D::ShowCurrentPose()
 {
     if (!IsSeenOnItsWay())

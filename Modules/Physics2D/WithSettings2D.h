@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    /// For what depends on them.
+    /// Called after a change. Classes override it to update what depends on the settings.
     virtual void SettingsChanged(const Settings& old) {}
 
     Settings m_Settings;
@@ -45,7 +45,7 @@ protected:
 
 constexpr float kLargestSetting2D = 1000000;
 
-/// No number at all counts as the lowest one.
+/// Limits a number to the range of the setting. NaN counts as the lowest one.
 template <class T>
 void LimitSetting2D(T& value, float lowest, float highest = kLargestSetting2D)
 {

@@ -7,7 +7,7 @@
 
 class QuarnConnectSettings;
 
-/// What a project says about one of the online services. Scripts that follow the settings hear of changes.
+/// A project's settings for one of the online services. Scripts that follow the settings hear of changes.
 class ConnectServiceSettings
 {
 public:

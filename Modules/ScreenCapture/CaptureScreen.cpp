@@ -143,7 +143,7 @@ void RenderAgain()
     RenderDisplay(display);
 }
 
-/// Its pixels are every so many of the large image.
+/// Puts a picture's pixels into the large one. They are every so many of its pixels.
 void Scatter(const Image& image, int superSize, int x, int y, const Image& large)
 {
     for (int row = 0; row < image.GetHeight(); ++row)

@@ -9,12 +9,12 @@ class ScreenshotFiles
 public:
     static ScreenshotFiles& Get();
 
-    /// One a frame: the last request counts.
+    /// Asks for a screenshot. There is one a frame, and the last request counts.
     void Request(core::string_ref path, int32_t superSize, int32_t stereoMode);
 
     /// When a frame has been drawn.
     void Update();
-    /// Until the last one is written.
+    /// Waits until the last file is written.
     void Wait();
 
 private:

@@ -303,7 +303,7 @@ void SpriteMask::SetSortingKeys(uint64_t keys, uint32_t entry)
 
 namespace
 {
-/// What each of the two nodes draws.
+/// The draw of one of the two nodes.
 struct MaskDraw : DrawMeshData
 {
     StencilOp stencilOperation;

@@ -61,14 +61,15 @@ static void CopyVertices(const VertexData& source, size_t from, VertexData& targ
     }
 }
 
-/// Where in the script's arrays a segment begins.
+/// The place in the script's arrays where a segment begins.
 struct ScriptedShape::Place
 {
     const ScriptShapeSegment* segment;
     size_t firstIndex, firstVertex;
 };
 
-/// Those that have something to draw, by their sprites, and how much it is together.
+/// Finds the segments that have something to draw, sorted by their sprites. Also counts the indices and vertices of all
+/// of them.
 dynamic_array<ScriptedShape::Place> ScriptedShape::FindDrawnSegments(size_t& drawnIndexCount,
                                                                      size_t& drawnVertexCount) const
 {

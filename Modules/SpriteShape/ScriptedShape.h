@@ -35,12 +35,12 @@ public:
 
     // Counts below 0 mean 0. What still fits stays.
     void SetMeshSize(int32_t vertexCount, int32_t indexCount, uint32_t channels);
-    /// There are never fewer than before.
+    /// Sets the number of segments. There are never fewer than before.
     void SetSegmentCount(int32_t count);
 
     SpriteShapeDataInfo GetIndices();
     SpriteShapeDataInfo GetSegments();
-    /// Nothing for one that there is not.
+    /// The data of a vertex channel. They are empty for a channel that doesn't exist.
     SpriteShapeDataInfo GetChannel(int32_t channel);
 
     /// Sorts the segments by their sprites, and joins those with the same texture, of which `textures` has one for each

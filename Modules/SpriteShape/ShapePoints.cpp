@@ -8,13 +8,13 @@
 
 constexpr float kCosineOfEighthTurn = 0.70710677F;
 
-/// In degrees, at a point that is left both ways. What goes straight on turns by 180.
+/// The angle between two lines that leave a point, in degrees. It is 180 where the line goes straight on.
 static float GetTurn(const Vector2f& u, const Vector2f& v)
 {
     return std::atan2(v.y * u.x - u.y * v.x, Dot(u, v)) * kRadiansToDegrees;
 }
 
-/// In degrees: 0 is up, 90 to the right.
+/// The heading of a direction in degrees: 0 is up, and 90 is to the right.
 static float GetHeading(const Vector2f& direction)
 {
     constexpr float kStraight = 1e-6F;
@@ -111,7 +111,7 @@ void SpriteShapeBuilder::AddBevel(const ShapeBuildPoint& previous, const ShapeBu
 
 // --- Sprites ---
 
-/// For a turn of about 90 degrees between two straight lines.
+/// Finds the corner sprite for a turn of about 90 degrees between two straight lines.
 int32_t SpriteShapeBuilder::FindCorner(uint32_t index) const
 {
     const Point& point = m_Points[index];
@@ -160,7 +160,7 @@ void SpriteShapeBuilder::ChooseSprites()
     }
 }
 
-/// Where a line goes on smoothly, with the same sprite, so does the strip.
+/// Divides the line into segments. Where it goes on smoothly, with the same sprite, so does the strip.
 void SpriteShapeBuilder::FindSegments()
 {
     const auto count = uint32_t(m_Points.size());

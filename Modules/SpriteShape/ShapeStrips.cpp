@@ -47,7 +47,7 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
         path.back().position = m_Samples[last]; // it may have been left out: the strip would end before the next one
 }
 
-/// Of the part of the sprite that is repeated.
+/// The width of the part of the sprite that is repeated.
 float SpriteShapeBuilder::GetTileWidth(const Segment& segment) const
 {
     const float innerWidth = m_Edges[segment.sprite].GetInnerWidth();

@@ -43,16 +43,16 @@ struct ShapeAngleRange
     uint32_t spriteCount = 0; ///< they follow those of the range before
 };
 
-/// What the builder needs to know of a sprite. Lengths are in the shape's units.
+/// The parts of a sprite that the builder needs. Lengths are in the shape's units.
 struct ShapeSpriteInfo
 {
     ShapeSpriteInfo() = default;
     /// Main thread only. One that has no texture makes no triangles.
     explicit ShapeSpriteInfo(PPtr<Sprite> source);
 
-    /// What is repeated between the borders at both ends. 0 when nothing worth drawing is left.
+    /// The width of the part that is repeated between the borders at both ends. 0 when nothing worth drawing is left.
     float GetInnerWidth() const;
-    /// From a place on the sprite, between 0 and 1, to one in its texture.
+    /// Leads from a place on the sprite, between 0 and 1, to one in its texture.
     Vector2f MapUV(const Vector2f& place) const
     {
         return {uvOrigin.x + place.x * uvSize.x, uvOrigin.y + place.y * uvSize.y};
@@ -125,7 +125,7 @@ public:
     dynamic_array<int32_t> WriteMesh(SharedMeshData& mesh) const;
     /// Null for the inside.
     PPtr<Sprite> GetSprite(int32_t bucket) const;
-    /// Also of the points that nothing is drawn at.
+    /// The box around all points, also of those that nothing is drawn at.
     AABB GetBounds() const { return m_Bounds.ToAABB(); }
 
 private:
@@ -163,7 +163,7 @@ private:
     {
         Vector2f bottom, top;
     };
-    /// Between two of them, with the part of the sprite that it shows.
+    /// A piece of the line between two points, with the part of the sprite that it shows.
     struct EdgeQuad
     {
         Column start, end;

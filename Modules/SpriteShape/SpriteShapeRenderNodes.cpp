@@ -32,7 +32,7 @@ void SpriteShapeRenderData::ReleaseProperties()
     properties.clear();
 }
 
-/// They were destroyed. Those that were only unloaded can be loaded again.
+/// Whether textures were destroyed. Those that were only unloaded can be loaded again.
 bool SpriteShapeRenderer::HasLostTextures() const
 {
     return m_RenderData && std::ranges::any_of(m_RenderData->properties, [](const ShaderPropertySheet* properties)

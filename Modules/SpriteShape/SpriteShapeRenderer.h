@@ -45,16 +45,16 @@ public:
     SpriteMaskInteraction GetMaskInteraction() const { return m_MaskInteraction; }
     void SetMaskInteraction(SpriteMaskInteraction interaction);
 
-    /// Of the inside, and of all that lies along the line.
+    /// Sets the textures of the inside, and of all that lies along the line.
     void SetTextures(PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);
     /// A job runs the builder, which the call takes over. Without a line the old shape stays.
     void SetGeometry(SpriteShapeBuilder&& builder);
 
     /// Waits for the jobs that fill it.
     ScriptedShape& GetScriptedShape();
-    /// The same for the shape's size, which scripts write into.
+    /// The size of the shape, which scripts write into.
     AABB& GetLocalAABBForWriting();
-    /// What scripts write is drawn when the job is done.
+    /// Scripts write the shape, which is drawn when the job is done.
     void Prepare(const JobFence& fence, PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);
 
     static void InitializeClass();

@@ -78,9 +78,9 @@ namespace SpriteShapeUtility
 {
 PPtr<Texture2D> GetFillTexture(const ScriptShapeParameters& parameters);
 
-/// At once. Returns what each part of the mesh shows: 0 is the inside, then come the sprites of the angle ranges, in
-/// their order, then the corners.
+/// Makes the mesh at once. Returns what each part of it shows: 0 is the inside, then come the sprites of the angle
+/// ranges, in their order, then the corners.
 dynamic_array<int32_t> Generate(Mesh* mesh, const ScriptShape& shape, ScriptingExceptionPtr* exception);
-/// In a job.
+/// Makes the shape in a job.
 void GenerateSpriteShape(SpriteShapeRenderer* renderer, const ScriptShape& shape, ScriptingExceptionPtr* exception);
 } // namespace SpriteShapeUtility

@@ -22,8 +22,8 @@ public:
     void AddToManager() override;
     void RemoveFromManager() override;
 
-    /// Until the camera is switched on, for `timeout` seconds at most; 0: for as long as it takes. Then, if wanted, the
-    /// camera is switched on, and the other one off. Does nothing when the camera is on already.
+    /// Preloads until the camera is switched on, for `timeout` seconds at most; 0 is for as long as it takes. Then, if
+    /// wanted, the camera is switched on, and the other one off. Does nothing when the camera is on already.
     void SetPreloading(float timeout, bool activateCameraOnTimeout, const Camera* cameraToDisable);
     void CancelPreloading();
     bool IsPreloading() const { return m_IsPreloading; }

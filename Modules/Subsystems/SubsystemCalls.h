@@ -1,5 +1,5 @@
 #pragma once
 
-/// What scripts may call.
+/// Binds the calls of scripts.
 void BindSubsystems();
 void BindExampleSubsystem();

@@ -102,7 +102,7 @@ public:
     virtual ScriptingClassPtr GetScriptingClass() const = 0;
     /// Offers plug-ins the functions of this kind.
     virtual void RegisterPluginInterfaces() const = 0;
-    /// Where descriptors of this kind stand in a manifest.
+    /// The key under which descriptors of this kind stand in a manifest.
     virtual const char* GetManifestKey() const = 0;
     virtual void OnDescriptorLoaded() {}
     virtual void OnDescriptorsCleared() {}
@@ -131,7 +131,7 @@ public:
     virtual SubsystemDescriptor& GetDescriptor(uint32_t index) = 0;
 };
 
-/// For ParseDescriptors.
+/// Makes a descriptor for ParseDescriptors.
 template <class Descriptor>
 std::unique_ptr<SubsystemDescriptorList> ReadSubsystemDescriptors(JSONRead& manifest, const char* key)
 {

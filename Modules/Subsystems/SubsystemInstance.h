@@ -19,7 +19,7 @@ public:
     virtual void Stop();
     virtual void Shutdown(); ///< stops it first
 
-    /// Of the object that scripts get. Null when they don't know it.
+    /// The class of the object that scripts get. Null when they don't know it.
     virtual ScriptingClassPtr GetScriptingClass() const = 0;
 
     bool IsRunning() const { return m_IsRunning; }
@@ -51,7 +51,7 @@ private:
     SubsystemDescriptor* m_Descriptor = nullptr;
 };
 
-/// What plug-ins get where scripts do the work.
+/// Plug-ins get this where scripts do the work.
 struct ManagedProviderContext
 {
     void* userData;

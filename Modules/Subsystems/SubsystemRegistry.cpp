@@ -293,7 +293,7 @@ static bool LoadLibrary(SubsystemPluginRecord& plugin)
     return plugin.library != nullptr;
 }
 
-/// Some plug-ins are part of the program.
+/// Whether the plug-in is part of the program.
 static bool IsLinkedStatically(const string& libraryName)
 {
     const core::string_ref extension = GetPathNameExtension(libraryName);

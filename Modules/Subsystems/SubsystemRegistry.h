@@ -14,7 +14,7 @@ class SubsystemRegistry
 {
 public:
     static SubsystemRegistry& Get();
-    /// With all subsystems. The next one to ask gets an empty registry.
+    /// Destroys the registry with all subsystems. The next one to ask gets an empty registry.
     static void Destroy();
 
     SubsystemRegistry() = default;
@@ -34,7 +34,7 @@ public:
     /// Loads the plug-in if need be. Null, with the reason on the console, when that fails. There is one subsystem of a
     /// descriptor: whoever asks again gets the same.
     SubsystemInstance* CreateSubsystemInstance(SubsystemDescriptor& descriptor);
-    /// Nothing happens for null, and for one that is gone.
+    /// Destroys a subsystem. Nothing happens for null, and for one that is gone.
     void DestroySubsystemInstance(SubsystemInstance* instance);
     /// Whether it is still there.
     bool HasInstance(const SubsystemInstance* instance) const;
@@ -42,8 +42,8 @@ public:
     /// Gives scripts new objects for all descriptors and subsystems.
     void RebuildManagedMirror();
 
-    /// For plug-ins, by the first function of each kind's interface: who serves a descriptor. The names are shorter
-    /// than 128 characters.
+    /// Plug-ins tell here who serves a descriptor, through the first function of each kind's interface. The names are
+    /// shorter than 128 characters.
     static SubsystemResult RegisterLifecycleProvider(const char* pluginName, const char* id,
                                                      const QuarnLifecycleProvider* provider);
 

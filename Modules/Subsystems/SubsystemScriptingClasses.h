@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What subsystems call in scripts, and make objects of. All are null in games without them.
+/// The classes and methods of scripts that subsystems use. All are null in games without them.
 struct SubsystemScriptingClasses
 {
     void Find();
@@ -22,6 +22,6 @@ struct SubsystemScriptingClasses
 ScriptingClassPtr GetSubsystemScriptingClass(ScriptingClassPtr SubsystemScriptingClasses::*scriptClass);
 /// Nothing happens while there are no scripts.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method);
-/// The same, with something native and a new object that is to stand for it.
+/// Calls a script with something native and a new object that is to stand for it.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method, void* native,
                          ScriptingClassPtr scriptClass);

@@ -14,7 +14,7 @@ static bool CanTalk(const quarntls_tlsctx* context, quarntls_errorstate* error, 
     return CanBegin(error);
 }
 
-/// Of a read or a write. What the callback raised comes first.
+/// Ends a read or a write. An error that the callback has raised comes before all others.
 static size_t Finish(quarntls_tlsctx& context, int result, const quarntls_errorstate& callbackError,
                      quarntls_errorstate* error)
 {

@@ -58,7 +58,7 @@ quarntls_x509list* quarntls_x509list_parse_der(const uint8_t* buffer, size_t len
 quarntls_x509list* quarntls_x509list_parse_pem(const char* text, size_t length, quarntls_errorstate* error);
 quarntls_x509list* quarntls_x509list_create_from_pem(const char* text, size_t length, quarntls_errorstate* error);
 
-/// From the TLS library's flags.
+/// Converts the TLS library's flags.
 quarntls_x509verify_result ToVerifyResult(uint32_t flags);
 
 /// All that this machine trusts.

@@ -11,7 +11,7 @@ inline bool CanBegin(quarntls_errorstate* error, bool areArgumentsValid = true)
     return error && error->magic == QUARNTLS_ERRORSTATE_MAGIC && error->code == QUARNTLS_SUCCESS;
 }
 
-/// With the number that the TLS library gave.
+/// Raises an error with the number that the TLS library gave.
 inline void RaiseError(quarntls_errorstate* error, uint32_t code, int64_t reserved)
 {
     if (!error || error->code != QUARNTLS_SUCCESS)

@@ -5,7 +5,7 @@
 #include <mbedtls/ctr_drbg.h>
 #include <mbedtls/entropy.h>
 
-/// Where all sessions, and all others, get unpredictable numbers. Any thread.
+/// Gives all sessions, and everybody else, unpredictable numbers. Any thread.
 class RandomGenerator
 {
 public:
@@ -14,7 +14,7 @@ public:
     /// Returns the TLS library's error. Nobody may use the bytes then.
     int Fill(uint8_t* buffer, size_t length);
 
-    /// The same as the TLS library wants it, with the generator as its first argument.
+    /// Fills the buffer as the TLS library wants it, with the generator as the first argument.
     static int Fill(void* self, uint8_t* buffer, size_t length)
     {
         return static_cast<RandomGenerator*>(self)->Fill(buffer, length);

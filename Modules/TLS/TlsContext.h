@@ -132,9 +132,9 @@ quarntls_x509verify_result quarntls_tlsctx_get_verify_result(quarntls_tlsctx* co
 
 // --- Between the files of this folder ---
 
-/// What the TLS library asks about the peer's certificates.
+/// The TLS library calls this to ask about the peer's certificates.
 int VerifyPeer(void* context, mbedtls_x509_crt* certificate, int depth, uint32_t* flags);
-/// And how a server's callback gets to choose.
+/// Lets a server's callback choose the certificate.
 int SelectServerCertificate(void* context, mbedtls_ssl_context* session, const unsigned char* name, size_t nameLength);
 /// The context keeps copies of the key, and of a client's certificate with those that signed it.
 void SetOwnKey(quarntls_tlsctx& context, const mbedtls_pk_context& key, quarntls_errorstate* error);

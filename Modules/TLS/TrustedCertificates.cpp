@@ -7,7 +7,7 @@
 
 namespace
 {
-/// What the settings of a certificate decide.
+/// The decisions that a certificate's settings may hold.
 enum Trust : int32_t
 {
     kInvalid,

@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/RenderTexture.h"
 
-/// What is drawn into before is drawn into again afterwards.
+/// Restores the present target when it ends.
 class KeepActiveRenderTexture
 {
 public:

@@ -4,7 +4,7 @@
 
 #include <utility>
 
-/// For textures that scripts may come by, but not destroy.
+/// The flags of textures that scripts may come by, but not destroy.
 constexpr uint32_t kHiddenAndLasting = kHiddenAndNeverSaved | kHideFlagIsResetting;
 
 /// A texture or a material that terrains have made for themselves, and destroy. Somebody else may do so first: then it

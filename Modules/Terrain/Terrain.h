@@ -14,8 +14,8 @@
 class Mesh;
 struct LightmapIndexShift;
 
-/// How a terrain is drawn. The quality level may overrule the distances, the density, the number of trees and the pixel
-/// error: see Terrain::GetTreeDistance and its like.
+/// The settings for drawing a terrain. The quality level may overrule the distances, the density, the number of trees
+/// and the pixel error: see Terrain::GetTreeDistance and its like.
 struct TerrainSettings
 {
     float treeDistance = 5000;
@@ -42,7 +42,7 @@ struct TerrainSettings
     static constexpr int32_t kPrefabsMotionVectorMode = 3;
     int32_t treeMotionVectorModeOverride = kPrefabsMotionVectorMode; ///< else a MotionVectorMode
 
-    // Not stored.
+    // These aren't stored.
     float treeLODBiasMultiplier = 1;
     bool collectDetailPatches = true; ///< those out of sight go
     enum EditorRenderFlags : uint32_t
@@ -55,7 +55,7 @@ struct TerrainSettings
     bool keepUnusedRenderingResources = false;
 };
 
-/// What draws a terrain for one camera. Whoever draws holds references to the parts.
+/// The renderers that draw a terrain for one camera. Whoever draws holds references to the parts.
 struct TerrainRendererSet
 {
     int32_t camera; ///< instance ID
@@ -92,11 +92,11 @@ public:
 
     // --- Settings ---
 
-    /// What may be changed without telling anybody.
+    /// The settings that may be changed without telling anybody.
     TerrainSettings& GetSettings() { return m_Settings; }
     const TerrainSettings& GetSettings() const { return m_Settings; }
 
-    // As the quality level has them, if it says so.
+    // These are the quality level's, if it says anything about them.
     float GetHeightmapPixelError() const;
     float GetBasemapDistance() const;
     float GetDetailObjectDensity() const;
@@ -108,7 +108,8 @@ public:
 
     void SetDetailObjectDensity(float density);
     void SetTreeLODBiasMultiplier(float multiplier);
-    /// Of all active terrains: those beside each other must look alike.
+    /// Sets whether patches are drawn as instances. The setting holds for all active terrains: those beside each other
+    /// must look alike.
     void SetDrawInstanced(bool drawInstanced);
 
     // Terrains of a group find their neighbours by themselves: see TerrainManager.
@@ -122,13 +123,13 @@ public:
     TerrainData* GetTerrainData() const { return m_TerrainData; }
     int32_t GetTerrainDataID() const { return m_TerrainData.GetInstanceID(); }
     void SetTerrainData(PPtr<TerrainData> data);
-    /// The terrain is active, and its data is there.
+    /// Connects an active terrain with its data.
     void AttachToTerrainData(TerrainData& data);
-    /// `flags` are TerrainChangedFlags.
+    /// Called when the data have changed. `flags` are TerrainChangedFlags.
     void OnTerrainChanged(uint32_t flags);
     void OnTreeInstanceChanged(int32_t index);
 
-    // Changes of the data. Without any they do nothing.
+    // These change the data. Without any they do nothing.
     void AddTreeInstance(const TreeInstance& tree);
     void RemoveTrees(const Vector2f& center, float radius, int32_t prototypeIndex); ///< see TreeDatabase
     Vector3f GetPatchBoundsMultiplier() const;
@@ -139,7 +140,8 @@ public:
     Vector3f GetPosition() const;
     AABB GetLocalBounds() const; ///< zero without data
     AABB GetWorldBounds() const;
-    /// Over the terrain's own. 0, with an error in the log, without data.
+    /// The height of the ground at a place, over the terrain's own height. Without data it is 0, with an error in the
+    /// log.
     float SampleHeight(const Vector3f& worldPosition) const;
 
     // --- Those beside it. Their ground meets its own without a gap. ---
@@ -152,20 +154,20 @@ public:
     };
     const Neighbors& GetNeighbors() const { return m_Neighbors; }
     void SetNeighbors(const Neighbors& neighbors);
-    /// For drawing, without those that have no data, or other heights than so many.
+    /// The neighbours. For drawing, those without data or with another number of heights don't count.
     TerrainNeighborhood GetNeighborhood(bool forDrawing) const;
 
     // --- Materials ---
 
     PPtr<Material> GetMaterialTemplate() const { return m_MaterialTemplate; }
     void SetMaterialTemplate(PPtr<Material> material);
-    /// Null while the terrain is not active.
+    /// The materials of the passes. Null while the terrain is not active.
     TerrainPassMaterials* GetPassMaterials() const { return m_PassMaterials.get(); }
     void RefreshPassMaterials(const TerrainNeighborhood& neighborhood);
-    /// More properties for the ground, beside the material's. Null for none.
+    /// Sets more properties for the ground, beside those of its material. Null removes them.
     void SetSplatMaterialPropertyBlock(const ShaderPropertySheet* properties);
     const ShaderPropertySheet* GetSplatMaterialPropertyBlock() const { return m_SplatProperties.Get(); }
-    /// Loads those again that scripts have only unloaded.
+    /// Loads textures of that block again which scripts have only unloaded.
     void RestoreSplatTextures();
 
     // --- Lightmaps ---
@@ -175,7 +177,7 @@ public:
     void ShiftLightmapIndices(const LightmapIndexShift& baked, const LightmapIndexShift& realtime);
     const Vector4f& GetLightmapScaleOffset(LightmapKind kind) const { return m_LightmapTilingOffset[kind]; }
     void SetLightmapScaleOffset(LightmapKind kind, const Vector4f& scaleOffset);
-    /// Where the terrain is among the inputs of its global illumination.
+    /// The place of the terrain among the inputs of its global illumination.
     const Vector4f& GetChunkLightmapScaleOffset() const { return m_ChunkDynamicUVST; }
     const Hash128& GetExplicitProbeSetHash() const { return m_ExplicitProbeSetHash; }
 
@@ -183,15 +185,15 @@ public:
 
     /// Brings all sets up to date, before any camera's look.
     void PrepareRendererSets();
-    /// Null without data. Holds until the next call.
+    /// The renderers for a camera, which are made if need be. Null without data. Holds until the next call.
     TerrainRendererSet* GetOrCreateRendererSet(int32_t cameraID);
     void Flush(); ///< they are made anew
 
-    // Else what a camera has not used for a while goes.
+    // Renderers are kept for these cameras. Those of others go when they have not been used for a while.
     bool GetKeepsRenderersFor(int32_t cameraID) const { return m_KeptCameras.count(cameraID) != 0; }
     void SetKeepsRenderersFor(int32_t cameraID, bool keeps);
 
-    /// A square from (0, 0, 0) to (1, 0, 1), for those who want the terrain flat.
+    /// A square from (0, 0, 0) to (1, 0, 1), for drawing the terrain flat.
     Mesh* GetQuadMesh();
 
 private:

@@ -1,6 +1,6 @@
 #pragma once
 
-/// Those of the whole module, for scripts.
+/// Binds the calls of the whole module.
 void BindTerrainCalls();
 void BindTreeCalls();
 void BindTerrainDataCalls();

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What terrain data tells those who use it. Scripts get the word with "OnTerrainChanged".
+/// The changes of which terrain data tells those who use it. Scripts get the word with "OnTerrainChanged".
 enum TerrainChangedFlags : uint32_t
 {
     kHeightsChanged = 0x001,

@@ -152,7 +152,7 @@ bool TerrainData::RemoveUser(Terrain& terrain)
     return true;
 }
 
-/// Of those that use the data now, as long as they still do. Scripts may run in between.
+/// Calls the function for each terrain that uses the data, as long as it still does. Scripts may run in between.
 template <class Function>
 void TerrainData::ForEachUser(Function function)
 {

@@ -25,7 +25,7 @@ public:
 
     static void InitializeClass();
     static void CleanupClass();
-    /// The engine's half of what a script has made: the smallest ground there is, and flat.
+    /// Makes the engine's half of a script's object. Its ground is flat, and the smallest that there is.
     static void CreateForScript(ScriptingObjectPtr wrapper);
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
@@ -40,36 +40,36 @@ public:
     TreeDatabase& GetTreeDatabase() { return m_TreeDatabase; }
     const TreeDatabase& GetTreeDatabase() const { return m_TreeDatabase; }
 
-    /// By its name: one that the asset brings along, else any that the game has. Null when there is none.
+    /// Finds a shader by its name. One that the asset brings along comes before those of the game. Null when there is
+    /// none.
     Shader* FindShader(core::string_ref name) const;
 
-    /// Patches seem that much larger to cameras, for shaders that move the ground.
+    /// A factor by which patches seem larger to cameras, for shaders that move the ground.
     const Vector3f& GetPatchBoundsMultiplier() const { return m_PatchBoundsMultiplier; }
     void SetPatchBoundsMultiplier(const Vector3f& multiplier);
 
     // --- Who uses the data: active terrains, in the order in which they came ---
 
     const dynamic_array<Terrain*>& GetUsers() const { return m_Users; }
-    // False: it was one already, or none.
+    // These return false when there is nothing to change.
     bool AddUser(Terrain& terrain);
     bool RemoveUser(Terrain& terrain);
 
-    // Scripts run in all that follows, and may destroy the data.
+    // Scripts run in all of these, and may destroy the data.
 
-    /// `flags` are TerrainChangedFlags. Terrains hear of it first, then the components beside them. `ground` has the
-    /// samples where heights or holes are others. Null: all.
+    /// Tells of a change. `flags` are TerrainChangedFlags. Terrains hear of it first, then the components beside them.
+    /// `ground` has the samples where heights or holes have changed; null stands for all.
     void NotifyUsers(uint32_t flags, const RectInt* ground = nullptr);
-    /// The tree is another one, at the same place.
+    /// Called when a tree was replaced by another one at the same place.
     void NotifyTreeInstanceChanged(int32_t index);
-    /// Terrains alone: a script is in the middle of a change.
+    /// Tells terrains of a change, but no scripts: one of them is in the middle of a change.
     void TellTerrains(uint32_t flags);
 
-    /// What scripts hear of a change, besides, if they know the data: where it was, and whether what is in memory is up
-    /// to date.
+    /// Tells scripts that know the data where it has changed, and whether the heights in memory are up to date.
     void InvokeHeightmapChangedCallback(const RectInt& samples, bool synched);
     void InvokeTextureChangedCallback(const char* texture, const RectInt& texels, bool synched);
 
-    /// The end of every change of the ground. Nobody may destroy the data meanwhile.
+    /// Ends every change of the ground. Nobody may destroy the data meanwhile.
     struct GroundChange
     {
         uint32_t flags;

@@ -279,7 +279,7 @@ ScriptingExceptionPtr CheckLength(const RectInt& rectangle, size_t valuesEach, s
                : CreateArgumentException("The array has %zu elements, but the rectangle needs %zu.", length, needed);
 }
 
-/// For those that may reach beyond the border.
+/// Checks a rectangle that may reach beyond the border.
 ScriptingExceptionPtr CheckSize(int32_t width, int32_t height)
 {
     const bool fits = width >= 0 && height >= 0 && int64_t(width) * height <= INT32_MAX;
@@ -698,7 +698,7 @@ void BindLayers()
     BindPart<&S::SyncAlphamaps>(DATA "::Internal_SyncAlphamaps");
 }
 
-/// What scripts may set, by a number of their own.
+/// Reads a limit for what scripts may set. Each has a number.
 int32_t GetBoundaryValue(uint32_t kind)
 {
     constexpr int32_t kValues[] = {4097, 8, 1000, 10000, 16, 16, 4096, 16, 4096, 255};

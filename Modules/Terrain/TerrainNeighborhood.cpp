@@ -82,7 +82,7 @@ void Terrain::SetMaterialTemplate(PPtr<Material> material)
     RefreshPassMaterials(GetNeighborhood(true));
 }
 
-/// It may also have been destroyed, or loaded.
+/// Has the ground drawn with the present material. It may have been changed, destroyed or loaded.
 void Terrain::UpdateMaterialTemplate()
 {
     TerrainData* const data = m_PassMaterials ? GetTerrainData() : nullptr;

@@ -11,7 +11,7 @@
 
 // --- How it is stored ---
 
-/// For enumerations without a sign that are stored with one. See TransferEnum for all others.
+/// Transfers an enumeration without a sign that is stored with one. See TransferEnum for all others.
 template <class Enumeration, class TransferFunction>
 static void TransferWithSign(Enumeration& value, const char* name, TransferFunction& transfer)
 {
@@ -86,7 +86,7 @@ IMPLEMENT_OBJECT_TRANSFER(Terrain)
 
 // --- The quality level ---
 
-/// What a quality level overrides. Projects and scripts know the numbers.
+/// The settings that a quality level overrides. Projects and scripts know the numbers.
 enum TerrainQualityOverrides : uint32_t
 {
     kOverridesPixelError = 0x01,

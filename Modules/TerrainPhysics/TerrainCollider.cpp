@@ -151,7 +151,7 @@ void TerrainCollider::PoseChanged(bool force)
         UpdateTrees(*data, false);
 }
 
-/// Whoever slept there may stand on nothing now.
+/// Called when the heights have changed. Bodies that slept there may stand on nothing now.
 void TerrainCollider::HeightFieldChanged(const RectInt& samples)
 {
     RefreshHeightField();
@@ -187,7 +187,7 @@ bool TerrainCollider::Raycast(const Ray& ray, bool includesHoles, float distance
 
 // --- The trees ---
 
-/// What a collider of a prefab is on a tree.
+/// A collider of a prefab, as it stands on a tree.
 struct TerrainCollider::TreeShape
 {
     TreeShape PutOn(const TreeInstance& tree, const Vector3f& terrainSize) const;
@@ -280,7 +280,7 @@ dynamic_array<TerrainCollider::TreeShape> TerrainCollider::CollectTreeShapes(con
     return shapes;
 }
 
-/// Of all that they are made from, beside the trees.
+/// The hash of everything that the shapes are made from, except for the trees' places.
 uint64_t TerrainCollider::ComputeHash(const dynamic_array<TreeShape>& shapes, const Vector3f& terrainSize)
 {
     uint64_t hash = XXH64(&terrainSize, sizeof(terrainSize), 0);
@@ -375,7 +375,7 @@ void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
         m_PhysicsScene->GetPxScene()->addActors(actors.data(), PxU32(actors.size()));
 }
 
-/// It does what the ground does, in a layer that may be its own.
+/// Adds the shape of a tree. It behaves as the ground does, in a layer that may be its own.
 bool TerrainCollider::AddTreeShape(const TreeShape& tree, PxRigidActor& actor, PxMaterial& material)
 {
     return WithGeometry(*tree.collider, tree.scale,

@@ -32,7 +32,7 @@ public:
     PPtr<TerrainData> GetTerrainData() const { return m_TerrainData; }
     void SetTerrainData(PPtr<TerrainData> data);
 
-    /// As Collider::Raycast. It may also meet the ground that is missing where the terrain has holes.
+    /// Does what Collider::Raycast does. The ray may also meet the ground that is missing where the terrain has holes.
     bool Raycast(const Ray& ray, bool includesHoles, float distance, RaycastHit& hit) const;
 
     /// The samples of the height field are others than before: PhysX looks at them again.

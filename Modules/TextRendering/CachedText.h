@@ -21,17 +21,17 @@ public:
     CachedText(const CachedText&) = delete;
     ~CachedText();
 
-    /// Whether the request, whose anchor and alignment are settled, would give the same text.
+    /// Says whether the request would give the same text. Its anchor and alignment have to be settled.
     bool IsAskedForBy(const TextRequest& request) const;
 
-    Font* GetFont() const; ///< null when it is gone
+    Font* GetFont() const; ///< null if the font is gone
     const TextRequest& GetRequest() const { return m_Request; }
     const Rectf& GetBounds() const { return m_Bounds; }
     const dynamic_array<TextMeshVertex>& GetVertices() const { return m_Vertices; }
-    const dynamic_array<uint32_t>& GetQuadCounts() const { return m_QuadCounts; } ///< of each material
+    const dynamic_array<uint32_t>& GetQuadCounts() const { return m_QuadCounts; } ///< a count for each material
 
     Vector2f GetOffset(const Rectf& rect) const;
-    /// `channels` are those that the pass reads.
+    /// Draws the letters of one material. `channels` are those that the pass reads.
     void Draw(GfxDevice& device, uint32_t channels, uint32_t material);
 
     Vector2f GetCursorPosition(const Rectf& rect, int32_t index) const;
@@ -47,29 +47,29 @@ private:
     bool CreateBuffers(GfxDevice& device);
 
     UTF16String m_Text;
-    TextRequest m_Request; // for its text see above
+    TextRequest m_Request; // without its text, which is stored above
     int32_t m_FontInstanceID;
     uint32_t m_LastUsedFrame = 0;
 
     dynamic_array<TextMeshVertex> m_Vertices;
     dynamic_array<uint32_t> m_QuadCounts;
     Rectf m_Bounds = {0.0F, 0.0F, 0.0F, 0.0F};
-    dynamic_array<uint32_t> m_Hidden; // characters of the markup
+    dynamic_array<uint32_t> m_Hidden; // characters that belong to the markup
     dynamic_array<Vector2f> m_Cursors;
     dynamic_array<Rectf> m_LinkRects;
 
-    // From the second time that it is drawn.
+    // These are set from the second time that the text is drawn.
     bool m_WasDrawn = false;
     GfxBuffer* m_VertexBuffer = nullptr;
     GfxBuffer* m_IndexBuffer = nullptr;
 };
 
-/// Two triangles for each quad.
+/// Writes the indices of two triangles for each quad.
 void WriteQuadIndices(uint32_t firstVertex, uint32_t quadCount, uint16_t* indices);
 
-// The texts that are there.
+// These functions are for all texts that are kept.
 
 CachedText* GetCachedText(TextRequest request);
 void ClearCachedTexts();
-/// Those that nobody has asked for lately.
+/// Removes the texts that nobody has asked for lately.
 void ExpireCachedTexts();

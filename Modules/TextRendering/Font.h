@@ -7,7 +7,7 @@ class FontImpl;
 class Material;
 class Texture;
 
-/// Bits: bold italic text has both.
+/// These are bits: text that is bold and italic has both.
 enum FontStyle : int32_t
 {
     kFontStyleNormal = 0,
@@ -15,7 +15,7 @@ enum FontStyle : int32_t
     kFontStyleItalic = 2,
 };
 
-constexpr int32_t kMaxFontSize = 500; ///< larger texts are drawn at this size
+constexpr int32_t kMaxFontSize = 500; ///< larger texts are drawn at this size, and then enlarged
 
 /// How characters look, and where they lie in the font's texture. There are two kinds:
 ///
@@ -41,10 +41,11 @@ public:
     const FontImpl& GetImpl() const { return *m_Impl; }
 
     bool IsDynamic() const;
-    /// A dynamic font has everything that is no control character: if not itself, then through another font.
+    /// Says whether the font can show a character. A dynamic font shows all but control characters, if need be through
+    /// another font.
     bool HasCharacter(uint32_t character);
 
-    /// The font's own, else its material's. Null when there is none.
+    /// Returns the font's own texture, or else its material's, or else null.
     Texture* GetTexture() const;
     void SetTexture(PPtr<Texture> texture) { m_Texture = texture; }
     PPtr<Material> GetDefaultMaterial() const { return m_DefaultMaterial; }
@@ -52,7 +53,8 @@ public:
 
     int32_t GetFontSize() const { return m_FontSize; }
     void SetFontSize(int32_t size) { m_FontSize = size; }
-    /// From one line to the next, in pixels at the font's own size, as the ascent.
+    /// Returns the distance from one line to the next, in pixels at the font's own size. The ascent is measured in the
+    /// same way.
     float GetLineSpacing() const { return m_LineSpacing; }
     void SetLineSpacing(float spacing) { m_LineSpacing = spacing; }
     float GetAscent() const;
@@ -67,5 +69,5 @@ private:
     FontImpl* m_Impl;
 };
 
-/// What stands in for every font that is missing. Null when the player's own resources lack it.
+/// Returns the font that stands in for every missing one, or null if the player's own resources lack it.
 Font* GetBuiltinFont();

@@ -98,7 +98,7 @@ static T* CreateAwakeAsset()
     return object;
 }
 
-/// It has no characters, but the file's bytes, for those who draw text themselves.
+/// Makes a font from a file. It has no characters but the file's bytes, for those who draw text themselves.
 static void CreateFontFromPath(ScriptingObjectPtr wrapper, const core::string& path)
 {
     Font* font = CreateAsset<Font>();

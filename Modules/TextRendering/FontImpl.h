@@ -11,7 +11,7 @@
 class Texture2D;
 struct MarkupTag;
 
-/// What a text asked of a static font in vain. Scripts know the numbers.
+/// What a text wanted and a static font couldn't give. Scripts know the numbers.
 enum FontErrorFlags : uint32_t
 {
     kFontSizeIgnored = 1,
@@ -29,7 +29,7 @@ enum FontErrorFlags : uint32_t
 class FontImpl
 {
 public:
-    static constexpr int32_t kDynamic = -2; ///< where static fonts have their case conversion
+    static constexpr int32_t kDynamic = -2; ///< stands where static fonts have their case conversion
 
     FontImpl(Font& owner, MemLabelId label);
     FontImpl(const FontImpl&) = delete;
@@ -53,46 +53,47 @@ public:
 
     float GetAscent() const { return m_Ascent; }
     float GetDescent() const { return m_Descent; }
-    /// A measure at another size; 0: at the font's own.
+    /// Converts a measure to another size. 0 is the font's own.
     float ScaleToSize(float measure, int32_t size) const;
 
     // --- Characters. What is not there has no size, and takes the pen nowhere. ---
 
-    /// Null when it isn't there. What a static font can't heed is added to the flags.
+    /// Returns null if the character isn't there. What a static font can't do is added to the flags.
     const CharacterInfo* FindCharacter(uint32_t character, int32_t size, int32_t style, float scale = 1.0F,
                                        uint32_t* errorFlags = nullptr)
     {
         return m_CharacterSet.Find(MakeKey(character, size, style, scale, errorFlags));
     }
-    /// If so, it stays in the texture for this frame.
+    /// Says whether the character is in the texture. If so, it stays there for this frame.
     bool HasCharacterInTexture(uint32_t character, int32_t size, int32_t style, float scale = 1.0F);
     float GetCharacterAdvance(uint32_t character, int32_t size, int32_t style, float scale = 1.0F);
-    float GetTracking() const { return m_Tracking; } ///< a factor of all advances
+    float GetTracking() const { return m_Tracking; } ///< all advances are multiplied by this
     bool HasKerning() const { return !m_KerningValues.empty(); }
-    /// How much nearer or farther the second stands.
+    /// Returns how much farther from the first character the second one stands. It is negative if it stands nearer.
     float GetKerning(uint16_t first, uint16_t second) const;
-    /// The first character that would stick out, or else the text's length. -1: one has no width at all.
+    /// Returns the index of the first character that would stick out, or the text's length if none does. Returns -1 if
+    /// a character has no width at all.
     int32_t GetCharacterIndexAtWidth(const uint16_t* text, size_t length, int32_t size, int32_t style, float maxWidth);
 
     // --- The texture of a dynamic font ---
 
-    /// Draws what it lacks. False when it can't hold them all.
+    /// Draws the characters that the texture lacks. Returns false if it can't hold them all.
     bool CacheFontForText(const uint16_t* text, size_t length, int32_t size, int32_t style,
                           std::span<const MarkupTag> tags = {}, float scale = 1.0F);
-    /// Empties it. Whoever calls this sees to the texts.
+    /// Empties the texture. The caller has to lay the texts out again.
     bool ResetCachedTexture();
-    /// That the letters were drawn into. None for a static font.
+    /// Returns the texture that the letters were drawn into. A static font has none.
     TextureID GetTextureID() const { return m_TextureID; }
-    /// Whether the texture went, and took letters along. See RestoreLostTexts.
+    /// Says whether the texture was destroyed, and letters with it. See RestoreLostTexts.
     bool ForgetLostCharacters();
 
     // --- Where a dynamic font comes from ---
 
-    const FontDataRef& GetFontData() const { return m_FontData; } ///< null: the font has no file of its own
+    const FontDataRef& GetFontData() const { return m_FontData; } ///< null if the font has no file of its own
     bool LoadFontDataFromFile(core::string_ref path);
-    /// The family of the font's own file comes first.
+    /// Returns the families from which characters are taken. That of the font's own file comes first.
     const dynamic_array<core::string>& GetFontNames() const { return m_FontNames; }
-    /// Of dynamic fonts, the texture begins anew when they are others.
+    /// Sets the families. If they have changed, the texture of a dynamic font begins anew.
     void SetFontNames(const dynamic_array<core::string>& names);
     void ReplaceFontNames(const dynamic_array<core::string>& names) { m_FontNames = names; }
     const dynamic_array<PPtr<Font>>& GetFallbackFonts() const { return m_FallbackFonts; }
@@ -134,9 +135,9 @@ private:
     enum AddResult
     {
         kAdded,
-        kTextureMissing, ///< or it is not as large as it should be
+        kTextureMissing, ///< there is none, or it isn't as large as it should be
         kTextureFull,
-        kLetterTooLarge, ///< for a block of the texture
+        kLetterTooLarge, ///< a letter doesn't fit into a block of the texture
     };
     struct NeededCharacters;
 
@@ -159,7 +160,7 @@ private:
     void GrowTextureOnce(const NeededCharacters& needed, float scale);
 
     Font& m_Owner;
-    KerningTable m_KerningValues; // ascending
+    KerningTable m_KerningValues; // sorted
     float m_Tracking = 1.0F;
     int32_t m_CharacterSpacing = 0;
     int32_t m_CharacterPadding = 1;
@@ -168,32 +169,32 @@ private:
     bool m_ShouldRoundAdvanceValue = true;
     int32_t m_ConvertCase = 0; // 1: to upper case, 2: to lower case
     float m_PixelScale = 0.1F; // below 0: a grid of letters, whose real measures the texture's size tells
-    dynamic_array<CharacterInfo> m_CharacterRects; // as they are stored; of a dynamic font, those in the texture
-    CharacterSet m_CharacterSet;                   // the same, to be found
+    dynamic_array<CharacterInfo> m_CharacterRects; // as they are stored. A dynamic font has those in the texture.
+    CharacterSet m_CharacterSet;                   // the same characters, by their keys
     FontDataRef m_FontData;
     dynamic_array<core::string> m_FontNames;
     dynamic_array<PPtr<Font>> m_FallbackFonts;
-    uint32_t m_DefaultStyle = 0; // on top of what texts ask for
+    uint32_t m_DefaultStyle = 0; // is added to the style that texts ask for
     float m_Ascent = 0.0F;
     float m_Descent = 0.0F;
     int32_t m_FontRenderingMode = 0;
     FontFaceCache m_FaceCache;
 
-    // The texture. It only grows.
+    // These belong to the texture, which only grows.
     GlyphPacker m_Packer;
     TextureID m_TextureID = kNoTextureID;
     uint32_t m_TextureWidth = 256;
     uint32_t m_TextureHeight = 256;
     uint32_t m_BlockSize = 1;
     int32_t m_RebuildNotifyDepth = 0;
-    int32_t m_FullFrame = -1; // the last in which even the largest texture could not hold all
+    int32_t m_FullFrame = -1; // the last frame in which even the largest texture could not hold all characters
 };
 
-/// The font has another texture, or its letters lie elsewhere: every text that shows it is laid out again. Null: any
-/// font may.
+/// Lays out all texts of a font again. Call it when the font has another texture, or its letters lie elsewhere. Null
+/// stands for all fonts.
 void RebuildTextsOfFonts(const Font* font = nullptr);
 /// Once textures of fonts were destroyed, the texts that show them are laid out again. What was only unloaded is loaded
 /// again for them.
 void RestoreLostTexts();
-/// Tells scripts the same.
+/// Tells scripts that a font's texture has changed.
 void InvokeFontTextureRebuilt(Font& font);

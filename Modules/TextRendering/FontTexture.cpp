@@ -16,7 +16,7 @@
 
 static ProfilerMarker s_CacheFontForText("Font.CacheFontForText", kProfilerRender);
 
-/// What must be in the texture at the end, each character once, in the order of their keys.
+/// The characters that must be in the texture at the end, each once, in the order of their keys.
 struct FontImpl::NeededCharacters
 {
     void Sort()
@@ -47,7 +47,7 @@ Texture2D* FontImpl::GetWritableTexture() const
     return dynamic_object_cast<Texture2D>(m_Owner.GetTexture());
 }
 
-/// Not so before the first reset, nor after one has failed.
+/// Whether the font has a texture of its own. It has none before the first reset, nor after one has failed.
 bool FontImpl::HasOwnTexture() const
 {
     const Texture2D* texture = GetWritableTexture();

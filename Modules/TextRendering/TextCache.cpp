@@ -17,7 +17,7 @@ struct Entry
     uint64_t number; // the oldest counts
     std::unique_ptr<CachedText> text;
 };
-/// By what any anchor and alignment have in common.
+/// Finds a text by the settings that don't depend on its anchor and alignment.
 using TextCache = std::unordered_multimap<uint32_t, Entry>;
 
 TextCache& GetCache()
@@ -34,7 +34,7 @@ static uint32_t HashRequest(const TextRequest& request)
     return text ^ core::HashInteger(__builtin_bit_cast(uint32_t, request.color) ^ uint32_t(request.fontSize));
 }
 
-/// What the font can't do is left out of the request.
+/// Leaves out of the request what the font can't do.
 static void SettleRequest(TextRequest& request)
 {
     if (!request.font)

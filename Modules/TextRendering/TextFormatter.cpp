@@ -98,7 +98,7 @@ void TextFormatter::PlaceQuad(Float4 edges, const Rectf& uv, const ColorRGBA32& 
     quad.isFlipped = isFlipped;
 }
 
-/// Nobody sees it, but it moves with its line.
+/// Places a quad that nobody sees, but that moves with its line.
 void TextFormatter::PlaceFlatQuad(float left, float right)
 {
     PlaceQuad(Float4{left, m_PenY, right, m_PenY}, Rectf(0.0F, 0.0F, 0.0F, 0.0F), ColorRGBA32(0, 0, 0, 0), false);
@@ -172,7 +172,7 @@ void TextFormatter::MeasureFormat()
     std::fill_n(m_GlyphCharacters, kRecentCount, ~0U);
 }
 
-/// Those that stand here. Their characters keep their places, but can't be seen.
+/// Applies the tags that stand here. Their characters keep their places, but can't be seen.
 TextFormatter::Step TextFormatter::ApplyTags()
 {
     for (; m_NextTag < m_Tags.size() && size_t(m_Tags[m_NextTag].start) <= m_Index; ++m_NextTag)
@@ -236,7 +236,7 @@ void TextFormatter::AddKerning(uint16_t character)
     m_WordWidth += distance;
 }
 
-/// Without padding around the letters, half a texel more on each side keeps their edges smooth.
+/// Adds half a texel on each side to a letter without padding, so that its edges stay smooth.
 static void GrowByHalfTexel(const Texture& texture, Rectf& uv)
 {
     const float x = std::copysign(1.0F / float(std::max(texture.GetDataWidth(), 1)), uv.width);

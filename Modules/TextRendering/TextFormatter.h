@@ -18,16 +18,16 @@ struct TextMeshVertex
     ColorRGBA32 color;
     Vector2f uv;
 };
-static_assert(sizeof(TextMeshVertex) == 24); // as the graphics device gets it
+static_assert(sizeof(TextMeshVertex) == 24); // the graphics device gets it like this
 
-/// How the letters at some place of a text look. Markup changes it: a tag lays a new one on top of the last.
+/// The look of the letters at some place of a text. Each tag of the markup lays a new format on top of the last.
 struct TextFormat
 {
-    int32_t style = 0; ///< FontStyle
+    int32_t style = 0; ///< bits of FontStyle
     ColorRGBA32 color = {255, 255, 255, 255};
-    int32_t size = 0; ///< in pixels; 0: the font's own
+    int32_t size = 0; ///< in pixels. 0 is the font's own size.
     int32_t material = 0;
-    Rectf quad = {0.0F, 0.0F, 1.0F, 1.0F}; ///< what a picture in the text shows of its material's texture
+    Rectf quad = {0.0F, 0.0F, 1.0F, 1.0F}; ///< the part of the material's texture that a picture in the text shows
 };
 
 /// A tag of the markup, such as "<b>" or "</size>".
@@ -52,7 +52,7 @@ struct MarkupTag
     bool IsClosing() const { return kind & kClosing; }
 };
 
-/// A part of a text that leads somewhere: from the "<" of "<a>" to the ">" of "</a>".
+/// A part of a text that is a link: from the "<" of "<a>" to the ">" of "</a>".
 struct MarkupLink
 {
     int32_t start;
@@ -66,7 +66,7 @@ public:
     TextFormatStack(const TextFormat& format, MemLabelId label) : m_Formats(label) { m_Formats.push_back(format); }
 
     const TextFormat& GetTop() const { return m_Formats.back(); }
-    /// An opening tag lays one on top, a closing one takes it away. Markup has as many of one as of the other.
+    /// An opening tag lays a format on top, and a closing one takes it away. Markup has as many of one as of the other.
     void Apply(const MarkupTag& tag);
 
 private:
@@ -80,26 +80,26 @@ enum TextAlignment : int32_t
     kTextAlignRight = 2,
 };
 
-/// What a text is laid out by.
+/// The settings by which a text is laid out.
 struct TextSettings
 {
     static constexpr float kNoLimit = std::numeric_limits<float>::max();
 
     ColorRGBA32 color = {255, 255, 255, 255};
-    int32_t fontSize = 0;    ///< 0: the font's own
-    int32_t fontStyle = 0;   ///< FontStyle
+    int32_t fontSize = 0;    ///< 0 is the font's own size
+    int32_t fontStyle = 0;   ///< bits of FontStyle
     float widthLimit = 0.0F; ///< 0: lines are never wrapped
     float heightLimit = kNoLimit;
     bool richText = false;
     int32_t alignment = kTextAlignLeft;
-    int32_t tabSize = 4; ///< in spaces
+    int32_t tabSize = 4; ///< in widths of a space
     float lineSpacing = 1.0F;
     bool snapToPixels = false;
-    bool keepOverflowingLines = false; ///< those below the height limit
-    bool alignToGlyphEdges = false;    ///< instead of to how far letters take the pen
-    float scale = 1.0F;                ///< of sizes that markup names
-    float pixelDensity = 1.0F;         ///< pixels a unit: letters are drawn as large as they will be seen
-    float sizeRatio = 1.0F;            ///< of all sizes
+    bool keepOverflowingLines = false; ///< lines below the height limit are kept
+    bool alignToGlyphEdges = false;    ///< otherwise, texts are aligned to how far letters take the pen
+    float scale = 1.0F;                ///< for sizes that markup names
+    float pixelDensity = 1.0F;         ///< pixels in a unit: letters are drawn as large as they will be seen
+    float sizeRatio = 1.0F;            ///< all sizes are multiplied by this
 };
 
 /// A line of a text that has been laid out. Scripts know its layout.
@@ -126,30 +126,30 @@ class TextFormatter
 public:
     static constexpr int32_t kMaxMaterials = 8;
 
-    /// `vertices` get what is seen in the end.
+    /// `vertices` gets the letters that are seen in the end.
     TextFormatter(const uint16_t* text, size_t length, FontImpl& font, const TextSettings& settings,
                   dynamic_array<TextMeshVertex>& vertices);
     TextFormatter(const TextFormatter&) = delete;
 
     void Prepare();
-    /// False when the text is higher than its limit: then the lines that don't fit are left out. What the font can't
-    /// heed is added to the flags (FontErrorFlags).
+    /// Lays out the text. Returns false if it is higher than its limit. The lines that don't fit are left out then.
+    /// What the font can't do is added to the flags (FontErrorFlags).
     bool Format(uint32_t* errorFlags = nullptr);
     void GroupByMaterial();
-    /// Instead: all places in their order, also those where nothing is seen.
+    /// Call this instead to get all places in their order, also those where nothing is seen.
     void WriteAllPlaces();
 
-    // What has come out.
+    // These tell the result.
 
     Rectf GetBounds() const;
     bool FitsVertically() const { return m_FitsVertically; }
-    bool HasBrokenWord() const { return m_HasBrokenWord; }                  ///< one that was too long for a line
+    bool HasBrokenWord() const { return m_HasBrokenWord; }                  ///< a word was too long for a line
     const dynamic_array<Vector2f>& GetCursors() const { return m_Cursors; } ///< the upper left corner of each place
     const dynamic_array<float>& GetAdvances() const { return m_Advances; }
     const dynamic_array<UILineInfo>& GetLines() const { return m_Lines; }
-    const dynamic_array<uint32_t>& GetHiddenCharacters() const { return m_Hidden; } ///< those of the markup, ascending
-    void GetQuadCounts(dynamic_array<uint32_t>& counts) const;                      ///< of each material
-    void GetLinkRects(dynamic_array<Rectf>& rects) const;                           ///< one for each line of a link
+    const dynamic_array<uint32_t>& GetHiddenCharacters() const { return m_Hidden; } ///< sorted places of the markup
+    void GetQuadCounts(dynamic_array<uint32_t>& counts) const;                      ///< gets a count for each material
+    void GetLinkRects(dynamic_array<Rectf>& rects) const; ///< gets one for each line of a link
 
 private:
     enum Step
@@ -158,7 +158,7 @@ private:
         kStop, ///< the text is higher than its limit
     };
 
-    /// What a place shows.
+    /// The quad that is drawn at a place.
     struct Quad
     {
         Float4 edges; ///< left, top, right, bottom
@@ -169,7 +169,7 @@ private:
     /// A character in the present format.
     struct Glyph
     {
-        Float4 edges; ///< from the pen
+        Float4 edges; ///< measured from the pen
         Rectf uv;
         float advance;
         bool isFlipped;
@@ -209,20 +209,20 @@ private:
     const size_t m_Length;
     FontImpl& m_Font;
     const TextSettings m_Settings;
-    const int32_t m_Size; // of the text without markup
+    const int32_t m_Size; // that of text without markup
     dynamic_array<TextMeshVertex>& m_Vertices;
 
     dynamic_array<MarkupTag> m_Tags{kMemTempAlloc};
     dynamic_array<MarkupLink> m_Links{kMemTempAlloc};
     size_t m_NextTag = 0;
     TextFormatStack m_Formats;
-    // Of the present format
+    // These belong to the present format.
     static constexpr uint32_t kRecentCount = 128;
     float m_Ascent = 0.0F;
     Glyph m_Glyphs[kRecentCount];             // texts have few letters, over and over
-    uint32_t m_GlyphCharacters[kRecentCount]; // whose they are
+    uint32_t m_GlyphCharacters[kRecentCount]; // the character of each of these glyphs
 
-    dynamic_array<dynamic_array<uint32_t>> m_Materials{kMemTempAlloc}; // which places each one draws
+    dynamic_array<dynamic_array<uint32_t>> m_Materials{kMemTempAlloc}; // the places that each material draws
 
     // Where we are.
     size_t m_Index = 0;

@@ -22,7 +22,7 @@ struct UICharInfo
 };
 static_assert(sizeof(UICharInfo) == 12);
 
-/// What scripts want of a text in a rectangle.
+/// The wishes of scripts for a text in a rectangle.
 struct TextGenerationSettings
 {
     ColorRGBA32 color;

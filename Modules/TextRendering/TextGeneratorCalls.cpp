@@ -51,7 +51,8 @@ static bool Populate(NativeReceiver<TextGenerator> self, const core::string& tex
     return self->IsValid();
 }
 
-/// As an array, and into a list. `missingList` is what is said when there is none.
+/// Binds the calls that return results as an array, fill a list with them, and count them. `missingList` names the
+/// parameter in the exception when the list is null.
 template <class T, const dynamic_array<T>& (TextGenerator::*kGet)() const, ParameterName kMissingList>
 static void BindResults(const char* arrayCall, const char* listCall, const char* countCall)
 {

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the text module calls in scripts, and makes objects of.
+/// The classes and methods of scripts that the text module uses.
 struct TextRenderingScriptingClasses
 {
     void Find();

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <atomic>
 
-/// Rows come first: y, then x, then z.
+/// Says whether cell `a` comes before `b`. They are sorted by y, then x, then z.
 constexpr bool IsCellBefore(const int3_storage& a, const int3_storage& b)
 {
     return a.y != b.y ? a.y < b.y : a.x != b.x ? a.x < b.x : a.z < b.z;
@@ -67,13 +67,13 @@ public:
         m_Size = 0;
     }
 
-    /// Null when there is nothing.
+    /// Returns the value of the cell, or null if it has none.
     const T* Find(const int3_storage& cell) const;
     T* Find(const int3_storage& cell) { return const_cast<T*>(std::as_const(*this).Find(cell)); }
     bool Contains(const int3_storage& cell) const { return Find(cell); }
 
     T& operator[](const int3_storage& cell) { return Insert(cell, {}).first; }
-    /// What is there stays. The second is whether it is new.
+    /// Adds a value. One that is there already stays. The second result tells whether the value is new.
     std::pair<T&, bool> Insert(const int3_storage& cell, T value);
     void insert(std::pair<int3_storage, T>&& entry) { Insert(entry.first, std::move(entry.second)); }
     bool Erase(const int3_storage& cell);
@@ -82,7 +82,7 @@ public:
     auto end() const { return ConstIterator(m_Blocks.end(), 0); }
     auto begin() { return Iterator(m_Blocks.begin(), 0); }
     auto end() { return Iterator(m_Blocks.end(), 0); }
-    /// The first entry that lies at the cell or behind it.
+    /// Returns the first entry that lies at the cell or behind it.
     auto GetLowerBound(const int3_storage& cell) const
     {
         const auto place = FindPlace(cell);
@@ -92,13 +92,13 @@ public:
     }
 
 private:
-    // Never empty. Full ones are halved.
+    // A block is never empty. Full ones are halved.
     using Block = dynamic_array<Entry>;
     using Iterator = IteratorBase<Block*, Entry&>;
     using ConstIterator = IteratorBase<const Block*, const Entry&>;
     static constexpr size_t kBlockSize = 256;
 
-    /// Where the cell is or belongs; that may be the end of a block.
+    /// Returns the place where the cell is or belongs. That may be the end of a block.
     ConstIterator FindPlace(const int3_storage& cell) const
     {
         const Block* next =

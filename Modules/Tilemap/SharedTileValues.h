@@ -4,7 +4,7 @@
 
 #include <limits>
 
-/// A value that tiles share, and how many do.
+/// A value that tiles share, and the number of tiles that do.
 template <class T>
 struct TilemapRefCountedData
 {
@@ -43,15 +43,15 @@ class SharedTileValues
 public:
     static constexpr Index kNone = std::numeric_limits<Index>::max();
 
-    /// Null for kNone, and for what a damaged file may hold.
+    /// Returns null for kNone, and for indices of a damaged file that lead nowhere.
     const T* Get(Index index) const { return index < entries.size() ? &entries[index].m_Data : nullptr; }
-    /// kNone when there is no place left.
+    /// Adds a tile to those that share the value, and returns its index. Returns kNone if there is no place left.
     Index Add(const T& value);
     void Release(Index& index);
-    /// Where the value is. kNone: no tile has it.
+    /// Returns the index of the value, or kNone if no tile has it.
     Index Find(const T& value) const;
 
-    /// Drops free places, and tells for each old index the new one.
+    /// Drops free places. Returns the new index for each old one.
     dynamic_array<Index> Compress();
 
     dynamic_array<TilemapRefCountedData<T>> entries;

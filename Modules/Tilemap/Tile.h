@@ -9,16 +9,16 @@
 class GameObject;
 class Sprite;
 
-/// Known to data and scripts by number. Others are kept for them.
+/// What a tile keeps from being changed. Data and scripts know these by number. Other bits are kept for them.
 enum TileFlags : uint32_t
 {
     kTileLockColor = 1,     ///< the colour is the tile asset's own
-    kTileLockTransform = 2, ///< so is the matrix
+    kTileLockTransform = 2, ///< the matrix is the tile asset's own
     kTileKeepObject = 8,    ///< the game object made for the cell stays when the tile goes
     kAllTileFlags = 0x0FFFFFFF
 };
 
-/// What of a tile collides. Known to data and scripts by number.
+/// The part of a tile that collides. Data and scripts know these by number.
 enum TileColliderType : uint32_t
 {
     kTileNeverCollides = 0,
@@ -26,14 +26,14 @@ enum TileColliderType : uint32_t
     kTileCellCollides = 2
 };
 
-/// What one cell shows: indices of values that the tiles of a map share.
+/// The look of one cell: indices of values that the tiles of a map share.
 struct Tile
 {
     static const char* GetTypeString() { return "Tile"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    // While an animation runs, in `flags` besides those of TileFlags.
+    // These stand in `flags` besides those of TileFlags, while an animation runs.
     static constexpr uint32_t kFrameCollides = 1u << 28; ///< the sprite it shows is also the one that collides
     static constexpr uint32_t kShowsFrame = 1u << 29;
     static constexpr uint32_t kColliderTypeShift = 30;
@@ -48,7 +48,7 @@ struct Tile
     uint16_t color = kNone16;
     uint16_t objectToInstantiate = kNone16;
     uint32_t flags = 0;
-    uint32_t frameSprite = kNone; ///< of an animation
+    uint32_t frameSprite = kNone; ///< the sprite that an animation shows now
 };
 
 template <class TransferFunction>
@@ -76,12 +76,12 @@ void Tile::Transfer(TransferFunction& transfer)
     }
 }
 
-/// Known to data and scripts by number.
+/// How a tile's animation runs. Data and scripts know these by number.
 enum TileAnimationFlags : uint32_t
 {
     kTileAnimationOnce = 1, ///< stops at the last sprite
     kTileAnimationPaused = 2,
-    kTileAnimationCollides = 4 ///< what collides changes, too
+    kTileAnimationCollides = 4 ///< the collider follows the sprite that is shown
 };
 
 /// The sprites that a cell shows one after another.
@@ -106,25 +106,25 @@ struct TileAnimationData
     float timeOffset = 0;
     uint32_t flags = 0;
 
-    // While the game runs.
+    // These hold while the game runs, and aren't stored.
     double lastUpdateTime = 0;
     double time = 0;
     int32_t frame = -1;
 };
 
-/// What a tile asset says about a cell. Scripts fill it in, byte for byte.
+/// A tile asset's answer about a cell. Scripts fill it in, byte for byte.
 struct TileDataNative
 {
     PPtr<Sprite> sprite;
     ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
     Matrix4x4f transform = Matrix4x4f::identity;
-    PPtr<GameObject> gameObject; ///< is instantiated in the cell
+    PPtr<GameObject> gameObject; ///< instantiated in the cell
     uint32_t flags = 0;
     TileColliderType colliderType = kTileNeverCollides;
 };
 static_assert(sizeof(TileDataNative) == 96);
 
-/// What shall be in a cell.
+/// What a cell is to show.
 struct TileChangeData
 {
     int3_storage position;

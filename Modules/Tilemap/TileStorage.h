@@ -11,13 +11,14 @@ struct TileStorage
 {
     const Tile* Find(const int3_storage& cell) const { return tiles.Find(cell); }
     PPtr<Object> GetAsset(const Tile* tile) const;
-    PPtr<Sprite> GetSprite(const Tile* tile) const;          ///< that it shows now
-    PPtr<Sprite> GetCollidingSprite(const Tile* tile) const; ///< its own, unless an animation changes that, too
+    PPtr<Sprite> GetSprite(const Tile* tile) const;          ///< the one that the tile shows now
+    PPtr<Sprite> GetCollidingSprite(const Tile* tile) const; ///< the one that gives the collider its shape
     const ColorRGBAf& GetColor(const Tile* tile) const;
     const Matrix4x4f& GetMatrix(const Tile* tile) const;
     PPtr<GameObject> GetObjectToInstantiate(const Tile* tile) const;
 
-    // Null takes the value away. What there is no place for is an error in the log, and the tile keeps what it has.
+    // Null takes the value away. If there is no place for a value, that is an error in the log, and the tile keeps its
+    // old one.
     void SetAsset(Tile& tile, PPtr<Object> asset);
     void SetSprite(Tile& tile, PPtr<Sprite> sprite);
     void SetFrameSprite(Tile& tile, PPtr<Sprite> sprite);
@@ -25,11 +26,11 @@ struct TileStorage
     void SetMatrix(Tile& tile, const Matrix4x4f& matrix);
     void SetObjectToInstantiate(Tile& tile, PPtr<GameObject> object);
 
-    /// All but the asset goes.
+    /// Takes all values from the tile but its asset.
     void ReleaseData(Tile& tile);
     void Erase(const int3_storage& cell);
     void Clear();
-    /// Lets go of values that no tile has any more.
+    /// Frees the memory of values that no tile has any more.
     void Compress();
 
     CellMap<Tile> tiles{kMemTilemap};
@@ -38,5 +39,5 @@ struct TileStorage
     SharedTileValues<Matrix4x4f, uint16_t> matrices;
     SharedTileValues<ColorRGBAf, uint16_t> colors;
     SharedTileValues<PPtr<GameObject>, uint16_t> objectsToInstantiate;
-    SharedTileValues<PPtr<Sprite>, uint32_t> frameSprites; ///< shown by animations
+    SharedTileValues<PPtr<Sprite>, uint32_t> frameSprites; ///< sprites that animations show
 };

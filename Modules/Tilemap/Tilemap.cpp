@@ -73,10 +73,9 @@ void Tilemap::Reset()
 void Tilemap::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    constexpr uint32_t kLoaded = 1;
-    if (mode & (kLoaded | kAwakeInstantiated | kAwakeActivated))
+    if (mode & (kAwakeFromFile | kAwakeInstantiated | kAwakeActivated))
         FindGrid();
-    if (mode & (kLoaded | kAwakeInstantiated))
+    if (mode & (kAwakeFromFile | kAwakeInstantiated))
     {
         const ComponentInUse inUse(*this);
         for (auto& [cell, animation] : m_AnimatedTiles)
@@ -123,7 +122,7 @@ void Tilemap::RemoveFromManager()
     m_AnimatedRegions.clear_dealloc();
 }
 
-/// The nearest one that is switched on.
+/// Finds the nearest grid that is switched on.
 void Tilemap::FindGrid()
 {
     m_Grid = nullptr;

@@ -11,12 +11,12 @@ struct TilemapSettings
 {
     float animationFrameRate = 1;
     ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
-    Vector3f tileAnchor = Vector3f(0.5F, 0.5F, 0); ///< the place of a tile in its cell
+    Vector3f tileAnchor = Vector3f(0.5F, 0.5F, 0); ///< where a tile lies in its cell
     int32_t orientation = 0;                       ///< one of six, or kCustomOrientation
     Matrix4x4f customOrientation = Matrix4x4f::identity;
 };
 
-/// Cells that somebody sees, both corners included.
+/// A box of cells that somebody sees, both corners included.
 struct TilemapRegion
 {
     int32_t minX, minY, maxX, maxY;
@@ -59,8 +59,8 @@ public:
     void SetOrientation(int32_t orientation);
     void SetCustomOrientation(const Matrix4x4f& matrix);
     static constexpr int32_t kCustomOrientation = 6;
-    const Matrix4x4f& GetOrientationMatrix() const; ///< of its tiles
-    /// In the local space, from the corner of a cell to its tile.
+    const Matrix4x4f& GetOrientationMatrix() const; ///< turns each tile
+    /// Returns the way from the corner of a cell to its tile, in the local space.
     Vector3f GetLocalTileAnchor() const { return GetCells().GetPlaceInCell(m_Settings.tileAnchor); }
 
     const int3_storage& GetOrigin() const { return m_Origin; }
@@ -68,27 +68,27 @@ public:
     void SetOrigin(const int3_storage& origin) { SetBounds(origin, m_Size); }
     void SetSize(const int3_storage& size) { SetBounds(m_Origin, size); }
     AABB GetLocalBounds() const { return GetCells().GetBoundsLocal(ToVector3f(m_Origin), ToVector3f(m_Size)); }
-    void ResizeBounds();   ///< removes what lies outside
-    void CompressBounds(); ///< down to the tiles
+    void ResizeBounds();   ///< removes the tiles outside the bounds
+    void CompressBounds(); ///< shrinks the bounds to the tiles
 
     // --- Cells ---
 
     const TileStorage& GetTiles() const { return m_Tiles; }
     TileDataNative GetTileData(const int3_storage& cell) const;
     PPtr<GameObject> GetInstantiatedObject(const int3_storage& cell) const;
-    /// Of a block of cells: the layers of a cell follow one another, then x grows, then y. Empty when the block is no
-    /// box, or too large.
+    /// Returns the tiles of a block of cells: the layers of a cell follow one another, then x grows, then y. Returns
+    /// nothing if the block is no box, or too large.
     dynamic_array<PPtr<Object>> GetTileAssetsBlock(const int3_storage& position, const int3_storage& size) const;
 
-    /// Null takes the tile away.
+    /// Puts a tile into the cell. Null takes it away.
     void SetTileAsset(const int3_storage& cell, PPtr<Object> asset);
     void SetTileAssets(std::span<const int3_storage> cells, std::span<const PPtr<Object>> assets);
-    /// In the order of GetTileAssetsBlock. A negative size goes the other way.
+    /// Sets the tiles in the order of GetTileAssetsBlock. A negative size goes the other way.
     void SetTileAssetsBlock(const int3_storage& position, const int3_storage& size,
                             std::span<const PPtr<Object>> assets);
     void SetTiles(std::span<const TileChangeData> changes, bool ignoresLocks);
 
-    // Without a tile, nothing happens. Tiles may lock their colour and matrix.
+    // Nothing happens if the cell has no tile. Tiles may lock their colour and matrix.
     void SetTileColor(const int3_storage& cell, const ColorRGBAf& color);
     void SetTileMatrix(const int3_storage& cell, const Matrix4x4f& matrix);
     void SetTileFlags(const int3_storage& cell, uint32_t flags);
@@ -100,20 +100,21 @@ public:
 
     void ClearAllTiles();
     void SwapTileAsset(PPtr<Object> oldAsset, PPtr<Object> newAsset);
-    /// From the cell on, all that have the same tile and touch each other at a side, within the corners.
+    /// Fills the cells between the corners that have the same tile as `cell` and are connected to it by their sides.
     void BoxFill(const int3_storage& cell, PPtr<Object> asset, int32_t minX, int32_t minY, int32_t maxX, int32_t maxY);
     void FloodFill(const int3_storage& cell, PPtr<Object> asset);
-    /// Moves all from the cell on apart, or together. With a negative count, all before it.
+    /// Moves all tiles from the cell on apart, to make room for `counts` cells. A negative count moves all before the
+    /// cell.
     void InsertCells(const int3_storage& cell, const int3_storage& counts);
     void DeleteCells(const int3_storage& cell, const int3_storage& counts);
 
     // --- What tiles say of their cells ---
 
-    /// Asks again. During a batch, when it ends.
+    /// Asks the tile again what the cell shows. During a batch, this happens when the batch ends.
     void RefreshTile(const int3_storage& cell);
     void RefreshTiles(std::span<const int3_storage> cells);
     void RefreshAllTiles();
-    /// Scripts that follow changes hear now of those they wanted to hear of later.
+    /// Tells scripts that follow the map of the changes that they wanted to hear of later.
     void SendAndClearSyncTileBuffer();
 
     // --- Animations ---
@@ -124,7 +125,7 @@ public:
     void SetAnimationFrame(const int3_storage& cell, int32_t frame);
     void SetAnimationTime(const int3_storage& cell, float time);
     float GetAnimationTime(const int3_storage& cell) const;
-    /// Animations run only where somebody looks, which has to be said in each frame.
+    /// Runs the animations of the region. They stand still where nobody looks, so this has to be called in each frame.
     void AnimateRegion(const TilemapRegion& region);
 
 private:
@@ -177,13 +178,13 @@ private:
     const Grid* m_Grid = nullptr;
     BehaviourListNode m_UpdateNode{this};
     CellMap<PPtr<GameObject>> m_InstantiatedObjects{kMemTilemap};
-    dynamic_array<TilemapRegion> m_AnimatedRegions{kMemTilemap}; // of this frame
+    dynamic_array<TilemapRegion> m_AnimatedRegions{kMemTilemap}; // regions in which animations run in this frame
 
-    int32_t m_BatchDepth = 0;                                   // tiles are asked when it ends
-    dynamic_array<TileAssetChange> m_AssetChanges{kMemTilemap}; // of the batch
-    CellSet m_CellsToRefresh{kMemTilemap};                      // the same
+    int32_t m_BatchDepth = 0;                                   // tiles are asked when the outermost batch ends
+    dynamic_array<TileAssetChange> m_AssetChanges{kMemTilemap}; // made during the batch
+    CellSet m_CellsToRefresh{kMemTilemap};                      // when the batch ends
     uint32_t m_RefreshCount = 0;                                // how often tiles were asked
-    int32_t m_SyncBatchDepth = 0;                               // scripts hear of changes when it ends
-    CellSet m_ChangedCells{kMemTilemap};                        // of which they have not heard
-    CellSet m_SyncTileBuffer{kMemTilemap};                      // of which they want to hear later
+    int32_t m_SyncBatchDepth = 0;                               // scripts hear of changes when the outermost batch ends
+    CellSet m_ChangedCells{kMemTilemap};                        // cells of whose changes scripts have not heard yet
+    CellSet m_SyncTileBuffer{kMemTilemap};                      // cells of whose changes scripts want to hear later
 };

@@ -83,11 +83,14 @@ void Tilemap::ShowFrameAtTime(const int3_storage& cell, TileAnimationData& anima
     if (!(rate > 0) || count == 0 || !std::isfinite(animation.time))
         return;
     const double frame = std::floor(rate * animation.time), rounds = std::floor(frame / count);
+    if (!std::isfinite(frame))
+        return;
     if (animation.flags & kTileAnimationOnce && frame >= count)
         return ShowFrame(cell, animation, int32_t(count) - 1);
     if (rounds != 0)
         animation.time -= rounds * count / rate;
-    ShowFrame(cell, animation, int32_t(frame - rounds * count));
+    const double inRound = std::fmod(frame, count); // exact, however far the rounds have come
+    ShowFrame(cell, animation, int32_t(inRound < 0 ? inRound + count : inRound));
 }
 
 void Tilemap::ShowFrame(const int3_storage& cell, TileAnimationData& animation, int32_t frame)

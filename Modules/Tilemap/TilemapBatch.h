@@ -5,7 +5,8 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/ComponentInUse.h"
 
-/// Scripts that follow the map hear of all changes together, when the outermost of these ends.
+/// While one of these lives, scripts that follow the map hear of no changes. They hear of all together when the
+/// outermost one ends.
 class Tilemap::SyncBatch
 {
 public:
@@ -22,7 +23,7 @@ private:
     const ComponentInUse m_InUse;
 };
 
-/// The same for the scripts of tiles: they say then what the cells show.
+/// While one of these lives, tiles aren't asked what they show. All are asked at once when the outermost one ends.
 class Tilemap::Batch
 {
 public:
@@ -39,7 +40,7 @@ private:
     const SyncBatch m_Sync;
 };
 
-/// Tells the components beside the map, before the change and after it. Neither adds or removes tiles.
+/// Tells the components beside the map of a change, before it and after it. The change must not add or remove tiles.
 class Tilemap::TileEdit
 {
 public:

@@ -17,7 +17,7 @@ using T = Tilemap;
 using Cell = int3_storage;
 using Assets = dynamic_array<PPtr<Object>>;
 
-/// As scripts have it.
+/// The layout in which scripts get a change.
 struct ManagedTileChange
 {
     int3_storage position;
@@ -68,7 +68,7 @@ struct TileRange
     Assets tiles{kMemTempAlloc};
 };
 
-/// Those that tiles have, and that are still there.
+/// Finds the assets that tiles have, and that are still there.
 template <class Asset>
 dynamic_array<PPtr<Asset>> GetUsed(const dynamic_array<TilemapRefCountedData<PPtr<Asset>>>& entries)
 {
@@ -94,6 +94,16 @@ void BindSettings()
     BindProperty<&T::GetOrientationMatrix, &T::SetCustomOrientation>(TILEMAP, "orientationMatrix");
 }
 
+int32_t GetTileAssetsRangeNonAlloc(T& self, const Cell& start, const Cell& end, std::span<Cell> positions,
+                                   Results<Object, "tiles"> tiles)
+{
+    TileRange range(self, start, end);
+    range.tiles.resize(std::min(range.tiles.size(), positions.size()));
+    const int32_t count = tiles.Fill(range.tiles);
+    std::copy_n(range.cells.begin(), count, positions.begin());
+    return count;
+}
+
 void BindReading()
 {
     BindInternalCall(TILEMAP "::GetTileAsset_Injected",
@@ -104,16 +114,7 @@ void BindReading()
                      { return tiles.Fill(self.GetTileAssetsBlock(position, size)); });
     BindInternalCall(TILEMAP "::GetTilesRangeCount_Injected", [](T& self, const Cell& start, const Cell& end)
                      { return int32_t(TileRange(self, start, end).cells.size()); });
-    BindInternalCall(
-        TILEMAP "::GetTileAssetsRangeNonAlloc_Injected",
-        [](T& self, const Cell& start, const Cell& end, std::span<Cell> positions, Results<Object, "tiles"> tiles)
-        {
-            TileRange range(self, start, end);
-            range.tiles.resize(std::min(range.tiles.size(), positions.size()));
-            const int32_t count = tiles.Fill(range.tiles);
-            std::copy_n(range.cells.begin(), count, positions.begin());
-            return count;
-        });
+    BindInternalCall<&GetTileAssetsRangeNonAlloc>(TILEMAP "::GetTileAssetsRangeNonAlloc_Injected");
     BindInternalCall(TILEMAP "::ContainsTileAsset",
                      [](T& self, Object* asset) { return asset && self.GetTiles().assets.Find(asset) != Tile::kNone; });
     BindInternalCall(TILEMAP "::GetUsedTilesCount",
@@ -139,6 +140,36 @@ void BindReading()
     BindInternalCall<&T::GetInstantiatedObject>(TILEMAP "::GetInstantiatedObject_Injected");
 }
 
+void SetTile(T& self, const ManagedTileChange& change, bool ignoresLocks)
+{
+    const TileChangeData native = ToNative(change);
+    self.SetTiles({&native, 1}, ignoresLocks);
+}
+
+void SetTiles(T& self, std::span<const ManagedTileChange> changes, bool ignoresLocks)
+{
+    dynamic_array<TileChangeData> native(kMemTempAlloc);
+    for (const ManagedTileChange& change : changes)
+        native.push_back(ToNative(change));
+    self.SetTiles(native, ignoresLocks);
+}
+
+void InsertCells(T& self, const Cell& cell, int32_t columns, int32_t rows, int32_t layers)
+{
+    self.InsertCells(cell, {columns, rows, layers});
+}
+
+void DeleteCells(T& self, const Cell& cell, int32_t columns, int32_t rows, int32_t layers)
+{
+    self.DeleteCells(cell, {columns, rows, layers});
+}
+
+void RefreshTilesNative(T& self, const Cell* cells, int32_t count)
+{
+    if (cells && count > 0)
+        self.RefreshTiles({cells, size_t(count)});
+}
+
 void BindChanging()
 {
     BindInternalCall<&T::SetTileAsset>(TILEMAP "::SetTileAsset_Injected");
@@ -148,20 +179,8 @@ void BindChanging()
     BindInternalCall(TILEMAP "::INTERNAL_CALL_SetTileAssetsBlock_Injected",
                      [](T& self, const Cell& position, const Cell& size, std::span<const ScriptingObjectPtr> tiles)
                      { self.SetTileAssetsBlock(position, size, ToNative(tiles)); });
-    BindInternalCall(TILEMAP "::SetTile_Injected",
-                     [](T& self, const ManagedTileChange& change, bool ignoresLocks)
-                     {
-                         const TileChangeData native = ToNative(change);
-                         self.SetTiles({&native, 1}, ignoresLocks);
-                     });
-    BindInternalCall(TILEMAP "::SetTiles",
-                     [](T& self, std::span<const ManagedTileChange> changes, bool ignoresLocks)
-                     {
-                         dynamic_array<TileChangeData> native(kMemTempAlloc);
-                         for (const ManagedTileChange& change : changes)
-                             native.push_back(ToNative(change));
-                         self.SetTiles(native, ignoresLocks);
-                     });
+    BindInternalCall<&SetTile>(TILEMAP "::SetTile_Injected");
+    BindInternalCall<&SetTiles>(TILEMAP "::SetTiles");
     BindInternalCall<&T::SetTileColor>(TILEMAP "::SetColor_Injected");
     BindInternalCall<&T::SetTileMatrix>(TILEMAP "::SetTransformMatrix_Injected");
     BindInternalCall<&T::SetTileFlags>(TILEMAP "::SetTileFlags_Injected");
@@ -172,25 +191,14 @@ void BindChanging()
     BindInternalCall<&T::SwapTileAsset>(TILEMAP "::SwapTileAsset");
     BindInternalCall<&T::FloodFill>(TILEMAP "::FloodFillTileAsset_Injected");
     BindInternalCall<&T::BoxFill>(TILEMAP "::BoxFillTileAsset_Injected");
-    BindInternalCall(TILEMAP "::InsertCells_Injected",
-                     [](T& self, const Cell& cell, int32_t columns, int32_t rows, int32_t layers) {
-                         self.InsertCells(cell, {columns, rows, layers});
-                     });
-    BindInternalCall(TILEMAP "::DeleteCells_Injected",
-                     [](T& self, const Cell& cell, int32_t columns, int32_t rows, int32_t layers) {
-                         self.DeleteCells(cell, {columns, rows, layers});
-                     });
+    BindInternalCall<&InsertCells>(TILEMAP "::InsertCells_Injected");
+    BindInternalCall<&DeleteCells>(TILEMAP "::DeleteCells_Injected");
     BindInternalCall<&T::ClearAllTiles>(TILEMAP "::ClearAllTiles");
     BindInternalCall<&T::ResizeBounds>(TILEMAP "::ResizeBounds");
     BindInternalCall<&T::CompressBounds>(TILEMAP "::CompressBounds");
 
     BindInternalCall<&T::RefreshTile>(TILEMAP "::RefreshTile_Injected");
-    BindInternalCall(TILEMAP "::RefreshTilesNative",
-                     [](T& self, const Cell* cells, int32_t count)
-                     {
-                         if (cells && count > 0)
-                             self.RefreshTiles({cells, size_t(count)});
-                     });
+    BindInternalCall<&RefreshTilesNative>(TILEMAP "::RefreshTilesNative");
     BindInternalCall<&T::RefreshAllTiles>(TILEMAP "::RefreshAllTiles");
     BindInternalCall<&T::SendAndClearSyncTileBuffer>(TILEMAP "::SendAndClearSyncTileBuffer");
 }
@@ -201,20 +209,22 @@ uint32_t GetAnimationFlags(const Tilemap& self, const Cell& cell)
     return animation ? animation->flags : 0;
 }
 
+int32_t GetAnimationFrameCount(T& self, const Cell& cell)
+{
+    const TileAnimationData* animation = self.FindAnimation(cell);
+    return animation ? int32_t(animation->sprites.size()) : 0;
+}
+
+int32_t GetAnimationFrame(T& self, const Cell& cell)
+{
+    const TileAnimationData* animation = self.FindAnimation(cell);
+    return animation ? animation->frame : -1;
+}
+
 void BindAnimations()
 {
-    BindInternalCall(TILEMAP "::GetAnimationFrameCount_Injected",
-                     [](T& self, const Cell& cell)
-                     {
-                         const TileAnimationData* animation = self.FindAnimation(cell);
-                         return animation ? int32_t(animation->sprites.size()) : 0;
-                     });
-    BindInternalCall(TILEMAP "::GetAnimationFrame_Injected",
-                     [](T& self, const Cell& cell)
-                     {
-                         const TileAnimationData* animation = self.FindAnimation(cell);
-                         return animation ? animation->frame : -1;
-                     });
+    BindInternalCall<&GetAnimationFrameCount>(TILEMAP "::GetAnimationFrameCount_Injected");
+    BindInternalCall<&GetAnimationFrame>(TILEMAP "::GetAnimationFrame_Injected");
     BindInternalCall<&T::SetAnimationFrame>(TILEMAP "::SetAnimationFrame_Injected");
     BindInternalCall<&T::GetAnimationTime>(TILEMAP "::GetAnimationTime_Injected");
     BindInternalCall<&T::SetAnimationTime>(TILEMAP "::SetAnimationTime_Injected");

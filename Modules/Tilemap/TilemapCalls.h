@@ -1,5 +1,5 @@
 #pragma once
 
-// What scripts can call of the module.
+// These bind what scripts can call of the module.
 
 void BindTilemapCalls();

@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Math/int3_storage.h"
 
-// What a tilemap tells the components beside it.
+// These are the messages that a tilemap sends to the components beside it.
 
 enum TilemapChange : uint32_t
 {
@@ -12,12 +12,12 @@ enum TilemapChange : uint32_t
     kTilemapGeometryChanged = 4
 };
 
-/// With a mask of TilemapChange.
+/// Sent with a mask of TilemapChange.
 inline MessageIdentifier kOnTilemapChanged("OnTilemapChanged", 0, "int");
 
 enum TileChange : uint32_t
 {
-    kTileDataChanged = 0x10000, ///< another asset, or nothing any more
+    kTileDataChanged = 0x10000, ///< the cell has another asset, or none any more
     kTileFrameChanged = 0x40000,
     kTileMatrixChanged = 0x80000,
     kTileColorChanged = 0x100000,

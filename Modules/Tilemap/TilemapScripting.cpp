@@ -68,7 +68,7 @@ void ReleaseITilemap()
     s_ITilemap.ReleaseAndClear();
 }
 
-/// What tiles see of a map. There is one object for all maps: while this lives, it stands for this one.
+/// The map as tiles see it. There is one object for all maps: while this lives, it stands for this one.
 class BoundITilemap
 {
 public:

@@ -9,7 +9,7 @@ class GameObject;
 class Tilemap;
 class TilemapRenderer;
 
-/// What a cell shall hold instead of what it held.
+/// The change of a cell's tile to another one.
 struct TileAssetChange
 {
     int3_storage cell;
@@ -21,24 +21,25 @@ struct TileAssetChange
 /// failed. Scripts may change the map meanwhile, and any other. Main thread only.
 namespace TilemapScripting
 {
-/// Asks the tile which cells its coming or going concerns. Each becomes a call to Tilemap::RefreshTile.
+/// Asks the tile which cells are concerned when it comes or goes. Each of them becomes a call to Tilemap::RefreshTile.
 bool RefreshTile(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset);
-/// The same for many changes at once.
+/// Does the same for many changes at once.
 bool FindAllRefreshPositions(Tilemap& tilemap, std::span<const TileAssetChange> changes);
 
-/// False also for tiles that have no data of their own.
+/// Returns false also for tiles that have no data of their own.
 bool GetTileData(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset, TileDataNative& data);
 bool GetAllTileData(Tilemap& tilemap, const dynamic_array<int3_storage>& cells,
                     const dynamic_array<PPtr<Object>>& assets, dynamic_array<TileDataNative>& data);
-/// False when it doesn't move.
+/// Returns false if the tile isn't animated.
 bool GetTileAnimationData(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset, TileAnimationData& animation);
-/// The tile is in its cell, and so is its game object, if it has one.
+/// Tells the tile that it is in its cell, and so is its game object, if it has one.
 void StartUp(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset, GameObject* instance);
 
-/// Tells scripts of cells that have changed, if they listen. False: they want to hear of them later, all at once.
+/// Tells scripts that listen of cells that have changed. Returns false if they want to hear of them later, all at once.
 bool SendSyncTiles(Tilemap& tilemap, const CellSet& cells, bool deliversNow);
 
-// The renderer enters the scene, or leaves it: scripts tell it of atlases as they come.
+// These are called when the renderer enters the scene, and when it leaves. In between, scripts tell it of atlases as
+// they are loaded.
 void RegisterSpriteAtlasRegistered(TilemapRenderer& renderer);
 void UnregisterSpriteAtlasRegistered(TilemapRenderer& renderer);
 

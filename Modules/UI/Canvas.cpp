@@ -126,24 +126,22 @@ void Canvas::MainThreadCleanup()
 
 void Canvas::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    constexpr int32_t kLoaded = 1, kFromFile = 3, kNewPlace = 5, kNewLayer = 13;
-    static_assert((kAwakeFromFile & kLoaded) && (kAwakeInstantiated & kNewPlace) && (kAwakeActivated & kNewLayer));
     Super::AwakeFromLoad(mode);
     m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
-    if ((mode & kNewPlace) && IsAddedToManager())
+    if (mode & (kAwakeFromFile | kAwakeInstantiated) && IsAddedToManager())
     {
         UpdateCanvasRectTransform(true);
         BroadcastDimensionsChange();
     }
-    if (mode & kNewLayer)
+    if (mode & (kAwakeFromFile | kAwakeInstantiated | kAwakeActivated))
         RefreshSortingLayerValue();
-    if (mode & kFromFile)
+    if (mode & kAwakeFromFile)
         m_Applied = {m_PlaneDistance, m_PixelPerfect, m_OverrideSorting, m_SortingBucketNormalizedSize,
                      m_VertexColorAlwaysGammaSpace};
     ApplyChangedValues();
 }
 
-/// Animations and others write the fields themselves.
+/// Takes over fields that animations and others have written themselves.
 void Canvas::ApplyChangedValues()
 {
     const AppliedValues before = m_Applied;
@@ -371,7 +369,7 @@ void Canvas::UpdateOverrideSorting()
         ChangeListForSorting();
 }
 
-/// Between that of its parent and the manager's.
+/// Moves the canvas between its parent's list and that of the manager.
 void Canvas::ChangeListForSorting()
 {
     if (m_OverrideSorting)

@@ -12,7 +12,7 @@ class Material;
 class RectTransform;
 class Transform;
 
-/// Canvases and their renderers look anew for the canvas that they are in.
+/// The message after which canvases and their renderers look anew for the canvas that they are in.
 inline MessageIdentifier kOnCanvasHierarchyChanged("OnCanvasHierarchyChanged", kMessageToScripts);
 
 /// Draws the canvas renderers below its game object: over everything else, in front of a camera, or as a thing in the
@@ -39,7 +39,7 @@ public:
         kScreenSpaceCamera, ///< without a camera an overlay
         kWorldSpace
     };
-    /// What vertices have besides position, colour and the first texture coordinate.
+    /// The channels of vertices besides position, colour and the first texture coordinate.
     enum ShaderChannels : uint32_t
     {
         kTexCoord1 = 1,
@@ -63,7 +63,7 @@ public:
     Canvas* GetParentCanvas() const { return m_ParentCanvas; } ///< null for a root
     Canvas& GetRootCanvas();
     const Canvas& GetRootCanvas() const { return const_cast<Canvas*>(this)->GetRootCanvas(); }
-    /// The nearest canvas, from this one upwards, that has a place of its own among all.
+    /// The nearest canvas, from this one upwards, that has a place of its own in the drawing order.
     Canvas& GetSortingRoot();
     const Canvas& GetSortingRoot() const { return const_cast<Canvas*>(this)->GetSortingRoot(); }
     const dynamic_array<Canvas*>& GetNestedCanvases() const { return m_NestedCanvases; } ///< those drawn with this one
@@ -83,7 +83,8 @@ public:
     void SetReferencePixelsPerUnit(float pixels);
     int32_t GetTargetDisplay() const { return GetRootCanvas().m_TargetDisplay; }
     void SetTargetDisplay(int32_t display); ///< of a root that is an overlay
-    /// Renderers are compared with others in the same cell of a grid. Its cells have this part of the canvas's size.
+    /// The size of a cell in the grid by which renderers are sorted, as a part of the canvas's size. Only renderers in
+    /// the same cell are compared.
     float GetNormalizedSortingGridSize() const;
     void SetNormalizedSortingGridSize(float size); ///< of a root only
 
@@ -97,7 +98,7 @@ public:
     void SetAdditionalShaderChannels(uint32_t channels);
     bool GetVertexColorAlwaysGammaSpace() const { return m_VertexColorAlwaysGammaSpace; }
     void SetVertexColorAlwaysGammaSpace(bool isAlways);
-    /// 1: not before a camera that scripts have render by itself.
+    /// Whether the canvas follows a camera that scripts have render by itself. 1 means that it doesn't.
     uint32_t GetUpdateRectTransformForStandalone() const { return m_UpdateRectTransformForStandalone; }
     void SetUpdateRectTransformForStandalone(uint32_t mode) { m_UpdateRectTransformForStandalone = mode; }
 
@@ -116,7 +117,7 @@ public:
 
     // --- Its rectangle ---
 
-    /// Fits a root canvas of the screen to its display or camera. `align`: also moves it in front of that camera.
+    /// Fits a root canvas of the screen to its display or camera. With `align`, it also moves in front of that camera.
     void UpdateCanvasRectTransform(bool align);
     void AlignWithCamera();
     Rectf GetPixelRect() const;
@@ -124,14 +125,14 @@ public:
 
     // --- For its renderers and the CanvasManager ---
 
-    /// Nobody may join it any more.
+    /// Whether the canvas is being destroyed, so that nobody may join it any more.
     bool IsBeingDestroyed() const { return m_IsBeingDestroyed; }
     CanvasBatchData& GetBatchData() { return m_BatchData; }
-    /// It has changed: the next update looks at it. Nothing happens while the canvas is not active.
+    /// Has the next update look at a renderer that has changed. Nothing happens while the canvas is not active.
     void AddDirtyRenderer(CanvasRenderer& renderer);
     void RemoveDirtyRenderer(CanvasRenderer& renderer);
     void MarkRebuild() { m_BatchData.Mark(CanvasBatchData::kRebuild); }
-    /// Also of the canvases above, as far as they may not know yet that there is something to draw here.
+    /// Marks the canvas for a rebuild, and those above it that may not know yet that there is something to draw here.
     void MarkRebuildUpwards();
     /// Whether all canvases above draw this one where it stands, as soon as there is something to draw here.
     bool HasPlaceInParents() const;
@@ -141,16 +142,16 @@ public:
 
     // --- For the CanvasManager, which asks sorting roots. See Rendering/. ---
 
-    /// What transforms and rectangles have changed since the last call, for all canvases. Scripts may hear of it.
+    /// Handles the changes of transforms and rectangles since the last call, for all canvases. Scripts may hear of it.
     static void ProcessChanges();
     void UpdateBatches();
     void RenderOverlays(GfxDevice& device);
-    /// Numbers its batches from `order` on.
+    /// Hands the canvas's batches to a camera, numbered from `order` on.
     void EmitBatches(Camera& camera, uint16_t& order);
-    /// Of all that it draws, with its nested canvases, in its own space.
+    /// The box around everything that the canvas draws, with its nested canvases, in its own space.
     const MinMaxAABB& GetBounds();
 
-    /// Null when the game has neither shader nor error shader.
+    /// The material of renderers without one. Null when the game has neither its shader nor the error shader.
     static Material* GetDefaultMaterial();
     static Material* GetETC1SupportedMaterial();
 
@@ -158,7 +159,7 @@ public:
     static void CleanupClass();
 
 private:
-    /// The values that were acted on last: whoever finds others applies them.
+    /// The values that were applied last. When the fields differ from them, they are applied anew.
     struct AppliedValues
     {
         float planeDistance = 100;
@@ -203,7 +204,7 @@ private:
     Camera* FindCamera() const; ///< null also when a damaged scene has it without a game object
     bool IsSortingRoot() const { return !m_ParentCanvas || m_OverrideSorting; }
 
-    // Of the TransformChangeDispatch
+    // These belong to the TransformChangeDispatch.
     static inline TransformChangeSystemHandle s_TransformSystem = -1;
     static inline TransformChangeSystemHandle s_SiblingSystem = -1;
 
@@ -222,7 +223,7 @@ private:
     bool m_OverrideSorting = false;
     bool m_VertexColorAlwaysGammaSpace = false;
 
-    // Not stored
+    // These aren't stored.
     float m_ScaleFactor = 1;
     float m_ReferencePixelsPerUnit = 100;
     AppliedValues m_Applied;

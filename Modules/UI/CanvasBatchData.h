@@ -15,7 +15,7 @@ class CanvasBatchData;
 class ShaderPropertySheet;
 struct CanvasBatchCache;
 
-/// What a canvas draws at one place of its order: a renderer's mesh, or a nested canvas.
+/// Draws one thing at its place in a canvas: a renderer's mesh, or a nested canvas.
 struct CanvasRenderInstruction
 {
     static constexpr uint32_t kMaxDraws = 8; ///< parts of the mesh, each with a material
@@ -46,8 +46,8 @@ struct CanvasRenderInstruction
     Vector2f clipSoftness = Vector2f(0, 0);
 };
 
-/// A place in what a canvas draws. The canvas renderer that stands there has it, or the nested canvas; the batch data
-/// know it.
+/// A place in the order in which a canvas draws. The canvas renderer that stands there owns it, or the nested canvas;
+/// the batch data know it.
 struct CanvasRendererHandle
 {
     bool IsAttached() const { return batchData != nullptr; }
@@ -55,14 +55,14 @@ struct CanvasRendererHandle
     CanvasBatchData* batchData = nullptr;
     int32_t slot = -1; ///< among the handles
     int32_t run = -1;  ///< see CanvasBatchCache
-    // Of renderers that aren't hidden
+    // Only for renderers that aren't hidden
     int32_t relativeDepth = -1; ///< in its canvas
     int32_t absoluteDepth = -1; ///< in the order of drawing, among all renderers of the sorting root
     bool isHidden = false;
     CanvasRenderInstruction instruction; ///< jobs read it: see CanvasBatchData::ChangeInstruction
 };
 
-/// What draws know of a canvas's buffers. The device keeps them until it has drawn all that was asked for before.
+/// The buffers of a canvas, for its draws. The device keeps them until it has drawn all that was asked for before.
 struct CanvasBuffers
 {
     GfxBuffer* vertices = nullptr;
@@ -79,7 +79,7 @@ private:
     ~CanvasGeometryBuffers() override;
 };
 
-/// One draw.
+/// A single draw of a canvas.
 struct CanvasSubBatch
 {
     ShaderPropertySheet* properties = nullptr; ///< a reference
@@ -95,10 +95,10 @@ struct CanvasBatch
     uint32_t subBatchCount = 0;
 };
 
-/// What drawing a canvas takes. Jobs fill it: whoever reads calls Sync first.
+/// The data that a canvas is drawn with. Jobs fill it: whoever reads calls Sync first.
 struct CanvasBatchOutput
 {
-    /// Main thread. Then batches and buffers are final, until the next batching.
+    /// Waits for the jobs. Batches and buffers are final then, until the next batching. Main thread.
     void Sync();
     /// Lets go of everything.
     void Release();
@@ -141,20 +141,21 @@ public:
 
     void Mark(Flags changes) { flags |= changes; }
 
-    /// All that there is to draw. Those that were there keep their instructions; the others let go of theirs.
+    /// Sets everything that there is to draw. Handles that were there keep their instructions; all others let go of
+    /// theirs.
     void SetHandles(dynamic_array<CanvasRendererHandle*> newHandles);
-    /// Of the handle's batch data, if it has any. Its place stays empty until the next rebuild.
+    /// Removes the handle's instruction, if it has one. Its place stays empty until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
-    /// The same, but the handle keeps its place, and can show the instruction again.
+    /// Hides the instruction: the handle keeps its place, and can show it again.
     static void HideInstruction(CanvasRendererHandle& handle);
-    /// Batching looks at it anew.
+    /// Gives access to an instruction that changes. Batching looks at it anew.
     CanvasRenderInstruction& ChangeInstruction(CanvasRendererHandle& handle);
     /// Waits for the jobs, and detaches all handles.
     void Clear();
     void ClearAndFree();
 
     dynamic_array<CanvasRendererHandle*> handles{kMemRenderer}; ///< in the order of the hierarchy; null: gone
-    // Of all renderers' meshes
+    // These are the sums of all renderers' meshes.
     uint32_t vertexTotal = 0;
     uint32_t indexTotal = 0;
     uint16_t flags = 0;

@@ -5,7 +5,7 @@
 
 class Transform;
 
-/// The canvas groups above have changed.
+/// The message that the canvas groups above have changed.
 inline MessageIdentifier kOnCanvasGroupChanged("OnCanvasGroupChanged", kMessageToScripts);
 
 /// Fades all canvas renderers below its game object, and tells scripts whether they take part in clicks. Main thread
@@ -33,8 +33,8 @@ public:
     bool GetIgnoreParentGroups() const { return m_IgnoreParentGroups; }
     void SetIgnoreParentGroups(bool ignores) { Set(m_IgnoreParentGroups, ignores); }
 
-    /// The product of the enabled groups from the transform up to `last`, or to the root when that is null. Ends with
-    /// one that ignores those above; then `isCut` becomes true.
+    /// The product of the alphas of all enabled groups from the transform up to `last`, or up to the root when that is
+    /// null. It ends with a group that ignores those above; `isCut` becomes true then.
     static float GetAlphaAbove(const Transform& transform, const Transform* last, bool& isCut);
 
 private:

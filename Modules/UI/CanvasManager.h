@@ -20,11 +20,12 @@ public:
 
     void AddCanvas(Canvas& canvas);
     void RemoveCanvas(Canvas& canvas);
-    /// How many there are, for one that isn't among them.
+    /// The canvas's place in the order of drawing. For one that isn't among them, it is their number.
     uint32_t GetCanvasIndex(const Canvas& canvas);
-    /// Before anybody asks for them again: thousands of health bars may change their places in a row.
+    /// Has the canvases sorted before anybody asks for them again, since thousands of health bars may change their
+    /// places in a row.
     void SortCanvases() { m_MustSort = true; }
-    /// Calls the function with each one that is still there: scripts may change the list meanwhile.
+    /// Calls the function with each canvas that is still there: scripts may change the list meanwhile.
     template <class Function>
     void ForEachCanvas(Function function)
     {
@@ -38,10 +39,11 @@ public:
     // --- Displays ---
 
     bool HasContentForDisplay(int32_t display) override;
-    /// In pixels: of the texture that the display's overlays were drawn into last, or of the display itself.
+    /// The size of a display in pixels. It is that of the texture that the display's overlays were drawn into last, or
+    /// of the display itself.
     Vector2f GetDisplaySize(int32_t display) const;
 
-    /// Scripts draw overlays of their own between ours.
+    /// Sets whether scripts draw overlays of their own between the engine's.
     void SetExternalCanvasEnabled(bool isEnabled) { m_IsExternalCanvasEnabled = isEnabled; }
 
     // --- In a frame: see UIRenderingInterface ---
@@ -61,7 +63,8 @@ private:
     static void LeaveFrame();
     bool Contains(const Canvas* canvas) const;
     const dynamic_array<Canvas*>& GetSortedCanvases();
-    /// Render modes change without a word: the camera of a canvas may be gone. Others stay in the order that they have.
+    /// Sorts the canvases again whose render mode has changed without a word, as when the camera of a canvas is gone.
+    /// All others stay in their order.
     void PutCanvasesInPlace();
     void EmitGeometry(bool isOnScreen, int32_t display);
     void RememberTargetSize(GfxDevice& device, int32_t display);
@@ -76,5 +79,5 @@ private:
     bool m_HasWarnedOfVR = false;
 };
 
-/// Null before the class Canvas is initialised, and after its end.
+/// The manager. Null before the class Canvas is initialised, and after its end.
 CanvasManager* GetCanvasManager();

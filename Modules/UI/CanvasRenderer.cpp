@@ -66,7 +66,6 @@ void CanvasRenderer::CleanupClass()
 
 void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    constexpr int32_t kLoaded = 1;
     Super::AwakeFromLoad(mode);
     if (!GetGameObjectPtr() || !GetGameObject().IsActive())
         return;
@@ -75,7 +74,7 @@ void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
         SetTransformInterests(true);
         MarkDirty(kDirtyTransform | kDirtyWhileInactive | kDirtyBatches);
     }
-    if (!(mode & kLoaded) && !m_Push.IsAttached())
+    if (!(mode & kAwakeFromFile) && !m_Push.IsAttached())
     {
         ChangeCanvas(FindCanvas());
         if (m_Canvas)
@@ -111,7 +110,8 @@ void CanvasRenderer::Deactivate(DeactivateOperation operation)
     SetTransformInterests(false);
 }
 
-/// After it was hidden. False when it has no place in the canvas any more.
+/// Shows the instructions again after they were hidden. Returns false when the renderer has no place in the canvas any
+/// more.
 bool CanvasRenderer::ShowInstructions()
 {
     if (!m_Push.isHidden || m_Push.batchData != &m_Canvas->GetBatchData() || !m_Canvas->HasPlaceInParents())
@@ -168,7 +168,7 @@ void CanvasRenderer::ChangeCanvas(Canvas* canvas)
     m_Canvas = canvas;
 }
 
-/// True when it has neither a canvas nor an instruction.
+/// Looks for the canvas that draws this renderer. Returns true when there is neither a canvas nor an instruction.
 bool CanvasRenderer::UpdateOwningCanvas()
 {
     ChangeCanvas(FindCanvas());

@@ -37,9 +37,9 @@ public:
 
     // --- What is drawn ---
 
-    /// Null for none. It must be readable, and is kept as it is now.
+    /// Sets the mesh that is drawn, or none for null. It must be readable, and is drawn as it is now.
     void SetMesh(Mesh* mesh);
-    /// One of its own that shows the same, until the next SetMesh; null without a mesh.
+    /// A mesh of the renderer's own that shows the same, until the next SetMesh. Null without a mesh.
     Mesh* GetMesh();
     const ColorRGBAf& GetColor() const { return m_Color; }
     void SetColor(const ColorRGBAf& color);
@@ -73,20 +73,20 @@ public:
     void DisableRectClipping();
     const Vector2f& GetClippingSoftness() const { return m_ClippingSoftness; }
     void SetClippingSoftness(const Vector2f& softness);
-    /// What the canvas groups above leave of its alpha.
+    /// The alpha that the canvas groups above leave to the renderer.
     float GetInheritedAlpha() const;
 
     // --- Its place ---
 
     Canvas* GetCanvas() const { return m_Canvas; } ///< may be null
-    // -1 while it is in no canvas.
+    // Both are -1 while the renderer is in no canvas.
     int32_t GetAbsoluteDepth() const { return m_Push.absoluteDepth; } ///< among all of the sorting root
     int32_t GetRelativeDepth() const { return m_Push.relativeDepth; } ///< in its canvas
     bool HasMoved();                                                  ///< since the canvas was drawn last
 
     // --- For its canvas ---
 
-    /// What it has to tell its instructions.
+    /// The changes that its instructions must still hear of.
     enum Dirty : uint16_t
     {
         kDirtyCanvasBox = 0x1,
@@ -104,13 +104,14 @@ public:
         kDirtyPlace = kDirtyCanvasBox | kDirtyTransform | kDirtyBatches
     };
 
-    /// Its place among all that the canvas collects for a rebuild. `isPop`: the one behind everything below it.
+    /// Adds the renderer's place to all that the canvas collects for a rebuild. `isPop` stands for the one behind
+    /// everything below it.
     void AddHandle(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles);
     /// Writes what has changed into its instructions.
     void SyncDirtyState();
     Matrix4x4f GetToCanvas() const; ///< to the root canvas, wherever that is
 
-    // All renderers that were moved, or changed their order, since the last call.
+    // These concern all renderers that were moved, or changed their order, since the last call.
     static void ProcessTransformChanges();
     static void ProcessSiblingOrderChanges();
 
@@ -150,7 +151,7 @@ private:
     TextureID m_AlphaTexture = kNoTextureID;
     int32_t m_MainTextureAsset = 0; // instance IDs
     int32_t m_AlphaTextureAsset = 0;
-    bool m_TextureSampleAdd = false;                   // it has nothing but alpha
+    bool m_TextureSampleAdd = false; // it has nothing but alpha
     bool m_Cull = false;
     bool m_CullTransparentMesh = true;
     bool m_HasRectClipping = false;
@@ -163,7 +164,7 @@ private:
     Vector2f m_ClippingSoftness = Vector2f(0, 0);
 
     Canvas* m_Canvas = nullptr;
-    // What it adds to the totals of the canvas
+    // The renderer's share in the totals of the canvas
     uint32_t m_VertexContribution = 0;
     uint32_t m_IndexContribution = 0;
     CanvasRendererHandle m_Push;

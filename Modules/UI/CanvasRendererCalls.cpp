@@ -51,7 +51,7 @@ static void SplitIndicesStreams(List<UIVertex> vertices, List<int32_t> indices)
     indices.Fill(numbers);
 }
 
-/// What the list has no element for keeps its default.
+/// Sets an attribute of the vertices. Those for which the list has no element keep their default.
 template <class T>
 static void SetAttribute(dynamic_array<UIVertex>& vertices, const List<T>& list, std::span<const int32_t> indices,
                          T UIVertex::*attribute)

@@ -11,7 +11,7 @@
 
 // --- Under a point ---
 
-/// Its edges belong to it.
+/// Whether a point lies in the quad. The edges belong to it.
 static bool IsInQuad(const Vector3f (&corners)[4], const Vector2f& point)
 {
     bool isInside = false;
@@ -60,7 +60,7 @@ bool RectTransformUtility::PointInRectangle(const Vector2f& screenPoint, RectTra
 
 namespace
 {
-/// From an element's space into that of the canvas that counts, and back.
+/// Converts places between an element's space and that of its canvas, whose pixels count.
 class PixelGrid
 {
 public:

@@ -8,16 +8,16 @@ class Canvas;
 class RectTransform;
 class Transform;
 
-// What scripts ask of rectangles. Main thread only.
+// Functions with which scripts measure rectangles. Main thread only.
 namespace RectTransformUtility
 {
 /// Whether the rectangle lies under a point of the screen: as the camera sees it, or without one as an overlay.
 /// `offset` takes something away on the left, below, on the right and above.
 bool PointInRectangle(const Vector2f& screenPoint, RectTransform* rect, Camera* camera, const Vector4f& offset);
 
-// To the nearest whole pixels, on a canvas that wants it so. Else nothing changes.
+// These adjust to the nearest whole pixels, on a canvas that wants it so. On others, nothing changes.
 
-/// In the element's space.
+/// The point is in the element's space.
 Vector2f PixelAdjustPoint(const Vector2f& point, const Transform* element, const Canvas* canvas);
 Rectf PixelAdjustRect(RectTransform* rectTransform, const Canvas* canvas);
 } // namespace RectTransformUtility

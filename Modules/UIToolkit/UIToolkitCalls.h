@@ -1,6 +1,6 @@
 #pragma once
 
-// What scripts call. See Runtime/Export/InternalCalls.h.
+// These bind what scripts can call. See Runtime/Export/InternalCalls.h.
 
 void BindMeshBuilderCalls();
 void BindUIPainter2DCalls();
@@ -11,5 +11,5 @@ void BindImmediatePainterCalls();
 void BindTextCalls();
 void BindYogaCalls();
 
-/// Layout takes its memory from the engine.
+/// Makes the layout take its memory from the engine.
 void InstallYogaAllocator();

@@ -1,10 +1,10 @@
 #pragma once
 
-// Where the toolkit's scripts take part in a frame. Main thread only.
+// The toolkit's scripts take part in a frame through these. Main thread only.
 
-/// Whether scripts want to know when the device loses its memory, and which cameras are about to render.
+/// Sets whether scripts want to know when the device loses its memory, and which cameras are about to render.
 void SetUIRendererEventsWanted(bool areWanted);
 
-// With the module.
+// These are called when the module starts and ends.
 void StartUIToolkitFrame();
 void StopUIToolkitFrame();

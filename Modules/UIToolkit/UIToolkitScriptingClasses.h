@@ -2,21 +2,21 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the UI toolkit calls in scripts. All methods are static. The element tree is the game's: where it lacks one of
-/// them, there is nobody to call.
+/// The methods of scripts that the UI toolkit calls. All are static. The element tree is the game's: where it lacks one
+/// of them, there is nobody to call.
 struct UIToolkitScriptingClasses
 {
     void Find();
 
-    // Once a frame, and where the frame draws.
+    // These are called once a frame, and where the frame draws.
     ScriptingMethodPtr Runtime_UpdateRuntimePanels;
     ScriptingMethodPtr Runtime_RepaintOverlayPanels;
     ScriptingMethodPtr Runtime_RepaintOffscreenPanels;
 
-    ScriptingMethodPtr Utility_RaiseGraphicsResourcesRecreate; ///< true: they go; false: they are made anew
+    ScriptingMethodPtr Utility_RaiseGraphicsResourcesRecreate; ///< true: the resources go. False: they are made anew.
     ScriptingMethodPtr Utility_RaiseFlushPendingResources;
-    ScriptingMethodPtr Utility_RaiseRegisterIntermediateRenderers; ///< camera
-    // Of an intermediate renderer's node: the address of its user data.
+    ScriptingMethodPtr Utility_RaiseRegisterIntermediateRenderers; ///< gets the camera
+    // These are called for an intermediate renderer's node. They get the address of its user data.
     ScriptingMethodPtr Utility_RaiseRenderNodeAdd;
     ScriptingMethodPtr Utility_RaiseRenderNodeExecute;
     ScriptingMethodPtr Utility_RaiseRenderNodeCleanup;

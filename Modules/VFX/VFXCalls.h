@@ -1,6 +1,6 @@
 #pragma once
 
-// What scripts call, by class.
+// Each of these binds the calls of one class.
 
 void BindVFXEventAttributeCalls();
 void BindVFXManagerCalls();

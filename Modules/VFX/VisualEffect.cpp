@@ -18,7 +18,7 @@
 
 REGISTER_NATIVE_CLASS(VisualEffect, "VFX", {.initialize = &VisualEffect::InitializeClass})
 
-/// For effects that are different each time.
+/// Gives seeds to effects that are different each time.
 static XorshiftRandom s_Seeds;
 
 void VisualEffect::InitializeClass()
@@ -349,7 +349,7 @@ void VisualEffect::SetInitialEventName(FastPropertyName name)
     ReportObjectChanged(this);
 }
 
-/// Of effects that scripts start.
+/// The seed of an effect that a script starts.
 uint32_t VisualEffect::DrawSeed()
 {
     return s_Seeds.Next();
@@ -390,7 +390,7 @@ VFXSystem* VisualEffect::FindSystem(FastPropertyName name, VFXSystemType type) c
     return nullptr;
 }
 
-/// Of a system that the asset has, but the effect doesn't.
+/// Explains why a system is missing that the asset has, but the effect doesn't.
 ScriptingExceptionPtr VisualEffect::ExplainMissingSystem(FastPropertyName name) const
 {
     if (const VisualEffectAsset* asset = GetAssetData())

@@ -37,15 +37,15 @@ public:
     // --- Playing ---
 
     PPtr<VisualEffectAsset> GetVisualEffectAsset() const { return m_Asset; }
-    /// Values that scripts have set stay, where the new asset has them.
+    /// Sets the asset. Values that scripts have set stay, where the new asset has them.
     void SetVisualEffectAsset(VisualEffectAsset* asset);
-    /// Begins with its asset if that wasn't there before: it may come with a bundle, or go and come back.
+    /// Begins with the asset if that wasn't there before: it may come with a bundle, or go and come back.
     void FindLateAsset();
-    /// From the beginning, with the same values.
+    /// Plays from the beginning, with the same values.
     void Reinit(bool sendInitialEvent);
-    /// The same, with the values as they are stored.
+    /// Does the same, with the values as they are stored.
     void RecreateData();
-    /// Null: with the asset's attributes.
+    /// Sends an event. Without attributes, it has those of the asset.
     void SendEvent(FastPropertyName name, const VFXEventAttribute* attribute);
     void Simulate(uint32_t stepCount, float stepDeltaTime);
     void AdvanceOneFrame() { m_Flags.advanceOneFrame = true; } ///< while it is paused
@@ -69,9 +69,9 @@ public:
     VFXExposedValues& GetExposedValues() { return m_ExposedValues; }
     VFXValueContainer& GetValueStore() { return m_ExposedValues.values; }
     const VFXPropertySheet& GetPropertySheet() const { return m_PropertySheet; } ///< as they are stored
-    /// A TextureDimension; -1 for what is no texture of one dimension.
+    /// The TextureDimension of a value, or -1 when it is no texture of a single dimension.
     int32_t GetTextureDimension(FastPropertyName name) const;
-    /// The value is the asset's again.
+    /// Gives a value the asset's number again.
     void ResetOverride(FastPropertyName name);
 
     // --- Its systems. False, or 0, when there is none of the name. ---
@@ -84,7 +84,7 @@ public:
     bool HasAnySystemAwake() const;
 
     const dynamic_array<VFXSystem*>& GetSystems() const { return m_Systems; }
-    /// By its place in the asset. Null: its description was wrong.
+    /// Finds a system by its place in the asset. Null when its description was wrong.
     VFXSystem* FindSystemByIndex(uint32_t index) const;
 
     // --- Its part of a batch ---
@@ -92,19 +92,20 @@ public:
     VFXBatchedEffect* GetBatchedEffect() const { return m_BatchedEffect; } ///< null without an asset
     uint32_t GetInstanceHandle() const { return m_InstanceHandle; }
     bool HasInstance() const { return m_BatchedEffect && m_InstanceHandle != VFXBatchedEffect::kNoHandle; }
-    /// Of an effect with an instance.
+    /// The place of the effect in its batch. The effect must have an instance.
     VFXBatchedEffect::Location GetInstance() const { return m_BatchedEffect->FindInstance(m_InstanceHandle); }
     const VisualEffectAsset* GetAssetData() const { return m_BatchedEffect ? &m_BatchedEffect->GetAsset() : nullptr; }
 
-    /// Where events that the graphics device counts are kept for other systems in this frame, by the asset's buffers.
+    /// The slot of each of the asset's buffers: events that the graphics device counts are kept there for other systems
+    /// in this frame.
     uint32_t GetBufferSlot(uint32_t buffer) const { return m_BufferSlots[buffer]; }
     void SetBufferSlot(uint32_t buffer, uint32_t slot) { m_BufferSlots[buffer] = slot; }
 
     // --- For the manager, which updates it ---
 
-    /// Does what the VFXStepTasks say.
+    /// Does the parts of a step that the VFXStepTasks select.
     void SimulateStep(uint32_t tasks, VFXStepParameters& step, VFXUpdateContext& context);
-    /// What has to happen though nobody sees it.
+    /// Whether something has to happen even if nobody sees the effect.
     bool IsForcedStepPending() const { return m_Flags.forcedStepPending; }
 
     enum LifecycleState : uint32_t
@@ -135,7 +136,8 @@ private:
         uint16_t allowInstancing : 1;
     };
 
-    /// What a script asks for in the midst of an update, and gets when it is over. The later ones include the others.
+    /// The changes that a script may ask for in the midst of an update, and gets when it is over. The later ones
+    /// include the others.
     enum PendingChange : uint8_t
     {
         kNoChange,

@@ -28,7 +28,8 @@ bool HasTexture(VisualEffect& self, FastPropertyName name)
     return index != kVFXNoIndex && IsTextureValueType(self.GetExposedValues().rows[index].type);
 }
 
-/// Null, with an error in the log, when there is no such value. A camera's buffer stands for all textures.
+/// Finds a value. Returns null, with an error in the log, when there is no such value. A camera's buffer stands for all
+/// textures.
 const Row* FindRow(const VisualEffect& self, FastPropertyName name, VFXValueType type)
 {
     const VFXExposedValues& values = self.GetExposedValues();
@@ -109,7 +110,7 @@ void SetTexture(VisualEffect& self, FastPropertyName name, Required<Texture, "t"
     SetObject(self, row, &*texture);
 }
 
-/// An object of its own each time. It keeps the buffer, as the effect does.
+/// Makes a new object each time, which keeps the buffer as the effect does.
 ScriptingObjectPtr GetGraphicsBuffer(VisualEffect& self, FastPropertyName name)
 {
     const Row* const row = FindRow(self, name, kVFXValueGraphicsBuffer);
@@ -121,6 +122,28 @@ ScriptingObjectPtr GetGraphicsBuffer(VisualEffect& self, FastPropertyName name)
     buffer->AddRef();
     GetScriptingObjectData<GraphicsBuffer*>(holder) = buffer;
     return holder;
+}
+
+void GetAnimationCurve(VisualEffect& self, FastPropertyName name, Required<AnimationCurve, "curve"> curve)
+{
+    const Row* const row = FindRow(self, name, kVFXValueCurve);
+    const VFXValueContainer& values = self.GetExposedValues().values;
+    if (const AnimationCurve* found = row ? values.GetAnimationCurve(row->valueIndex) : nullptr)
+        *curve = *found;
+}
+
+void GetGradient(VisualEffect& self, FastPropertyName name, Required<Gradient, "gradient"> gradient)
+{
+    const Row* const row = FindRow(self, name, kVFXValueColorGradient);
+    const VFXValueContainer& values = self.GetExposedValues().values;
+    if (const Gradient* found = row ? values.GetGradient(row->valueIndex) : nullptr)
+        *gradient = *found;
+}
+
+void SetGraphicsBuffer(VisualEffect& self, FastPropertyName name, Held<GraphicsBuffer> buffer)
+{
+    Override(self, FindRow(self, name, kVFXValueGraphicsBuffer),
+             [&](VFXValueContainer& values, uint32_t index) { values.SetGraphicsBuffer(index, buffer); });
 }
 
 void BindValues()
@@ -144,26 +167,12 @@ void BindValues()
     BindInternalCall(EFFECT "SetAnimationCurve",
                      [](VisualEffect& self, FastPropertyName name, Required<AnimationCurve, "c"> curve)
                      { Set<const AnimationCurve&>(self, name, curve); });
-    BindInternalCall(EFFECT "Internal_GetAnimationCurve",
-                     [](VisualEffect& self, FastPropertyName name, Required<AnimationCurve, "curve"> curve)
-                     {
-                         const Row* const row = FindRow(self, name, kVFXValueCurve);
-                         const VFXValueContainer& values = self.GetExposedValues().values;
-                         if (const AnimationCurve* found = row ? values.GetAnimationCurve(row->valueIndex) : nullptr)
-                             *curve = *found;
-                     });
+    BindInternalCall<&GetAnimationCurve>(EFFECT "Internal_GetAnimationCurve");
     BindInternalCall<&Has<kVFXValueColorGradient>>(EFFECT "HasGradient");
     BindInternalCall(EFFECT "SetGradient",
                      [](VisualEffect& self, FastPropertyName name, Required<Gradient, "g"> gradient)
                      { Set<const Gradient&>(self, name, gradient); });
-    BindInternalCall(EFFECT "Internal_GetGradient",
-                     [](VisualEffect& self, FastPropertyName name, Required<Gradient, "gradient"> gradient)
-                     {
-                         const Row* const row = FindRow(self, name, kVFXValueColorGradient);
-                         const VFXValueContainer& values = self.GetExposedValues().values;
-                         if (const Gradient* found = row ? values.GetGradient(row->valueIndex) : nullptr)
-                             *gradient = *found;
-                     });
+    BindInternalCall<&GetGradient>(EFFECT "Internal_GetGradient");
 
     BindInternalCall<&HasTexture>(EFFECT "HasTexture");
     BindInternalCall<&SetTexture>(EFFECT "SetTexture");
@@ -180,13 +189,7 @@ void BindValues()
     BindInternalCall<&GetObject<SkinnedMeshRenderer, kVFXValueSkinnedMeshRenderer>>(EFFECT "GetSkinnedMeshRenderer");
 
     BindInternalCall<&Has<kVFXValueGraphicsBuffer>>(EFFECT "HasGraphicsBuffer");
-    BindInternalCall(EFFECT "SetGraphicsBuffer",
-                     [](VisualEffect& self, FastPropertyName name, Held<GraphicsBuffer> buffer)
-                     {
-                         Override(self, FindRow(self, name, kVFXValueGraphicsBuffer),
-                                  [&](VFXValueContainer& values, uint32_t index)
-                                  { values.SetGraphicsBuffer(index, buffer); });
-                     });
+    BindInternalCall<&SetGraphicsBuffer>(EFFECT "SetGraphicsBuffer");
     BindInternalCall<&GetGraphicsBuffer>(EFFECT "GetGraphicsBuffer");
     BindInternalCall<&VisualEffect::ResetOverride>(EFFECT "ResetOverride");
 }
@@ -217,31 +220,34 @@ void BindPlaying()
                      { self.Simulate(stepCount, stepDeltaTime); });
 }
 
+void GetParticleSystemInfo(VisualEffect& self, FastPropertyName name, VFXParticleSystemInfo& info,
+                           ScriptingExceptionPtr* exception)
+{
+    info.aliveCount = info.capacity = 0;
+    info.isSleeping = false;
+    self.GetParticleSystemInfo(name, info, exception);
+}
+
+void GetSpawnSystemInfo(VisualEffect& self, FastPropertyName name, VFXSpawnerState* state,
+                        ScriptingExceptionPtr* exception)
+{
+    if (state)
+        self.GetSpawnSystemInfo(name, *state, exception);
+}
+
+AABB GetComputedBounds(VisualEffect& self, FastPropertyName name)
+{
+    MinMaxAABB bounds;
+    self.GetComputedBounds(name, bounds);
+    return bounds.ToAABB();
+}
+
 void BindSystems()
 {
-    BindInternalCall(
-        EFFECT "GetParticleSystemInfo_Injected",
-        [](VisualEffect& self, FastPropertyName name, VFXParticleSystemInfo& info, ScriptingExceptionPtr* exception)
-        {
-            info.aliveCount = info.capacity = 0;
-            info.isSleeping = false;
-            self.GetParticleSystemInfo(name, info, exception);
-        });
-    BindInternalCall(
-        EFFECT "GetSpawnSystemInfo",
-        [](VisualEffect& self, FastPropertyName name, VFXSpawnerState* state, ScriptingExceptionPtr* exception)
-        {
-            if (state)
-                self.GetSpawnSystemInfo(name, *state, exception);
-        });
+    BindInternalCall<&GetParticleSystemInfo>(EFFECT "GetParticleSystemInfo_Injected");
+    BindInternalCall<&GetSpawnSystemInfo>(EFFECT "GetSpawnSystemInfo");
     BindInternalCall<&VisualEffect::HasAnySystemAwake>(EFFECT "HasAnySystemAwake");
-    BindInternalCall(EFFECT "GetComputedBounds_Injected",
-                     [](VisualEffect& self, FastPropertyName name)
-                     {
-                         MinMaxAABB bounds;
-                         self.GetComputedBounds(name, bounds);
-                         return bounds.ToAABB();
-                     });
+    BindInternalCall<&GetComputedBounds>(EFFECT "GetComputedBounds_Injected");
     BindInternalCall<&VisualEffect::GetCurrentBoundsPadding>(EFFECT "GetCurrentBoundsPadding_Injected");
 }
 } // namespace

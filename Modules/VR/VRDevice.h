@@ -243,7 +243,7 @@ private:
     int32_t GetWantedAntiAliasing() const; ///< 1 where the game's setting can't be had
     void DestroyEyeTextureObjects();
     VREyeViewport GetDeviceEyeViewport() const;
-    /// Both eyes' pictures are halves of what is drawn into.
+    /// Whether both eyes' pictures are halves of what is drawn into.
     bool AreEyesSideBySide() const;
     void MirrorEyeTextures(uint32_t mode, RenderTexture* target);
     void ReleaseCaptureTexture();

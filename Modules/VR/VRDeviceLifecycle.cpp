@@ -22,7 +22,7 @@
 
 // --- The frame ---
 
-/// What the display takes part in goes through whatever has taken its place.
+/// Calls an operation of the installed device, which may have taken the display's place.
 template <void (VRDeviceInterface::*kOperation)()>
 static void CallInstalledDevice()
 {

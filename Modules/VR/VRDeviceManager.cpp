@@ -102,7 +102,8 @@ void VRDeviceManager::DeactivateDevice()
         s_Manager->m_Device->Deactivate();
 }
 
-/// There is no graphics device yet, which may have to be the one that the display wants.
+/// Loads the first device of the project. There is no graphics device yet, which may have to be the one that the
+/// display wants.
 void VRDeviceManager::LoadFirstDevice()
 {
     RegisterBuiltinVRDevices();

@@ -30,7 +30,7 @@ public:
     // For scripts
 
     void LoadDeviceByName(const dynamic_array<core::string>& names) override;
-    /// In the order in which they are tried. "None" stands for no display.
+    /// The devices in the order in which they are tried. "None" stands for no display.
     dynamic_array<core::string> GetSupportedDevices() override;
     /// Whether cameras draw for the display.
     void SetEnabled(bool isEnabled) override;

@@ -11,7 +11,7 @@
 /// A record stays where it is until the next one comes.
 const VRDeviceRecord* FindVRDeviceRecord(core::string_ref name);
 
-/// For plug-ins.
+/// Lets plug-ins register their devices.
 struct VRDeviceRegistrationInterface
 {
     /// Takes the place of another one of its name. Those that the game was not built for are ignored.
@@ -23,5 +23,5 @@ struct VRDeviceRegistrationInterface
 constexpr InterfaceGUID kVRDeviceRegistrationGUID = {0x3C1FEEFF22F14E65, 0x80CCBA4F19682DF3};
 const VRDeviceRegistrationInterface& GetVRDeviceRegistration(); ///< as plug-ins find it
 
-/// What comes with the engine: "MockHMD", and "None", which stands for no display.
+/// Registers the devices that come with the engine: "MockHMD", and "None", which stands for no display.
 void RegisterBuiltinVRDevices();

@@ -17,7 +17,7 @@ struct XRHapticCapabilities;
 template <class T>
 class dynamic_array;
 
-/// Where both eyes' pictures are drawn. A plug-in names by bits what its display takes.
+/// The ways in which both eyes' pictures can be drawn. A plug-in names by bits what its display takes.
 enum VREyeTextureLayout : uint32_t
 {
     kVRLayoutFrameBuffer = 0, ///< no textures: both halves of the screen
@@ -36,7 +36,7 @@ enum VREyeTextureFlags : uint32_t
     kVREyeTexturesShareDepth = 32   ///< all sets have the first one's depth
 };
 
-/// What the game's window shows of the eyes' pictures. Scripts know the numbers.
+/// The parts of the eyes' pictures that the game's window can show. Scripts know the numbers.
 enum VRMirrorMode : uint32_t
 {
     kVRMirrorNone = 0,
@@ -81,7 +81,7 @@ struct VRFrameStats
     VRFrameStat<int32_t> framePresentCount;
 };
 
-/// What the plug-in is told by OnEvent. The second argument is 0 where nothing else is said.
+/// The events that the plug-in hears by OnEvent. The second argument is 0 where nothing else is said.
 enum VRDeviceEvent : int32_t
 {
     kVREventUpdate = 0, ///< the frame's number

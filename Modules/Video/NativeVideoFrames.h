@@ -10,17 +10,18 @@ class NativeVideoFrames
 {
 public:
     virtual bool CanDecodeNativeFrame() const = 0; ///< there is room for one more
-    /// Behind the end of a film that loops comes its beginning, which waits until the film is rewound.
+    /// Decodes the next frame. Behind the end of a film that loops comes its beginning, which waits until the film is
+    /// rewound.
     virtual bool DecodeNativeFrame(bool loops) = 0;
     virtual void FlushNativeFrames() = 0; ///< on the decoding thread
 
     virtual bool IsNativeFrameReady() const = 0;
     virtual uint32_t GetNativeFrameCount() const = 0;
-    /// When the oldest is due, in seconds since the film's beginning. False without one.
+    /// Tells when the oldest frame is due, in seconds since the film's beginning. Returns false without one.
     virtual bool PeekNativeFrameTime(double& seconds) const = 0;
-    /// The same of the newest that is due at `time`. False when all come later.
+    /// Finds the time of the newest frame that is due at `time`. Returns false when all come later.
     virtual bool FindDueNativeFrame(double time, double& seconds) const = 0;
-    /// Shows the frame of that time in the texture, and tells its index. False without one.
+    /// Shows the frame of that time in the texture, and tells its index. Returns false without one.
     virtual bool PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex) = 0;
     virtual bool HasSplitAlpha() const = 0;
 

@@ -11,7 +11,7 @@
 class TimingAverage
 {
 public:
-    /// `weight` is the share of the newest measurement, up to 1.
+    /// Makes an average. `weight` is the share of the newest measurement, up to 1.
     explicit TimingAverage(float weight) : m_Weight(weight) {}
 
     void AddSample(uint64_t ticks);

@@ -5,20 +5,21 @@
 class AudioSource;
 class VideoMedia;
 
-/// Where the sound of a film goes. Each track that somebody wants has a sample provider, which the film's jobs fill. An
-/// audio source plays it, or the loudspeakers as it is, or a script reads it. Belongs to a playback. Main thread only.
+/// The outputs for the sound of a film. Each track that somebody wants has a sample provider, which the film's jobs
+/// fill. An audio source plays it, or the loudspeakers as it is, or a script reads it. Belongs to a playback. Main
+/// thread only.
 class VideoAudioOutputs
 {
 public:
     VideoAudioOutputs();
     ~VideoAudioOutputs();
 
-    /// Before the film is open. Tracks behind this one lose their targets. Without a source the track is played as it
-    /// is, or with `apiOnly` left to scripts.
+    /// Sets where a track goes, before the film is open. Tracks behind this one lose their targets. Without a source
+    /// the track is played as it is, or with `apiOnly` left to scripts.
     void SetTarget(uint16_t track, bool isEnabled, bool apiOnly, const AudioSource* source);
     bool IsTrackEnabled(uint16_t track) const;
 
-    /// For a film that has just been opened. Makes it decode the tracks that are wanted, and no others.
+    /// Called for a film that has just been opened. Makes it decode the tracks that are wanted, and no others.
     void Open(VideoMedia& media, float speed);
     void Update(bool isPlaying); ///< once a frame
 
@@ -26,12 +27,12 @@ public:
     SharedObjectRef<AudioSampleProvider> GetTrackProvider(uint16_t track) const;
     VideoTrackProviders GetTrackProviders() const;
 
-    // For all tracks
+    // These concern all tracks.
     void SetConsumersEnabled(bool enable);
     void SetSpeed(float speed); ///< below 0 nothing changes
     void DropAllQueuedFrames();
 
-    // Of tracks that are played as they are. Where there is no track, nothing happens.
+    // These concern tracks that are played as they are. Where there is no track, nothing happens.
     float GetDirectVolume(uint16_t track) const;
     void SetDirectVolume(uint16_t track, float volume);
     bool GetDirectMute(uint16_t track) const;

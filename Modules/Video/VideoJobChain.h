@@ -22,7 +22,7 @@ public:
     }
     const JobFence& GetLast() const { return m_Last; }
 
-    /// All jobs up to now are out of date.
+    /// Marks all jobs up to now as out of date.
     void Invalidate() { ++m_Generation; }
     uint32_t GetGeneration() const { return m_Generation; }
 

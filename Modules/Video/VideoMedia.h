@@ -8,7 +8,7 @@
 class Image;
 class NativeVideoFrames;
 
-/// What is asked of a film when it is opened.
+/// The wishes of those who open a film.
 struct VideoMediaRequest
 {
     bool planar = false;     ///< pictures will be read as planes, or shown by the media itself
@@ -47,7 +47,7 @@ public:
     int64_t TimeToFrame(double seconds) const; ///< the nearest one
     double FrameToTime(int64_t frame) const;
 
-    /// Its frames in the form of the platform, when it can show them by itself. Null for most.
+    /// The film's frames in the form of the platform, when it can show them by itself. Null for most films.
     virtual NativeVideoFrames* GetNativeFrames() { return nullptr; }
 
     // --- Opening and closing ---
@@ -56,47 +56,48 @@ public:
     virtual bool IsRemotePath(const core::string& path) const { return false; }
     virtual void SetHardwareAccelerationAllowed(bool isAllowed) {}
 
-    /// Takes `size` bytes from `offset` on; 0 is all up to the end. False when it can't be played: GetError may tell
-    /// why.
+    /// Opens `size` bytes from `offset` on; 0 stands for all up to the end. Returns false when the film can't be
+    /// played: GetError may tell why.
     virtual bool OpenRange(const core::string& path, uint64_t offset, uint64_t size,
                            const VideoMediaRequest& request) = 0;
     virtual bool FinishOpen() { return true; } ///< the rest, on the main thread
-    /// It may be opened anew.
+    /// Closes the film. It may be opened anew.
     virtual void Close() = 0;
 
     // --- Reading ---
 
-    /// Reads the next picture, and the sound up to it. False at the end, where `frame` still gets the last index and
-    /// time, and when the picture is damaged, which is left out then.
+    /// Reads the next picture, and the sound up to it. Returns false at the end, where `frame` still gets the last
+    /// index and time, and when the picture is damaged, which is left out then.
     virtual bool ReadVideoFrame(Image& image, VideoFrameInfo& frame) = 0;
-    /// The same without the conversion to colours. Transparency lies to the right of the luma.
+    /// Reads the picture without converting it to colours. Transparency lies to the right of the luma.
     virtual bool ReadVideoFramePlanes(Image& y, Image& u, Image& v, VideoFrameInfo& frame) { return false; }
 
-    /// Tracks are on at first.
+    /// Sets whether a track is decoded. Tracks are on at first.
     virtual void SetAudioTrackEnabled(uint16_t track, bool enable) {}
-    /// Takes up to so many samples of what has been read, channels side by side. What nobody takes is kept for some
-    /// seconds. False when there is no such track.
+    /// Takes up to so many samples of what has been read, channels side by side. Samples that nobody takes are kept for
+    /// some seconds. Returns false when there is no such track.
     virtual bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples)
     {
         return false;
     }
 
-    /// The next picture is the one at that time, or one that comes up to `earlyStop` seconds before it. False when the
-    /// film has no such time.
+    /// Goes to a time, whose picture comes next, or one that comes up to `earlyStop` seconds before it. Returns false
+    /// when the film has no such time.
     virtual bool SeekToTime(double seconds, double earlyStop) = 0;
-    /// Back to the first picture.
+    /// Goes back to the first picture.
     virtual bool Rewind() = 0;
-    /// What is read now won't be seen: the reading thread may stop early. Main thread.
+    /// Called on the main thread when frames that are read now won't be seen, so that the reading thread may stop
+    /// early.
     virtual void CancelPendingDecode() {}
 
-    // How long a picture and a seek take.
+    // The times that a picture and a seek take
     TimingAverage m_DecodeTime{0.9F};
     TimingAverage m_SeekTime{0.9F};
 };
 
-/// Null when nobody reads films of that kind.
+/// Makes a reader. Returns null when there is none for films of that kind.
 std::unique_ptr<VideoMedia> CreateVideoMedia(VideoMediaKind kind);
 
-/// Whoever reads a kind besides WebM says so when the game starts.
+/// Makes a reader for a kind besides WebM. Modules register one when the game starts.
 using VideoMediaFactory = std::unique_ptr<VideoMedia> (*)();
 void SetVideoMediaFactory(VideoMediaKind kind, VideoMediaFactory factory);

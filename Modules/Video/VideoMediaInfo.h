@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-/// Who reads a film. The numbers are stored in clips.
+/// The readers of films. The numbers are stored in clips.
 enum VideoMediaKind : uint32_t
 {
     kVideoMediaPlatform = 0, ///< the platform's own kit: MP4 and its like
@@ -13,7 +13,7 @@ enum VideoMediaKind : uint32_t
     kVideoMediaUnknown = 8 ///< the name tells
 };
 
-/// Scripts know the numbers.
+/// The errors of films. Scripts know the numbers.
 enum VideoError : uint32_t
 {
     kVideoNoError = 0,
@@ -28,7 +28,7 @@ enum VideoError : uint32_t
 };
 core::string GetVideoErrorText(VideoError error); ///< a sentence
 
-/// Where a film has its transparency.
+/// The place where a film has its transparency.
 enum VideoAlphaLayout : uint32_t
 {
     kVideoNoAlpha,
@@ -52,7 +52,7 @@ struct VideoAudioTrackInfo
     core::string language;
 };
 
-/// What an open film is like.
+/// Describes an open film.
 struct VideoMediaInfo
 {
     uint32_t width = 0; ///< of what is seen: half a picture with split alpha

@@ -11,13 +11,13 @@ class VideoJobChain;
 class VideoMedia;
 class VideoPlayback;
 
-/// A frame that an output has picked. Outputs know what else there is to it.
+/// A frame that an output has picked. Outputs derive from it.
 struct VideoFrame
 {
     double time = 0;
 };
 
-/// One for each audio track; empty for those that nobody hears.
+/// The providers of the audio tracks, one for each. Those of tracks that nobody hears are empty.
 using VideoTrackProviders = dynamic_array<SharedObjectRef<AudioSampleProvider>>;
 
 /// Decodes the frames of a film ahead of time, in jobs, and brings the one that is due into a texture. On the way it
@@ -34,7 +34,7 @@ class VideoMediaOutput
 public:
     virtual ~VideoMediaOutput() = default; ///< no job of its film runs any more
 
-    /// What needs the main thread, before all else.
+    /// Does the work that needs the main thread, before all else.
     virtual void Initialize() = 0;
     VideoError GetError() const { return m_Error; }
     virtual bool HasAlpha() const = 0;
@@ -45,7 +45,7 @@ public:
     /// Adds so many jobs, at least one. With `loops`, they may go on from the film's beginning.
     virtual void ScheduleDecode(VideoJobChain& jobs, JobBatchDispatcher& dispatcher, VideoTrackProviders providers,
                                 bool loops) = 0;
-    /// A job throws all frames away.
+    /// Adds a job that throws all frames away.
     virtual void FlushFrames(VideoJobChain& jobs, JobBatchDispatcher& dispatcher) = 0;
 
     // --- Showing ---
@@ -54,29 +54,30 @@ public:
     virtual bool HasPendingWork() const { return HasFrameReady(); }
     virtual bool GetNextFrameTime(double& seconds) const = 0; ///< false without a frame
 
-    /// Picks the frame to show. May ask the playback to seek ahead when decoding can't keep up.
+    /// Picks the frame to show. It may ask the playback to seek ahead when decoding can't keep up.
     virtual bool AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame) = 0;
-    /// With `holdOnly` the texture keeps what it shows, if the film is about to be rewound. False when nothing is
-    /// shown.
+    /// With `holdOnly`, the texture keeps what it shows, if the film is about to be rewound. Returns false when nothing
+    /// is shown.
     virtual bool UpdateTextures(double time, Texture* target, VideoFrame* frame, VideoPlayback& playback, bool holdOnly,
                                 int64_t& frameIndex) = 0;
-    /// Leaves out what lies between the two times, its sound too.
+    /// Leaves out everything between the two times, and its sound, too.
     virtual void PrepareStep(double fromTime, double toTime, VideoPlayback& playback) {}
 
     // --- Looping ---
 
     /// Whether the jobs rewind the film by themselves.
     virtual bool HasWrappedFrames() const = 0;
-    /// The film was rewound: what comes next is so much later.
+    /// Called when the film was rewound. The frames that come next are later by so many seconds.
     virtual void BeginLoop(double seconds) = 0;
-    /// It loops no more, and its times are without loops from now on: answers how much earlier. Frames that lie past
-    /// the end are left out until it loops again. `time` is the clock's, or 0 when it waits for frames.
+    /// Called when the film doesn't loop any more. Its times are without loops from now on: returns by how much they
+    /// are earlier. Frames that lie past the end are left out until it loops again. `time` is the clock's, or 0 when it
+    /// waits for frames.
     virtual double DropWrappedFrames(double time) = 0;
 
 protected:
     VideoError m_Error = kVideoNoError;
 };
 
-/// Of the film's own frames, when the picture goes into a texture and it has some; else one that keeps up to
-/// `frameCount` pictures in memory. For an open film, on any thread.
+/// Makes an output. It shows the film's own frames, if it has some and the picture goes into a texture. Otherwise it
+/// keeps up to `frameCount` pictures in memory. The film must be open. Any thread.
 std::unique_ptr<VideoMediaOutput> CreateVideoMediaOutput(VideoMedia& media, bool textureOutput, uint32_t frameCount);

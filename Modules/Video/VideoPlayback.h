@@ -4,13 +4,13 @@
 #include "Modules/Video/VideoPresentationClock.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
-/// Times this near are the same, in seconds.
+/// The difference in seconds up to which times count as the same.
 constexpr double kVideoTimeTolerance = 0.00005;
 
-/// Where in a film that loops a time lies. What is hardly before the end is the beginning already.
+/// Finds the place of a time in a film that loops. A time that is hardly before the end counts as the beginning.
 double WrapVideoTime(double time, double duration);
 
-/// Somebody who wants to hear of something.
+/// A function to call, with its user data.
 struct VideoCallback
 {
     void operator()() const
@@ -23,7 +23,7 @@ struct VideoCallback
     void* userData = nullptr;
 };
 
-/// The same for scripts: keeps a delegate.
+/// Calls a delegate of a script, which it keeps.
 class VideoDelegate
 {
 public:
@@ -31,9 +31,9 @@ public:
     VideoDelegate(const VideoDelegate&) = delete;
     ~VideoDelegate() { m_Delegate.Release(); }
 
-    /// Calls this one from now on; null calls nobody.
+    /// Sets the delegate that is called from now on. Null calls nobody.
     VideoCallback Set(ScriptingObjectPtr delegate);
-    /// One that takes a text. Null has been set: nothing.
+    /// Calls the callback with a text. Nothing happens when none has been set.
     void Invoke(const core::string& text);
 
 private:
@@ -60,7 +60,7 @@ public:
 
     // --- The film ---
 
-    /// There is no size, duration and sound until it is prepared.
+    /// Describes the film. There is no size, duration and sound until it is prepared.
     virtual const VideoMediaInfo& GetInfo() const = 0;
     float GetFrameRate() const { return GetInfo().frameRate; }
     uint16_t GetAudioTrackCount() const { return uint16_t(GetInfo().audioTracks.size()); }
@@ -81,14 +81,15 @@ public:
     bool IsPlayingOrPaused() const { return m_Clock.IsPlayingOrPaused(); }
     virtual void Step() = 0; ///< to the next frame, when there is one
 
-    /// In seconds since the film's beginning, also when it loops.
+    /// The time in seconds since the film's beginning, even when it loops.
     virtual double GetTime() const = 0;
-    /// `completed` is called in a later update; never when another seek has taken this one's place.
+    /// Seeks to a time. `completed` is called in a later update, but never when another seek has taken this one's
+    /// place.
     void SeekToTime(double seconds, VideoCallback completed = {});
     void SeekToFrame(int64_t frame, VideoCallback completed = {}); ///< once it is prepared
-    /// For outputs: decoding can't keep up.
+    /// Outputs call this when decoding can't keep up.
     virtual void SeekAhead(double seconds) = 0;
-    /// Where the film is now says nothing yet about where it goes on.
+    /// Whether the present place of the film says nothing yet about where it goes on.
     bool IsSeeking() const { return m_Clock.m_IsSeeking || (!GetSkipOnDrop() && !m_IsLastFrameKnown); }
     VideoDelegate m_SeekDelegate; ///< for seeks of scripts
 
@@ -96,16 +97,16 @@ public:
     virtual void SetPlaybackSpeed(float speed) = 0;
     virtual bool GetLoop() const = 0;
     virtual void SetLoop(bool loop) = 0;
-    /// Whether frames are left out when they come late; else the film takes longer.
+    /// Whether frames are left out when they come late. Otherwise the film takes longer.
     virtual bool GetSkipOnDrop() const = 0;
     virtual void SetSkipOnDrop(bool skip) = 0;
 
     VideoPresentationClock& GetPresentationClock() { return m_Clock; }
-    /// From now on the film goes as fast as the reference, which lives as long as the film or is taken back. Whoever
-    /// wants to hears to what time it had to jump.
+    /// Makes the film go as fast as the reference, which lives as long as the film or is taken back. A callback may
+    /// hear to what time the film had to jump.
     void SetExternalReference(const VideoExternalReference* reference,
                               void (*resynced)(void* userData, double time) = nullptr, void* userData = nullptr);
-    /// Jumps when the film is too far from its reference.
+    /// Makes the film jump when it is too far from its reference.
     void SyncToExternalReference();
 
     // --- Pictures ---
@@ -114,14 +115,15 @@ public:
     /// wait until it is decoded, since every frame is recorded.
     bool GetTexture(Texture* target, int64_t& frameIndex, bool* shouldWait = nullptr);
     int64_t GetLastFrameIndex() const { return m_LastFrameIndex; } ///< -1 before the first
-    /// Told whenever frames have been left out.
+    /// Sets what is called whenever frames have been left out.
     void SetFrameDroppedCallback(VideoCallback dropped) { m_FrameDropped = dropped; }
 
     /// Whether the film's colours are sRGB: in a game with linear ones they are converted.
     bool GetAdjustToLinearSpace() const;
     void SetAdjustToLinearSpace(bool adjust) { m_AdjustToLinearSpace = adjust; }
 
-    /// For a film that scripts hold, once. The object stands for nothing when the film has been released.
+    /// Makes an object for a film that scripts hold, once. The object stands for nothing when the film has been
+    /// released.
     ScriptingObjectPtr CreateScriptingObject();
 
     // --- Sound ---

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What drives a film. Scripts know the numbers.
+/// The times that can drive a film. Scripts know the numbers.
 enum VideoTimeUpdateMode : int32_t
 {
     kVideoDSPTime = 0,         ///< the sound's time
@@ -10,7 +10,7 @@ enum VideoTimeUpdateMode : int32_t
     kVideoUnscaledGameTime = 2 ///< the default
 };
 
-/// A time that goes by, whatever films do.
+/// A time that passes, whatever films do.
 class VideoSourceClock
 {
 public:
@@ -65,7 +65,7 @@ public:
     double GetSourceRate() const { return m_Source->GetRate(); }
     bool IsSourceClockStepping() const { return m_Source->IsStepping(); }
 
-    /// The reference outlives the clock, or is taken back.
+    /// Sets a reference, which outlives the clock, or is taken back.
     void SetExternalReference(const VideoExternalReference* reference);
     bool HasReference() const { return m_Reference; }
     double GetReferenceTime() const; ///< where the film would be if it had followed the reference

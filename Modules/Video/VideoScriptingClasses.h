@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What the video module calls in scripts, and makes objects of.
+/// The classes and methods of scripts that the video module uses.
 struct VideoScriptingClasses
 {
     void Find();
@@ -10,7 +10,7 @@ struct VideoScriptingClasses
     ScriptingClassPtr VideoClipPlayable;
     ScriptingClassPtr VideoPlayback;
 
-    // Static; the first argument is the player.
+    // These methods are static. Their first argument is the player.
     ScriptingMethodPtr VideoPlayer_InvokePrepareCompletedCallback_Internal;
     ScriptingMethodPtr VideoPlayer_InvokeStartedCallback_Internal;
     ScriptingMethodPtr VideoPlayer_InvokeFrameReadyCallback_Internal;

@@ -5,14 +5,14 @@
 
 #include <utility>
 
-/// Whether the graphics device can take tiles. Without that, the render thread gets nothing to do.
+/// Returns whether the graphics device can take tiles. If it can't, the render thread gets nothing to do.
 bool CanStreamTiles();
 
 /// Runs a function between the commands that the device gets before and after, on the render thread if there is one.
 template <class Function>
 void RunOnRenderThread(Function function)
 {
-    constexpr uint32_t kEventID = 23135464; // of no plug-in
+    constexpr uint32_t kEventID = 23135464; // belongs to no plug-in
     auto* const record = NewWithLabel<Function>(kMemVirtualTexturing, std::move(function));
     GetGfxDevice()->InsertCustomMarkerCallback(
         [](int32_t, void* data)
@@ -24,7 +24,7 @@ void RunOnRenderThread(Function function)
         kEventID, 0, record, 0);
 }
 
-/// Until it has done all that it was given.
+/// Waits until the render thread has done everything that it was given.
 inline void WaitForRenderThread()
 {
     GetGfxDevice()->WaitOnCPUFence(GetGfxDevice()->InsertCPUFence());

@@ -98,7 +98,7 @@ bool VirtualTexturingManager::CreateTranslationTable(TileSetRecord& tileSet)
     return tileSet.table.texture != kNoTextureID;
 }
 
-/// What the GPU makes tiles in, a texture for each layer.
+/// Creates the textures in which the GPU makes tiles, one for each layer.
 bool VirtualTexturingManager::CreateCopyCaches(TileSetRecord& tileSet, TileStreamer::ProceduralTileSet& description)
 {
     for (uint32_t layer = 0; layer < description.params.layerCount; ++layer)

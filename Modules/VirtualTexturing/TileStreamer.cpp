@@ -300,7 +300,7 @@ void TileStreamer::ResizeGpuCacheRT(const GpuCacheParams& params, TileCacheKind 
         BindGpuCaches(tileSet);
 }
 
-/// Where there is none for a layer, the tile set does without.
+/// Binds the caches of the layers. The tile set does without those that are missing.
 void TileStreamer::BindGpuCaches(const RenderTileSet& tileSet)
 {
     const TileCacheKind kind = tileSet.kind == kTileCacheProcedural ? kTileCacheProcedural : kTileCacheStreamed;

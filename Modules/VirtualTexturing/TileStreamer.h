@@ -8,17 +8,17 @@
 
 class ProceduralRequestPool;
 
-constexpr uint32_t kMaxTileSets = 64; ///< that are open at once: so many can feedback tell apart
+constexpr uint32_t kMaxTileSets = 64; ///< open at the same time. Feedback can't tell more of them apart.
 
-/// Which cache tiles go into.
+/// The caches that tiles can go into.
 enum TileCacheKind : uint32_t
 {
     kTileCacheStreamed = 1,
     kTileCacheProcedural = 2, ///< shared by tile sets that the game makes
-    kTileCacheOwn = 3         ///< of a single one of these
+    kTileCacheOwn = 3         ///< belongs to a single one of these
 };
 
-/// What a translation table is: a render texture that kernels write, or else a texture that the processor writes.
+/// A translation table: a render texture that kernels write, or else a texture that the processor writes.
 struct TranslationTable
 {
     PreparedTexture renderTexture;
@@ -35,7 +35,7 @@ public:
     TileStreamer(const TileStreamer&) = delete;
     ~TileStreamer();
 
-    /// Whether tables are render textures. Any thread.
+    /// Returns whether tables are render textures. Any thread may call it.
     bool HasKernels() const { return m_Kernels.IsLoaded(); }
 
     // --- Tile sets ---
@@ -49,10 +49,10 @@ public:
     };
     void LoadProceduralTileSetRT(uint32_t id, const core::string& name, uint32_t slot, const TranslationTable& table,
                                  const ProceduralTileSet& description);
-    /// Gives the table's number back, too. The pool has one user less then.
+    /// Destroys the tile set, and gives back the table's number. The pool has one user less then.
     void DestroyTileSetRT(uint32_t id, TextureID table, ProceduralRequestPool* pool);
 
-    /// Known to scripts.
+    /// What to do with a region. Scripts know the numbers.
     enum RegionOperation : uint32_t
     {
         kRegionStream,
@@ -80,7 +80,7 @@ public:
 
     void CreateGpuCacheRT(const TileKit::GpuCacheParams& params, TileCacheKind kind, TextureID texture);
     void DestroyGpuCacheRT(TextureID texture);
-    /// Shaders find it under the same number as before.
+    /// Makes the cache anew in another size. Shaders find it under the same number as before.
     void ResizeGpuCacheRT(const TileKit::GpuCacheParams& params, TileCacheKind kind, TextureID texture);
     void FlushGpuCaches();
     void SetCpuCacheSizeRT(TileCacheKind kind, uint32_t megabytes);
@@ -90,7 +90,7 @@ public:
         uint64_t size;
         uint32_t pageSize;
     };
-    /// While the render thread waits.
+    /// Call this while the render thread waits.
     void GetCpuCaches(dynamic_array<CpuCacheInfo>& caches) const;
 
     // --- Frames ---
@@ -146,7 +146,7 @@ private:
     core::hash_map<uint32_t, RenderTileSet> m_TileSets{kMemVirtualTexturing};
     dynamic_array<CpuCacheRecord> m_CpuCaches{kMemVirtualTexturing};
     dynamic_array<GpuCacheRecord> m_GpuCaches{kMemVirtualTexturing};
-    uint32_t m_CpuCacheSizes[2] = {256, 256}; ///< in MiB, of the first two kinds
+    uint32_t m_CpuCacheSizes[2] = {256, 256}; ///< those of the first two kinds, in MiB
     bool m_MarksTiles = false;
 
     dynamic_array<MipPreload> m_MipPreloads{kMemVirtualTexturing};

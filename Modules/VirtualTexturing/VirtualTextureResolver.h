@@ -16,16 +16,16 @@ public:
 
     uint32_t GetId() const { return m_Id; }
 
-    /// For pictures of up to this size.
+    /// Makes room for pictures of up to this size.
     void Init(int32_t width, int32_t height);
     void Flush();
-    /// Asks for a part of the picture, and hands on what has come.
+    /// Asks for a part of the picture, and hands on the parts that have arrived.
     void Process(const RenderTexture& texture, int32_t slice, int32_t mip, const RectInt& part);
 
 private:
     enum State : uint8_t
     {
-        kIdle, ///< without memory
+        kIdle, ///< it has no memory
         kReady,
         kInFlight
     };

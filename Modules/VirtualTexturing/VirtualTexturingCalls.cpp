@@ -29,7 +29,7 @@ namespace
 {
 using Manager = VirtualTexturingManager;
 
-/// What the manager's function gives, or nothing with an exception when there is no virtual texturing.
+/// Calls a function of the manager. Without virtual texturing it raises an exception, and returns nothing.
 template <auto kFunction>
 auto Get(ScriptingExceptionPtr* exception)
 {
@@ -38,7 +38,7 @@ auto Get(ScriptingExceptionPtr* exception)
     return manager ? (manager->*kFunction)() : Result();
 }
 
-/// "get_" and "set_"
+/// Binds a property's "get_" and "set_".
 template <auto kGet, auto kSet>
 void BindSwitch(const char* getter, const char* setter)
 {
@@ -53,30 +53,31 @@ void BindSwitch(const char* getter, const char* setter)
 
 // --- The whole ---
 
+void Update(ScriptingExceptionPtr* exception)
+{
+    if (Manager* const manager = GetEnabledVirtualTexturing(exception))
+        manager->Update();
+}
+
+void SetDebugFlag(std::span<const uint8_t> guid, bool value, ScriptingExceptionPtr* exception)
+{
+    uint8_t id[16];
+    Manager* const manager = GetEnabledVirtualTexturing(exception);
+    if (manager && guid.size() != sizeof(id))
+        *exception = CreateInvalidOperationException(
+            "Expected a GUID, requiring exactly 16 bytes of data (%d bytes were provided).", int(guid.size()));
+    else if (manager)
+    {
+        std::copy(guid.begin(), guid.end(), id);
+        manager->SetDebugFlag(id, value);
+    }
+}
+
 void BindSystem()
 {
     BindInternalCall<&IsVirtualTexturingEnabled>(NAMESPACE "System::get_enabled");
-    BindInternalCall(NAMESPACE "System::Update",
-                     [](ScriptingExceptionPtr* exception)
-                     {
-                         if (Manager* const manager = GetEnabledVirtualTexturing(exception))
-                             manager->Update();
-                     });
-    BindInternalCall(NAMESPACE "System::SetDebugFlag",
-                     [](std::span<const uint8_t> guid, bool value, ScriptingExceptionPtr* exception)
-                     {
-                         uint8_t id[16];
-                         Manager* const manager = GetEnabledVirtualTexturing(exception);
-                         if (manager && guid.size() != sizeof(id))
-                             *exception = CreateInvalidOperationException("Expected a GUID, requiring exactly 16 bytes "
-                                                                          "of data (%d bytes were provided).",
-                                                                          int(guid.size()));
-                         else if (manager)
-                         {
-                             std::copy(guid.begin(), guid.end(), id);
-                             manager->SetDebugFlag(id, value);
-                         }
-                     });
+    BindInternalCall<&Update>(NAMESPACE "System::Update");
+    BindInternalCall<&SetDebugFlag>(NAMESPACE "System::SetDebugFlag");
     // Only the editor has these.
     BindInternalCall(NAMESPACE "EditorHelpers::get_tileSize", [] { return 0; });
     for (const char* const name :
@@ -87,7 +88,7 @@ void BindSystem()
 
 // --- Looking for faults ---
 
-/// As scripts have it.
+/// The layout in which scripts get a handle.
 struct ScriptHandleInfo
 {
     int64_t handle;
@@ -98,25 +99,26 @@ struct ScriptHandleInfo
 };
 static_assert(sizeof(ScriptHandleInfo) == 40);
 
+void GrabHandleInfo(ScriptHandleInfo& out, int32_t index, ScriptingExceptionPtr* exception)
+{
+    Manager* const manager = GetEnabledVirtualTexturing(exception);
+    if (!manager)
+        return;
+    auto* const material = static_cast<Material*>(GetCachedPtrFromScriptingWrapper(out.material));
+    Manager::HandleInfo info;
+    manager->GrabHandleInfo(index, material, info);
+    out.handle = info.handle;
+    out.layerCount = info.layerCount;
+    StoreScriptingReference(&out.tileSet, scripting_string_new(info.tileSet));
+    StoreScriptingReference(&out.stack, scripting_string_new(info.stack));
+}
+
 void BindDebugging()
 {
     BindInternalCall<&Get<&Manager::GetNumHandles>>(NAMESPACE "Debugging::GetNumHandles");
     BindInternalCall<&Get<&Manager::GetInfoDump>>(NAMESPACE "Debugging::GetInfoDump");
     BindInternalCall<&Get<&Manager::GetPreloadedTextureCount>>(NAMESPACE "Debugging::get_mipPreloadedTextureCount");
-    BindInternalCall(NAMESPACE "Debugging::GrabHandleInfo",
-                     [](ScriptHandleInfo& out, int32_t index, ScriptingExceptionPtr* exception)
-                     {
-                         Manager* const manager = GetEnabledVirtualTexturing(exception);
-                         if (!manager)
-                             return;
-                         auto* const material = static_cast<Material*>(GetCachedPtrFromScriptingWrapper(out.material));
-                         Manager::HandleInfo info;
-                         manager->GrabHandleInfo(index, material, info);
-                         out.handle = info.handle;
-                         out.layerCount = info.layerCount;
-                         StoreScriptingReference(&out.tileSet, scripting_string_new(info.tileSet));
-                         StoreScriptingReference(&out.stack, scripting_string_new(info.stack));
-                     });
+    BindInternalCall<&GrabHandleInfo>(NAMESPACE "Debugging::GrabHandleInfo");
     BindSwitch<&Manager::GetDebugTiles, &Manager::SetDebugTiles>(NAMESPACE "Debugging::get_debugTilesEnabled",
                                                                  NAMESPACE "Debugging::set_debugTilesEnabled");
     BindSwitch<&Manager::IsResolving, &Manager::SetResolving>(NAMESPACE "Debugging::get_resolvingEnabled",
@@ -170,7 +172,7 @@ void BindCacheSizes(const char* const (&names)[4])
 
 // --- Streaming ---
 
-/// 0 when the material's stack isn't loaded; with an exception, if it never will be.
+/// Finds the stack of a material. Returns 0 when it isn't loaded, and raises an exception if it never will be.
 TextureStackHandle FindTextureStack(Material& material, FastPropertyName name, ScriptingExceptionPtr* exception)
 {
 #define MESSAGE "Could not find Virtual Texture Stack with identifier '%s' on Material '%s'. "
@@ -202,39 +204,41 @@ TextureStackHandle FindTextureStack(Material& material, FastPropertyName name, S
     return 0;
 }
 
+using Mat = Required<Material, "mat">;
+
+void RequestRegion(Mat mat, FastPropertyName name, const Rectf& region, int32_t mip, int32_t mipCount,
+                   ScriptingExceptionPtr* exception)
+{
+    Manager* const manager = GetEnabledVirtualTexturing(exception);
+    const TextureStackHandle handle = manager ? FindTextureStack(mat, name, exception) : 0;
+    if (handle)
+        manager->UpdateRegion(handle, region, mip, mipCount, TileStreamer::kRegionStream, exception);
+}
+
+void GetTextureStackSize(Mat mat, FastPropertyName name, int32_t& width, int32_t& height,
+                         ScriptingExceptionPtr* exception)
+{
+    Manager* const manager = GetEnabledVirtualTexturing(exception);
+    const TextureStackHandle handle = manager ? FindTextureStack(mat, name, exception) : 0;
+    if (handle)
+        manager->GetTextureStackSize(handle, width, height, exception);
+}
+
+void EnableMipPreloading(int32_t texturesPerFrame, int32_t mipCount, ScriptingExceptionPtr* exception)
+{
+    Manager* const manager = GetEnabledVirtualTexturing(exception);
+    if (manager && (uint32_t(texturesPerFrame) > 1024 || mipCount < 1 || mipCount > 9))
+        *exception = CreateInvalidOperationException(
+            "Invalid parameters. Parameters must be texturesPerFrame between [0, 1024] and mipCount between [1, 9]");
+    else if (manager)
+        manager->EnableMipPreloading(uint32_t(texturesPerFrame), uint32_t(mipCount));
+}
+
 void BindStreaming()
 {
-    using Mat = Required<Material, "mat">;
-    BindInternalCall(NAMESPACE "Streaming::RequestRegion_Injected",
-                     [](Mat mat, FastPropertyName name, const Rectf& region, int32_t mip, int32_t mipCount,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         Manager* const manager = GetEnabledVirtualTexturing(exception);
-                         const TextureStackHandle handle = manager ? FindTextureStack(mat, name, exception) : 0;
-                         if (handle)
-                             manager->UpdateRegion(handle, region, mip, mipCount, TileStreamer::kRegionStream,
-                                                   exception);
-                     });
-    BindInternalCall(
-        NAMESPACE "Streaming::GetTextureStackSize",
-        [](Mat mat, FastPropertyName name, int32_t& width, int32_t& height, ScriptingExceptionPtr* exception)
-        {
-            Manager* const manager = GetEnabledVirtualTexturing(exception);
-            const TextureStackHandle handle = manager ? FindTextureStack(mat, name, exception) : 0;
-            if (handle)
-                manager->GetTextureStackSize(handle, width, height, exception);
-        });
-    BindInternalCall(NAMESPACE "Streaming::EnableMipPreloading",
-                     [](int32_t texturesPerFrame, int32_t mipCount, ScriptingExceptionPtr* exception)
-                     {
-                         Manager* const manager = GetEnabledVirtualTexturing(exception);
-                         if (manager && (uint32_t(texturesPerFrame) > 1024 || mipCount < 1 || mipCount > 9))
-                             *exception = CreateInvalidOperationException(
-                                 "Invalid parameters. Parameters must be texturesPerFrame between [0, 1024] and "
-                                 "mipCount between [1, 9]");
-                         else if (manager)
-                             manager->EnableMipPreloading(uint32_t(texturesPerFrame), uint32_t(mipCount));
-                     });
+    BindInternalCall<&RequestRegion>(NAMESPACE "Streaming::RequestRegion_Injected");
+    BindInternalCall<&GetTextureStackSize>(NAMESPACE "Streaming::GetTextureStackSize");
+    BindInternalCall<&EnableMipPreloading>(NAMESPACE "Streaming::EnableMipPreloading");
 #define CACHES(owner)                                                                                                  \
     {NAMESPACE owner "::SetCPUCacheSize", NAMESPACE owner "::GetCPUCacheSize",                                         \
      NAMESPACE owner "::SetGPUCacheSettings", NAMESPACE owner "::GetGPUCacheSettings"}

@@ -155,7 +155,7 @@ void VirtualTexturingManager::StartGraphics()
     GetGlobalShaderProperties().sheet.SetBuffer(s_TilesetBuffer, m_TilesetConstants->GetDesc().id);
 }
 
-/// What was set before the streamer, or for the one before it.
+/// Sends settings that were made before there was a streamer, or for the one before it.
 void VirtualTexturingManager::SendSettings()
 {
     for (const TileCacheKind kind : {kTileCacheStreamed, kTileCacheProcedural})

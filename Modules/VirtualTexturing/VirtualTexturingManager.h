@@ -14,7 +14,7 @@
 class Material;
 class VirtualTextureResolver;
 
-/// By which scripts and materials know a texture stack. 0 is none.
+/// Scripts and materials know a texture stack by this. 0 is none.
 using TextureStackHandle = uint64_t;
 
 struct TextureStackReference
@@ -26,7 +26,7 @@ struct TextureStackReference
     std::atomic<uint32_t> references{1};
 };
 
-/// What scripts ask for, to make the tiles of a stack themselves.
+/// The settings of a stack whose tiles scripts make themselves.
 struct ProceduralStackParams
 {
     int32_t width = 0;
@@ -71,7 +71,7 @@ public:
     TextureStackHandle CreateProceduralStack(const ProceduralStackParams& params);
     void ReleaseTextureStackHandle(TextureStackHandle handle);
     bool GetShaderParametersHandle(TextureStackHandle handle, TextureStackBindingParams& params);
-    /// For when there is no stack: a plain colour.
+    /// The parameters for when there is no stack: a plain colour.
     void GetDefaultShaderParameters(int32_t layerCount, TextureStackBindingParams& params) const;
 
     TextureStackReference* CreateTextureStackReference(const BuildTextureStackReference& stack) override;

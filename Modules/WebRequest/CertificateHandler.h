@@ -14,7 +14,7 @@ public:
 
     static CertificateHandler* Create(ScriptingObjectPtr object);
 
-    /// On the thread that transfers.
+    /// Called on the thread that transfers.
     virtual bool ValidateCertificate(quarntls_x509_ref certificate);
 
 private:

@@ -22,57 +22,58 @@ public:
     explicit DownloadHandler(MemLabelId label) : SharedObject(label) {}
     ~DownloadHandler() override;
 
-    /// Once, by whoever makes it for a script object, which may go before it does.
+    /// Call this once if the handler is made for a script object. The object may be gone before the handler.
     void BindScriptingObject(ScriptingObjectPtr object);
     ScriptingObjectPtr GetScriptingObject() const { return m_ScriptingObject.Resolve(); }
 
-    // What follows runs on the thread that transfers.
+    // These are called on the thread that transfers.
 
-    /// Returns how many bytes it has taken. Fewer than there are end the transfer.
+    /// Takes data, and returns how many bytes it has taken. If it takes fewer than there are, the transfer ends.
     virtual size_t OnReceiveData(const uint8_t* data, size_t length) = 0;
     virtual void OnReceiveContentLength(uint64_t length) = 0;
     virtual void OnReceiveHeaders(const WebHeaderList& headers);
-    /// Or else it gets no data when the server answers with an error.
+    /// Returns whether the handler gets the data if the server answers with an error.
     virtual bool WantsErrorPages() const { return true; }
 
-    // On the threads of the request's steps
+    // These are called on the threads of the request's steps.
 
-    /// An error, or that there is nothing to transfer.
+    /// Returns an error, or that there is nothing to transfer.
     virtual WebError OnStartDownload();
-    /// How the server may compress what it sends, as "Accept-Encoding" has it. Empty: in any way.
+    /// Returns how the server may compress its data, as "Accept-Encoding" has it. An empty string allows everything.
     virtual const char* GetAcceptedEncoding() const { return ""; }
-    /// The transfer has ended without an error.
+    /// Called when the transfer has ended without an error.
     virtual void OnContentReceived() {}
     virtual void CompleteContent() = 0;
     virtual bool CompletesOnMainThread() const { return false; }
-    /// While there is some, the request isn't complete.
+    /// Returns whether the handler still has data to work on. The request isn't complete before that.
     virtual bool HasPendingData() const { return false; }
 
-    // Any thread
+    // Any thread may call these.
 
     virtual void OnAbort() { m_IsAborted = true; }
     virtual bool IsDone() const { return m_IsDone; }
     bool IsAborted() const { return m_IsAborted; }
-    /// Whether the last answer has begun to come.
+    /// Returns whether data of the last answer have begun to come.
     bool HasReceivedData() const { return m_HasReceivedData; }
     bool IsContentLengthKnown() const { return m_IsContentLengthKnown; }
-    /// As the headers have it.
+    /// Returns the length that the headers tell.
     int64_t GetContentLength() const { return m_ContentLength; }
     uint64_t GetReceivedBytes() const { return m_ReceivedBytes; }
     core::string GetContentType() const;
 
-    /// Between the two, the data neither grow nor move.
+    /// Between Lock and Unlock, the data neither grow nor move.
     virtual void Lock() const {}
     virtual void Unlock() const {}
-    /// All that has come, null when the handler keeps none of it. It stays in its place as long as the handler lives.
+    /// Returns all data that have come, or null if the handler keeps none. They stay in their place as long as the
+    /// handler lives.
     virtual const uint8_t* GetData() { return nullptr; }
     virtual uint64_t GetDataLength() const = 0;
-    /// The length that the data will have, as far as it is known.
+    /// Returns the length that the data will have, as far as it is known.
     virtual uint64_t GetCapacity() const = 0;
     virtual float GetProgress() const = 0;
     virtual WebError GetErrorCode() const { return kWebErrorNone; }
     virtual core::string GetErrorMessage() const { return {}; }
-    /// In seconds
+    /// Returns the time in seconds.
     double GetEstimatedTimeRemaining() const;
 
 protected:
@@ -84,13 +85,13 @@ protected:
     std::atomic<uint64_t> m_ReceivedBytes{0};
 
 private:
-    ScriptingGCHandle m_ScriptingObject; // weak
+    ScriptingGCHandle m_ScriptingObject; // a weak handle
     std::atomic<bool> m_HasReceivedData{false};
     std::atomic<bool> m_IsContentLengthKnown{false};
     std::atomic<int64_t> m_ContentLength{0};
     std::atomic<double> m_StartTime{0};
     mutable Mutex m_ContentTypeMutex;
-    core::string m_ContentType{kMemWebRequest}; // guarded
+    core::string m_ContentType{kMemWebRequest}; // guarded by the mutex
 };
 
 /// Keeps everything in memory:
@@ -119,7 +120,7 @@ public:
 private:
     mutable Mutex m_Mutex; // guards the next three
     dynamic_array<uint8_t> m_Data;
-    dynamic_array<dynamic_array<uint8_t>> m_OldData; // somebody may still read it
+    dynamic_array<dynamic_array<uint8_t>> m_OldData; // older data, which somebody may still read
     bool m_IsInUse = false;                          // somebody has been given the present data
     std::atomic<uint64_t> m_ExpectedLength{0};
 };

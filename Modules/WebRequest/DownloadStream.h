@@ -3,11 +3,11 @@
 #include "Modules/WebRequest/IWWWStream.h"
 #include "Modules/WebRequest/QuarnWebRequest.h"
 
-/// What a download handler gets, for those who read it while it comes: sounds and films.
+/// Lets sounds and films read the data of a download handler while they arrive.
 class DownloadStream final : public IWWWStream
 {
 public:
-    /// A request that is given ends with the stream.
+    /// If a request is given, it ends with the stream.
     explicit DownloadStream(DownloadHandler& handler, QuarnWebRequest* request = nullptr)
         : m_Handler(&handler), m_Request(request)
     {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// A download that may still be running. Counted: whoever keeps it has a reference. Any thread; what has arrived is
-/// looked at between Lock and Unlock.
+/// A download that may still be running. Whoever keeps it has a reference. Any thread may use it. Data that have
+/// arrived may be read between Lock and Unlock.
 class IWWWStream
 {
 public:
@@ -16,7 +16,7 @@ public:
     virtual void Unlock() = 0;
     virtual const uint8_t* GetData() = 0;
     virtual uint32_t GetBytesReceived() = 0;
-    virtual float GetProgress() = 0; ///< 0 to 1
+    virtual float GetProgress() = 0; ///< from 0 to 1
     virtual bool IsTotalSizeKnown() = 0;
     virtual uint32_t GetTotalSize() = 0;
     virtual bool HasReceivedHeaders() = 0;

@@ -44,15 +44,16 @@ public:
     };
     static constexpr int32_t kMaximumRedirects = 128;
 
-    /// With a reference for the caller.
+    /// Makes a request. The caller gets a reference of its own.
     static QuarnWebRequest* Create();
 
-    /// Returns the error that keeps it from being sent. The operation, if there is one, is told when it is done.
+    /// Sends the request. Returns the error that keeps it from being sent. If there is an operation, it is told when
+    /// the request is done.
     WebError Begin(QuarnWebRequestAsyncOperation* operation = nullptr);
-    /// Any thread.
+    /// Ends the request early. Any thread may call it.
     void Abort();
 
-    // These answer with an error when it has begun.
+    // These return an error if the request has begun.
     WebError SetURL(core::string_ref url);
     WebError SetMethod(Method method);
     WebError SetCustomMethod(core::string_ref method);
@@ -64,11 +65,11 @@ public:
         return Set(m_CertificateHandler, SharedObjectRef(handler));
     }
     WebError SetChunked(bool isChunked) { return Set(m_IsChunked, isChunked); }
-    /// For each hop; 0 is none.
+    /// Sets the timeout of each hop. 0 means that there is none.
     WebError SetTimeoutMsec(uint32_t timeout) { return Set(m_TimeoutMsec, timeout); }
-    /// They are printed, but no errors in the log.
+    /// Sets whether errors are printed without being errors in the log.
     WebError SetSuppressErrorsToConsole(bool suppress) { return Set(m_SuppressesErrors, suppress); }
-    /// Below 0: no limit.
+    /// Sets how many redirects are followed. A negative limit means any number.
     WebError SetRedirectLimit(int32_t limit);
     void SetUse100Continue(bool use) { m_Uses100Continue = use; }
 
@@ -87,22 +88,22 @@ public:
     bool IsDone() const { return m_State > kExecuting; }
     WebError GetError() const { return m_Error; }
 
-    // Of the last hop
+    // These are about the last hop.
     int64_t GetResponseCode() const;
-    /// A copy, empty until the answer's data have begun to come, or it is done.
+    /// Returns a copy. It is empty until the answer's data begin to come, or the request is done.
     WebHeaderList GetResponseHeaders() const;
 
     float GetDownloadProgress() const;
     float GetUploadProgress() const;
     uint64_t GetDownloadedBytes() const { return m_DownloadHandler ? m_DownloadHandler->GetReceivedBytes() : 0; }
     uint64_t GetUploadedBytes() const { return m_UploadHandler ? m_UploadHandler->GetBytesSent() : 0; }
-    /// Of both ways together
+    /// Returns the progress of upload and download together.
     float GetProgress() const;
 
-    // For the transport, on its own thread
+    // These are for the transport, on its own thread.
     void OnTransferDone(WebError error);
     void OnReceiveHeaderLine(core::string_ref line);
-    /// Returns false when the answer leads elsewhere, and its data don't count.
+    /// Returns false if the answer leads elsewhere, and its data don't count.
     bool OnReceiveFirstData(int64_t status);
 
 protected:
@@ -110,7 +111,8 @@ protected:
     ~QuarnWebRequest() override;
 
 private:
-    /// Work on a thread of a background job. Null: until somebody schedules the next.
+    /// A piece of work on a thread of a background job. After a null, nothing goes on until somebody schedules the next
+    /// step.
     using Step = void (QuarnWebRequest::*)();
 
     virtual std::unique_ptr<Transport> CreateTransport(core::string_ref url) = 0;
@@ -127,10 +129,10 @@ private:
     void ScheduleSteps();
     void RunSteps();
 
-    // The steps, in their order
+    // These are the steps, in their order.
     void PrepareStep();
     void TransferStep();
-    void RedirectStep(); ///< and TransferStep again
+    void RedirectStep(); ///< TransferStep follows again
     void FinishStep();
     void PostCompleteStep();
 
@@ -139,7 +141,7 @@ private:
     void ResolveRedirect();
     void StoreResponseCode();
 
-    /// Only the first failure counts. Returns what there was.
+    /// Sets the request's error. Only the first failure counts, and is returned.
     WebError SetError(WebError error);
 
     std::atomic<State> m_State{kCreated};
@@ -158,13 +160,13 @@ private:
     int32_t m_RedirectCount = 0;
     bool m_SendsBody = true; // until a redirect asks for something else
 
-    mutable Mutex m_DataMutex; // guards the next two; never held while anybody else is called
+    mutable Mutex m_DataMutex; // guards the next two. Never held while anybody else is called.
     core::string m_URL{kMemWebRequest};
-    dynamic_array<WebResponse> m_Responses{kMemWebRequest}; // one a hop
+    dynamic_array<WebResponse> m_Responses{kMemWebRequest}; // one for each hop
 
     Mutex m_StepMutex;                           // held while steps run
-    dynamic_array<Step> m_Steps{kMemWebRequest}; // the last is the next
+    dynamic_array<Step> m_Steps{kMemWebRequest}; // the last one is the next to run
     std::atomic<Transport*> m_Transport{nullptr};
-    QuarnWebRequestAsyncOperation* m_Operation = nullptr; // with a reference
-    bool m_HasScripts = false;                            // the thread on which it began runs scripts
+    QuarnWebRequestAsyncOperation* m_Operation = nullptr; // the request has a reference to it
+    bool m_HasScripts = false;                            // the request began on a thread that runs scripts
 };

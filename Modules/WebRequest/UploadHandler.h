@@ -15,20 +15,20 @@ public:
 
     explicit UploadHandler(MemLabelId label) : SharedObject(label) {}
 
-    /// Before each hop that sends it. On the threads of the request's steps.
+    /// Goes back to the first byte. Called before each hop that sends the data, on the threads of the request's steps.
     virtual void Rewind() = 0;
-    /// The next bytes, on the thread that transfers. Returns how many; 0 at the end.
+    /// Reads the next bytes, on the thread that transfers. Returns their number, or 0 at the end.
     virtual uint64_t Read(void* buffer, uint64_t size) = 0;
 
-    // Any thread
+    // Any thread may call these.
     virtual uint64_t GetRemainingSize() const = 0;
     virtual uint64_t GetBytesSent() const = 0;
     virtual float GetProgress() const = 0;
 
-    /// Takes a copy of what it has been lent: its owner is about to let go of it.
+    /// Copies data that it only borrows. Call it before their owner lets go of them.
     virtual void KeepData() {}
 
-    core::string contentType{kMemWebRequest}; ///< counts when the request begins
+    core::string contentType{kMemWebRequest}; ///< has to be set before the request begins
 };
 
 /// Sends what lies in memory:

@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-/// What became of a web request. Scripts know the numbers.
+/// The results of a web request. Scripts know the numbers.
 enum WebError : uint32_t
 {
     kWebErrorNone = 0,
     kWebErrorNothingToTransfer = 1, ///< no failure: the download handler has everything already
-    kWebErrorUnknown = 2,           ///< from here on, failures
+    kWebErrorUnknown = 2,           ///< this one and all below are failures
     kWebErrorBackendInitialization = 3,
     kWebErrorMalformedURL = 5,
     kWebErrorHTTP = 10, ///< the server has answered with a status of 400 or above
@@ -34,8 +34,8 @@ constexpr bool IsFailure(WebError error)
     return error >= kWebErrorUnknown;
 }
 
-/// Null when it is no failure.
+/// Returns null if it is no failure.
 const char* GetWebErrorString(WebError error);
 
-/// "Not Found" for 404.
+/// Returns the text of a status, such as "Not Found" for 404.
 const char* GetHTTPStatusString(int64_t status);

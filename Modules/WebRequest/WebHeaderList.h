@@ -16,10 +16,10 @@ public:
         core::string value;
     };
 
-    /// Null when there is none.
+    /// Returns null if there is no such header.
     const core::string* Find(core::string_ref name) const;
 
-    /// A value that is there is replaced, or the new one joins it behind a comma.
+    /// Sets a header. If there is one of that name, its value is replaced, or the new value joins it behind a comma.
     void Set(core::string_ref name, core::string_ref value, bool replace);
 
     const Header* begin() const { return m_Headers.begin(); }
@@ -34,8 +34,8 @@ private:
 /// Sets a header if its name and its value are what servers understand, and it isn't the system's.
 WebError SetRequestHeader(WebHeaderList& headers, core::string_ref name, core::string_ref value, bool replace);
 
-/// Adds lines "name: value", up to the first line that is none.
+/// Adds lines of the form "name: value", up to the first line that has another form.
 void ParseHeaderLines(WebHeaderList& headers, core::string_ref text);
 
-/// Whether the project's settings let a request go to that address. Without TLS, they may not.
+/// Says whether the project's settings allow a request to that address. They may forbid those without TLS.
 bool IsInsecureConnectionAllowed(core::string_ref url);

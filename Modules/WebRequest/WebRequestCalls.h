@@ -1,6 +1,6 @@
 #pragma once
 
-// What scripts call, a function for each kind of class. The module binds them.
+// These bind what scripts can call. There is one for each kind of class.
 
 void BindWebRequests();
 void BindDownloadHandlers();

@@ -13,16 +13,16 @@ class WebRequestManager
 public:
     static WebRequestManager& Get();
 
-    // Main thread
+    // These are for the main thread.
     void Initialize();
     void Shutdown();
-    /// Nothing is transferred any more afterwards.
+    /// Ends all requests. Nothing is transferred afterwards.
     void AbortAll();
     void UpdateHandlers();
 
-    // Any thread
+    // Any thread may call these.
     void AddRequest(QuarnWebRequest& request);
-    void RemoveRequest(QuarnWebRequest& request); ///< before it goes
+    void RemoveRequest(QuarnWebRequest& request); ///< call it before the request is gone
     void AddHandler(DownloadHandlerScript& handler);
 
 private:

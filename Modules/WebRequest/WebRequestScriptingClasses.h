@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What web requests call in scripts, and make objects of.
+/// The classes and methods of scripts that web requests use.
 struct WebRequestScriptingClasses
 {
     void Find();

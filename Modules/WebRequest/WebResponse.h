@@ -2,14 +2,15 @@
 
 #include "Modules/WebRequest/WebHeaderList.h"
 
-/// What a server has answered to one hop of a request.
+/// A server's answer to one hop of a request.
 struct WebResponse
 {
     bool IsError() const { return status > 399; }
     bool IsRedirect() const { return status >= 300 && status <= 308 && status != 304 && status != 306; }
-    /// A choice of several places counts only when the server prefers one.
+    /// Returns whether the answer leads elsewhere. One with a choice of several places does so only if the server
+    /// prefers one.
     bool IsRedirectWithLocation() const { return IsRedirect() && (status != 300 || headers.Find("Location")); }
 
-    int64_t status = 0; ///< 0 until it is known
+    int64_t status = 0; ///< 0 while it isn't known
     WebHeaderList headers;
 };

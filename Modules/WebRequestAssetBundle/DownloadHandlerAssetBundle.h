@@ -58,7 +58,7 @@ private:
     ~DownloadHandlerAssetBundle() override;
 
     void TakeBundle();
-    /// Only the first time. The log gets the message behind `logged`.
+    /// Notes the first failure. The log gets the message behind `logged`.
     void Fail(const core::string& message, const char* logged, bool logsMessage = true);
 
     AssetBundleLoadFromDownloadOperation* m_Operation; // with a reference

@@ -3,6 +3,7 @@
 #include "Modules/Wind/WindZone.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -57,7 +58,9 @@ Vector4f WindZoneRegistry::ComputeWindForce(const AABB& box) const
         const WindAtPlace wind = GetWind(zone, box);
         const float strength = settings.GetPulse(time, phase) * wind.strength;
         const Vector3f force = wind.direction * (settings.main * strength);
-        sum = sum + Vector4f(force.x, force.y, force.z, settings.turbulence * strength);
+        const float turbulence = settings.turbulence * strength;
+        if (IsFinite(force) && std::isfinite(turbulence)) // else no other zone would count
+            sum = sum + Vector4f(force.x, force.y, force.z, turbulence);
     }
     return sum;
 }
@@ -67,6 +70,7 @@ Vector3f WindZoneRegistry::ComputeWindVector(const AABB& box, WindZoneMode mode)
     Vector3f sum = Vector3f::kZero;
     for (const WindZoneInterface& zone : m_Zones)
         if (zone.GetSettings().mode == mode)
-            sum = sum + GetWind(zone, box).direction * zone.GetSettings().main;
+            if (const Vector3f force = GetWind(zone, box).direction * zone.GetSettings().main; IsFinite(force))
+                sum = sum + force;
     return sum;
 }

@@ -6,7 +6,7 @@
 class WindZoneRegistry final : public WindModuleInterface
 {
 public:
-    /// Also there while the module doesn't run: then only the zones know it.
+    /// The registry is there even while the module doesn't run: then only the zones know it.
     static WindZoneRegistry& Get();
 
     void AddZone(ListNode<WindZoneInterface>& node) { m_Zones.PushBack(node); }

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/GUID.h"
 
-/// Lets an XR plug-in choose where the game is heard, and what it records from: a headset has devices of its own. The
-/// choice is applied anew whenever the sound is configured. Main thread only.
+/// Lets an XR plug-in choose the devices through which the game is heard, and from which it records: a headset has
+/// devices of its own. The choice is applied anew whenever the sound is configured. Main thread only.
 class XRAudioDriverOverride
 {
 public:
@@ -13,7 +13,8 @@ public:
     void Start();
     void Stop();
 
-    // Null: as without the plug-in. False when there is no sound, or the driver can't be used.
+    // Chooses the output device. Null undoes the choice. Returns false when there is no sound, or the driver can't be
+    // used.
     bool SetAudioOutputDriver(const GUID* id);
     bool SetAudioRecordingDriver(const GUID* id);
     bool ApplyAudioDriverOverride() const;

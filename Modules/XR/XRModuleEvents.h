@@ -28,5 +28,6 @@ struct XRModuleEvents
 
 /// Remembers what the render thread has been told so far.
 void CaptureRenderThreadFence();
-/// Waits until the render thread has done it, or else all that it has been told, and lets the others know.
+/// Waits until the render thread has done that, or else everything that it has been told, and raises
+/// afterRenderThreadSync.
 void SyncRenderThreadAndRaise();

@@ -3,7 +3,7 @@
 #include "Runtime/Modules/XRPreInitInterface.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// What an XR runtime answers. Part of the interface for plug-ins.
+/// The answers of an XR runtime. Part of the interface for plug-ins.
 struct XRPreInitProvider
 {
     void* userData = nullptr;

@@ -10,7 +10,7 @@
 
 namespace
 {
-/// What a plug-in registers.
+/// The functions that a plug-in registers.
 struct MatrixProvider
 {
     void* userData = nullptr;

@@ -1,10 +1,10 @@
 #pragma once
 
-// What XR plug-ins get from the engine, or bring along, besides their subsystems.
+// Services of the engine for XR plug-ins, and of XR plug-ins for the engine, besides their subsystems.
 
-/// Lets them write to the console.
+/// Lets plug-ins write to the console.
 void RegisterXRTrace();
 
-/// Lets one of them answer questions for matrices: see XRProviderMatrixHookInterface.
+/// Lets a plug-in answer questions for matrices: see XRProviderMatrixHookInterface.
 void StartXRProviderMatrixHook();
 void StopXRProviderMatrixHook();

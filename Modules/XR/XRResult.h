@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What plug-ins and the engine answer each other in all that concerns XR.
+/// The results that plug-ins and the engine return to each other in everything that concerns XR.
 enum XRResult : uint32_t
 {
     kXRSuccess = 0,
@@ -11,7 +11,7 @@ enum XRResult : uint32_t
     kXRNotSupported = 3
 };
 
-/// Plug-ins may lack functions. In their place stands one that fails.
+/// Stands in the place of functions that a plug-in lacks, and fails.
 template <class... Arguments>
 void SetProviderFunction(XRResult (*&function)(Arguments...), XRResult (*given)(Arguments...))
 {

@@ -2,7 +2,7 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-/// What XR calls in scripts, and makes objects of.
+/// The classes and methods of scripts that XR uses.
 struct XRScriptingClasses
 {
     void Find();
@@ -22,5 +22,5 @@ struct XRScriptingClasses
     ScriptingClassPtr XRMeshSubsystemDescriptor;
 };
 
-/// All are null while there are no scripts.
+/// The classes. All members are null while there are no scripts.
 const XRScriptingClasses& GetXRModuleScriptingClasses();

@@ -6,8 +6,8 @@
 #include "Modules/XR/Tracking/XRNodeTracker.h"
 #include "Runtime/Core/LazyStaticObject.h"
 
-/// What is there as long as the engine runs. It begins in this order, and ends in the opposite one: all hear of input
-/// devices through the manager. Scripts learn first that there is a device, and then what it is for.
+/// Objects that are there as long as the engine runs. They begin in this order, and end in the opposite one: all hear
+/// of input devices through the manager. Scripts learn first that there is a device, and then what it is for.
 static struct
 {
     LazyStaticObject<XRInputManager> manager{kMemVR, "XR", "XRInputManager"};

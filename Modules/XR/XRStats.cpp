@@ -38,7 +38,7 @@ void Warn(const char* message)
     SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__, "%s", message);
 }
 
-/// In order with what the render thread is told.
+/// Tells the render thread in order with its other commands.
 void TellRenderThread(void (*function)(int32_t, void*))
 {
     if (IsGfxDevice() && g_GfxThreadingMode >= kGfxThreadingModeThreaded)

@@ -36,16 +36,16 @@ public:
     XRStats();
     ~XRStats();
 
-    // The interface for plug-ins. The handle is the subsystem's.
+    // The interface for plug-ins. The handle is that of the subsystem.
     uint32_t RegisterStatsHandle(uint64_t handle);
-    /// The same name gives the same index.
+    /// Registers a statistic. The same name always gives the same index.
     uint32_t RegisterStatDefinition(uint64_t handle, const char* name, uint32_t flags);
     SetResult SetStatFloat(uint32_t index, float value); ///< any thread
-    /// Other threads than the main and the render thread tell by it that they go on with the next frame.
+    /// Called by threads other than the main and the render thread, to tell that they go on with the next frame.
     static void IncrementStatsFrame();
     uint32_t UnregisterStatsHandle(uint64_t handle);
 
-    /// False while it has never been taken over. The bits are those of a float.
+    /// Reads a statistic. Returns false while it has never been taken over. The bits are those of a float.
     bool TryGetStat(uint64_t handle, const core::string& name, uint32_t* bits) const;
     /// Takes over what belongs to this frame, and forgets what is meant for later ones.
     void DiscardPendingStats();

@@ -5,7 +5,7 @@
 // Frames go at the pace of the screen. Whenever it shows a new picture, the windows' finished frames are copied there,
 // and with vertical sync the main thread may begin another one: see FramesInFlightSemaphore.
 
-// With the first window's surface, and after the last one's
+// The first is called with the first window's surface, the second after the last one's
 void CreateDisplayLink();
 void DestroyDisplayLink();
 /// The window is on another display.
@@ -16,10 +16,10 @@ void SetDisplayLinkInterval(int32_t interval);
 
 /// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
 bool IsPacedByDisplayLink();
-/// Until another frame may begin, which then hears what the user did meanwhile. False when the screen doesn't pace
-/// them, or hasn't got this one: it keeps time by itself.
+/// Waits until another frame may begin, which then hears what the user did meanwhile. False when the screen doesn't
+/// pace them, or hasn't got this one: it keeps time by itself.
 bool WaitForDisplayLink();
-/// For one more frame, which the GPU is about to get.
+/// Call it for each frame that the GPU is about to get.
 void AddPendingDisplayLinkSignal();
 /// The GPU is done with one of these frames. Any thread may tell.
 void NoteDisplayLinkFrameDrawn();
@@ -29,5 +29,5 @@ double GetLastDisplayLinkSignal();
 /// Seconds between two of the screen's pictures.
 double GetDisplayLinkRefreshPeriod();
 
-/// What happens whenever the screen shows a new picture.
+/// Called whenever the screen shows a new picture.
 void OnDisplayRefresh();

@@ -32,8 +32,8 @@ struct DrawSetupResult
     bool isReady = false; ///< else it is left out
 };
 
-/// What it takes to draw through Metal, into one MetalContext. By itself it is a worker device, which draws a part of a
-/// render pass on a job; whatever makes or changes resources does nothing there.
+/// Draws through Metal, into one MetalContext. By itself it is a worker device, which draws a part of a render pass on
+/// a job; whatever makes or changes resources does nothing there.
 class GfxDeviceMetalBase : public GfxThreadableDevice
 {
 public:
@@ -100,7 +100,7 @@ public:
     virtual Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() { return nullptr; }
     bool HasOpenPass() { return m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder(); }
     virtual void CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait) {}
-    /// Where the device was told to commit early.
+    /// Commits early, on GPUs that want their commands in smaller pieces.
     void RequestCommandBufferCommit();
     void DiscardContents(RenderSurfaceHandle& surface) override;
     void SetRenderSurfaceFlags(RenderSurfaceBase* surface, uint32_t flags) override;
@@ -207,7 +207,7 @@ public:
     bool IsShaderActive(ShaderType type) override;
     void DestroySubProgram(SharedObject* subProgram) override;
     void DestroyGpuProgram(GpuProgram* program) override;
-    /// For a draw with the current state, without its vertices.
+    /// The key for a draw with the current state, except for its vertices.
     MetalPipelineKey MakePipelineKey(GpuProgramMetal& vertexProgram, GpuProgramMetal& fragmentProgram,
                                      const GpuProgramParameters& vertexParameters, GfxPrimitiveType topology) const;
 
@@ -237,7 +237,7 @@ public:
 
     // Draws/GfxDeviceMetalDraws.cpp
 
-    /// Zeros for vertices that lack something.
+    /// A buffer of zeros, for vertices that lack something.
     Gpu::Buffer* GetMissingStream();
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
     GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override;
@@ -296,7 +296,8 @@ protected:
     void BindRandomWriteTargets();
     void BindMissingStreams(const MetalPipelineKey& key, uint32_t streamCount);
     bool LacksBuffers();
-    /// Tells the encoder all that the next draws begin with, but for the buffers. `preparesState`: the object is new.
+    /// Tells the encoder all that the next draws begin with, except for the buffers. `preparesState`: the object is
+    /// new.
     DrawSetupResult PrepareDrawPipeline(const DrawArgumentsMetal& draw, GfxPrimitiveType topology, bool preparesState);
     void CheckDiscardedTargets();
     void ApplyDrawState(Gpu::RenderCommandEncoder& encoder, Gpu::RenderPipelineState* pipeline);
@@ -372,18 +373,19 @@ public:
     void Flush() override;
     void FinishRendering() override;
     void SetSwapInterval(uint32_t interval) override;
-    /// Hands the frame's commands over. Someone gives its count back later: see FramesInFlightSemaphore.
-    /// With several windows there are several to a frame, of which the last does.
+    /// Hands the frame's commands over. The frame's count is given back later: see FramesInFlightSemaphore. With
+    /// several windows this is called several times for a frame, and the last call gives the count back.
     void SubmitFrame(bool isLast = true);
-    /// What the next pass draws into is the back buffer, whose contents nobody needs.
+    /// Ends the frame's last pass. The next one draws into the back buffer, whose contents nobody needs.
     void EndLastPass();
-    /// For films that are drawn by somebody else.
+    /// Hands over what was recorded so far, in the middle of a frame.
     void SubmitCurrentCommandBuffer(MetalWait wait);
     /// Draws into these from now on, as into the window's.
     void PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
     /// The same, but what was drawn in this frame stays.
     void ReturnToBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
-    /// The window goes. Another one's surface follows, or nothing is drawn into the back buffer any more.
+    /// Call it before the window goes. The back buffer takes another window's surface, or nothing is drawn into it any
+    /// more.
     void ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface);
     /// The constants that were written reach the GPU.
     void FinishConstantBuffers();
@@ -557,5 +559,5 @@ GfxDeviceMetal* GetMainMetalDevice();
 /// The calling thread's: a worker device on jobs that draw, else the main one.
 GfxDeviceMetalBase* GetCurrentMetalDevice();
 
-/// The surfaces of a display's window. Without one these stay as they are.
+/// Gives the surfaces of a display's window. Leaves both as they are when it has none.
 void GetMetalDisplayRenderingBuffers(int32_t display, RenderSurfaceBase*& color, RenderSurfaceBase*& depth);

@@ -150,7 +150,7 @@ bool GpuProgramMetal::CreateFromSource(core::string_ref source, GpuProgramCreati
     return GetFunction(kIdentityRemapKey) != nullptr;
 }
 
-/// Its own, since the shader's know nothing of the counters.
+/// Gives the program parameters of its own, since the shader's know nothing of the counters.
 void GpuProgramMetal::UpgradeParameters(GpuProgramCreationRecord& record)
 {
     m_Parameters = GpuProgramParameters::Create(record);

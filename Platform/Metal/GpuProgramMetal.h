@@ -19,7 +19,7 @@ enum MetalProgramFlags : uint32_t
     kProgramFlagNoRasterization = 64
 };
 
-/// What precedes a program's source in the shader's data. Older versions end earlier.
+/// The header before a program's source in the shader's data. Older versions end earlier.
 struct MetalProgramHeader
 {
     static constexpr uint32_t kMagic = 0xF00DCAFE;
@@ -40,7 +40,7 @@ struct MetalProgramHeader
 };
 static_assert(sizeof(MetalProgramHeader) == 48);
 
-/// For each buffer binding, the binding of the buffer's counter and 1; 0: it has none.
+/// For each buffer binding, the binding of the buffer's counter plus 1, or 0 when it has none.
 using MetalCounterTable = std::array<uint8_t, Gpu::kMaxBufferBindings>;
 
 /// Shows into which triangles patches are divided.
@@ -64,9 +64,10 @@ class GpuProgramMetal final : public GpuProgram
 public:
     explicit GpuProgramMetal(ShaderType stage);
 
-    /// From a shader's data. What is wrong with them is in the log, and IsSupported() is false then.
+    /// Makes the program from a shader's data. If there is something wrong with them, the log tells, and IsSupported()
+    /// is false.
     void Load(const dynamic_array<uint8_t>& code, GpuProgramCreationRecord& record);
-    /// A built-in program, from a text in memory. False when it cannot be compiled.
+    /// Makes a built-in program from a text in memory. False when it cannot be compiled.
     bool CreateFromSourceText(std::string_view source, const char* entryName);
 
     bool HasStage(ShaderType stage) const override;
@@ -81,19 +82,19 @@ public:
         return m_Pipelines.GetOrCreate(key, &CreateForDraw);
     }
     bool HasPipeline(const MetalPipelineKey& key) const { return m_Pipelines.Find(key) != nullptr; }
-    /// For jobs: others may draw meanwhile, and add pipelines, too.
+    /// Jobs call it, while others may draw, and add pipelines, too.
     void AddPipeline(const MetalPipelineKey& key);
 
     const MetalProgramHeader& GetHeader() const { return m_Header; }
     bool HasFlag(MetalProgramFlags flag) const { return (m_Header.flags & flag) != 0; }
     bool HasPointSizeOutput() const { return !HasFlag(kProgramFlagNoPointSize); }
     const MetalCounterTable& GetCounterTable() const { return m_CounterTable; }
-    /// No other program has it, or had it before.
+    /// A number that no other program has, or ever had.
     uint32_t GetNumber() const { return m_Number; }
     const core::string& GetName() const { return m_Name; }
     void SetName(const char* name) { m_Name = name; }
 
-    /// Of a program that runs behind the tessellator.
+    /// Settings of a program that runs after the tessellator.
     struct Tessellation
     {
         Gpu::PatchType patchType = Gpu::PatchType::None;
@@ -101,7 +102,7 @@ public:
         Gpu::TessellationFactorStepFunction stepFunction = Gpu::TessellationFactorStepFunction::Constant;
         Gpu::Ref<Gpu::Function> prePatchVertexKernel; ///< only where the flag says that there are two
         Gpu::Ref<Gpu::Function> patchKernel;
-        // Of what the kernels write, known once there is a pipeline
+        // The sizes of what the kernels write, known once there is a pipeline
         uint32_t controlPointStride = 0;
         uint32_t patchStride = 0;
         PatchWireframe wireframe = PatchWireframe::None;
@@ -109,7 +110,7 @@ public:
     const Tessellation& GetTessellation() const { return m_Tessellation; }
     bool IsTessellated() const { return m_Tessellation.patchType != Gpu::PatchType::None; }
     void SetStageInStrides(uint32_t controlPointStride, uint32_t patchStride);
-    /// For all draws from now on.
+    /// Holds for all draws from now on.
     void SetPatchWireframe(PatchWireframe wireframe) { m_Tessellation.wireframe = wireframe; }
 
 private:
@@ -131,7 +132,7 @@ private:
     MetalPipelineCache m_Pipelines;
 };
 
-/// What a stage of a draw has, or null. Some stages are there and do nothing.
+/// The program of one of a draw's stages. Null when the stage is empty, or does nothing.
 inline GpuProgramMetal* GetMetalProgram(GpuProgram* program)
 {
     return program && program->GetKind() != GpuProgram::kUnknownKind ? static_cast<GpuProgramMetal*>(program) : nullptr;

@@ -14,13 +14,9 @@
 
 namespace
 {
-constexpr int32_t kHighSierra = 101300, kHighSierra4 = 101304, kMojave = 101400, kCatalina = 101500,
-                  kCatalina4 = 101504, kBigSur = 110000;
-
 uint32_t GetSystemVersionLevel(int32_t version)
 {
-    constexpr int32_t kSierra = 101200;
-    constexpr int32_t kSteps[] = {kSierra, kHighSierra, kMojave, kCatalina, kBigSur};
+    constexpr int32_t kSteps[] = {kMacSierra, kMacHighSierra, kMacMojave, kMacCatalina, kMacBigSur};
     constexpr uint32_t kOldest = 2;
     return kOldest + uint32_t(std::upper_bound(std::begin(kSteps), std::end(kSteps), version) - kSteps);
 }
@@ -29,9 +25,9 @@ void FindFamilies(const Gpu::Device& device, int32_t version, MetalCaps& metal)
 {
     constexpr uint32_t kMacFeatures1 = 10000, kMacFeatures2 = 10005, kApple1 = 1001, kMac1 = 2001, kMac2 = 2002;
     metal.macGPUFamily = device.SupportsFeatureSet(kMacFeatures1) ? 1 : 0;
-    if (version >= kMojave && device.SupportsFeatureSet(kMacFeatures2))
+    if (version >= kMacMojave && device.SupportsFeatureSet(kMacFeatures2))
         metal.macGPUFamily = 2;
-    if (version < kCatalina)
+    if (version < kMacCatalina)
         return;
     constexpr uint32_t kLastAppleFamily = 7;
     for (uint32_t family = 1; family <= kLastAppleFamily; ++family)
@@ -75,7 +71,7 @@ MetalCaps DetectMetalCaps(const Gpu::Device& device)
     metal.maxTessellationFactor = 64;
 
     const Gpu::DeviceDescriptor& card = device.GetDescriptor();
-    const bool knowsMore = version >= kBigSur;
+    const bool knowsMore = version >= kMacBigSur;
     metal.supports32BitMSAA = !knowsMore || card.supports32BitMSAA;
     metal.supports32BitFloatFiltering = !knowsMore || card.supports32BitFloatFiltering;
     metal.supportsProgrammableSamplePositions = card.areProgrammableSamplePositionsSupported;
@@ -124,7 +120,7 @@ void SetLimits(GraphicsCaps& caps, const Gpu::Device& device, int32_t version)
     caps.m_MaxTextureUnits = 64;
     caps.m_MaxConstantBufferSize = 65536;
     caps.m_MinConstantBufferOffsetAlignment = 256;
-    caps.m_MaxGraphicsBufferSize = version >= kMojave ? device.GetDescriptor().maxBufferLength : 1 << 30;
+    caps.m_MaxGraphicsBufferSize = version >= kMacMojave ? device.GetDescriptor().maxBufferLength : 1 << 30;
     caps.m_MaxTextureSize = caps.m_MaxCubeMapSize = caps.m_MaxRenderTextureSize = 16384;
     caps.m_MaxTexture3DSize = caps.m_MaxTextureArraySlices = 2048;
     caps.m_MaxRenderTargets = caps.m_MaxRandomWriteTargets = 8;
@@ -160,7 +156,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
     // A clear begins a render pass, which takes the targets whole.
     caps.m_HasScissoredClear = false;
     caps.m_HasSeparatedRenderTargetsBlend = true;
-    caps.m_Has32BitIndexBuffer = !metal.isIntelGpu || version >= kHighSierra4;
+    caps.m_Has32BitIndexBuffer = !metal.isIntelGpu || version >= kMacHighSierra + 4;
     caps.m_HasRenderTargetArrayIndexFromVertexShader = true;
     caps.m_IsTileBasedGPU = caps.m_HasHiddenSurfaceRemoval = metal.isAppleGpu;
     caps.m_HasAppendBuffers = true;
@@ -169,7 +165,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
     caps.m_HasDeferredPrerequisites = true;
     caps.m_MultiviewKind = 1;
     constexpr uint32_t kRateMaps = 2, kAllHDR = 7;
-    caps.m_FoveatedRenderingCaps = version >= kCatalina4 ? kRateMaps : 0;
+    caps.m_FoveatedRenderingCaps = version >= kMacCatalina + 4 ? kRateMaps : 0;
     caps.m_HDRDisplaySupportFlags = kAllHDR;
 
     caps.m_UsesLoadStoreActions = true;

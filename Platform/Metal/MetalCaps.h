@@ -9,7 +9,8 @@ constexpr uint32_t kMetalSystem10_14 = 5;
 constexpr uint32_t kMetalSystem10_15 = 6;
 constexpr uint32_t kMetalSystem11 = 7;
 
-/// What only the Metal device wants to know of the graphics card and the system. It is filled in with GraphicsCaps.
+/// Capabilities of the graphics card and the system that only the Metal device uses. It is filled in together with
+/// GraphicsCaps.
 struct MetalCaps
 {
     // Render passes

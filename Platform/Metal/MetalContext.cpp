@@ -119,7 +119,7 @@ void MetalContext::RefreshQueue()
     m_Queue = queue;
 }
 
-/// For the frame, or for what it computes. The frame timing hears how long the GPU takes.
+/// Makes one for the frame, or for what the frame computes. The frame timing hears how long the GPU takes.
 Gpu::Ref<Gpu::CommandBuffer> MetalContext::NewTimedCommandBuffer(bool isCompute)
 {
     Gpu::Ref<Gpu::CommandBuffer> commands = m_Queue->NewCommandBuffer();

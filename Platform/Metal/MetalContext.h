@@ -18,7 +18,7 @@ class ProfilerMarker;
 struct MetalTimestamps;
 struct FoveatedRenderingConfiguration;
 
-/// What a commit waits for.
+/// The progress of the GPU that a commit waits for.
 enum class MetalWait : uint32_t
 {
     None,
@@ -58,26 +58,26 @@ public:
 
     void SetDevice(GfxDeviceMetalBase* device);
     GfxDeviceMetalBase* GetDevice() const { return m_Device; }
-    /// For a worker device, which goes on in the same state.
+    /// Makes a worker device go on in the main one's state.
     void CopyMetalContextState(MetalContext& main);
     /// Forgets all recorded work.
     void Reset();
-    /// Others end and commit what is open.
+    /// Forgets what is open: others end and commit it.
     void ForgetEncoders();
 
-    /// The frame's. Null when there is none, and none is to be made.
+    /// The frame's command buffer, made if need be. Null without one when `create` is false.
     Gpu::CommandBuffer* GetCommandBuffer(bool create = true);
     void CreateCommandBuffer();
     Gpu::CommandQueue* GetCommandQueue() const { return m_Queue; }
     /// Ends all encoders, and hands everything to the GPU.
     void Commit(MetalWait wait);
-    /// As soon as no render pass is open.
+    /// Commits as soon as no render pass is open.
     void RequestCommit();
     void CommitUploadCommandBuffer();
     void CommitComputeCommandBuffer(MetalWait wait = MetalWait::None);
-    /// For someone else to commit. May be null.
+    /// Leaves the command buffer to somebody else, who commits it. May be null.
     Gpu::Ref<Gpu::CommandBuffer> TakeComputeCommandBuffer() { return std::exchange(m_Compute, {}); }
-    /// After each copy of the upload encoder: now and then they are committed.
+    /// Call it after each copy of the upload encoder, whose copies are committed now and then.
     void CountUpload();
     void CommitStateChangeWork();
 
@@ -88,37 +88,37 @@ public:
     Gpu::BlitCommandEncoder* GetUploadEncoder();
     Gpu::ResourceStateCommandEncoder* GetStateEncoder();
 
-    /// For draws whose vertices a kernel makes first. It does nothing where heaps are tracked.
+    /// Fences for draws whose vertices a kernel makes first. Null where heaps are tracked.
     MetalFencePair* GetTessellationFences() { return m_TracksHeaps ? nullptr : &m_TessellationFences; }
 
     /// Null outside of render passes.
     Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
-    /// Without a render pass being open. Where there is nothing to draw into, there is none afterwards either.
+    /// No render pass may be open. There is no encoder afterwards when there is nothing to draw into.
     void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);
-    /// One that was made elsewhere.
+    /// Goes on with an encoder that was made elsewhere.
     void SetRenderEncoder(Gpu::RenderCommandEncoder* encoder);
     void EndRenderEncoder();
     void EndComputeEncoder();
     void EndBlitEncoder();
     /// The compute encoder and the render pass.
     void EndPassEncoders();
-    /// Of the render pass, or null between two.
+    /// The descriptor of the open render pass; null when none is open.
     const Gpu::RenderPassDescriptor* GetPassDescriptor() const { return m_Pass ? &*m_Pass : nullptr; }
 
     void SetRenderTargetSetup(const RenderTargetSetup& setup);
-    /// While others follow, what becomes of the targets is up to their store actions. Else a pass that ends goes on
-    /// later, and keeps all that it has drawn.
+    /// While the targets are left for others, their store actions decide what becomes of them. Otherwise a pass that
+    /// ends goes on later, and keeps all that it has drawn.
     void SetLeavingTargets(bool isLeaving) { m_IsLeavingTargets = isLeaving; }
     /// At the end of a pass: returns the targets with their store actions.
     RenderTargetSetup EndTargets(const Gpu::RenderPassDescriptor& pass);
 
     // Commands/MetalRenderPasses.cpp
 
-    /// Records the targets without ending anything. The viewport covers them. Targets that are cleared become black
-    /// and far away, unless there are values for them.
+    /// Records the targets without ending anything. The viewport covers them. Targets that are cleared become black,
+    /// with the farthest depth, unless values are given for them.
     void ResetViewportToSurface(const RenderTargetSetup& setup, const ColorRGBAf* clearColors = nullptr,
                                 const DepthStencilValue* clearDepthStencil = nullptr);
-    /// For the current targets. It takes up the pending clear.
+    /// Describes a pass for the current targets. It takes up the pending clear.
     Gpu::RenderPassDescriptor BuildRenderPassDescriptor();
     void UpdateAttachmentFormatKey();
     /// The next render pass begins with it.
@@ -131,26 +131,26 @@ public:
 
     void BeginProfileEvent(ProfilerMarker& marker);
     void EndProfileEvent(ProfilerMarker& marker);
-    /// Names it like the innermost event.
+    /// Names the encoder like the innermost event.
     void LabelEncoder(Gpu::CommandEncoder& encoder, const char* kind) const;
-    /// Of the command buffer, at its end. The next one begins with them.
+    /// Closes the command buffer's debug groups at its end. The next one opens them again.
     void PopDebugGroups();
     bool InitCounterSampling();
     void ReleaseCounterSampling();
     bool SampleTimestamp(uint32_t slot);
-    /// As soon as the GPU has them.
+    /// Delivers the times as soon as the GPU has them.
     void ResolveMetalCounters(uint32_t first, uint32_t count, std::shared_ptr<MetalTimestamps> results);
 
     // Commands/MetalFoveation.cpp
 
-    /// 1: with a map of the rates. Each frame begins without.
+    /// Mode 1 draws with a map of the rates. Each frame begins without one.
     void SetRasterizationRateMode(uint32_t mode);
     void BeginRasterizationRateFrame();
     void SetRasterizationRateParams(const FoveatedRenderingConfiguration* parameters);
     bool IsRasterizationRateMapActive() const;
     Gpu::Extent GetRasterizationRateScreenSize() const;
     Gpu::Extent GetRasterizationRatePhysicalSize() const;
-    /// For fragment programs that go from the screen's places to the drawn ones. Null when nobody has asked for a map.
+    /// With these, fragment programs find where a place on the screen was drawn. Null when nobody has asked for a map.
     Gpu::Buffer* GetRasterizationRateParameters() const
     {
         return m_IsRateMapRequested ? m_RateParameterBuffer.Get() : nullptr;
@@ -165,7 +165,7 @@ public:
     /// True when a program lacks a buffer: its draws are left out, with a warning.
     bool CheckRequiredBuffers(const core::string& programName);
 
-    // What draws begin with. The next one tells the encoder what has changed.
+    // The state for the next draw, which tells the encoder what has changed.
 
     struct State
     {
@@ -196,11 +196,11 @@ public:
         bool isWireframe = false;
         bool writesSRGB = false;
 
-        // Of a pass with several subpasses
+        // For passes with several subpasses
         RemapKey fragmentRemapKey = kIdentityRemapKey;
         int32_t depthAttachment = -1;
 
-        // What fragment programs write besides their colours. A texture or a buffer in each place.
+        // The textures and buffers that fragment programs write besides their colours, one in each place.
         int32_t lastRandomWriteTarget = -1;
         TextureID randomWriteTextures[kMaxSupportedRenderTargets] = {};
         GfxBufferID randomWriteBuffers[kMaxSupportedRenderTargets] = {};
@@ -265,11 +265,12 @@ private:
     std::vector<PendingSample> m_PendingSamples; // for the next encoder that can take them
 };
 
-/// Rows from below become rows from above, where the target wants that: the engine draws into some upside down instead.
+/// Turns rows counted from below into rows counted from above, where the target wants that: the engine draws into some
+/// upside down instead.
 RectInt FlipRectToTarget(const RenderTargetSetup& targets, const RectInt& rect);
 
-/// All of what is drawn into.
+/// The whole area that is drawn into.
 RectInt GetTargetRect(const RenderTargetSetup& setup);
 
-/// The back buffer. Its colours need not be kept from before.
+/// The targets for drawing into the back buffer. Its old colours need not be kept.
 RenderTargetSetup MakeDefaultRenderTargetSetup();

@@ -44,7 +44,7 @@ core::string DescribeMetalDevice(const Gpu::Device* device)
                         card.isRemovable ? ", removable" : "");
 }
 
-/// What the user or the command line wants. Null: nothing that there is.
+/// The card that the user or the command line wants. Null when there is no such card.
 static Gpu::Device* FindForcedDevice(const dynamic_array<Gpu::Ref<Gpu::Device>>& devices)
 {
     int32_t index = GetGraphicsDeviceSelector().GetSelectedDeviceIndex();

@@ -7,14 +7,15 @@
 /// The GPU layer, as this folder calls it.
 namespace Gpu = Host::Gpu;
 
-// Which graphics card the engine draws with. The first call that needs it chooses, and writes to the log what there was
-// to choose from; it stays until the graphics device goes. The first calls come from the main thread.
+// These choose the graphics card that the engine draws with. The first call that needs one chooses, and writes to the
+// log what there was to choose from; the choice stays until the graphics device goes. The first calls come from the
+// main thread.
 
-/// Null on machines without any.
+/// Null on machines without a graphics card.
 Gpu::Device* GetMetalDevice();
 /// All work of the engine goes through it. There must be a device.
 Gpu::CommandQueue* GetGlobalCommandQueue();
-/// With the graphics device: the next one chooses anew.
+/// Call it when the graphics device goes: the next one chooses again.
 void ReleaseMetalDevice();
 
 /// Whether this machine, and this release of the system, can draw with Metal.

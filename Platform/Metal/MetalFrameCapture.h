@@ -7,7 +7,7 @@
 /// Where a recording can go: 1 to the developer tools, 2 to a file.
 bool IsCaptureDestinationSupported(int32_t destination);
 
-/// With an error in the log when it can't. The path counts only for files.
+/// Logs an error when it can't. The path counts only for files.
 void StartMetalCapture(uint32_t destination, const char* outputPath);
-/// Nothing happens without one.
+/// Does nothing when none is running.
 void StopMetalCapture();

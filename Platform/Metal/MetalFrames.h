@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <mutex>
 
-// What the device counts. Each counter has a type of its own, since they have nothing in common.
+// Counters of the device. Each counter has a type of its own, since they have nothing in common.
 
 /// Frames that were handed to the GPU. What frame n has used is the CPU's again once GetCompletedFrame() is above n.
 struct SubmittedFrame
@@ -43,7 +43,7 @@ public:
     explicit FramesInFlightSemaphore(uint32_t cap) : m_Cap(cap), m_Count(cap) {}
 
     void Wait();
-    /// Never above the cap.
+    /// Never raises the count above the cap.
     void Signal();
     uint32_t GetCount();
 

@@ -4,5 +4,5 @@
 
 struct MetalCaps;
 
-/// Adds what the Metal device knows. Only while it draws.
+/// Adds what the Metal device knows, if the game draws with it.
 void AppendMetalReportFields(const MetalCaps& caps, dynamic_array<HardwareReportField>& fields);

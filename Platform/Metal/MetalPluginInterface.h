@@ -7,7 +7,7 @@ namespace Host
 class Bundle;
 }
 
-// How native plug-ins that draw with Metal reach the device's objects: tables of functions in the registry of plug-in
+// Gives native plug-ins that draw with Metal the device's objects, by tables of functions in the registry of plug-in
 // interfaces. Plug-ins are compiled against the order of the functions and the names of the tables.
 //
 // They call them where the device carries out its commands. What they get is the engine's: whoever wants to keep it
@@ -17,15 +17,15 @@ struct MetalPluginFunctions
 {
     const Host::Bundle* (*getMetalBundle)();
     Gpu::Device* (*getMetalDevice)();
-    /// Made when there is none.
+    /// Makes one when there is none.
     Gpu::CommandBuffer* (*getCurrentCommandBuffer)();
     /// Null outside of render passes.
     Gpu::RenderCommandEncoder* (*getCurrentRenderCommandEncoder)();
-    /// The plug-in has an encoder of its own next. The engine goes on with the window.
+    /// Call it before the plug-in opens an encoder of its own. Afterwards the engine goes on in the window.
     void (*endCurrentCommandEncoder)();
-    /// A copy, until the next call. Null between render passes.
+    /// A copy, which holds until the next call. Null between render passes.
     const Gpu::RenderPassDescriptor* (*getCurrentRenderPassDescriptor)();
-    /// From a render buffer as scripts know it.
+    /// Finds the surface of a render buffer as scripts know it.
     RenderSurfaceMetal* (*getRenderSurfaceFromBuffer)(RenderSurfaceBase* buffer);
     Gpu::Texture* (*getTextureFromRenderBuffer)(RenderSurfaceMetal* surface);
     Gpu::Texture* (*getResolveTextureFromRenderBuffer)(RenderSurfaceMetal* surface); ///< of colours

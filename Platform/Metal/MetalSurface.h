@@ -8,7 +8,7 @@
 class QuarnDisplaySurfaceMTL;
 struct HDROutputSettings;
 
-/// What Metal draws into for a view's layer. Each view that Metal draws for has one:
+/// The images of a view's layer, into which Metal draws. Each view that Metal draws for has one:
 ///
 ///     InitMetalSurface(m_MetalSurface, m_MetalLayer);
 ///     m_MetalSurface.size = {1280, 720};
@@ -35,20 +35,20 @@ void InitMetalSurface(MetalSurfaceHelper& helper, Host::Gpu::Layer& layer);
 void ReleaseMetalSurface(MetalSurfaceHelper& helper);
 /// The window's size in pixels.
 void SetMetalDrawableSize(MetalSurfaceHelper& helper, Host::Size size);
-/// After its size or the settings have changed. What was asked of HDR output is done here.
+/// Call it after the surface's size or the settings have changed. It also carries out what was asked of HDR output.
 void UpdateMetalSurface(MetalSurfaceHelper& helper);
 HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper);
 
 // --- For the device ---
 
-/// It draws into this one from now on.
+/// From now on the device draws into this surface.
 void SetActiveMetalSurface(MetalSurfaceHelper& helper);
 /// Null without one, or while it has no textures.
 QuarnDisplaySurfaceMTL* GetActiveMetalSurface();
-/// Before the device goes: all textures do.
+/// Call it before the device goes, and all textures with it.
 void DestroyMetalSurfaces();
-/// One after the other. None comes or goes meanwhile.
+/// Visits one after the other. None comes or goes meanwhile.
 void VisitMetalSurfaces(const std::function<void(QuarnDisplaySurfaceMTL&)>& visit);
 
-/// Frames wait for the display as often as the quality settings say.
+/// Lets frames wait for the display as long as the quality settings say.
 void ApplyQualityVSyncCount();

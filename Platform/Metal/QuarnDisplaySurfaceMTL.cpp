@@ -86,8 +86,7 @@ bool QuarnDisplaySurfaceMTL::RecreateSurface(const MetalSurfaceParams& params)
 
 Gpu::PixelFormat QuarnDisplaySurfaceMTL::GetBackbufferFormat() const
 {
-    constexpr int32_t kCatalina = 101500;
-    if (m_Params.isHDR && GetOperatingSystemVersionNumber() >= kCatalina)
+    if (m_Params.isHDR && GetOperatingSystemVersionNumber() >= kMacCatalina)
         return m_Params.hasTenBits ? Gpu::PixelFormat::RGB10A2Unorm : Gpu::PixelFormat::RGBA16Float;
     if (!m_Params.isHDR && m_Params.isWideColor)
         return Gpu::PixelFormat::RGBA16Float;
@@ -97,11 +96,10 @@ Gpu::PixelFormat QuarnDisplaySurfaceMTL::GetBackbufferFormat() const
 static Gpu::LayerColorSpace GetLayerColorSpace(const MetalSurfaceParams& params)
 {
     using enum Gpu::LayerColorSpace;
-    constexpr int32_t kBigSur = 110000;
     if (params.isHDR && !params.hasTenBits)
         return ExtendedLinearITUR_2020;
     if (params.isHDR)
-        return GetOperatingSystemVersionNumber() >= kBigSur ? ITUR_2100_PQ : ITUR_2020_PQ_EOTF;
+        return GetOperatingSystemVersionNumber() >= kMacBigSur ? ITUR_2100_PQ : ITUR_2020_PQ_EOTF;
     if (params.isWideColor)
         return params.isSRGB ? ExtendedLinearSRGB : ExtendedSRGB;
     return SRGB;
@@ -270,7 +268,8 @@ void QuarnDisplaySurfaceMTL::UpdateImageSurface()
 
 // --- Colours beyond white ---
 
-/// As a mastering display describes itself: chromaticities in steps of 0.00002, luminances of 0.0001 nits.
+/// Describes the display as mastering displays are described: chromaticities in steps of 0.00002, luminances of 0.0001
+/// nits.
 static std::vector<uint8_t> GetHDR10DisplayInfo(const HDROutputSettings& output)
 {
     std::vector<uint8_t> info;

@@ -9,7 +9,7 @@
 
 struct MetalSurfaceHelper;
 
-/// How a window's surface is to be.
+/// The settings of a window's surface.
 struct MetalSurfaceParams
 {
     uint32_t sampleCount = 1;
@@ -27,7 +27,7 @@ struct MetalSurfaceParams
     bool operator==(const MetalSurfaceParams&) const = default;
 };
 
-/// What a window's image is drawn into, and its way to the screen.
+/// The textures into which a window's image is drawn, and its way to the screen.
 ///
 /// The image is drawn into one of two textures of the window's size, the proxies. When it is done they change places,
 /// and whenever the screen shows a new picture the finished one is copied there, so that drawing never waits for the
@@ -43,18 +43,19 @@ public:
 
     // The thread that has the device
 
-    /// Makes anew what has to change. False when that is nothing, or when the window has no size yet.
+    /// Remakes what has to change. False when nothing has to, or when the window has no size yet.
     bool RecreateSurface(const MetalSurfaceParams& params);
     void SetDrawableSize(Host::Size size);
 
     RenderSurfaceMetal* GetColorSurface() const { return m_Color; }
     RenderSurfaceMetal* GetDepthSurface() const { return m_Depth; }
 
-    /// Before each frame.
+    /// Call it before each frame.
     void PrepareBackbuffer();
-    /// When its image is drawn. It comes to the screen with the frame's commands, unless the next refresh takes it.
+    /// Call it when the image is drawn. It comes to the screen with the frame's commands, unless the next refresh takes
+    /// it.
     void Present();
-    /// When the frame's commands are committed.
+    /// Call it when the frame's commands are committed.
     void SwapDrawableProxies();
 
     /// The window's own texture for this frame, for surfaces that are drawn into it. May be null.

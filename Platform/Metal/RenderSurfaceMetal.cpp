@@ -20,7 +20,7 @@ bool HasFlags(const RenderSurfaceMetal& surface, uint32_t flags)
     return (surface.flags & flags) == flags;
 }
 
-/// As the surface may have it.
+/// Leaves out the sRGB curve if the surface can't have it.
 GraphicsFormat ChooseColorFormat(const RenderSurfaceMetal& surface, GraphicsFormat format)
 {
     const bool canWriteSRGB = GetMetalCaps().appleGPUFamily >= 2;
@@ -57,7 +57,7 @@ Gpu::TextureDescriptor MakeSurfaceTextureDescriptor(const RenderSurfaceMetal& su
     return descriptor;
 }
 
-/// For textures that are made again and again in the same place. Null where textures do without.
+/// Makes a heap for textures that are made again and again in the same place. Null when they need none.
 Gpu::Ref<Gpu::Heap> CreateSurfaceHeap(const Gpu::TextureDescriptor& descriptor)
 {
     const MetalCaps& caps = GetMetalCaps();

@@ -6,7 +6,7 @@
 
 struct QuarnDisplaySurfaceMTL;
 
-/// What became of the samples of a surface when its last render pass ended.
+/// How the last render pass left the samples of a surface.
 enum class MetalContentsState : uint8_t
 {
     Valid,
@@ -17,15 +17,15 @@ enum class MetalContentsState : uint8_t
 /// Bits of RenderSurfaceMetal::discardFlags.
 constexpr uint32_t kDiscardKeepsOnlyResolved = 4; ///< the samples need not outlast a render pass
 
-/// What the device draws into. It holds its textures, so that records are made, copied and ended by the device's
-/// AllocRenderSurface, CopyRenderSurfaceDesc and DeallocRenderSurface, never as bytes.
+/// A surface that the device draws into. It holds its textures, so that records are made, copied and ended by the
+/// device's AllocRenderSurface, CopyRenderSurfaceDesc and DeallocRenderSurface, never as bytes.
 struct RenderSurfaceMetal : RenderSurfaceBase
 {
     RenderSurfaceMetal() : RenderSurfaceBase{} {}
 
     Gpu::Ref<Gpu::Texture> texture; ///< with all samples
     Gpu::Ref<Gpu::Texture> resolveTexture;
-    // Where the textures of a dynamically scaled surface lie. They outlast these.
+    // The heaps in which the textures of a dynamically scaled surface lie. They stay when the textures are made again.
     Gpu::Ref<Gpu::Heap> heap;
     Gpu::Ref<Gpu::Heap> resolveHeap;
     bool needsClear = false; ///< before anything is drawn into it or read from it
@@ -35,7 +35,8 @@ struct RenderSurfaceMetal : RenderSurfaceBase
 
     // Colours
 
-    /// The window's. Its next drawable becomes the texture as soon as one is needed: see PickUpDrawableTexture.
+    /// The surface is a window's. The window's next image becomes the texture as soon as one is needed: see
+    /// PickUpDrawableTexture.
     QuarnDisplaySurfaceMTL* displaySurface = nullptr;
 
     // Depth. With a format that has stencil, these are the same textures.
@@ -48,11 +49,12 @@ struct RenderSurfaceMetal : RenderSurfaceBase
     GraphicsFormat stencilFormat = kFormatNone;
 
     bool HasTextures() const { return (flags & kSurfaceCreateFailed) == 0; }
-    /// Only its resolved pixels outlast a pass, which is drawn into those at once. Never on devices that can keep both.
+    /// Whether only its resolved pixels outlast a pass, which is drawn into them at once. Never on devices that can
+    /// keep both.
     bool KeepsOnlyResolved() const { return (discardFlags & kDiscardKeepsOnlyResolved) != 0; }
 };
 
-/// How large a surface of a window is.
+/// The size and the samples of a window's surface.
 struct MetalSurfaceDescription
 {
     uint32_t width = 0;
@@ -64,7 +66,7 @@ struct MetalSurfaceDescription
 
 // For the device. A width and a height of 0 are the surface's own.
 
-/// Instead of those that it has. False when it should have some, and there is no memory.
+/// Replaces the surface's textures. False when it should have some, and there is no memory.
 bool CreateSurfaceTextures(RenderSurfaceMetal& surface, GraphicsFormat format, uint32_t width = 0, uint32_t height = 0);
 /// The heaps stay.
 void ReleaseSurfaceTextures(RenderSurfaceMetal& surface);
@@ -73,7 +75,7 @@ void ReleaseSurfaceTextures(RenderSurfaceMetal& surface);
 RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, bool isColor, TextureDimension dimension,
                                                 TextureID textureID, Gpu::PixelFormat format, uint32_t flags,
                                                 const MetalSurfaceDescription& description);
-/// Without textures.
+/// Makes a surface without textures.
 RenderSurfaceMetal* AllocateProxySurface(bool isColor, const MetalSurfaceDescription& description);
 void MakeProxySurface(RenderSurfaceMetal& surface, const MetalSurfaceDescription& description);
 
@@ -89,6 +91,6 @@ void RecordStoreContentsState(MetalContentsState& state, Gpu::StoreAction action
 /// Warns when samples are loaded that were not stored.
 void CheckLoadContentsState(MetalContentsState& state, Gpu::LoadAction action);
 
-/// What the device makes of a wanted number of samples.
+/// The number of samples that the device has in place of the wanted one.
 uint32_t GetEffectiveSampleCount(TextureDimension dimension, uint32_t count);
 uint32_t ClampSampleCount(uint32_t count);

@@ -22,13 +22,14 @@ struct SecondaryDisplayRecord
 class SecondaryDisplayList
 {
 public:
-    /// Opens a window there. False when it is drawn for already, or not there. Main thread, with the device.
+    /// Opens a window there. False when the display has one already, or is gone. Main thread only, while there is a
+    /// device.
     bool ActivateDisplay(uint32_t index);
     /// Draws for it from now on. False when nobody has activated it.
     bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);
-    /// Those with a new picture, and then draws for the main one again.
+    /// Shows those with a new picture, and then draws for the main one again.
     void PresentSecondaryDisplays(GfxDeviceMetal& device);
-    /// They stay as they are when there is no such display.
+    /// Leaves both as they are when there is no such display.
     void GetBackbufferSurfaces(int32_t index, RenderSurfaceBase*& color, RenderSurfaceBase*& depth) const;
 
 private:

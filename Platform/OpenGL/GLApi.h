@@ -46,7 +46,7 @@ enum GLBufferTarget : uint32_t
     kGLAtomicCounterBuffer
 };
 
-/// What can be switched on and off.
+/// Features that can be switched on and off.
 enum GLCap : uint32_t
 {
     kGLBlend,
@@ -90,8 +90,7 @@ enum GLBlitMask : uint32_t
     kGLBlitColorAndDepth
 };
 
-/// What BlitFramebuffer reads: nothing else than before, the back buffer, or the colour attachment of this number
-/// and 3.
+/// The source of BlitFramebuffer: the same as before, the back buffer, or the colour attachment of this number and 3.
 enum GLReadSelector : uint32_t
 {
     kGLReadNone,
@@ -144,7 +143,7 @@ public:
 
     /// Gives the current context the state that the engine begins with.
     void ResetState(GLContextRecord& context);
-    /// Which context is current. False for kInvalidGLContext.
+    /// Tells which context is current. False for kInvalidGLContext.
     bool SetContextTag(uint64_t context);
     uint64_t GetContextTag() const { return m_ContextTag; }
     GLint GetIntegerValue(GLenum name) const;
@@ -195,7 +194,7 @@ public:
     // Framebuffers
 
     GLFramebufferHandle CreateFramebuffer();
-    /// `fallback` takes its place where it is bound.
+    /// `fallback` takes its place wherever it is bound.
     void DeleteFramebuffer(GLFramebufferHandle& framebuffer, GLFramebufferHandle fallback);
     void BindFramebuffer(GLFramebufferRole role, const GLFramebufferHandle& framebuffer);
     const GLFramebufferHandle& GetFramebufferBinding(GLFramebufferRole role) const { return m_Framebuffers[role]; }
@@ -234,17 +233,19 @@ public:
     void BindTextureUnit(uint32_t unit, GLenum target, GLuint texture);
     void DeleteGLTexture(GLuint& texture);
     void UnbindTextureEverywhere(GLuint texture);
-    /// Of a texture that others made.
+    /// The binding target of a texture that others made.
     GLenum GetTextureTarget(TextureDimension dimension, GLuint texture);
-    /// Returns how many levels there are. `hasStorage` is the texture's own: storage that cannot be made twice.
+    /// Returns how many levels there are. `hasStorage` is the texture's own note that it has storage, which cannot be
+    /// made twice.
     int AllocateTextureStorage(GLuint texture, GLenum target, GraphicsFormat format, int mipCount, int samples,
                                int width, int height, int depth, bool& hasStorage, GLenum astcDecodePrecision = 0);
     void TexBuffer(GLuint texture, GraphicsFormat format, GLuint buffer);
     void SetTextureSamplerParams(const GLTextureRecord& texture, GLenum target, const TextureSamplerDesc& desc,
                                  bool decodesSRGB);
-    /// Sampling tells whether a depth is not behind the texture's, instead of the texture's.
+    /// With a comparison, sampling tells whether a depth is not behind the texture's. Without one, it gives the
+    /// texture's depth.
     void SetDepthComparison(GLuint texture, GLenum target, bool isCompared);
-    /// Each is 0 to 3 for a channel, 4 for zero or 5 for one.
+    /// Each channel comes from channel 0 to 3, or is zero (4) or one (5).
     void SetTextureSwizzle(GLuint texture, GLenum target, int r, int g, int b, int a);
     void UploadTextureImage(GLuint texture, GLenum target, int layer, GraphicsFormat format, int mip, int width,
                             int height, int depth, size_t size, const void* data);
@@ -325,7 +326,7 @@ private:
 
     GLTranslationTables m_Tables;
 
-    // What the context has set. Unless m_IsCaching, it may be anything else.
+    // The state that the context has. Unless m_IsCaching, it may differ.
     GLuint m_Program = kNoGLObject;
     bool m_UsesPatches = false;
     GLFramebufferHandle m_Framebuffers[2] = {kDeletedGLFramebuffer, kDeletedGLFramebuffer}; // by GLFramebufferRole

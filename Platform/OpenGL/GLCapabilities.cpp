@@ -409,10 +409,9 @@ void Detector::LogStart(const dynamic_array<std::string_view>& extensions) const
 void Detector::DetectMultisampling()
 {
     const core::string& renderer = caps.m_RendererString;
-    constexpr int32_t kHighSierra = 101300;
     gl.disablesMSAA = gl.isIntel &&
                       (Contains(renderer, "6000") || Contains(renderer, "6100") || Contains(renderer, "6200")) &&
-                      GetOperatingSystemVersionNumber() >= kHighSierra;
+                      GetOperatingSystemVersionNumber() >= kMacHighSierra;
 
     const bool resolvesItself =
         HasUnclamped(kGL_EXT_multisampled_render_to_texture, kGL_IMG_multisampled_render_to_texture);

@@ -164,7 +164,7 @@
     X(GL_OVR_multiview_multisampled_render_to_texture)                                                                 \
     X(GL_WEBGL_depth_texture)
 
-// And those that browsers name in their own way.
+// The extensions that browsers name in their own way.
 #define KNOWN_WEBGL_EXTENSIONS(X)                                                                                      \
     X(ANGLE_instanced_arrays)                                                                                          \
     X(EXT_texture_filter_anisotropic)                                                                                  \
@@ -193,7 +193,7 @@ enum WebGLExtension : uint32_t
 };
 #undef DECLARE_EXTENSION
 
-/// Takes down which of them are among the names. What was there before is forgotten.
+/// Notes which of them are among the names, and forgets what it knew before.
 void ParseGLExtensions(const dynamic_array<std::string_view>& names);
 // As of the last ParseGLExtensions:
 //
@@ -201,10 +201,10 @@ void ParseGLExtensions(const dynamic_array<std::string_view>& names);
 bool HasGLExtension(GLExtension extension);
 bool HasWebGLExtension(WebGLExtension extension);
 
-/// Each with a space in front.
+/// The names, each with a space in front.
 core::string JoinWithSpaces(const dynamic_array<std::string_view>& names);
 
-/// The card's numbers on the bus. 0 for what the machine does not tell.
+/// The card's numbers on the bus; 0 for what the machine does not tell.
 void GetGpuVendorAndDeviceID(uint32_t& vendor, uint32_t& device);
 /// Whether it is one of the early GPUs for ES 2.0, which can do less than they say.
 bool IsLegacyES2Gpu(uint32_t level, std::string_view renderer);

@@ -266,7 +266,7 @@ void LoadGLQueryFunctions(GLFunctions& functions);
 /// Fills in all, for a context of this level whose extensions ParseGLExtensions has read.
 void LoadGLFunctions(GLFunctions& functions, uint32_t level);
 
-// What the headers of core OpenGL don't name.
+// Constants that the headers of core OpenGL lack.
 #ifndef GL_LUMINANCE
 #define GL_ALPHA 0x1906
 #define GL_LUMINANCE 0x1909

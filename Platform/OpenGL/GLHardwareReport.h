@@ -4,5 +4,5 @@
 
 struct GraphicsCapsGLES;
 
-/// Adds what the OpenGL device knows. Only while it draws.
+/// Adds what the OpenGL device knows, if the game draws with it.
 void AppendGLReportFields(const GraphicsCapsGLES& caps, dynamic_array<HardwareReportField>& fields);

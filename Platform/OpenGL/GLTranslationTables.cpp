@@ -18,7 +18,7 @@ struct FormatRow
     GLenum type;
 };
 
-// Those that are the same in every context. Where channels lie in another order in memory, the texture's swizzle puts
+// Formats that are the same in every context. If channels lie in another order in memory, the texture's swizzle puts
 // them right.
 constexpr FormatRow kFormats[] = {
     {kFormatR8_SRGB, GL_SR8_EXT, GL_RED, GL_UNSIGNED_BYTE},
@@ -111,7 +111,7 @@ constexpr FormatRow kFormats[] = {
     {kFormatShadowAuto, GL_RGBA4, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4},
 };
 
-// From kFormatBC1_SRGB on.
+// The formats from kFormatBC1_SRGB on.
 constexpr GLenum kCompressedFormats[] = {
     GL_COMPRESSED_SRGB_S3TC_DXT1_EXT,
     GL_COMPRESSED_RGBA_S3TC_DXT1_EXT,
@@ -149,7 +149,7 @@ constexpr GLenum kCompressedFormats[] = {
 };
 static_assert(kFormatBC1_SRGB + std::size(kCompressedFormats) == kFormatASTC4X4_SRGB);
 
-// By block size: 4, 5, 6, 8, 10 and 12 pixels square.
+// Formats by the sides of their blocks: 4, 5, 6, 8, 10 and 12 pixels.
 constexpr struct
 {
     GLenum sRGB, linear;

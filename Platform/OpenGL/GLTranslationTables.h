@@ -52,13 +52,13 @@ enum GLFramebufferRole : uint32_t
     kGLReadFramebuffer
 };
 
-/// What the engine's enumerations are in OpenGL, for the context at hand. The GLApi has them:
+/// Translates the engine's enumerations into those of OpenGL, for the context at hand. The GLApi has them:
 ///
 ///     const GLFormatDesc& format = api.GetTables().GetGLFormatDesc(kFormatRGBA8_UNorm);
 class GLTranslationTables
 {
 public:
-    /// Once the capabilities are known.
+    /// Call it once the capabilities are known.
     void InitGLTranslationTables(const GraphicsCaps& caps, uint32_t level);
 
     const GLFormatDesc& GetGLFormatDesc(GraphicsFormat format) const { return m_Formats[format]; }

@@ -83,9 +83,9 @@ public:
     void ReleaseThreadOwnership() override;
     /// Draws with this context from now on: a GraphicsContextHandle.
     void SetGraphicsContext(uint64_t context) override;
-    /// It is about to go. The device draws with another one already.
+    /// Call it before the context goes. The device draws with another one already.
     void ForgetGraphicsContext(uint64_t context);
-    /// For images of another size than the window, which the back buffer's surfaces hold then. Leaves black borders.
+    /// Shows images of another size than the window, which the back buffer's surfaces hold then. Leaves black borders.
     void BlitBackBufferToWindow(const RectInt& target);
     void MakeContextCurrent(bool isRenderThread) override;
     bool IsReadyToRender() override;
@@ -132,7 +132,7 @@ public:
                     int destinationY) override;
     void GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle depth, int x, int y, int width,
                                int height) override;
-    /// Which eye's back buffer is drawn into: the right one when not 0.
+    /// Chooses the eye whose back buffer is drawn into: the right one when not 0.
     void SetDrawFlag(uint32_t isRightEye) override;
     /// The depth of what is drawn into is not needed any more.
     void ResetDrawState(uint32_t) override;
@@ -181,7 +181,7 @@ public:
     void DestroySubProgram(SharedObject* subProgram) override;
     void DestroyGpuProgram(GpuProgram* program) override;
     void SetGpuProgramName(GpuProgram* program, const char* name) override;
-    /// Makes a program current. Tessellation draws patches of so many vertices.
+    /// Makes a program current. With tessellation, patches have `patchVertices` vertices.
     void UseProgramGLES(GLuint program, bool hasTessellation, uint32_t patchVertices, uint32_t clipDistanceMask);
 
     // Device/GfxDeviceGLESBuffers.cpp: buffers and constant buffers
@@ -205,7 +205,7 @@ public:
     void* GetNativeBufferPointer(GfxBuffer* buffer) override;
     BufferGLES* FindBuffer(GfxBufferID id) const;
     bool HasBuffer(GfxBufferID id) const override { return FindBuffer(id) != nullptr; }
-    /// For programs that read somebody's own buffer in the place of a constant buffer.
+    /// Binds somebody's own buffer for programs that read it in the place of a constant buffer.
     void SetUniformBufferRangeById(uint32_t index, GfxBufferID buffer, size_t offset, size_t size);
 
     // Device/GfxDeviceGLESDraws.cpp: draws
@@ -234,11 +234,11 @@ public:
 
     // Device/GfxDeviceGLESCompute.cpp: what shaders write, and compute programs
 
-    /// For a program that reads or writes it. `binding` is its place, and how it is seen there; the counter's is -1
-    /// when the program has none.
+    /// Binds a buffer for a program that reads or writes it. `binding` is its place, and how it is seen there; the
+    /// counter's is -1 when the program has none.
     void BindComputeBuffer(GfxBufferID buffer, int32_t binding, int32_t counterBinding, int32_t counterOffset,
                            bool recordsUse, bool isWritten);
-    /// For a program whose buffer is missing: it reads zeros there, not what the draw before had.
+    /// Lets a program whose buffer is missing read zeros there, and not what the draw before had.
     void BindEmptyBuffer(int32_t binding);
     void SetRandomWriteTargetTexture(int32_t index, TextureID texture) override;
     void SetRandomWriteTargetBuffer(int32_t index, GfxBufferID buffer) override;
@@ -327,5 +327,5 @@ private:
     bool m_WorldMatrixDirty = true; ///< since the current program was told
 };
 
-/// All stages of a shader, linked for this device.
+/// Makes a program of all stages of a shader, linked for this device.
 GpuProgram* CreateGpuProgramGLES(const dynamic_array<uint8_t>& source, GpuProgramCreationRecord& output);

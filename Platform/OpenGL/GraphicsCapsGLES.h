@@ -10,15 +10,16 @@ struct GLContextLevelDesc
     const char* name;
     const char* nameWithoutExtensions;
 };
-/// Not for kGfxLevelNone.
+/// There is none for kGfxLevelNone.
 const GLContextLevelDesc& GetGLContextLevelDesc(uint32_t level);
 
-/// What the OpenGL device can do beyond the common capabilities. DetectGLCapabilities fills it in while the device is
-/// made; all code of the device reads it, through GetGLCaps():
+/// Capabilities of the OpenGL device beyond the common ones. DetectGLCapabilities fills it in while the device is made;
+/// all code of the device reads it, through GetGLCaps():
 ///
 ///     if (GetGLCaps().hasTextureStorage)
 ///
-/// The hardware report lists the fields in this order. What nothing sets stays 0: no driver known today needs it.
+/// The hardware report lists the fields in this order. Fields that nothing sets stay 0: no driver known today needs
+/// them.
 struct GraphicsCapsGLES
 {
     uint32_t level = kGfxLevelNone; ///< a GfxDeviceLevelGL: what was asked for, or less when the context has less
@@ -42,7 +43,7 @@ struct GraphicsCapsGLES
     uint32_t memoryBufferTarget = 0;         ///< a GLBufferTarget: where buffers are bound to be worked on
     uint32_t mapWholeUBOForWritingFlags = 0; ///< of glMapBufferRange
 
-    // Whose GPU it is
+    // The maker or family of the GPU
     bool isVideoCore = false;
     bool isPowerVR = false; ///< or Apple
     bool isMali = false;
@@ -122,7 +123,7 @@ struct GraphicsCapsGLES
     bool hasHighPrecisionFragment = false;
     bool hasShaderTextureLod = false;
 
-    // What drivers make necessary
+    // Workarounds for drivers
     bool disablesUniformBuffers = false;
     bool disablesUniformLocations = false;
     bool hasNoSeparateStencil = false; ///< depth and stencil are attached as one

@@ -28,7 +28,7 @@ enum GraphicsContextFlags : uint32_t
     kContextDoesNotFlush = 4 ///< what the one before has drawn may wait
 };
 
-/// Ends with 0; see Host::GLPixelFormatAttribute. Sizes of 0 are left out.
+/// The list ends with 0; see Host::GLPixelFormatAttribute. Sizes of 0 are left out.
 void BuildPixelFormatAttributes(uint32_t colorBits, uint32_t depthBits, uint32_t stencilBits,
                                 uint32_t (&attributes)[16], bool doubleBuffer, bool useDisplayMask);
 
@@ -51,9 +51,9 @@ void DestroyMasterGraphicsContext();
 
 GraphicsContextHandle GetCurrentGraphicsContext();
 void SetCurrentGraphicsContext(GraphicsContextHandle context);
-/// For the device as well, unless it need not know.
+/// Makes it current for the calling thread and for the device, which need not know with `skipDeviceNotify`.
 bool MakeGraphicsContextCurrent(GraphicsContextHandle context, bool skipDeviceNotify = false, uint32_t flags = 0);
-/// For the calling thread alone. False when it can't have it.
+/// Makes it current for the calling thread alone. False when the thread can't have it.
 bool ActivateGraphicsContext(GraphicsContextHandle context, uint32_t flags = 0);
 /// The calling thread's context by its number, or kInvalidGLContext.
 uint64_t GetCurrentCGLContextOrInvalid();
@@ -65,7 +65,7 @@ void DeactivateGraphicsContextOnThread();
 
 // --- Showing what was drawn ---
 
-/// As far as the display can; 0 while a head-mounted display shows the frames.
+/// How many syncs a frame lasts, as far as the display can; 0 while a head-mounted display shows the frames.
 void SetGraphicsContextSwapInterval(GraphicsContextHandle context, int32_t interval);
 /// Returns the wanted one.
 int32_t SetGraphicsContextSwapIntervalClamped(GraphicsContextHandle context, int32_t interval);
@@ -73,10 +73,10 @@ void SetCurrentContextSwapInterval(int32_t interval);
 void PresentGraphicsContext(GraphicsContextHandle context);
 void PresentCurrentGraphicsContext();
 
-/// What "-force-glcore..." asks for, or else what the device was made with: a GfxDeviceLevelGL.
+/// The GfxDeviceLevelGL that "-force-glcore..." asks for, or else that of the device.
 uint32_t GetRequestedGLContextLevel();
 void SetStoredGLContextLevel(uint32_t level);
-/// Whether the device has lost all that it had. This platform never tells so.
+/// Whether the device has lost all that it had. This platform never says so.
 bool GetGraphicsContextLost(bool& outLost);
 
 /// The screen that the player's window is on.

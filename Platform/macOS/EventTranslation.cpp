@@ -14,7 +14,7 @@ namespace
 {
 constexpr double kPointsPerLine = 20; // of scrolling
 
-// What the pen did last: not every event of a tablet says it.
+// The last action of the pen: not every event of a tablet says it.
 int32_t s_PenStatus;
 bool s_IsEraser;
 

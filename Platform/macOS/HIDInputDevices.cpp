@@ -113,7 +113,7 @@ int64_t HIDInputDevice::IOCTL(uint32_t code, void* buffer, int32_t size)
     case MakeInputCode("SYNC"):
         return Send({}); // the last one
     case MakeInputCode("RSET"):
-        std::ranges::fill(m_LastReport, 0); // what is still held is told anew
+        std::ranges::fill(m_LastReport, 0); // what is still held is told again
         return Send(m_LastReport);
     case MakeInputCode("HIDS"):
         return descriptorSize;

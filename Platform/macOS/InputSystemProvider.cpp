@@ -80,7 +80,7 @@ constexpr std::array<uint8_t, 128> kKeys = {
 constexpr uint32_t kKeyCount = 112;
 constexpr uint32_t kIMESelectedKey = 111; ///< no key, but whether the user's keyboard is an input method
 
-/// Of the keys whose names are the same in every keyboard layout.
+/// The keys whose names are the same in every keyboard layout.
 constexpr std::pair<uint8_t, std::u16string_view> kKeyNames[] = {
     {1, u"Space"},     {2, u"Enter"},         {3, u"Tab"},          {60, u"Esc"},       {61, u"Left"},
     {62, u"Right"},    {63, u"Up"},           {64, u"Down"},        {65, u"Backspace"}, {66, u"Page Down"},
@@ -258,7 +258,7 @@ static_assert(sizeof(MouseState) == 32);
 class Mouse final : public BuiltInDevice<MouseState, MakeInputCode("MOUS")>
 {
 public:
-    /// With what has moved since the last event, and is then over.
+    /// Sends what has moved since the last event, and forgets it.
     void SendMovement()
     {
         Send();

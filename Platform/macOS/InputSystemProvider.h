@@ -6,17 +6,17 @@
 // manager, or beside it. Each is a device that always tells its whole state. Without the package nothing happens. Main
 // thread only.
 
-/// Once, if the game uses the package.
+/// Call it once, if the game uses the package.
 void StartInputSystemProvider();
 
-/// Once a frame: game pads may come and go.
+/// Call it once a frame: game pads may come and go.
 void UpdateInputSystemDevices();
 
 void QueueInputSystemEvent(const Host::Event& event);
 
-/// What was typed; for the time see Host::Event.
+/// Hands over what was typed; for the time see Host::Event.
 void QueueTextInput(const std::u16string& text, uint64_t ticks = 0);
-/// What an input method has made so far; empty at the end.
+/// Hands over what an input method has made so far; empty at the end.
 void QueueIMECompositionForEvent(const std::u16string& composition);
 
 /// The pointer has jumped, without any movement of the mouse.

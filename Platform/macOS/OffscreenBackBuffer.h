@@ -22,7 +22,7 @@ public:
     /// The device draws into the window again.
     void Release();
 
-    /// Into the middle of the window, whose size is in pixels. Nothing happens without an image.
+    /// Copies the image into the middle of the window, whose size is in pixels. Nothing happens without an image.
     void Blit(Host::Size window) const;
 
 private:

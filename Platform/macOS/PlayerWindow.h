@@ -29,7 +29,7 @@ public:
     bool IsEnteringFullscreen() const { return m_IsEnteringFullscreen; }
     bool IsExitingFullscreen() const { return m_IsExitingFullscreen; }
 
-    /// Out of full screen if need be. The window keeps its middle; the size is that of its content.
+    /// Leaves full screen if need be. The window keeps its middle; `size` is that of its content.
     void ExitFullscreen(Host::Size size);
 
     void CloseRequested() override;
@@ -54,5 +54,5 @@ private:
     bool m_IsExitingFullscreen = false;
 };
 
-/// What the player settings say.
+/// Whether the player settings let users resize the window.
 bool IsWindowResizable();

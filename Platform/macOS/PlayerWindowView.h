@@ -4,7 +4,7 @@
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/macOS/UnicodeInputView.h"
 
-/// Where the game is seen: it fills the window. What the user does there goes to the application's delegate.
+/// The view that shows the game. It fills the window. What the user does there goes to the application's delegate.
 ///
 /// It has what the graphics device draws into: a layer and its surface with Metal, a context with OpenGL.
 class PlayerWindowView final : public UnicodeInputView

@@ -47,6 +47,12 @@ void GetDisplayLayout(Required<ScriptingObjectPtr, "displayLayout"> list)
         ToManaged(displays[i], GetScriptingArrayElements<ManagedDisplayInfo>(items)[i]);
 }
 
+ScriptingArrayPtr GetResolutions()
+{
+    const dynamic_array<Resolution> list = GetScreenManager().GetResolutions();
+    return StructArrayToScripting(list.data(), list.size(), GetCoreScriptingClasses().Resolution);
+}
+
 void BindScreenCalls()
 {
     BindInternalCall("QuarnEngine.Screen::get_width", [] { return GetScreenManager().GetWidth(); });
@@ -54,12 +60,7 @@ void BindScreenCalls()
     BindInternalCall("QuarnEngine.Screen::get_dpi", [] { return GetScreenManager().GetDPI(); });
     BindInternalCall("QuarnEngine.Screen::get_currentResolution_Injected",
                      [] { return GetScreenManager().GetCurrentResolution(); });
-    BindInternalCall("QuarnEngine.Screen::get_resolutions",
-                     []
-                     {
-                         const dynamic_array<Resolution> list = GetScreenManager().GetResolutions();
-                         return StructArrayToScripting(list.data(), list.size(), GetCoreScriptingClasses().Resolution);
-                     });
+    BindInternalCall<&GetResolutions>("QuarnEngine.Screen::get_resolutions");
     BindInternalCall("QuarnEngine.Screen::SetResolution_Injected",
                      [](int32_t width, int32_t height, int32_t mode, const RefreshRate& rate)
                      { GetScreenManager().RequestResolution(width, height, mode, rate); });
@@ -90,6 +91,12 @@ void BindScreenCalls()
                      [](uint32_t mask, bool isEnabled) { GetScreenManager().SetOrientationEnabled(mask, isEnabled); });
 }
 
+ScriptingObjectPtr MoveMainWindow(const ManagedDisplayInfo& display, const WindowPosition& position)
+{
+    return CreateAsyncOperationWrapper(
+        ScreenManagerOSXStandalone::Get()->MoveMainWindow(FromManaged(display), position));
+}
+
 void BindWindowCalls()
 {
     BindInternalCall<&GetDisplayLayout>("QuarnEngine.Screen::GetDisplayLayoutImpl");
@@ -97,12 +104,7 @@ void BindWindowCalls()
                      { ToManaged(ScreenManagerOSXStandalone::Get()->GetMainWindowDisplayInfo(), info); });
     BindInternalCall("QuarnEngine.Screen::GetMainWindowPosition_Injected",
                      [] { return ScreenManagerOSXStandalone::Get()->GetMainWindowPosition(); });
-    BindInternalCall("QuarnEngine.Screen::MoveMainWindowImpl_Injected",
-                     [](const ManagedDisplayInfo& display, const WindowPosition& position)
-                     {
-                         return CreateAsyncOperationWrapper(
-                             ScreenManagerOSXStandalone::Get()->MoveMainWindow(FromManaged(display), position));
-                     });
+    BindInternalCall<&MoveMainWindow>("QuarnEngine.Screen::MoveMainWindowImpl_Injected");
 }
 
 /// Scripts know a display by its index, in the place of a pointer.

@@ -3,8 +3,8 @@
 #include "Host/Window.h"
 #include "Runtime/Math/Vector2f.h"
 
-// Places on the screens, in the window and in the image that the game draws. Those of the image are pixels; all count
-// from a lower left corner. Main thread only.
+// These translate between places on the screens, in the window and in the image that the game draws. The image's are in
+// pixels. All count from a lower left corner. Main thread only.
 
 /// Where a display's image lies in the view that shows it, in points, and how many pixels it has.
 struct DisplayViewGeometry
@@ -20,10 +20,10 @@ Host::Size ConvertPixelsToPoints(uint32_t display, const Host::Window* window, i
 /// The rectangle's upper edge, from that of the main display downwards.
 int32_t FlipRectYToMainDisplay(const Host::Rect& rect);
 
-/// {0, 0} for a view without a window.
+/// Gives {0, 0} for a view without a window.
 Host::Point ConvertScreenPointToViewPoint(const Host::View& view, Host::Point point);
 
-/// {0, 0} for an image that the view has no room for.
+/// Gives {0, 0} for an image that the view has no room for.
 Vector2f ConvertViewPointToRenderPixel(const DisplayViewGeometry& geometry, Host::Point point);
 Host::Point ConvertRenderPixelToScreenPoint(const Host::View& view, const DisplayViewGeometry& geometry,
                                             Vector2f pixel);

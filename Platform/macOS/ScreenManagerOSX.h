@@ -10,7 +10,7 @@ class ScreenManagerOSX : public ScreenManager
 public:
     ScreenManagerOSX() : m_DisplayID(GetDisplayIDForScreenIndex(0)) {}
 
-    /// Where the player is, or will be. 0 when the machine has no display.
+    /// The display on which the player is, or will be. 0 when the machine has none.
     uint32_t GetDisplayID() const { return m_DisplayID != 0 ? m_DisplayID : GetDisplayIDForScreenIndex(0); }
 
     dynamic_array<Size> GetDisplaySizes() const override;
@@ -25,7 +25,7 @@ public:
     void SetSleepTimeout(int32_t timeout) override;
 
     bool ConsumeSuppressedMouseDelta(float x, float y) override;
-    /// Where a locked cursor belongs, also when the window has changed since. Once in each frame.
+    /// Moves a locked cursor to where it belongs, also when the window has changed. Call it once in each frame.
     void KeepLockedCursorInMiddle();
 
 protected:

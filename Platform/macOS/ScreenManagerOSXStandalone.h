@@ -32,7 +32,7 @@ public:
     /// False when the image cannot have its new size.
     bool UpdateSurfaces();
 
-    /// For the OpenGL device, before it shows a frame.
+    /// The OpenGL device calls it before it shows a frame.
     void BlitOffscreenBackBuffer() const;
 
     void SetShowCursor(bool show) override;
@@ -90,7 +90,7 @@ private:
     std::unique_ptr<PlayerWindowDelegate> m_Delegate;
     PlayerWindowView* m_Views[kDisplayCount] = {};
 
-    // What the window was last asked to become.
+    // The size that the window was last asked to have.
     int32_t m_TargetWidth = -1;
     int32_t m_TargetHeight = -1;
     int32_t m_TargetMode = kFullscreenNotRequested;

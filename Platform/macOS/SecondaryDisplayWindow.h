@@ -7,7 +7,7 @@
 
 struct DisplayRecord;
 
-/// What a game shows on a further display: a window without borders that covers it.
+/// The window in which a game shows its image on a further display. It has no borders, and covers the display.
 ///
 ///     window.Open(*GetDisplayInfo(1), 1);
 ///     ...
@@ -25,7 +25,7 @@ public:
     void Close();
     /// Null while it is closed.
     PlayerWindowView* GetView() const { return m_View.get(); }
-    /// As scripts number the display now. 0 while the window is closed, and when its display has gone.
+    /// The number by which scripts know the display now. 0 while the window is closed, and when its display has gone.
     uint32_t GetDisplayIndex() const { return m_DisplayIndex; }
 
     /// The displays may have got other numbers: all open windows follow theirs.

@@ -10,11 +10,12 @@
 class UnicodeInputView : public Host::View
 {
 public:
-    /// Once a frame. An input method that nobody wants is in the way of the keys, until there is a text field again.
+    /// Call it once a frame. An input method that nobody wants is in the way of the keys, until there is a text field
+    /// again.
     void UpdateInputMethods();
 
 protected:
-    /// Keys, and text that is being composed. A click gives that text up.
+    /// Takes keys, and text that is being composed. A click gives that text up.
     void HandleEvent(const Host::Event& event) override;
     /// The marked text counts as typed.
     void FocusLost() override;

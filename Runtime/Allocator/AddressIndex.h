@@ -18,7 +18,7 @@ public:
     void Remove(const void* address) { Remove(m_Root, 0, reinterpret_cast<uint64_t>(address)); }
     bool Contains(const void* address) const;
 
-    /// What the index itself takes.
+    /// How many bytes the index itself takes.
     uint64_t GetBytes() const { return m_Bytes; }
 
 private:

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstdint>
 
-/// What serves a memory label. The MemoryManager chooses the allocator of a request; engine code calls
+/// The base class of all allocators. The MemoryManager chooses the allocator of a request; engine code calls
 /// AllocateWithLabel instead.
 ///
 /// An allocator is known to the manager by a number, under which the page registry records its memory.
@@ -15,7 +15,7 @@ public:
 
     /// A longer name is cut.
     explicit AllocatorBase(const char* name);
-    /// Memory that is still in use stays readable.
+    /// Leaves memory that is still in use readable.
     virtual ~AllocatorBase();
     AllocatorBase(const AllocatorBase&) = delete;
     AllocatorBase& operator=(const AllocatorBase&) = delete;
@@ -29,7 +29,7 @@ public:
     virtual void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) = 0;
     /// The block must be the allocator's own.
     virtual void Deallocate(void* pointer) = 0;
-    /// False, and nothing changed, for a block of someone else.
+    /// False for somebody else's block, which stays as it is.
     virtual bool TryDeallocate(void* pointer);
     virtual bool Contains(const void* pointer) const = 0;
     /// How many bytes the owner of a block may use.
@@ -43,11 +43,11 @@ public:
 
     /// An engine thread that used the allocator ends.
     virtual void ThreadCleanup() {}
-    /// Once a frame, and once with `isFinal` when the engine stops. Main thread.
+    /// Call it once a frame, and once with `isFinal` when the engine stops. Main thread only.
     virtual void FrameMaintenance(bool isFinal);
     virtual void PrintStatistics(int indent);
 
-    /// Of a block that is not in use, or not the allocator's own. Not to be called with a lock held.
+    /// Warns of a block that is not in use, or not the allocator's own. Call it without holding a lock.
     void WarnOfWrongDeallocation() const;
 
 protected:

@@ -17,7 +17,7 @@ public:
     /// comes in blocks of `blockSize`, at most 256.
     BucketAllocator(const char* name, uint32_t granularity, uint32_t bucketCount, uint32_t blockSize,
                     uint32_t blockCount, VirtualBlockAllocator& blockAllocator);
-    /// Live elements stay where they are.
+    /// Leaves elements that are in use where they are.
     ~BucketAllocator() override;
 
     uint64_t GetLargestSize() const { return m_LargestSize; }
@@ -27,7 +27,7 @@ public:
         return size > m_LargestSize ? size : GetBucketSize(GetBucketIndex(size));
     }
 
-    /// Null as well for what is too large or aligned to more than 16.
+    /// Null, too, for what is too large or aligned to more than 16.
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     void Deallocate(void* pointer) override
@@ -35,7 +35,7 @@ public:
         DeallocateChain(GetElementSize(pointer), FreeBlock::At(pointer, nullptr));
     }
 
-    /// Several elements for the price of one. Null when the bucket is empty and can't grow.
+    /// Takes several elements for the price of one. Null when the bucket is empty and can't grow.
     FreeBlock* AllocateChain(uint64_t size);
     /// All elements are of one size. They come back from AllocateChain together.
     void DeallocateChain(uint64_t size, FreeBlock* first);
@@ -44,7 +44,7 @@ public:
     bool Contains(const void* pointer) const override { return m_Range.Contains(pointer); }
     uint64_t GetPtrSize(const void* pointer) const override { return Contains(pointer) ? GetElementSize(pointer) : 0; }
 
-    /// What the element's subsection says. It never changes.
+    /// The size that stands at the beginning of the element's subsection. It never changes.
     static uint32_t GetElementSize(const void* element) { return uint32_t(*GetSizeWord(element)); }
     static uint64_t* GetSizeWord(const void* element)
     {

@@ -10,7 +10,7 @@
 class DebugAllocator final : public AllocatorBase
 {
 public:
-    /// What becomes of the page behind a block.
+    /// How the page behind a block is protected.
     enum ProtectionMode
     {
         kUnprotected,
@@ -28,7 +28,7 @@ public:
     uint64_t GetPtrSize(const void* pointer) const override { return GetHeader(pointer).size; }
 
 private:
-    /// Directly before each block.
+    /// Lies directly before each block.
     struct Header
     {
         uint64_t size;

@@ -25,14 +25,14 @@ public:
     }
     uint64_t GetPtrSize(const void* pointer) const override;
 
-    // For thread caches: blocks for the calling thread, aligned to 16, and back.
+    // Thread caches take blocks for the calling thread here, aligned to 16, and bring them back.
     FreeBlock* AllocateChain(uint64_t size);
     void DeallocateChain(FreeBlock* first);
 
     const BucketAllocator& GetBucketAllocator() const { return m_BucketAllocator; }
     TlsfHeapAllocator& GetHeapOfThisThread() const { return CurrentThread::IsMainThread() ? m_MainHeap : m_ThreadHeap; }
 
-    // Of both heaps; the bucket allocator tells its own.
+    // The memory of both heaps; the bucket allocator counts its own.
     uint64_t GetAllocatedMemorySize() const override;
     uint64_t GetReservedMemorySize() const override;
     uint64_t GetPeakAllocatedMemorySize() const override;

@@ -2,7 +2,7 @@
 
 #include "Runtime/Threads/AtomicNode.h"
 
-/// What lies in a block while nobody uses it: a link to more free blocks of its size. Allocators and thread caches pass
+/// The contents of a block that nobody uses: a link to more free blocks of its size. Allocators and thread caches pass
 /// them to each other in such chains, which end with a null pointer.
 struct FreeBlock : AtomicNode // which links whole chains
 {

@@ -8,13 +8,13 @@
 /// Null when the system has no more.
 void* LowLevelAllocate(uint64_t size, uint64_t alignment = 16);
 
-/// Zeroed. Logs an error and returns null when the product overflows.
+/// The memory is zeroed. Logs an error and returns null when the product overflows.
 void* LowLevelCallocate(uint64_t count, uint64_t elementSize);
 
-/// Aligned to 16. On failure the old block stays valid and null is returned.
+/// The memory is aligned to 16. On failure the old block stays valid and null is returned.
 void* LowLevelReallocate(void* pointer, uint64_t newSize, uint64_t oldSize);
 
 void LowLevelFree(void* pointer, uint64_t size);
 
-/// What is taken and not given back.
+/// How many bytes were taken and not given back.
 uint64_t GetLowLevelAllocatedBytes();

@@ -6,7 +6,7 @@
 // Memory that scripts need for a moment, their "Allocator.Temp". Nobody frees it: it goes when the scope ends in which
 // it was allocated.
 
-/// What becomes of the memory behind a scope that has ended.
+/// What happens to a scope's memory when the scope ends.
 enum ManagedTempMemScopePolicy : uint32_t
 {
     kKeepManagedTempMem = 0,
@@ -33,8 +33,8 @@ private:
     size_t m_Used;
 };
 
-/// From the calling thread's innermost scope. Outside of all, the main thread gets memory until its next frame, and
-/// others null, with an error.
+/// Takes memory from the calling thread's innermost scope. Outside of all scopes, the main thread gets memory until its
+/// next frame, and others get null, with an error.
 void* AllocateManagedTempMem(size_t size, size_t alignment);
 
 /// Ends what the main thread has allocated outside of all scopes.

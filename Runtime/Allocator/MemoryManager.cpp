@@ -176,7 +176,7 @@ void* MemoryManager::Reallocate(void* pointer, uint64_t newSize, uint64_t alignm
         owner = GetAllocatorContainingPtr(pointer);
     const uint64_t oldSize = owner ? owner->GetPtrSize(pointer) : Host::GetMallocSize(pointer);
 
-    // What threads cache is moved faster than resized, and stays where it is when it hardly shrinks.
+    // Blocks that threads cache are moved faster than resized, and stay where they are when they hardly shrink.
     const bool isCached = GetRow(label).threadCache != 0 && std::max(oldSize, newSize) <= ThreadCache::kLargestSize;
     if (isOwn && isCached && newSize <= oldSize && newSize > oldSize / 2 &&
         reinterpret_cast<uint64_t>(pointer) % alignment == 0)

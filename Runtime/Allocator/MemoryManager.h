@@ -26,9 +26,10 @@ class MemoryManager
 public:
     // --- Set-up, on the main thread, before there are others ---
 
-    /// Temporary memory. Also obeys "-debugallocator".
+    /// Makes the allocator for temporary memory. It also obeys "-debugallocator".
     void InitializeTempAllocator();
-    /// All other allocators, as the "memorysetup-" settings and "-systemallocator" have it. Only the first call counts.
+    /// Makes all other allocators, as the "memorysetup-" settings and "-systemallocator" say. Only the first call
+    /// counts.
     void LateStaticInitialize();
     bool IsLateInitialized() const { return m_IsLateInitialized; }
 
@@ -36,12 +37,12 @@ public:
 
     /// Gives the calling thread temporary memory. Size 0 gives none.
     void ThreadInitialize(uint64_t tempAllocatorSize, const char* name);
-    /// Every engine thread that ends.
+    /// Every engine thread calls it when it ends.
     void ThreadCleanup();
 
-    /// Once a frame, and once with `isFinal` when the engine stops. Main thread.
+    /// Call it once a frame, and once with `isFinal` when the engine stops. Main thread only.
     void FrameMaintenance(bool isFinal);
-    /// For the calling thread's temporary memory alone, between two pieces of work.
+    /// Tidies the calling thread's temporary memory alone, between two pieces of work.
     void ThreadFrameMaintenance();
 
     // --- Routing ---
@@ -74,7 +75,7 @@ public:
 
     /// The calling thread's temporary memory.
     uint64_t GetTempAllocatorSize() const;
-    /// Never less than what the main thread starts with. False without a temporary allocator.
+    /// Never goes below what the main thread starts with. False without a temporary allocator.
     bool SetTempAllocatorRequestedSize(uint64_t size);
 
     // --- For allocators ---
@@ -89,7 +90,7 @@ public:
 private:
     friend MemoryManager& GetMemoryManager();
 
-    /// What a label stands for.
+    /// The allocator and the settings of a label.
     struct LabelRow
     {
         AllocatorBase* allocator;
@@ -128,7 +129,7 @@ private:
     bool m_IsLateInitialized = false;
     bool m_HasSingleAllocator = false; ///< for "-debugallocator"
 
-    /// With those that could be made at run time. Nobody does, and they count as kMemDefault.
+    /// There is room for labels that could be made at run time. Nobody makes any, and they count as kMemDefault.
     LabelRow m_Labels[kMemLabelCount];
     VirtualBlockAllocator m_BlockAllocator;
 

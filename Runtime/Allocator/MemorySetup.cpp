@@ -1,4 +1,4 @@
-// Which allocators there are, and which labels they serve.
+// The allocators, and the labels that they serve.
 
 #include "Runtime/Allocator/BucketAllocator.h"
 #include "Runtime/Allocator/DebugAllocator.h"

@@ -79,7 +79,7 @@ void NativeLeakDetection::Erase(const void* address, int32_t category)
     std::atomic<int32_t>* counter = FindCounter(address, category);
     if (!counter)
         return;
-    // What was allocated before the detection was on is not counted.
+    // Memory that was allocated before the detection was on is not counted.
     int32_t count = counter->load();
     while (count > 0 && !counter->compare_exchange_weak(count, count - 1))
         ;

@@ -34,7 +34,7 @@ public:
     static Mode GetMode() { return s_Mode; }
     /// Forgets what was counted, unless the detection was on and stays on. Unknown modes turn it off.
     static void SetMode(int32_t mode);
-    /// At start-up, once the boot configuration is complete.
+    /// Call it at start-up, once the boot configuration is complete.
     static void ApplyOption();
 
     // Any thread may call these two. They do nothing while the detection is off, and for null and unknown categories.

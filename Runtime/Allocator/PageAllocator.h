@@ -22,9 +22,10 @@ public:
     PageAllocator& operator=(const PageAllocator&) = delete;
     ~PageAllocator() { ReleaseAll(); }
 
-    /// On a cache line of its own. Null, with an error in the log, once there are too many. Any thread.
+    /// The page begins on a cache line of its own. Null, with an error in the log, once there are too many. Any thread
+    /// may call it.
     void* AllocatePage(uint32_t size);
-    /// While nobody allocates.
+    /// Call it only while nobody allocates.
     void ReleaseAll();
 
 private:

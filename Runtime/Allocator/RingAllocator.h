@@ -14,7 +14,7 @@ public:
     RingAllocator(const RingAllocator&) = delete;
     RingAllocator& operator=(const RingAllocator&) = delete;
 
-    /// Aligned to 16. Null when there is no room in one piece.
+    /// The memory is aligned to 16. Null when there is no room in one piece.
     void* Allocate(uint64_t size);
     void Free(void* pointer);
 

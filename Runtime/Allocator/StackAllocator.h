@@ -18,12 +18,12 @@ public:
 
     StackAllocator(const char* name, const Range& range, VirtualBlockAllocator& blockAllocator);
 
-    /// Starts anew in another range. Only while nothing is allocated.
+    /// Starts again in another range. Only while nothing is allocated.
     void Reset(const Range& range);
     const Range& GetRange() const { return m_Range; }
 
     void* Allocate(uint64_t size, uint64_t alignment) override;
-    /// Null also when more memory would have to be committed.
+    /// Null, too, when more memory would have to be committed.
     void* AllocateFromCommitted(uint64_t size, uint64_t alignment)
     {
         char* const end = GetEnd();
@@ -41,7 +41,7 @@ public:
     /// Warns of a block that is not its own.
     void Deallocate(void* pointer) override;
     bool TryDeallocate(void* pointer) override;
-    /// False, and nothing changed, for any but the newest block.
+    /// False for any block but the newest, which stays as it is.
     bool TryDeallocateNewest(void* pointer)
     {
         if (!pointer || pointer != m_Top) [[unlikely]]
@@ -73,13 +73,13 @@ public:
     Figures GetFigures() const;
     static void PrintFigures(const Figures& figures, int indent);
 
-    /// To which its owner shall resize the stack once it is empty.
+    /// The size that the owner shall give the stack once it is empty.
     uint64_t GetRequestedSize() const { return m_RequestedSize; }
     void SetRequestedSize(uint64_t size) { m_RequestedSize = size; }
     bool IsResizePending() const { return m_RequestedSize != m_InitialSize; }
 
 private:
-    /// Directly before each block.
+    /// Lies directly before each block.
     struct Header
     {
         char* previous; // the block below; null for the first
@@ -94,7 +94,7 @@ private:
         return Contains(pointer) && pointer <= m_Top && !GetHeader(pointer).isFree;
     }
     char* GetEnd() const { return m_Top ? m_Top + GetHeader(m_Top).size : m_Range.start; }
-    /// Between the end and the next block, with its header.
+    /// The space that is left free between `end` and the next block, with its header.
     static uint64_t GetGap(const char* end, uint64_t alignment)
     {
         return (-reinterpret_cast<uint64_t>(end) & (alignment - 1)) + alignment;

@@ -20,7 +20,7 @@ public:
     uint64_t GetPtrSize(const void* pointer) const override { return GetHeader(pointer).size; }
 
 private:
-    /// Directly before each block, which begins `alignment` bytes into the system's.
+    /// Lies directly before each block, which begins `alignment` bytes into the system's.
     struct Header
     {
         uint64_t size;

@@ -38,7 +38,7 @@ public:
     uint64_t GetPtrSize(const void* pointer) const override;
     bool IsAssigned() const override { return s_ThreadAllocator != nullptr; }
 
-    // Of all threads' stacks.
+    // The sum over all threads' stacks.
     uint64_t GetAllocatedMemorySize() const override { return Sum(&AllocatorBase::GetAllocatedMemorySize); }
     uint64_t GetReservedMemorySize() const override { return Sum(&AllocatorBase::GetReservedMemorySize); }
 

@@ -26,7 +26,7 @@ public:
         return caches ? reinterpret_cast<ThreadCache*>(caches + s_OffsetOfLabel[label.identifier]) : nullptr;
     }
 
-    /// Aligned to 16. Null when the cache has no such block.
+    /// The block is aligned to 16. Null when the cache has none for this size.
     void* Take(uint64_t size)
     {
         if (size > kLargestSize)
@@ -61,8 +61,8 @@ public:
     /// or there is no memory.
     void* Refill(uint64_t size);
 
-    /// As Put, with what takes longer. When there are too many of the block's size, the others go back first. Warns of
-    /// a block that is here already.
+    /// Does the same as Put in the cases that take longer. When there are too many of the block's size, the others go
+    /// back first. Warns of a block that is here already.
     bool PutWithCare(void* pointer);
 
     // --- For the memory manager ---

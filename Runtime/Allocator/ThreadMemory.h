@@ -3,7 +3,7 @@
 #include "Runtime/Allocator/TLSAllocator.h"
 #include "Runtime/Allocator/ThreadCache.h"
 
-// What the calling thread has at hand: the quick way, which is tried before the MemoryManager is asked.
+// Memory that the calling thread has at hand. This quick way is tried before the MemoryManager is asked.
 
 /// Null when the thread has no such block.
 inline void* AllocateFromThread(uint64_t size, uint64_t alignment, MemLabelId label)
@@ -19,7 +19,7 @@ inline void* AllocateFromThread(uint64_t size, uint64_t alignment, MemLabelId la
     return stack ? stack->AllocateFromCommitted(size + (size == 0), 16) : nullptr;
 }
 
-/// False for a block that is not for this thread to keep.
+/// False for a block that this thread must not keep.
 inline bool FreeToThread(void* pointer, MemLabelId label)
 {
     if (!label.IsTemporary())

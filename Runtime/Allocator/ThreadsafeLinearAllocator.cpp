@@ -73,7 +73,7 @@ void ThreadsafeLinearAllocator::ThreadCleanup()
     m_Cursors[thread % kCursorCount].owner.compare_exchange_strong(thread, 0);
 }
 
-/// From the thread's own cursor, or from the shared one.
+/// Takes them from the thread's own cursor, or from the shared one.
 char* ThreadsafeLinearAllocator::TakeBytes(Cursor* own, uint64_t size, uint32_t& slot)
 {
     Cursor& cursor = own ? *own : m_SharedCursor;

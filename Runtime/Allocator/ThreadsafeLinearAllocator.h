@@ -41,7 +41,7 @@ private:
     static constexpr uint32_t kCursorCount = 16;
     static constexpr uint32_t kFrameMask = 15;
 
-    /// Directly before each allocation. One word, since parts would be written and read much more slowly.
+    /// Lies directly before each allocation. It is one word, since parts would be written and read much more slowly.
     struct Header
     {
         static constexpr uint64_t kIsLive = uint64_t(1) << 60;

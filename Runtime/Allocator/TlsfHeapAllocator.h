@@ -24,12 +24,12 @@ public:
 
     /// The pool size becomes a power of two within the limits.
     TlsfHeapAllocator(uint64_t poolSize, Threads threads, VirtualBlockAllocator& blockAllocator, const char* name);
-    /// Pools and large blocks with live allocations stay where they are.
+    /// Leaves pools and large blocks with live allocations where they are.
     ~TlsfHeapAllocator() override;
 
-    /// The page registry shall name the owner, which has this heap work for it. Before first use.
+    /// Names the allocator that this heap works for, so that the page registry can say so. Call it before first use.
     void SetOwner(const AllocatorBase& owner);
-    /// What the registry says of the heap's pools.
+    /// The word under which the registry lists the heap's pools.
     uint32_t GetRegistryWord() const { return m_RegistryWord; }
 
     void* Allocate(uint64_t size, uint64_t alignment) override;
@@ -42,12 +42,12 @@ public:
     }
     uint64_t GetPtrSize(const void* pointer) const override;
 
-    /// Up to `count` blocks, aligned to 16, for the price of one lock.
+    /// Takes up to `count` blocks, aligned to 16, for the price of one lock.
     FreeBlock* AllocateChain(uint64_t size, uint32_t count);
     void DeallocateChain(FreeBlock* first);
 
-    /// From any thread, also for a heap of one: so many bytes more will soon be asked for. The machine hands them out
-    /// now, as far as they fit into the newest pool and the next one.
+    /// Tells that so many bytes more will soon be asked for. The machine hands them out now, as far as they fit into
+    /// the newest pool and the next one. Any thread may call it, also for a heap of one thread.
     void Prepare(uint64_t bytes);
 
     void PrintStatistics(int indent) override;

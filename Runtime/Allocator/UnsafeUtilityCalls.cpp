@@ -144,6 +144,24 @@ void MemCpyReplicate(char* destination, const void* source, int32_t size, int32_
     }
 }
 
+void MemMove(void* destination, const void* source, int64_t size, ScriptingExceptionPtr* exception)
+{
+    if (AreThere(destination, source, size, exception) && size > 0)
+        memmove(destination, source, size);
+}
+
+void MemSet(void* destination, uint8_t value, int64_t size, ScriptingExceptionPtr* exception)
+{
+    if (IsThere(destination, size, "destination", exception) && size > 0)
+        memset(destination, value, size);
+}
+
+int32_t MemCmp(const void* a, const void* b, int64_t size, ScriptingExceptionPtr* exception)
+{
+    return IsThere(a, size, "ptr1", exception) && IsThere(b, size, "ptr2", exception) && size > 0 ? memcmp(a, b, size)
+                                                                                                  : 0;
+}
+
 void BindMemoryCalls()
 {
     BindInternalCall<&Malloc>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::Malloc");
@@ -168,25 +186,9 @@ void BindMemoryCalls()
     BindInternalCall<&MemCpy>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCpy");
     BindInternalCall<&MemCpyStride>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCpyStride");
     BindInternalCall<&MemCpyReplicate>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCpyReplicate");
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemMove",
-                     [](void* destination, const void* source, int64_t size, ScriptingExceptionPtr* exception)
-                     {
-                         if (AreThere(destination, source, size, exception) && size > 0)
-                             memmove(destination, source, size);
-                     });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemSet",
-                     [](void* destination, uint8_t value, int64_t size, ScriptingExceptionPtr* exception)
-                     {
-                         if (IsThere(destination, size, "destination", exception) && size > 0)
-                             memset(destination, value, size);
-                     });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCmp",
-                     [](const void* a, const void* b, int64_t size, ScriptingExceptionPtr* exception)
-                     {
-                         return IsThere(a, size, "ptr1", exception) && IsThere(b, size, "ptr2", exception) && size > 0
-                                    ? memcmp(a, b, size)
-                                    : 0;
-                     });
+    BindInternalCall<&MemMove>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemMove");
+    BindInternalCall<&MemSet>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemSet");
+    BindInternalCall<&MemCmp>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCmp");
 }
 
 // --- Objects and types ---
@@ -215,6 +217,19 @@ void BindTypeQuestion(const char* name)
                      { return kAsk(scripting_class_get_type(scripting_class_from_system_type(type))); });
 }
 
+void CopyObjectAddressToPtr(ScriptingObjectPtr object, void* destination, ScriptingExceptionPtr* exception)
+{
+    if (destination)
+        StoreScriptingReference(destination, object);
+    else
+        *exception = CreateArgumentNullException("dstPtr");
+}
+
+int32_t SizeOf(ScriptingObjectPtr type)
+{
+    return int32_t(scripting_class_instance_size(scripting_class_from_system_type(type)) - kScriptingObjectHeaderSize);
+}
+
 void BindObjectCalls()
 {
     BindInternalCall<&Pin>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::PinSystemObjectAndGetAddress");
@@ -223,25 +238,14 @@ void BindObjectCalls()
                      { return static_cast<char*>(Pin(array, handle)) + kScriptingArrayHeaderSize; });
     BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::ReleaseGCObject",
                      [](uint64_t handle) { ScriptingGCHandle(uint32_t(handle)).Release(); });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::CopyObjectAddressToPtr",
-                     [](ScriptingObjectPtr object, void* destination, ScriptingExceptionPtr* exception)
-                     {
-                         if (destination)
-                             StoreScriptingReference(destination, object);
-                         else
-                             *exception = CreateArgumentNullException("dstPtr");
-                     });
+    BindInternalCall<&CopyObjectAddressToPtr>(
+        "Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::CopyObjectAddressToPtr");
 
     BindInternalCall<&GetFieldOffset>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::GetFieldOffsetInClass");
     BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::GetFieldOffsetInStruct",
                      [](ScriptingObjectPtr fieldInfo)
                      { return GetFieldOffset(fieldInfo) - int32_t(kScriptingObjectHeaderSize); });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::SizeOf",
-                     [](ScriptingObjectPtr type)
-                     {
-                         return int32_t(scripting_class_instance_size(scripting_class_from_system_type(type)) -
-                                        kScriptingObjectHeaderSize);
-                     });
+    BindInternalCall<&SizeOf>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::SizeOf");
     BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::IsBlittable", [](ScriptingObjectPtr type)
                      { return bool(scripting_class_is_blittable(scripting_class_from_system_type(type))); });
     BindTypeQuestion<&IsUnmanagedScriptingType>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::IsUnmanaged");

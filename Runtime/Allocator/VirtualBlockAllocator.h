@@ -2,7 +2,7 @@
 
 #include "Runtime/Threads/ReadWriteLock.h"
 
-/// Where the allocators get address space, in blocks of whole regions of 256 KiB. For each region it records who
+/// Gives address space to the allocators, in blocks of whole regions of 256 KiB. For each region it records who
 /// reserved it: the page registry, which finds the owner of any address in two loads.
 ///
 ///     char* block = static_cast<char*>(blocks.ReserveMemoryBlock(size, identifier));
@@ -32,8 +32,8 @@ public:
     static constexpr uint64_t RoundToRegionSize(uint64_t size) { return (size + kRegionSize - 1) & ~(kRegionSize - 1); }
     uint64_t RoundToPageSize(uint64_t size) const { return (size + m_PageSize - 1) & ~(m_PageSize - 1); }
 
-    /// Aligned to a region; null when there is none, or for an owner without an identifier. `size` is a multiple of the
-    /// region size. The memory must be committed before use.
+    /// The block begins with a region; null when there is none, or for an owner without an identifier. `size` is a
+    /// multiple of the region size. The memory must be committed before use.
     void* ReserveMemoryBlock(uint64_t size, uint32_t owner);
     void ReleaseMemoryBlock(void* block, uint64_t size);
 

@@ -13,7 +13,7 @@ struct BitField
         transfer.SetVersion(2);
         constexpr uint32_t kBitsOfOneValue = 0x400000;
         transfer.Transfer(m_Bits, "m_Bits", kMetaHidden | kBitsOfOneValue);
-        // Once there were 16 layers, and bit 5 stood for all that came later.
+        // Old files have 16 layers, of which bit 5 stands for all that came later.
         if (TransferFunction::kIsReading && transfer.IsVersionSmallerOrEqual(1) && (m_Bits & 32))
             m_Bits |= 0xFFFF0000;
     }

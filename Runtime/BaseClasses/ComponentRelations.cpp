@@ -11,7 +11,7 @@
 
 namespace
 {
-// By name, since a build may lack any of them.
+// The classes are named, since a build may lack any of them.
 struct Conflict
 {
     const char* componentClass;

@@ -5,8 +5,8 @@
 template <class T>
 class dynamic_array;
 
-// What native component classes demand of the game object that they are added to. Derived classes inherit demands. All
-// is worked out at the first question, which must come after all modules have registered. Main thread only.
+// The demands of native component classes on the game object that they are added to. Derived classes inherit demands.
+// They are worked out at the first question, which must come after all modules have registered. Main thread only.
 
 /// Classes of which the game object must have one each, by runtime index.
 const dynamic_array<const NativeTypeRecord*>& GetRequiredComponents(const NativeTypeRecord& type);

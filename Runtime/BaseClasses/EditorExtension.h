@@ -2,7 +2,7 @@
 
 #include "Runtime/BaseClasses/Object.h"
 
-/// What can be part of a scene or an asset. The player adds nothing to Object.
+/// The base class of all objects that can be part of a scene or an asset. The player adds nothing to Object.
 class EditorExtension : public Object
 {
     DECLARE_NATIVE_CLASS(EditorExtension, Object, 18)

@@ -9,7 +9,7 @@ class AtomicQueue;
 class EndOfFrameCallback
 {
 public:
-    /// On the main thread. Does the work and disposes of the object.
+    /// Does the work and disposes of the object. Runs on the main thread.
     virtual void Run() = 0;
 
 protected:
@@ -32,7 +32,7 @@ public:
 
     void Enqueue(EndOfFrameCallback* callback, bool nextFrame = false);
 
-    /// Main thread, once a frame.
+    /// The main thread calls it once a frame.
     void Trigger();
 
 private:

@@ -16,7 +16,7 @@ public:
     virtual bool ShouldBeLoaded() { return true; }
 };
 
-/// Loaded once, from "globalgamemanagers".
+/// A manager that is loaded once, from "globalgamemanagers".
 class GlobalGameManager : public GameManager
 {
     DECLARE_NATIVE_CLASS(GlobalGameManager, GameManager, 6)
@@ -25,7 +25,7 @@ public:
     using GameManager::GameManager;
 };
 
-/// Every scene brings its own.
+/// A manager that every scene brings along.
 class LevelGameManager : public GameManager
 {
     DECLARE_NATIVE_CLASS(LevelGameManager, GameManager, 3)

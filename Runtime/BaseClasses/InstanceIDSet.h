@@ -4,8 +4,8 @@
 
 #include <bit>
 
-/// Instance IDs. Those of neighbours differ little, and so share a word: whoever adds or removes many objects finds
-/// the place of the next one in the cache.
+/// A set of instance IDs. Those of neighbours differ little, and so share a word: whoever adds or removes many objects
+/// finds the place of the next one in the cache.
 class InstanceIDSet
 {
 public:
@@ -26,7 +26,7 @@ public:
         return size;
     }
 
-    /// In no order. Nothing may change meanwhile.
+    /// Visits them in no order. The set may not change meanwhile.
     template <class Visit>
     void ForEach(Visit visit) const
     {

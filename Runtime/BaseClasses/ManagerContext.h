@@ -39,8 +39,8 @@ enum ManagerSlot : int32_t
     kManagerCount
 };
 
-/// The engine's singleton managers; an empty slot gives null. Main thread only, but for asking for those that stay as
-/// long as the player.
+/// The engine's singleton managers; an empty slot gives null. Main thread only, except for asking for those that stay
+/// as long as the player.
 Object* GetManagerFromContext(ManagerSlot slot);
 inline bool HasManagerInContext(ManagerSlot slot)
 {

@@ -8,14 +8,14 @@
 
 #include <bit>
 
-/// What goes with a message: nothing, a number, or an object or record that the sender keeps alive.
+/// The argument of a message: nothing, a number, or an object or record that the sender keeps alive.
 struct MessageArgument
 {
     MessageArgument() = default;
     explicit MessageArgument(int32_t number) : type(&GetValueType(kIntType)), value(uint32_t(number)) {}
     explicit MessageArgument(float number) : type(&GetValueType(kFloatType)), value(std::bit_cast<uint32_t>(number)) {}
     explicit MessageArgument(bool flag) : type(&GetValueType(kBoolType)), value(flag) {}
-    /// Of the message's parameter type, whatever the object's own class.
+    /// The argument counts as the message's parameter type, whatever the object's own class.
     template <class T>
     explicit MessageArgument(T* object) : MessageArgument(T::GetClassType(), object)
     {
@@ -48,7 +48,7 @@ static_assert(sizeof(MessageArgument) == 24);
 ///
 ///     GetMessageHandler().Register<Renderer, &Renderer::OnLayersChanged>(kOnLayersChanged);
 ///
-/// Who sends a message asks first, which is one look at a bit, and then invokes. Main thread only.
+/// Whoever sends a message first asks whether the class answers it, which is a look at one bit. Main thread only.
 class MessageHandler
 {
 public:
@@ -79,7 +79,7 @@ public:
     {
         return m_Support.Test(size_t(message.GetID()) * m_Rows.size() + runtimeTypeIndex);
     }
-    /// Only when the class supports the message.
+    /// Calls the receiver only when its class supports the message.
     void InvokeMessage(Object* receiver, int32_t messageID, MessageArgument& argument) const;
     /// Whether this very object would do something: its script may lack the method.
     bool WillAnswerMessage(Object* receiver, const MessageIdentifier& message) const;

@@ -12,7 +12,7 @@ enum MessageOptions : uint32_t
     kMessageInImplementedMask = 8,       ///< has a bit in the mask of messages that a component implements
 };
 
-/// A message that components send one another, and scripts. Who sends it declares it, once:
+/// A message that components send one another, and scripts. It is declared once, beside the code that sends it:
 ///
 ///     inline MessageIdentifier kOnJointBreak("OnJointBreak", kMessageToScripts, "float");
 ///     ...
@@ -35,13 +35,13 @@ public:
     uint32_t GetOptions() const { return m_Options; }
     bool HasOption(MessageOptions option) const { return m_Options & option; }
 
-    /// From 0 on. The messages in the implemented mask come first: the ID is their bit.
+    /// IDs begin at 0. The messages in the implemented mask come first: the ID is their bit.
     int32_t GetID() const { return m_ID; }
 
 private:
     friend class MessageHandler;
 
-    /// Numbers all messages and finds their parameter types. Gives them by ID.
+    /// Numbers all messages, finds their parameter types, and returns the messages in the order of their IDs.
     static dynamic_array<MessageIdentifier*> RegisterAllMessages();
     void ReportConflict(const MessageIdentifier& other) const;
 

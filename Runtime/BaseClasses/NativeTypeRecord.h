@@ -22,8 +22,8 @@ struct TypeAttribute
     const void* data;
 };
 
-/// What the engine knows of a native class. There is one static record per class; whether an object is of a class, or
-/// of one derived from it, is one subtraction and one comparison:
+/// The description of a native class. There is one static record per class; whether an object is of a class, or of one
+/// derived from it, is one subtraction and one comparison:
 ///
 ///     if (object->IsDerivedFrom(Component::GetClassType()))
 struct NativeTypeRecord
@@ -50,7 +50,7 @@ struct NativeTypeRecord
         return runtimeTypeIndex - other.runtimeTypeIndex < other.descendantCount;
     }
 
-    /// What the class says of itself under this kind; null when nothing. Base classes are not asked.
+    /// The attribute of this kind that the class has; null when it has none. Base classes are not asked.
     const void* FindAttribute(const NativeTypeRecord& kind) const
     {
         for (uint64_t i = 0; i < attributeCount; ++i)

@@ -203,7 +203,7 @@ int32_t Object::AllocateInstanceIDs(uint32_t count)
     return beginAnew ? AllocateInstanceIDs(count) : lowest;
 }
 
-/// By an object that is older than a thousand million others.
+/// Once the IDs have begun again, an older object may still have this one.
 static bool IsInUse(int32_t instanceID)
 {
     return s_LastInstanceID.load(std::memory_order_relaxed) < INT32_MIN && Object::FindLoaded(instanceID);

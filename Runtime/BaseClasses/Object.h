@@ -29,7 +29,7 @@ enum HideFlags : uint32_t
     kHideFlagIsResetting = 64,   ///< its callbacks may not destroy it
 };
 
-/// What an object's event callbacks are told.
+/// The events of an object, as its callbacks are told.
 enum ObjectEvent : int32_t
 {
     kObjectBecameVisible = 0,
@@ -137,7 +137,7 @@ public:
     /// Scripts read the instance ID straight out of native objects, at this offset in every class.
     static constexpr size_t GetInstanceIDOffset() { return sizeof(void*); }
 
-    // Callbacks of others that want to know what happens to the object. One may be added twice.
+    // Others who want to know what happens to the object add a callback. One may be added twice.
     using EventCallback = void (*)(void* userData, Object* sender, int32_t event);
     void AddEvent(EventCallback callback, void* userData);
     void RemoveEvent(EventCallback callback, void* userData);
@@ -150,33 +150,34 @@ public:
     // --- The object registry. Its operations belong to the main thread, unless they say otherwise. ---
 
     /// Makes an object of a class. Without an instance ID it gets a fresh one. Null when the class is abstract, or not
-    /// derived from the requested one. From any thread.
+    /// derived from the requested one. Any thread may call it.
     static Object* Produce(const NativeTypeRecord& requested, const NativeTypeRecord& type, int32_t instanceID,
                            MemLabelId label, ObjectCreationMode mode);
 
     /// The object with this ID. One that is stored and not in memory is loaded. Null when there is none.
     static Object* IDToPointer(int32_t instanceID);
-    /// From any thread: never loads, but finds what a loading thread has read.
+    /// Never loads, but finds what a loading thread has read. Any thread may call it.
     static Object* IDToPointerThreadSafe(int32_t instanceID);
-    /// Behind a stored link that is being read. On a loading thread the object may still be empty, to be read later.
+    /// Finds the object behind a stored link that is being read. On a loading thread the object may still be empty, to
+    /// be read later.
     static Object* IDToPointerForRead(int32_t instanceID, bool threaded);
-    /// Never loads. From any thread that holds the registry, and from the main thread.
+    /// Never loads. Only the main thread, and threads that hold the registry, may call it.
     static Object* FindLoaded(int32_t instanceID);
 
     static int32_t AllocateNextInstanceID();
-    /// From any thread. Returns the lowest; each of the others is 2 more than the one before.
+    /// Returns the lowest; each of the others is 2 more than the one before. Any thread may call it.
     static int32_t AllocateInstanceIDs(uint32_t count);
     void AllocateAndAssignInstanceID();
     void AllocateAndAssignInstanceIDNoLock();
     void RegisterWithExistingInstanceID();
-    /// For a batch of loaded objects; the caller holds the registry for writing.
+    /// Registers one of a batch of loaded objects; the caller holds the registry for writing.
     void RegisterLoadedObject();
 
-    /// All objects of a class and of those derived from it.
+    /// Finds all objects of a class and of those derived from it.
     static void FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted);
     static size_t CountObjectsOfType(const NativeTypeRecord& type);
     static void FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted);
-    /// Of several classes, each object once.
+    /// The same for several classes. Each object comes once.
     static void FindAllDerivedObjectIDs(std::initializer_list<const NativeTypeRecord*> types,
                                         dynamic_array<int32_t>& instanceIDs);
 
@@ -206,13 +207,13 @@ private:
 
 /// Takes the object out: nobody finds it any more. Its events are told, its script object becomes empty.
 void UnregisterObject(Object* object);
-/// Only destroys: for objects that have been taken out. From any thread.
+/// Only destroys the object, which must have been taken out before. Any thread may call it.
 void DeleteUnregisteredObject(Object* object);
 /// A stored object is forgotten by its file, too.
 void DeleteObjectInternal(Object* object);
 void DeleteObjectLocked(Object* object);
 void DeleteObjectNoLock(Object* object); ///< the caller holds the registry for writing
-/// Only if it is in memory. `forget`: a stored object is then read anew when somebody asks for it.
+/// Destroys the object if it is in memory. With `forget`, a stored object is read again when somebody asks for it.
 void DestroyObjectByInstanceID(int32_t instanceID, bool forget);
 
 /// Holds the object registry. The same thread may nest; a reader cannot become a writer.
@@ -242,7 +243,7 @@ private:
 /// Sets to 0 what is in memory already.
 void FilterLoadedInstanceIDs(int32_t* instanceIDs, size_t count);
 
-/// Asked for stored objects before their files are. Null removes it.
+/// Is asked for stored objects before their files are. Null removes it.
 using ObjectLookupHook = Object* (*)(int32_t instanceID, void* userData);
 void SetObjectLookupHook(ObjectLookupHook hook, void* userData);
 

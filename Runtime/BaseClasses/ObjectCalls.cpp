@@ -20,7 +20,7 @@ void CollectBehaviours(const GameObject& gameObject, dynamic_array<int32_t>& ins
             instanceIDs.push_back(component.GetInstanceID());
 }
 
-/// What will be destroyed after this frame's updates gets no more of them.
+/// Objects that will be destroyed after this frame's updates get no more of them.
 void DisableBeforeDestruction(const Object& object)
 {
     dynamic_array<int32_t> behaviours(kMemTempAlloc);
@@ -65,6 +65,11 @@ void DestroyImmediate(Object* object, bool allowDestroyingAssets)
         DestroyObjectImmediate(object);
 }
 
+ScriptingArrayPtr FindObjectsOfType(ScriptingObjectPtr type, bool includeInactive)
+{
+    return FindObjectsOfTypeForScripting(type, kFindSceneObjects, includeInactive, kSortObjectsByInstanceID);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -94,11 +99,7 @@ const CoreInternalCalls s_Calls(
             [](Object& source, Required<Transform> parent, const Vector3f& position, const Quaternionf& rotation)
             { return InstantiateObjectWithParentAt(source, parent, position, rotation); });
 
-        BindInternalCall("QuarnEngine.Object::FindObjectsOfType",
-                         [](ScriptingObjectPtr type, bool includeInactive) {
-                             return FindObjectsOfTypeForScripting(type, kFindSceneObjects, includeInactive,
-                                                                  kSortObjectsByInstanceID);
-                         });
+        BindInternalCall<&FindObjectsOfType>("QuarnEngine.Object::FindObjectsOfType");
         BindInternalCall(
             "QuarnEngine.Object::FindObjectsByType",
             [](ScriptingObjectPtr type, int32_t includeInactive, FindObjectsSortMode sortMode)

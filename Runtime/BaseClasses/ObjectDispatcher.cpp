@@ -277,7 +277,7 @@ static TypeTracking& GetOrAddTracking(DispatchSystem& system, ScriptingClassPtr 
     return system.types.emplace_back(type.get());
 }
 
-/// Once nothing of the class is tracked any more.
+/// Removes the record once nothing of the class is tracked any more.
 static void RemoveIfUnused(DispatchSystem& system, TypeTracking& tracking)
 {
     const TrackedType& type = *tracking.type;

@@ -24,7 +24,7 @@ namespace ObjectDispatcher
 // --- What the engine tells, while s_ObjectDispatcherActive is set ---
 
 void ObjectCreated(Object* object);
-/// For game objects: with its components, and all descendants with theirs.
+/// For a game object, this counts for its components, and all descendants with theirs.
 void ObjectChanged(Object* object);
 void ObjectDestroyed(Object* object); ///< before it leaves the object registry
 
@@ -34,14 +34,15 @@ struct DispatchSystem;
 
 /// Never null. When there are too many, the log says so, and the system can do nothing.
 DispatchSystem* CreateDispatchSystemHandle();
-/// From any thread; from another than the main thread, it goes at the end of the frame.
+/// Any thread may call it. If it isn't the main thread, the system goes at the end of the frame.
 void DestroyDispatchSystemHandle(DispatchSystem* system);
 
 /// A system that hasn't asked about a class for this many frames stops tracking it.
 int32_t GetMaxDispatchHistoryFramesCount(const DispatchSystem* system);
 void SetMaxDispatchHistoryFramesCount(DispatchSystem* system, int32_t count);
 
-/// Those that exist count as new. `trackingMode`: 1 for instances that belong to no file, 2 for those that do, or both.
+/// Objects that exist count as new. `trackingMode` is 1 for instances that belong to no file, 2 for those that do, or
+/// both.
 void EnableTypeTracking(DispatchSystem* system, ScriptingClassPtr scriptClass, uint32_t trackingMode);
 void DisableTypeTracking(DispatchSystem* system, ScriptingClassPtr scriptClass);
 
@@ -74,7 +75,7 @@ void DispatchTransformDataChangesAndClear(DispatchSystem* system, ScriptingClass
                                           ScriptingObjectPtr callback, ScriptingObjectPtr userObject);
 } // namespace ObjectDispatcher
 
-/// What every change of an object from code ends with.
+/// Every change of an object from code ends with this call.
 inline void ReportObjectChanged(Object* object)
 {
     if (s_ObjectDispatcherActive)

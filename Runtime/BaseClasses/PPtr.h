@@ -8,7 +8,7 @@
 ///     PPtr<Material> m_Material;
 ///     if (Material* material = m_Material)
 ///
-/// Main thread only, save for what deals with the ID alone.
+/// Main thread only, except for what deals with the ID alone.
 template <class T>
 class PPtr
 {

@@ -3,7 +3,7 @@
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
 /// A native object that scripts hold through a wrapper object. From the moment when scripts get the wrapper, it stays
-/// alive until the native object needs it no more.
+/// alive until the native object no longer needs it.
 class ScriptingGCHandleOwner
 {
 public:

@@ -3,16 +3,17 @@
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 
+static ScriptingArrayPtr GetSortingLayerIDs()
+{
+    dynamic_array<uint32_t> ids(kMemTempAlloc);
+    GetTagManager().GetSortingLayerIDs(ids);
+    return StructArrayToScripting(ids.data(), ids.size(), GetCommonScriptingClasses().int32);
+}
+
 static const CoreInternalCalls s_Calls(
     []
     {
-        BindInternalCall("QuarnEngine.SortingLayer::GetSortingLayerIDsInternal",
-                         []
-                         {
-                             dynamic_array<uint32_t> ids(kMemTempAlloc);
-                             GetTagManager().GetSortingLayerIDs(ids);
-                             return StructArrayToScripting(ids.data(), ids.size(), GetCommonScriptingClasses().int32);
-                         });
+        BindInternalCall<&GetSortingLayerIDs>("QuarnEngine.SortingLayer::GetSortingLayerIDsInternal");
         BindInternalCall("QuarnEngine.SortingLayer::GetLayerValueFromID",
                          [](int32_t id) { return GetTagManager().GetSortingLayerIndexFromUniqueID(id); });
         BindInternalCall("QuarnEngine.SortingLayer::GetLayerValueFromName",

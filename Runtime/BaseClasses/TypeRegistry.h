@@ -7,7 +7,8 @@
 template <class T>
 class dynamic_array;
 
-/// Called once for a class: when the engine starts, when graphics are there, when the engine stops.
+/// Functions that are called once for a class: when the engine starts, when graphics are there, and when the engine
+/// stops.
 struct ClassCallbacks
 {
     void (*initialize)() = nullptr;
@@ -39,7 +40,7 @@ public:
     /// Stands for a class ID that no class has, since files may name any. It is derived from nothing.
     static const NativeTypeRecord* GetOrCreateUnregisteredType(int32_t persistentTypeID);
 
-    /// By runtime index.
+    /// All classes, in the order of their runtime indices.
     static std::span<const NativeTypeRecord* const> GetRuntimeTypes();
 
     static void CallInitializeClass();

@@ -247,7 +247,7 @@ void Camera::RemoveFromManager()
     GetRenderManager().RemoveCamera(*this);
 }
 
-/// After a change of what the manager sorts cameras by.
+/// Call it after a change of what the manager sorts cameras by.
 void Camera::ReenterManager()
 {
     GetRenderManager().RemoveCamera(*this);

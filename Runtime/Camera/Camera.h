@@ -72,7 +72,7 @@ enum CameraRenderFlags : uint32_t
     kRenderFlagStereoMultiview = 0x200
 };
 
-/// What the shaders and loops of one render know of the camera.
+/// The camera's settings, as the shaders and loops of one render see them.
 struct CameraRenderingParams
 {
     Matrix4x4f worldToCameraMatrix;
@@ -111,7 +111,7 @@ enum CameraCullingOptions : uint32_t
     kCullForBothEyes = 16
 };
 
-/// What somebody wants to know of what a camera sees.
+/// A request to find out what a camera sees.
 struct CameraCullingRequest
 {
     Shader* replacementShader = nullptr; ///< instead of the camera's own
@@ -185,17 +185,17 @@ public:
     void SetAllowDynamicResolution(bool allow) { Set(m_AllowDynamicResolution, allow); }
     void SetTransparencySortMode(int32_t mode);
     void SetTransparencySortAxis(const Vector3f& axis);
-    /// Fewer than 32 leave the others as they are.
+    /// Distances for fewer than 32 layers leave the other layers as they are.
     void SetLayerCullDistances(const float* distances, size_t count);
     void SetDepthTextureMode(uint32_t mode);
     void SetReplacementShader(const Shader* shader, core::string_ref tag);
     Shader* GetReplacementShader() const;
     /// The path that this camera takes on this device.
     int32_t CalculateRenderingPath();
-    /// Whatever the camera cannot have of what it asks for, in words.
+    /// Says in words what the camera asks for and cannot have.
     dynamic_array<core::string> GetCameraBufferWarnings();
 
-    /// The scene that alone is seen; null for all. Unloading the scene sets the camera free.
+    /// The only scene that the camera sees; null for all. Unloading the scene sets the camera free.
     RuntimeScene* GetScene() const;
     void SetScene(const RuntimeScene* scene);
 
@@ -235,18 +235,18 @@ public:
     const Matrix4x4f& GetWorldToCameraMatrix();
     void SetWorldToCameraMatrix(const Matrix4x4f& matrix);
     void ResetWorldToCameraMatrix() { m_ImplicitWorldToCameraMatrix = true; }
-    /// From the transform, whatever has been set.
+    /// The view that follows from the transform, even while another one is set.
     Matrix4x4f ComputeImplicitWorldToCameraMatrix() const;
     Matrix4x4f GetCameraToWorldMatrix();
 
     const Matrix4x4f& GetProjectionMatrix();
     void SetProjectionMatrix(const Matrix4x4f& matrix);
     void ResetProjectionMatrix();
-    /// For an orthographic camera the last two arguments are its own.
+    /// For an orthographic camera, the last two arguments don't matter: it has its own.
     Matrix4x4f CalculateProjectionMatrix(float zNear, float zFar, float fieldOfView, float aspect) const;
-    /// With the near plane at this distance, facing the camera.
+    /// The near plane lies at this distance, and faces the camera.
     Matrix4x4f GetProjectionMatrixWithNearPlane(float zNear);
-    /// With the near plane in this one, which is given in the camera's space.
+    /// The near plane lies in `clipPlane`, which is given in the camera's space.
     Matrix4x4f CalculateObliqueMatrix(const Vector4f& clipPlane);
     const Matrix4x4f& GetNonJitteredProjectionMatrix();
     void SetNonJitteredProjectionMatrix(const Matrix4x4f& matrix);
@@ -265,7 +265,7 @@ public:
     void SaveMatrixState(CameraMatrixState& state) const;
     void RestoreMatrixState(const CameraMatrixState& state);
 
-    // For motion vectors: what the camera saw a frame ago, and what it sees in this one
+    // These are for motion vectors: what the camera saw a frame ago, and what it sees in this one
     const Matrix4x4f& GetPreviousViewProjectionMatrix() const { return m_PreviousViewProjectionMatrix; }
     void SetLastViewProjectionMatrix(const Matrix4x4f& matrix) { m_LastViewProjectionMatrix = matrix; }
     void SetStereoLastViewProjectionMatrix(StereoEye eye, const Matrix4x4f& matrix)
@@ -286,7 +286,7 @@ public:
     void CalculateCullingParameters(SceneCullingParameters& parameters);
     /// How large it sees things.
     LODParameters GetLODParameters();
-    /// `base` is what the far plane's distance has besides the far distance.
+    /// `base` is added to the far distance.
     void CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f& worldToClip, float& base, bool forceExact,
                                         float farDistance);
     uint64_t GetSceneCullingMask() const;
@@ -302,7 +302,7 @@ public:
     /// For drawing into a texture, which a head-mounted display may not want to fill.
     Rectf GetNormalizedViewportRect(const RenderTexture* texture, bool adjustForXR) const;
     bool IsScaledByDynamicResolution() const;
-    /// Where on its present target it draws.
+    /// The rectangle into which it draws on its present target, in pixels.
     Rectf GetRenderRectangle();
 
     // --- Places. z is the distance in front of the camera; viewport points go from (0, 0) to (1, 1). ---
@@ -321,12 +321,12 @@ public:
     /// How much is seen at this distance.
     Vector2f GetFrustumPlaneSizeAt(float distance);
     float GetFarPlaneWorldWidth();
-    /// In the camera's space: lower left, upper left, upper right, lower right.
+    /// The corners are in the camera's space: lower left, upper left, upper right, lower right.
     void CalculateFrustumCorners(const Rectf& viewport, float distance, StereoEye eye, Vector3f (&corners)[4]);
 
     // --- Both eyes, for head-mounted displays ---
 
-    /// `isRequested`: also without a display that is worn.
+    /// With `isRequested`, true even without a display that is worn.
     bool GetStereoEnabled(bool isRequested = false) const;
     bool GetStereoEnabledForScript() const;
     /// The one that is being drawn; mono without stereo.
@@ -347,26 +347,26 @@ public:
     bool IsSinglePassStereoCullable() const;
     bool AreStereoViewMatricesWithinSingleCullTolerance();
     void SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, bool appliesViewportScale);
-    // For scripts, which may ask for an eye that is not being drawn.
+    // Scripts call these, and may ask for an eye that is not being drawn.
     Matrix4x4f GetStereoProjectionMatrixForScript(StereoEye eye);
     Matrix4x4f GetStereoViewMatrixForScript(StereoEye eye);
 
     // --- Targets ---
 
     RenderTexture* GetTargetTexture() const;
-    /// Null: the display.
+    /// Null stands for the display.
     void SetTargetTexture(RenderTexture* texture);
-    /// Surfaces of render textures, or of the screen, for which null stands. An error in the log, and no change, when
+    /// Takes surfaces of render textures, or null for those of the screen. Logs an error, and changes nothing, when
     /// they don't go together.
     void SetTargetBuffers(size_t count, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth);
     void FillTargetBuffers(CameraTargetBuffers& buffers) const;
-    /// What it draws into now; null for the back buffer, and for surfaces that a script has set.
+    /// The texture that it draws into now; null for the back buffer, and for surfaces that a script has set.
     RenderTexture* GetCurrentTargetTexture() const { return m_CurrentTargetTexture; }
     void SetCurrentTargetTexture(RenderTexture* texture) { m_CurrentTargetTexture = texture; }
-    /// A texture of the present render, by the BuiltinRenderTextureType that command buffers have. May be null.
+    /// A texture of the present render, by its BuiltinRenderTextureType in command buffers. May be null.
     RenderTexture* GetBuiltinRenderTexture(uint32_t type) const;
 
-    // For render textures: no camera goes on drawing into what is gone.
+    // Render textures call these, so that no camera goes on drawing into what is gone.
     static void OnRenderTextureReleased(const RenderTexture* texture);
     static void OnRenderSurfaceReleased(RenderSurfaceHandle surface, const RenderTexture* texture);
 
@@ -379,27 +379,28 @@ public:
     void AddImageFilter(const ImageFilter& filter);
     void RemoveImageFilter(const ImageFilter& filter);
     void ReleaseTemporaryRenderTextures();
-    /// How fast it has moved since the last time. The first call in a frame also keeps what it saw in the one before.
+    /// Measures how fast the camera has moved since the last time. The first call in a frame also keeps what it saw in
+    /// the one before.
     void UpdateVelocity();
-    /// Cuts would smear whatever is drawn along it.
+    /// The velocity without cuts, which would smear whatever is drawn along it.
     const Vector3f& GetVelocityWithoutCuts() const { return m_Velocity.Get(); }
 
-    /// Finds out what it sees. Scripts hear "OnPreCull" before, and may have the camera see something else, or nothing:
-    /// then `cull.isCulled` stays false.
+    /// Finds out what the camera sees. Scripts hear "OnPreCull" before, and may let the camera see something else, or
+    /// nothing: then `cull.isCulled` stays false.
     void Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull);
-    /// Only finds out: what is looked for stands in `cull.parameters`, but for the node lists. Shadows reach as far as
-    /// the distance, or the camera. False while it is culling already.
+    /// Does the same without "OnPreCull". `cull.parameters` say what is looked for, except for the node lists. Shadows
+    /// reach as far as the distance, or the camera. False while it is culling already.
     bool CullView(CullResults& cull, float shadowDistance);
     /// Draws it, into the target of the present CameraStackState.
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     /// Culls and draws it for each eye of a head-mounted display, or for both at once.
     void RenderStereo(uint32_t flags);
-    /// For textures of what it sees: as large as what it draws into, and for each eye if that is.
+    /// Describes a texture for what the camera sees: as large as what it draws into, and for each eye if that is.
     RenderTextureDesc GetPictureDesc() const;
-    /// From here on the device draws both eyes at once, if the flags want it: whether they do.
+    /// Lets the device draw both eyes at once from here on, if the flags want it. Returns whether it does.
     bool EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
     static void DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
-    /// Because a script asked for it. `flags` are CameraRenderFlags.
+    /// Renders because a script asked for it. `flags` are CameraRenderFlags.
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag,
                           ScriptingObjectPtr requests = nullptr);
     /// Draws what lies around it into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for each
@@ -417,33 +418,33 @@ public:
     void SetupStereoEye(GlobalShaderProperties& shaderContext, uint32_t flags, StereoEye eye);
     void StartMultiEye(StereoEye eye);
     void StopMultiEye();
-    /// `restores`: the camera is what it was before SetupStereoEye.
+    /// With `restores`, the camera becomes what it was before SetupStereoEye.
     void EndStereoEye(StereoEye eye, bool restores);
 
-    // For those who draw what the camera sees. The shader context is everybody's, or a copy of their own.
+    // These are for those who draw what the camera sees. The shader context is everybody's, or a copy of their own.
 
     void GetRenderingParams(CameraRenderingParams& params);
     /// Puts its matrices onto the graphics device, and what shaders know of it; with kRenderFlagSetRenderTarget, its
     /// target and viewport as well.
     void SetupRender(GlobalShaderProperties& shaderContext, uint32_t flags);
-    /// Its part of the target, as its clear flags say.
+    /// Clears its part of the target, as its clear flags say.
     void Clear() { Clear(GetClearColor(), false); }
     void Clear(const ColorRGBAf& color, bool isColorOnly);
     ColorRGBAf GetClearColor() const;
     uint32_t GetGfxClearFlags(bool isColorOnly) const;
-    /// Its own, or the scene's. May be null.
+    /// The camera's own material, or the scene's. May be null.
     Material* GetSkyboxMaterial() const;
     void RenderSkybox();
-    /// The command buffers that are attached to the event. The nodes are for what they draw.
+    /// Runs the command buffers that are attached to the event. The nodes are for what they draw.
     void ExecuteCommandBuffers(CameraEvent event, RenderNodeQueue& nodes);
     void ExecuteCommandBuffers(CameraEvent event);
-    /// Textures that are lent from now on are for as many eyes as it draws at once.
+    /// From now on, textures are lent for as many eyes as the camera draws at once.
     void SetTemporaryTextureStereoUsage() const;
 
 private:
     ~Camera() override;
 
-    /// Tells others. False: it was so already.
+    /// Sets a value and tells others. False when it was so already.
     template <class T>
     bool Set(T& field, const T& value)
     {
@@ -491,7 +492,7 @@ private:
     void RenderAlone(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
     bool IsStillWanted(uint32_t flags) const { return (flags & kRenderFlagExplicit) || GetEnabled(); }
 
-    /// What the eyes change.
+    /// Settings that the eyes change.
     struct MonoState
     {
         CameraMatrixState matrices;
@@ -510,7 +511,7 @@ private:
     bool SetRenderTargets(); ///< whether they are the back buffer's
     void ForgetTargetBuffers();
 
-    /// Every camera that there is, also those that another thread is loading. Under the lock.
+    /// Every camera that exists, also those that another thread is loading. Take the lock before.
     static dynamic_array<Camera*>& GetAllCamerasList();
     static ReadWriteSpinLock s_AllCamerasLock;
     template <class Function>
@@ -518,7 +519,7 @@ private:
 
     bool m_IsAwake = false; ///< it belongs to the main thread
 
-    // While it renders
+    // These are only used while it renders
     bool m_IsRendering = false;
     bool m_IsSettingUpStereoEye = false; ///< its target texture is the eye's
     bool m_IsStandaloneRendering = false;
@@ -540,7 +541,7 @@ private:
     TemporaryTargetMap m_TemporaryTargets;
     CommandBufferEvents m_RenderEvents;
     RenderTexture* m_CurrentTargetTexture = nullptr;
-    // Lent for the present render
+    // These are lent for the present render
     RenderTexture* m_DepthTexture = nullptr;
     RenderTexture* m_DepthNormalsTexture = nullptr;
     RenderTexture* m_ODSWorldTexture = nullptr;

@@ -18,7 +18,7 @@
 
 namespace
 {
-// For properties that are nothing but a field.
+// These are for properties that are nothing but a field.
 template <auto kField>
 constexpr auto kRead = [](Camera& self) { return self.*kField; };
 template <auto kField>
@@ -46,6 +46,13 @@ StereoEye GetEyeOrMono(StereoEye eye)
     return IsEye(eye) ? eye : kStereoEyeMono;
 }
 
+void Reset(Camera& self)
+{
+    self.SetTargetTexture(nullptr);
+    self.Reset();
+    self.AwakeFromLoad(kAwakeDefault); // it may see something already
+}
+
 void BindView()
 {
     BindField<&Camera::m_NearClip, &Camera::SetNear>("nearClipPlane");
@@ -57,13 +64,7 @@ void BindView()
     BindField<&Camera::m_Aspect, &Camera::SetAspect>("aspect");
     BindInternalCall<&Camera::ResetAspect>(CAMERA "::ResetAspect");
     BindProperty<[](Camera& self) { return self.m_Velocity.GetWithJumps(); }>(CAMERA, "velocity");
-    BindInternalCall(CAMERA "::Reset",
-                     [](Camera& self)
-                     {
-                         self.SetTargetTexture(nullptr);
-                         self.Reset();
-                         self.AwakeFromLoad(kAwakeDefault); // it may see something already
-                     });
+    BindInternalCall<&Reset>(CAMERA "::Reset");
 }
 
 void BindRenderingOptions()
@@ -94,11 +95,17 @@ void BindRenderingOptions()
     BindProperty<&Camera::GetSkyboxMaterial>(CAMERA, "skyboxMaterial");
 }
 
-/// As scripts have scenes.
+/// A scene as scripts have it.
 struct SceneHandle
 {
     int32_t handle; // 0: none
 };
+
+ScriptingArrayPtr GetLayerCullDistances(Camera& self)
+{
+    return StructArrayToScripting(self.m_LayerCullDistances, std::size(self.m_LayerCullDistances),
+                                  GetScriptingClassOf<float>());
+}
 
 void BindCulling()
 {
@@ -107,12 +114,7 @@ void BindCulling()
     BindField<&Camera::m_EventMask, &Camera::SetEventMask>("eventMask");
     BindPlainField<&Camera::m_LayerCullSpherical>("layerCullSpherical");
     BindPlainField<&Camera::m_OcclusionCulling>("useOcclusionCulling");
-    BindInternalCall(CAMERA "::GetLayerCullDistances",
-                     [](Camera& self)
-                     {
-                         return StructArrayToScripting(self.m_LayerCullDistances, std::size(self.m_LayerCullDistances),
-                                                       GetScriptingClassOf<float>());
-                     });
+    BindInternalCall<&GetLayerCullDistances>(CAMERA "::GetLayerCullDistances");
     BindInternalCall(CAMERA "::SetLayerCullDistances", [](Camera& self, Required<std::span<const float>, "d"> distances)
                      { self.SetLayerCullDistances(distances.data(), distances.size()); });
     BindProperty<&Camera::GetCullingMatrix, &Camera::SetCullingMatrix>(CAMERA, "cullingMatrix");
@@ -125,10 +127,25 @@ void BindCulling()
                  { self.SetScene(GetSceneManager().GetSceneByHandle(scene.handle)); }>(CAMERA, "scene");
 }
 
-/// Of a display, as it is: the camera knows them.
+/// A display's surface is taken as it is: the camera knows it.
 RenderSurfaceHandle FindTarget(const ScriptingRenderBuffer& color)
 {
     return color.renderTexture == 0 ? color.surface : GetColorTarget(color);
+}
+
+void SetTargetBuffers(Camera& self, const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth)
+{
+    const RenderSurfaceHandle surface = FindTarget(color);
+    self.SetTargetBuffers(1, &surface, GetDepthTarget(depth));
+}
+
+void SetTargetBuffersMRT(Camera& self, std::span<const ScriptingRenderBuffer> colors,
+                         const ScriptingRenderBuffer& depth)
+{
+    RenderSurfaceHandle surfaces[kMaxSupportedRenderTargets];
+    for (size_t i = 0; i < std::min(colors.size(), std::size(surfaces)); ++i)
+        surfaces[i] = FindTarget(colors[i]);
+    self.SetTargetBuffers(colors.size(), surfaces, GetDepthTarget(depth));
 }
 
 void BindTargets()
@@ -143,20 +160,16 @@ void BindTargets()
     BindProperty<&Camera::GetTargetTexture, &Camera::SetTargetTexture>(CAMERA, "targetTexture");
     BindProperty<&Camera::GetCurrentTargetTexture>(CAMERA, "activeTexture");
     BindProperty<&Camera::GetTargetDisplay, &Camera::SetTargetDisplay>(CAMERA, "targetDisplay");
-    BindInternalCall(CAMERA "::SetTargetBuffersImpl_Injected",
-                     [](Camera& self, const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth)
-                     {
-                         const RenderSurfaceHandle surface = FindTarget(color);
-                         self.SetTargetBuffers(1, &surface, GetDepthTarget(depth));
-                     });
-    BindInternalCall(CAMERA "::SetTargetBuffersMRTImpl_Injected",
-                     [](Camera& self, std::span<const ScriptingRenderBuffer> colors, const ScriptingRenderBuffer& depth)
-                     {
-                         RenderSurfaceHandle surfaces[kMaxSupportedRenderTargets];
-                         for (size_t i = 0; i < std::min(colors.size(), std::size(surfaces)); ++i)
-                             surfaces[i] = FindTarget(colors[i]);
-                         self.SetTargetBuffers(colors.size(), surfaces, GetDepthTarget(depth));
-                     });
+    BindInternalCall<&SetTargetBuffers>(CAMERA "::SetTargetBuffersImpl_Injected");
+    BindInternalCall<&SetTargetBuffersMRT>(CAMERA "::SetTargetBuffersMRTImpl_Injected");
+}
+
+void CalculateProjectionMatrixFromPhysicalProperties(Matrix4x4f& projection, float focalLength,
+                                                     const Vector2f& sensorSize, const Vector2f& lensShift, float zNear,
+                                                     float zFar, float aspect, GateFitMode gateFit)
+{
+    Camera::CalculatePhysicalProjectionMatrix(projection, sensorSize, lensShift, gateFit, focalLength, zNear, zFar,
+                                              aspect);
 }
 
 void BindPhysicalCamera()
@@ -182,13 +195,8 @@ void BindPhysicalCamera()
     BindInternalCall<&Camera::FieldOfViewToFocalLength>(CAMERA "::FieldOfViewToFocalLength");
     BindInternalCall<&Camera::HorizontalToVerticalFieldOfView>(CAMERA "::HorizontalToVerticalFieldOfView");
     BindInternalCall<&Camera::VerticalToHorizontalFieldOfView>(CAMERA "::VerticalToHorizontalFieldOfView");
-    BindInternalCall(CAMERA "::CalculateProjectionMatrixFromPhysicalPropertiesInternal_Injected",
-                     [](Matrix4x4f& projection, float focalLength, const Vector2f& sensorSize,
-                        const Vector2f& lensShift, float zNear, float zFar, float aspect, GateFitMode gateFit)
-                     {
-                         Camera::CalculatePhysicalProjectionMatrix(projection, sensorSize, lensShift, gateFit,
-                                                                   focalLength, zNear, zFar, aspect);
-                     });
+    BindInternalCall<&CalculateProjectionMatrixFromPhysicalProperties>(
+        CAMERA "::CalculateProjectionMatrixFromPhysicalPropertiesInternal_Injected");
 }
 
 void BindMatrices()
@@ -221,6 +229,12 @@ void BindEyeSetter(const char* name)
                      });
 }
 
+void CopyStereoDeviceProjectionMatrixToNonJittered(Camera& self, StereoEye eye)
+{
+    if (IsEye(eye))
+        self.CopyStereoDeviceProjectionMatrixToNonJittered(eye);
+}
+
 void BindStereo()
 {
     BindProperty<&Camera::GetStereoEnabledForScript>(CAMERA, "stereoEnabled");
@@ -239,12 +253,8 @@ void BindStereo()
     BindInternalCall<&Camera::ResetStereoProjectionMatrices>(CAMERA "::ResetStereoProjectionMatrices");
     BindEyeGetter<&Camera::GetStereoNonJitteredProjectionMatrix>(CAMERA
                                                                  "::GetStereoNonJitteredProjectionMatrix_Injected");
-    BindInternalCall(CAMERA "::CopyStereoDeviceProjectionMatrixToNonJittered",
-                     [](Camera& self, StereoEye eye)
-                     {
-                         if (IsEye(eye))
-                             self.CopyStereoDeviceProjectionMatrixToNonJittered(eye);
-                     });
+    BindInternalCall<&CopyStereoDeviceProjectionMatrixToNonJittered>(CAMERA
+                                                                     "::CopyStereoDeviceProjectionMatrixToNonJittered");
 }
 
 template <auto kConvert, class Place>
@@ -252,6 +262,14 @@ void BindConversion(const char* name)
 {
     BindInternalCall(name, [](Camera& self, const Place& place, StereoEye eye)
                      { return (self.*kConvert)(place, GetEyeOrMono(eye)); });
+}
+
+void CalculateFrustumCorners(Camera& self, const Rectf& viewport, float distance, StereoEye eye,
+                             std::span<Vector3f> out)
+{
+    Vector3f corners[4];
+    self.CalculateFrustumCorners(viewport, distance, GetEyeOrMono(eye), corners);
+    std::copy_n(corners, std::min(std::size(corners), out.size()), out.data());
 }
 
 void BindConversions()
@@ -267,13 +285,7 @@ void BindConversions()
     BindInternalCall<&Camera::GetFrustumPlaneSizeAt>(CAMERA "::GetFrustumPlaneSizeAt_Injected");
     BindConversion<&Camera::ViewportPointToRay, Vector2f>(CAMERA "::ViewportPointToRay_Injected");
     BindConversion<&Camera::ScreenPointToRay, Vector2f>(CAMERA "::ScreenPointToRay_Injected");
-    BindInternalCall(CAMERA "::CalculateFrustumCornersInternal_Injected",
-                     [](Camera& self, const Rectf& viewport, float distance, StereoEye eye, std::span<Vector3f> out)
-                     {
-                         Vector3f corners[4];
-                         self.CalculateFrustumCorners(viewport, distance, GetEyeOrMono(eye), corners);
-                         std::copy_n(corners, std::min(std::size(corners), out.size()), out.data());
-                     });
+    BindInternalCall<&CalculateFrustumCorners>(CAMERA "::CalculateFrustumCornersInternal_Injected");
 }
 
 // --- Cameras as such, and rendering on demand ---
@@ -299,15 +311,31 @@ void SetupCurrent(Camera* camera)
         RenderTexture::SetActive(nullptr);
 }
 
+int32_t GetAllCamerasCount()
+{
+    return int32_t(GetRenderManager().GetOnscreenCameras().size() + GetRenderManager().GetOffscreenCameras().size());
+}
+
+bool RenderToCubemap(Camera& self, Texture* texture, int32_t faceMask)
+{
+    if (!texture)
+        LogError("Cubemap must not be null");
+    return texture && self.RenderToCubemap(texture, uint32_t(faceMask), kStereoEyeMono);
+}
+
+void CopyFrom(Camera& self, const Camera* other)
+{
+    if (other)
+        self.CopyFrom(*other);
+    else
+        LogError("Camera to copy from must not be null");
+}
+
 void BindRendering()
 {
     BindInternalCall<&FindMainCamera>(CAMERA "::get_main");
     BindInternalCall(CAMERA "::get_current", [] { return GetRenderManager().GetCurrentCamera(); });
-    BindInternalCall(CAMERA "::GetAllCamerasCount",
-                     [] {
-                         return int32_t(GetRenderManager().GetOnscreenCameras().size() +
-                                        GetRenderManager().GetOffscreenCameras().size());
-                     });
+    BindInternalCall<&GetAllCamerasCount>(CAMERA "::GetAllCamerasCount");
     BindInternalCall<&GetAllCameras>(CAMERA "::GetAllCamerasImpl");
     BindInternalCall(CAMERA "::GetFilterMode", [] { return 0; });
     BindInternalCall<&SetupCurrent>(CAMERA "::SetupCurrent");
@@ -320,47 +348,37 @@ void BindRendering()
                      { self.StandaloneRender(kRenderFlagSetRenderTarget | kRenderFlagDontRestore, nullptr, ""); });
     BindInternalCall(CAMERA "::SubmitRenderRequestsInternal", [](Camera& self, ScriptingObjectPtr requests)
                      { self.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "", requests); });
-    BindInternalCall(CAMERA "::RenderToCubemapImpl",
-                     [](Camera& self, Texture* texture, int32_t faceMask)
-                     {
-                         if (!texture)
-                             LogError("Cubemap must not be null");
-                         return texture && self.RenderToCubemap(texture, uint32_t(faceMask), kStereoEyeMono);
-                     });
+    BindInternalCall<&RenderToCubemap>(CAMERA "::RenderToCubemapImpl");
     BindInternalCall(CAMERA "::RenderToCubemapEyeImpl",
                      [](Camera& self, RenderTexture* texture, int32_t faceMask, StereoEye eye)
                      { return self.RenderToCubemap(texture, uint32_t(faceMask), GetEyeOrMono(eye)); });
-    BindInternalCall(CAMERA "::CopyFrom",
-                     [](Camera& self, const Camera* other)
-                     {
-                         if (other)
-                             self.CopyFrom(*other);
-                         else
-                             LogError("Camera to copy from must not be null");
-                     });
+    BindInternalCall<&CopyFrom>(CAMERA "::CopyFrom");
+}
+
+using Buffer = Required<RenderingCommandBuffer, "buffer">;
+
+void AddCommandBuffer(Camera& self, int32_t event, Buffer buffer)
+{
+    buffer->SetQueueType(kGraphicsQueue);
+    self.GetRenderEvents().AddCommandBuffer(event, *buffer);
+}
+
+void AddCommandBufferAsync(Camera& self, int32_t event, Buffer buffer, uint32_t queue)
+{
+    buffer->SetQueueType(queue);
+    self.GetRenderEvents().AddCommandBuffer(event, *buffer);
 }
 
 void BindCommandBuffers()
 {
-    using Buffer = Required<RenderingCommandBuffer, "buffer">;
     BindProperty<[](Camera& self) { return int32_t(self.GetRenderEvents().GetCommandBufferCount()); }>(
         CAMERA, "commandBufferCount");
     BindInternalCall(CAMERA "::RemoveCommandBuffers",
                      [](Camera& self, int32_t event) { self.GetRenderEvents().RemoveCommandBuffers(event); });
     BindInternalCall(CAMERA "::RemoveAllCommandBuffers",
                      [](Camera& self) { self.GetRenderEvents().RemoveAllCommandBuffers(); });
-    BindInternalCall(CAMERA "::AddCommandBufferImpl",
-                     [](Camera& self, int32_t event, Buffer buffer)
-                     {
-                         buffer->SetQueueType(kGraphicsQueue);
-                         self.GetRenderEvents().AddCommandBuffer(event, *buffer);
-                     });
-    BindInternalCall(CAMERA "::AddCommandBufferAsyncImpl",
-                     [](Camera& self, int32_t event, Buffer buffer, uint32_t queue)
-                     {
-                         buffer->SetQueueType(queue);
-                         self.GetRenderEvents().AddCommandBuffer(event, *buffer);
-                     });
+    BindInternalCall<&AddCommandBuffer>(CAMERA "::AddCommandBufferImpl");
+    BindInternalCall<&AddCommandBufferAsync>(CAMERA "::AddCommandBufferAsyncImpl");
     BindInternalCall(CAMERA "::RemoveCommandBufferImpl", [](Camera& self, int32_t event, Buffer buffer)
                      { self.GetRenderEvents().RemoveCommandBuffer(event, buffer.native); });
     BindInternalCall(CAMERA "::GetCommandBuffers", [](Camera& self, int32_t event)

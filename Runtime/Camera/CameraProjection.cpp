@@ -35,7 +35,7 @@ bool IsFittedHorizontally(GateFitMode mode, float viewportToSensorAspect)
            (mode == kGateFitOverscan && viewportToSensorAspect < 1);
 }
 
-/// Of the six planes of a view.
+/// Places among the six planes of a view.
 enum
 {
     kNearPlane = 4,
@@ -121,7 +121,7 @@ Matrix4x4f Camera::CalculateProjectionMatrix(float zNear, float zFar, float fiel
     return projection;
 }
 
-/// From the settings.
+/// Works the matrix out from the settings.
 Matrix4x4f Camera::ComputeProjectionMatrix()
 {
     if (!GetUsePhysicalProperties())
@@ -273,7 +273,7 @@ void Camera::ResetAspect()
         RefitGate();
 }
 
-/// What is left of the sensor's image in the viewport.
+/// Fits the part of the sensor's image that the viewport shows.
 void Camera::RefitGate()
 {
     m_GateFittedLensShift = m_LensShift;

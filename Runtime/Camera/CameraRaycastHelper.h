@@ -6,7 +6,7 @@ class Camera;
 class GameObject;
 struct Ray;
 
-/// What lies under the mouse. Finds the first collider on a ray in the camera's scene, as far as the camera sees its
+/// Finds what lies under the mouse: the first collider on a ray in the camera's scene, as far as the camera sees its
 /// layer and takes mouse events from it. Null without physics.
 namespace CameraRaycastHelper
 {

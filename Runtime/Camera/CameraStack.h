@@ -14,7 +14,7 @@ struct CameraTargetBuffers
     /// Whether cameras with these can draw one after another into the same place.
     bool IsSameTarget(const CameraTargetBuffers& other) const;
     bool IsWholeTarget() const; ///< rather than a part of it
-    /// Of each pixel: what the quality level wants, or more if the texture has them.
+    /// How many samples each pixel has: as the quality level wants it, or more if the texture has them.
     int32_t GetSampleCount() const;
 
     Rectf viewport = Rectf(0, 0, 0, 0); ///< in parts of the target
@@ -32,7 +32,7 @@ struct CameraTargetBuffers
 struct CameraStack
 {
     void AddCamera(Camera& camera);
-    /// In the end: the device, the quality level or the graphics tier don't allow everything.
+    /// Called at the end, since the device, the quality level or the graphics tier don't allow everything.
     void DropWhatCannotBe();
 
     dynamic_array<int32_t> cameraIDs;
@@ -47,8 +47,9 @@ struct CameraStack
     bool hasCommandBufferThatReadsTarget = false;
 };
 
-/// In the order of the list. Cameras that are gone or disabled are left out.
+/// The stacks have the order of the list. Cameras that are gone or disabled are left out.
 dynamic_array<CameraStack> FindCameraStacks(const dynamic_array<int32_t>& cameraIDs);
 
-/// The colours of a texture that cameras draw into. `prefersTenBits`: rather than eight, where there is no HDR.
+/// The colour format of a texture that cameras draw into. With `prefersTenBits`, ten bits are preferred to eight, where
+/// there is no HDR.
 GraphicsFormat GetCameraTargetGraphicsFormat(bool hdr, bool deferred, bool prefersTenBits = false);

@@ -14,8 +14,6 @@
 
 #include <algorithm>
 
-constexpr uint32_t kOneEye = 1; // as a texture's use for displays
-
 void CameraStackState::Init(const CameraStack& stack, bool isFirst)
 {
     forceIntermediate = stack.forceIntermediate;
@@ -139,8 +137,8 @@ void CameraStackState::FitToPicture(RenderTextureDesc& desc, const RenderTexture
     desc.height = picture.height;
 }
 
-/// On the way, also if the eyes' textures are one. Shaders know of halves and slices only while both eyes are drawn at
-/// once.
+/// Whether the intermediate texture is one for each eye, even if the eyes' own textures are one. Shaders only know of
+/// halves and slices while both eyes are drawn at once.
 bool CameraStackState::HasTextureForEachEye() const
 {
     return targetMode == kTargetStereoIntermediate && currentCamera &&
@@ -157,7 +155,7 @@ RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
     FitToPicture(desc, eye);
     if (HasTextureForEachEye())
     {
-        desc.vrUsage = kOneEye;
+        desc.vrUsage = kVRUsageOneEye;
     }
     else
     {

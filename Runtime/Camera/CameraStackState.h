@@ -16,7 +16,8 @@ enum CameraStackTargetMode : uint32_t
     kTargetStereoIntermediateResolved = 5 ///< whose samples go into the eye texture
 };
 
-/// Textures of a camera's render, by the numbers that command buffers know. Those above are for the render loops.
+/// Textures of a camera's render, by the numbers that command buffers know. The last ones are for the render loops
+/// alone.
 enum BuiltinRenderTextureType : uint32_t
 {
     kBuiltinRTCurrentActive = 1,
@@ -34,8 +35,8 @@ enum BuiltinRenderTextureType : uint32_t
     kBuiltinRTCount = 20
 };
 
-/// What the cameras of a stack share while they render: the target, which may be an intermediate texture that is copied
-/// to its place in the end, and the textures that the render loops borrow.
+/// The state that the cameras of a stack share while they render: the target, which may be an intermediate texture that
+/// is copied to its place at the end, and the textures that the render loops borrow.
 ///
 ///     CameraStackState state;
 ///     state.InitForStack(stack, isFirst);
@@ -55,11 +56,12 @@ public:
     /// Gives everything back.
     void Release();
 
-    /// Null: the back buffer, or the surfaces that a script has set.
+    /// Null stands for the back buffer, or the surfaces that a script has set.
     RenderTexture* GetTargetTexture();
     /// A script has changed the camera's target while the camera renders.
     void SetTargetTexture(RenderTexture* texture);
-    /// For the present eye. With `wantsIntermediate`, before the last camera has drawn.
+    /// The texture for the present eye. `wantsIntermediate` asks for the one that is used until the last camera has
+    /// drawn.
     RenderTexture* GetStereoTargetTexture(bool wantsIntermediate);
     RenderTexture* GetEyeTexture() const { return stereoView.eyeTextures[eyeIndex & 1]; } ///< the display's own
     bool IsLastCamera() const { return currentCamera == lastCamera; }
@@ -67,8 +69,8 @@ public:
     /// The display has gone on, to another eye or render pass.
     void UpdateStereoView() { stereoView = StereoView::Ask(); }
 
-    /// Lent until the end of the stack. Whoever asks first says what it is like; a width or height of -1 is the
-    /// target's. Null, with a warning in the log, when it cannot be had.
+    /// Lends a texture until the end of the stack. Whoever asks first says what it is like; a width or height of -1 is
+    /// the target's. Null, with a warning in the log, when it cannot be had.
     RenderTexture* GetBuiltinTemporaryRT(uint32_t type, RenderTextureDesc desc);
     /// The same when somebody has asked for it already.
     RenderTexture* FindBuiltinTemporaryRT(uint32_t type) const
@@ -81,7 +83,7 @@ public:
     Camera* currentCamera = nullptr;
     Camera* firstCamera = nullptr;
     Camera* lastCamera = nullptr;
-    // Those that draw for one eye in the end of the stack; may be null
+    // The cameras that draw for one eye at the end of the stack; may be null
     Camera* leftEyeCamera = nullptr;
     Camera* rightEyeCamera = nullptr;
     CameraTargetBuffers targetBuffers;

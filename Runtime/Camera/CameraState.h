@@ -15,7 +15,7 @@ class Shader;
 
 // The numbers of these are stored, and known to scripts.
 
-/// What a camera does with its target before it draws.
+/// How a camera clears its target before it draws.
 enum CameraClearFlags : uint32_t
 {
     kCameraClearSkybox = 1,
@@ -104,7 +104,7 @@ struct CameraState
     float m_FieldOfView = 60; ///< vertical, in degrees
     float m_FieldOfViewBeforeXR = 0;
 
-    // For each eye
+    // These have a value for each eye
     Matrix4x4f m_StereoViewMatrices[2] = {Matrix4x4f::identity, Matrix4x4f::identity};
     Matrix4x4f m_StereoProjectionMatrices[2] = {Matrix4x4f::identity, Matrix4x4f::identity};
     bool m_StereoProjectionMatrixValid[2] = {};

@@ -51,7 +51,7 @@ void Camera::SetTargetBuffers(size_t count, const RenderSurfaceHandle* colors, R
         SetTargetDisplay(display);
         return;
     }
-    // What a script has kept for too long counts as the screen's.
+    // A surface that a script has kept for too long counts as the screen's.
     GfxDevice* device = GetGfxDevice();
     const auto resolve = [](RenderSurfaceHandle& surface, RenderSurfaceHandle backBuffer)
     {
@@ -221,7 +221,7 @@ void Camera::OnRenderSurfaceReleased(RenderSurfaceHandle surface, const RenderTe
                                       colors + camera.m_TargetColorBufferCount;
             if (!camera.m_TargetTexture.IsNull())
             {
-                // The texture will be made anew when it is used.
+                // The texture will be made again when it is used.
                 if (isTarget || (texture && camera.m_TargetTexture == PPtr<RenderTexture>(texture)))
                     camera.m_TargetColorBuffers[0] = camera.m_TargetDepthBuffer = nullptr;
             }

@@ -32,7 +32,8 @@ bool IsDynamicallyScaled(RenderSurfaceHandle surface)
     return surface && (surface->flags & kSurfaceCreateDynamicallyScaled);
 }
 
-/// Of both rectangles; a part that is no number counts as nothing.
+/// Places a part, given from 0 to 1, in the target's rectangle, and cuts it off at the edges. What is no number counts
+/// as nothing.
 Rectf PlaceInTarget(const Rectf& normalized, const Rectf& target)
 {
     const float x = target.x + normalized.x * target.width;
@@ -105,7 +106,7 @@ void Camera::SetNormalizedViewportRect(const Rectf& rect)
         ApplyPhysicalProperties();
 }
 
-/// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
+/// Whether the eyes' pictures lie at their places in the texture. They fill any other texture on the way to the eyes'.
 static bool HoldsWholeEyes(const RenderTexture& texture)
 {
     const StereoView view = GetStereoView();
@@ -233,7 +234,8 @@ static bool HasUsualSight(const Matrix4x4f& projection)
     return offCenter.x == 0 && offCenter.y == 0 && (isOrthographic || offCenter.w == 0);
 }
 
-/// What a projection of any kind shows at a place of the picture, so far before the camera. In the camera's space.
+/// Finds the point that a projection of any kind shows at a place of the picture, at a distance from the camera. It is
+/// in the camera's space.
 static bool FindInCameraSpace(const Matrix4x4f& clipToCamera, const Vector2f& ndc, float distance, Vector3f& point)
 {
     constexpr float kNearDepth = -1;

@@ -270,7 +270,7 @@ void CullingGroup::CullAllAndSendEvents(const CullResults& cull)
 
 void CullingGroup::SendEvents()
 {
-    /// As scripts read it.
+    /// The event as scripts read it.
     struct Event
     {
         int32_t index;

@@ -25,7 +25,7 @@ public:
     CullingGroup(const CullingGroup&) = delete;
     ~CullingGroup();
 
-    /// While a camera is culled. Scripts whose groups belong to it hear what has changed.
+    /// Called while a camera is culled. Scripts whose groups belong to it hear what has changed.
     static void CullAllAndSendEvents(const CullResults& cull);
 
     bool IsEnabled() const;
@@ -33,14 +33,14 @@ public:
     int32_t GetTargetCameraID() const { return m_TargetCameraID; } ///< an instance ID; 0: none
     void SetTargetCameraID(int32_t cameraID) { m_TargetCameraID = cameraID; }
 
-    /// All of the array's spheres are in use. Null for none.
+    /// Uses all of the array's spheres. Null for none.
     void SetBoundingSpheres(ScriptingArrayPtr spheres);
     void SetBoundingSphereCount(uint32_t count); ///< the first ones of the array
     uint32_t GetBoundingSphereCount() const { return uint32_t(m_States.size()); }
     /// The last sphere takes the place of the erased one, in the array as well.
     void EraseSwapBack(uint32_t index);
 
-    /// In ascending order; what lies beyond the last one is out of sight, unless that is infinite.
+    /// Distances are in ascending order; what lies beyond the last one is out of sight, unless that is infinite.
     void SetBoundingDistances(std::span<const float> distances);
     void SetDistanceReferencePoint(const Vector3f& point);
     void SetDistanceReferenceTransform(const Transform* transform); ///< it goes before the point while it exists
@@ -51,8 +51,8 @@ public:
         kIgnoreVisibility = 1,
         kIgnoreDistance = 2
     };
-    /// Writes the indices of the spheres that match, and returns how many they are. Looks at as many spheres, from the
-    /// first one on, as there is room for results; without any result array, at all.
+    /// Writes the indices of the spheres that match, and returns how many there are. Looks at as many spheres, from the
+    /// first one on, as there is room for results, or at all without a result array.
     uint32_t QueryIndices(bool visible, int32_t distance, int32_t options, int32_t* results, uint32_t resultCapacity,
                           uint32_t firstIndex) const;
     bool IsVisible(uint32_t index) const { return m_ReportedStates[index] & kVisible; }

@@ -2,8 +2,8 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 
-/// For what looks different to each eye, while the device draws both at once: calls `draw(StereoEye)` for one after the
-/// other.
+/// For things that look different to each eye, while the device draws both at once: calls `draw(StereoEye)` for one
+/// after the other.
 template <class Draw>
 void DrawEachEye(GfxDevice& device, const Draw& draw)
 {
@@ -16,7 +16,7 @@ void DrawEachEye(GfxDevice& device, const Draw& draw)
     device.SetStereoActiveEye(activeEyes);
 }
 
-/// For shaders that show each eye something else, while the device draws one eye after the other. Where it draws both at
+/// For shaders that show each eye something else, while the device draws one eye after the other. When it draws both at
 /// once, StereoVertex.glsl tells them.
 inline void TellShadersWhichEye(GfxDevice& device, StereoEye eye)
 {

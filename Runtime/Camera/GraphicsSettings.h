@@ -35,7 +35,7 @@ struct BuiltinShaderSettings
     void Transfer(TransferFunction& transfer);
 };
 
-/// What holds on machines of one graphics tier.
+/// The settings for machines of one graphics tier.
 struct TierGraphicsSettings
 {
     int32_t renderingPath = 0;
@@ -64,7 +64,7 @@ struct PlatformShaderDefines
     void Transfer(TransferFunction& transfer);
 };
 
-/// What the project says of rendering: shaders of the built-in render loops, choices by graphics tier, the render
+/// The project's settings for rendering: shaders of the built-in render loops, choices by graphics tier, the render
 /// pipeline, how transparent objects are sorted. Main thread only. Whoever changes a field through a setter need not
 /// tell anybody.
 class GraphicsSettings : public GlobalGameManager
@@ -78,7 +78,7 @@ public:
     /// Keeps the shaders, the pipelines and the layer mask.
     void ResetFromComponents() override;
 
-    /// Any other number means deferred shading, too.
+    /// Any unknown number means deferred shading, too.
     const BuiltinShaderSettings& GetBuiltinShaderSettings(int32_t type) const
     {
         return const_cast<GraphicsSettings*>(this)->FindBuiltinShaderSettings(type);
@@ -86,18 +86,18 @@ public:
     void SetShaderMode(int32_t type, int32_t mode);
     void SetCustomShader(int32_t type, const Shader* shader);
 
-    /// Of the graphics tier that the device has.
+    /// The settings of the graphics tier that the device has.
     const TierGraphicsSettings& GetCurrentTierSettings() const;
 
     void SetTransparencySortMode(int32_t mode) { Set(m_TransparencySortMode, mode); }
     void SetTransparencySortAxis(const Vector3f& axis) { Set(m_TransparencySortAxis, axis); }
     void SetLightProbeOutsideHullStrategy(int32_t strategy) { Set(m_LightProbeOutsideHullStrategy, strategy); }
     void SetRealtimeDirectRectangularAreaLights(bool value) { Set(m_RealtimeDirectRectangularAreaLights, value); }
-    /// Every light gets its colour anew.
+    /// Gives every light its colour again.
     void SetLightsUseLinearIntensity(bool value);
     void SetLightsUseColorTemperature(bool value);
 
-    /// The asset of the quality level, else the project's. Null: the engine renders by itself.
+    /// The asset of the quality level, or else the project's. Null when the engine renders by itself.
     static MonoBehaviour* GetCurrentRenderPipeline();
     void SetDefaultRenderPipeline(const MonoBehaviour* asset);
     /// An object with settings of its own for each render pipeline, by the pipeline's name.
@@ -108,12 +108,12 @@ public:
     static bool GetUseSRPBatching() { return s_UseSRPBatching; }
     static void SetUseSRPBatching(bool use) { s_UseSRPBatching = use; }
 
-    /// Has the preloaded shaders made ready: at once when the first scene begins to load, or over the next frames.
+    /// Makes the preloaded shaders ready: at once when the first scene begins to load, or over the next frames.
     void InstallShaderWarmup();
 
-    /// From here on the defines are those of the device's shaders.
+    /// From here on, the defines are those of the device's shaders.
     void SelectPlatformShaderDefines();
-    /// Tiers count from 0, defines from 0 to 63. False for others.
+    /// Tiers count from 0, defines from 0 to 63. False for all others.
     bool HasShaderDefine(int32_t tier, int32_t define) const;
 
     BuiltinShaderSettings m_Deferred;
@@ -142,7 +142,7 @@ public:
     bool m_CameraRelativeLightCulling = false;
     bool m_CameraRelativeShadowCulling = false;
 
-    // Not stored.
+    // These are not stored.
     bool m_RealtimeDirectRectangularAreaLights = false;
     bool m_DisableBuiltinCustomRenderTextureUpdate = false;
 

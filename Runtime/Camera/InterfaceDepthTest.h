@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// How the shaders of user interfaces test the depth, as their "ZTest" has it. What is in the world may be hidden by
-/// what is in front of it; what lies over the screen may not.
+/// How the shaders of user interfaces test the depth, as their "ZTest" has it. An interface in the world may be hidden
+/// by what is in front of it; one that lies over the screen may not.
 enum InterfaceDepthTest : uint8_t
 {
     kInterfaceInWorld = 4,

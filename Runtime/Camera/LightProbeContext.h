@@ -8,7 +8,7 @@
 
 struct RenderNode;
 
-/// Where an object's light comes from that was baked.
+/// Where the baked light of an object comes from.
 enum LightProbeMode : uint32_t
 {
     kLightProbesLightmapped, ///< the object has a lightmap instead
@@ -29,29 +29,29 @@ enum LightProbeMode : uint32_t
 class LightProbeContext
 {
 public:
-    /// With the light of the active scene.
+    /// Takes the light of the active scene.
     void Init();
 
     bool HasProbes() const { return bool(m_Probes); }
     bool HasCells() const { return m_Probes && m_Probes->data.HasCells(); }
     bool HasOcclusion() const { return m_Probes && !m_Probes->occlusion.empty(); }
-    /// All but the finest levels of detail are lit by probes, even where they have lightmaps.
+    /// Whether all but the finest levels of detail are lit by probes, even if they have lightmaps.
     bool LightsCoarseLODs() const { return m_LightsCoarseLODs; }
-    /// What there is without probes.
+    /// The light where there are no probes.
     const SphericalHarmonicsL2& GetAmbientProbe() const { return m_AmbientProbe; }
 
-    /// Which probes are around the position. False when there are none, or only too far away. `hint` is the index from
+    /// Finds the probes around the position. False when there are none, or only too far away. `hint` is the index from
     /// the last time, or -1.
     bool FindTetrahedron(const Vector3f& position, int32_t hint, LightProbeSample& sample) const;
 
-    /// The ambient light where no probes were found. Modes without probes give none.
+    /// Gives the ambient light if no probes were found. Modes without probes give none.
     SphericalHarmonicsL2 GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const;
     /// How much arrives of the baked lights: one for each channel of shadow masks.
     Vector4f GetInterpolatedProbeOcclusion(const LightProbeSample& sample) const;
     /// The same for one light, by the number that baking gave it.
     float GetOcclusionForLight(const LightProbeSample& sample, int32_t lightIndex) const;
 
-    /// For scripts, all at once: each place has its last cell, its light and its occlusion.
+    /// Scripts call it with many places at once: each has its last cell, its light and its occlusion.
     void CalculateInterpolatedLightAndOcclusionProbe(const Vector3f& position, int32_t& cell,
                                                      SphericalHarmonicsL2& light, Vector4f& occlusion) const;
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// Which of the light probes are around a point: see LightProbeContext.
+/// The light probes around a point, and how much each counts: see LightProbeContext.
 struct LightProbeSample
 {
     static constexpr int32_t kNone = -1;

@@ -49,11 +49,11 @@ bool HasMoved(const RenderNode& node, uint32_t frame)
 
 namespace
 {
-/// What the camera saw a frame ago, and sees now, without the jitter of effects. When both eyes are drawn at once,
-/// there are two of each.
+/// The camera's views a frame ago and now, without the jitter of effects. When both eyes are drawn at once, there are
+/// two of each.
 struct CameraMotion
 {
-    /// To a material or a property sheet.
+    /// Sets them in a material or a property sheet.
     template <class Properties>
     void Apply(Properties& properties) const
     {
@@ -190,7 +190,7 @@ void MovingObjects::Collect()
             HasMoved(node, m_Context->m_MotionVectorFrame))
             m_Draws.push_back({i, own.pass ? own : m_BuiltinPass, previous});
     }
-    // What shares a pass follows each other.
+    // Objects that share a pass follow each other.
     std::stable_sort(m_Draws.begin(), m_Draws.end(),
                      [](const Draw& a, const Draw& b) { return std::less<>()(a.pass.pass, b.pass.pass); });
 }

@@ -8,9 +8,10 @@ struct RenderNode;
 /// Whether cameras can render how far everything has moved since the last frame.
 bool SupportsMotionVectors();
 
-/// Since the frame before this one, as RendererUpdateManager counts them.
+/// Whether the node has moved since the frame before this one, as RendererUpdateManager counts frames.
 bool HasMoved(const RenderNode& node, uint32_t frame);
 
-/// Does so, for a camera that wants it: what the camera's own motion does to the whole image, and over it the objects
-/// that move by themselves. Shaders find it in "_CameraMotionVectorsTexture". Main thread; render jobs do the drawing.
+/// Draws motion vectors for a camera that wants them: what the camera's own motion does to the whole image, and over it
+/// the objects that move by themselves. Shaders find them in "_CameraMotionVectorsTexture". Main thread only; render
+/// jobs do the drawing.
 void RenderMotionVectors(RenderLoopContext& context);

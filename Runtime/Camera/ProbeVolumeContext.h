@@ -7,7 +7,7 @@
 
 class Renderer;
 
-/// A box in which a large object is lit by many light probes, as shaders know it. At first it stands for none.
+/// A box in which a large object is lit by many light probes, as shaders know it. A new one stands for no volume.
 struct ProbeVolumeSample
 {
     ProbeVolumeSample();
@@ -18,7 +18,8 @@ struct ProbeVolumeSample
     AABB bounds = {Vector3f::kZero, Vector3f::kInfinity};
     Matrix4x4f worldToVolume = Matrix4x4f::identity;
     bool isLocal = true; ///< the box lies in the volume's space, else in the world
-    /// The texture has the coarse part of the light. The fine one comes from the probe that the object has for itself.
+    /// Says that the texture only has the coarse part of the light. The fine one comes from the probe that the object
+    /// has for itself.
     bool needsOwnProbe = true;
 };
 
@@ -30,12 +31,12 @@ struct ProbeVolumeSample
 class ProbeVolumeContext
 {
 public:
-    /// There are no volumes, and it is found out whether there may be any.
+    /// Removes all volumes, and finds out whether there may be any.
     void Reset();
 
-    /// That of its own game object, or else of the one that it names.
+    /// The volume on the renderer's own game object, or else on the one that it names.
     uint16_t GetRendererVolumeIndex(const Renderer& renderer) const;
-    /// By the instance ID of the component.
+    /// Finds a volume by the instance ID of its component.
     uint16_t GetVolumeIndex(int32_t volumeID) const;
 
     dynamic_array<ProbeVolumeSample> samples{kMemRenderer};

@@ -110,7 +110,7 @@ static void RenderHalosForCamera(const CullResults& cull, Camera& camera)
     DrawEachEye(device, [&](StereoEye eye) { halos.RenderHalos(camera.GetStereoViewMatrix(eye)); });
 }
 
-/// With or without the jitter by which effects smooth edges over several frames.
+/// `isJittered` adds the jitter by which effects smooth edges over several frames.
 static void LoadCameraMatricesToDevice(Camera& camera, bool isJittered)
 {
     GfxDevice& device = *GetGfxDevice();

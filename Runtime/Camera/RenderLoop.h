@@ -30,7 +30,7 @@ struct ImageFilter
 class ImageFilters
 {
 public:
-    /// In the place of an earlier one with the same component and callback. Filters are ordered by their queue, then as
+    /// Replaces an earlier filter with the same component and callback. Filters are ordered by their queue, then as
     /// their components are on the game object.
     void Add(const ImageFilter& filter);
     void Remove(const ImageFilter& filter);
@@ -47,17 +47,17 @@ private:
     uint32_t m_CommandBufferFilterCount = 0;
 };
 
-/// What a camera keeps for the built-in render loops.
+/// The data that a camera keeps for the built-in render loops.
 struct RenderLoop
 {
-    /// Before the camera draws.
+    /// Call it before the camera draws.
     void CreateContext(Camera& camera, SharedRendererScene& scene);
-    /// After the render. Jobs may still hold it.
+    /// Call it after the render. Jobs may still hold the context.
     void ReleaseContext();
 
-    /// Draws all that the cull has found, by a RenderingPath: what is opaque, the sky, halos, then what is transparent.
+    /// Draws all that the cull has found, by a RenderingPath: opaque objects, the sky, halos, then transparent objects.
     void Run(uint32_t renderingPath, const CullResults& cull);
-    /// Those after opaque geometry, or those after everything.
+    /// Runs those that come after opaque geometry, or those that come after everything.
     void RunImageEffects(bool areAfterOpaque);
 
     RenderLoopContext* context = nullptr; ///< of the present render. Holds a reference.

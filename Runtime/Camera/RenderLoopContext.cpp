@@ -131,7 +131,7 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.batchKey = materialKey << 20 | (usesInstancing ? 0 : node.propertiesKey >> 1 & kPropertiesMask);
             object.instancingKey = usesInstancing ? node.meshID << 16 | object.subMeshIndex : 0;
             dynamic_array<RenderObjectData>& objects =
-                object.renderQueue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects;
+                object.renderQueue > kRenderQueueLastOpaque ? m_TransparentObjects : m_OpaqueObjects;
             if (objects.empty()) // mostly all that follow are of the same kind
                 objects.reserve(m_RenderNodes.GetRendererNodeCount() - nodeIndex);
             objects.push_back(object);

@@ -65,7 +65,7 @@ public:
     Camera& m_Camera;
     ShadowCullData m_ShadowCullData;
     TemporaryTargetMap* m_ShadowMapCache = nullptr; ///< the camera's, for both eyes if they are culled together
-    /// Of lights whose shadows are collected on the screen: for this eye alone.
+    /// The shadows of lights that are collected on the screen: for this eye alone.
     const std::unique_ptr<TemporaryTargetMap> m_ScreenShadows;
     Matrix4x4f m_WorldToCamera;
     Rectf m_RenderRect;

@@ -139,7 +139,7 @@ void RenderManager::RemoveCamera(Camera& camera)
         ForgetCamera(cameraID);
 }
 
-/// By its ID alone: the camera may be gone.
+/// Takes the ID alone, since the camera may be gone.
 void RenderManager::ForgetCamera(int32_t cameraID)
 {
     m_OnscreenCameras.Remove(cameraID);

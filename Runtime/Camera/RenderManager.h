@@ -28,7 +28,7 @@ public:
     RenderManager() = default;
     RenderManager(const RenderManager&) = delete;
 
-    /// As long as the class GraphicsSettings is set up.
+    /// The manager lives as long as the class GraphicsSettings is set up.
     static void Initialize();
     static void Cleanup();
 
@@ -41,7 +41,7 @@ public:
 
     Camera* GetCurrentCamera() const; ///< may be null
     int32_t GetCurrentCameraID() const { return m_CurrentCamera; }
-    /// Where it draws. Null while no stack of cameras renders.
+    /// The targets of the present stack of cameras. Null while none renders.
     CameraStackState* GetCurrentStackState() const { return m_CurrentStackState; }
     void SetCurrentCameraAndStackState(int32_t cameraID, CameraStackState* state)
     {
@@ -62,7 +62,7 @@ public:
     /// The draws that scripts asked for, in a frame in which no camera renders.
     void DiscardCameraIntermediateRenderers();
 
-    /// What they saw becomes what they saw a frame ago.
+    /// Keeps the present matrices of all cameras as those of the frame before.
     void StorePreviousCameraMatrices();
 
     /// The screen has another size: cameras take its proportions, unless they have their own.
@@ -70,7 +70,7 @@ public:
 
     // --- A render pipeline of the game's own ---
 
-    /// Before something else than a frame is rendered with it.
+    /// Call it before rendering something else than a frame with the pipeline.
     void EnsureScriptablePipelineInitialized();
     /// Tells scripts when another pipeline is in use than after the last render.
     void CheckRenderPipelineStateAfterRender();
@@ -86,7 +86,7 @@ public:
     const std::multimap<int32_t, Projector*>& GetProjectors() const { return m_Projectors; } ///< by render queue
 
 private:
-    /// By depth. Cameras of equal depth render in the order in which they came.
+    /// Cameras sorted by depth. Cameras of equal depth render in the order in which they came.
     class SortedList
     {
     public:
@@ -117,7 +117,7 @@ private:
     CameraStackState* m_CurrentStackState = nullptr;
     SortedList m_OnscreenCameras;
     SortedList m_OffscreenCameras;
-    // What happens while the lists are being walked.
+    // Changes that come while the lists are being walked.
     dynamic_array<int32_t> m_PendingAddCameras;
     dynamic_array<int32_t> m_PendingRemoveCameras;
     bool m_InsideRender = false;

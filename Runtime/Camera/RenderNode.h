@@ -24,14 +24,14 @@ struct RenderBatch
     uint32_t count;
     bool allowsDynamicBatching;
 
-    // Of passes that draw many instances with one call
+    // Only for passes that draw many instances with one call
     const InstancingLayout* instancing = nullptr;
     const Vector4f* instanceVectors = nullptr;                  ///< for each item those that the layout asks for
     const SharedMaterialData* const* materials = nullptr;       ///< of each item: see InstanceList
     uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< see InstanceList
 };
 
-/// Where a renderer is to write its node.
+/// The arguments for a renderer that writes its node.
 struct AddRenderNodeArgs
 {
     uint32_t lodFade; ///< see EncodeLODFade
@@ -75,7 +75,7 @@ struct alignas(64) RenderNode : RendererData
 
     // --- Filling, for renderers. See Renderer::AddAsRenderNode for the whole. ---
 
-    /// What all nodes begin with. Everything that is not told otherwise becomes "none".
+    /// Sets what all nodes begin with. Everything that nobody sets later becomes "none".
     void InitFromRenderer(const BaseRenderer& renderer, uint32_t lodFade)
     {
         InitFromRenderer(renderer, lodFade, renderer.GetLayer());
@@ -93,11 +93,11 @@ struct alignas(64) RenderNode : RendererData
                            const LightProbeContext& lightProbes);
     void ClearLightingData();
 
-    /// Main thread: loads and builds what is missing.
+    /// Loads and builds what is missing. Main thread only.
     void SetupMaterials(const BaseRenderer& renderer, RenderNodeMemory& memory);
-    /// For jobs, which hold the object registry: only for renderers that pass CheckAllMaterials.
+    /// Does so on jobs, which hold the object registry. Only for renderers that pass CheckAllMaterials.
     void FillMaterialList(const BaseRenderer& renderer, RenderNodeMemory& memory);
-    /// Those of a node of the same queue.
+    /// Uses the materials of another node of the same queue.
     void ShareMaterials(const RenderNode& other);
 
     /// The renderer's own properties for a material; null when there are none.
@@ -125,9 +125,9 @@ struct alignas(64) RenderNode : RendererData
     uint8_t capabilities = 0; ///< Capabilities
     uint32_t layer = 0;
     uint32_t materialCount = 0;
-    uint16_t lodFade = 0;    ///< as a fraction of 65535
-    uint8_t lodFadeMode = 0; ///< a LODFadeMode
-    uint8_t lodMask = 0;     ///< levels of detail to which the renderer belongs
+    uint16_t lodFade = 0;                          ///< as a fraction of 65535
+    uint8_t lodFadeMode = 0;                       ///< a LODFadeMode
+    uint8_t lodMask = 0;                           ///< levels of detail to which the renderer belongs
     const RenderNodeMaterial* materials = nullptr; ///< one for each of `materialCount`
     void* drawData = nullptr;                      ///< for the functions; of meshes a DrawMeshData
     DrawFunction draw = nullptr;
@@ -140,9 +140,9 @@ struct alignas(64) RenderNode : RendererData
     uint32_t propertiesKey = 0; ///< nodes with equal keys and layouts have equal properties. 1: one set per material
     uint32_t propertiesLayoutHash = 0; ///< of the names alone
     uint32_t meshID = 0;               ///< the same for all who share a mesh; 0: none
-    uint32_t geometryFlags = 0; ///< what else its draws hang on: a pass is applied anew between different ones
-    float sortBias = 0;         ///< how much farther it counts when transparent things are sorted
-    uint16_t order = 0;         ///< among those that are equally far away: the batches of a canvas have one
+    uint32_t geometryFlags = 0;      ///< what else its draws depend on: a pass is applied again between different ones
+    float sortBias = 0;              ///< how much farther it counts when transparent things are sorted
+    uint16_t order = 0;              ///< among those that are equally far away: the batches of a canvas have one
     uint16_t proxyVolume = kNoProbe; ///< of light probes
 
     uint16_t anchorProbe = kNoProbe;      ///< the reflection probe that alone counts, among all

@@ -10,19 +10,19 @@ class Material;
 template <class T>
 class PPtr;
 
-// Games may bring a render pipeline of their own, written in scripts, in the place of the engine's. Its asset is a
+// Games may bring a render pipeline of their own, written in scripts, in place of the engine's. Its asset is a
 // scriptable object: see GraphicsSettings::GetCurrentRenderPipeline.
 
-/// Other threads get what the main thread has found last.
+/// Threads other than the main one get what that one has found last.
 bool IsScriptableRenderPipelineActive();
-/// Has the pipeline draw what the cameras see. See ScriptableRenderContext. `requests` are what a script wants of a
+/// Lets the pipeline draw what the cameras see. See ScriptableRenderContext. `requests` are what a script wants of a
 /// single camera, in the pipeline's own terms, or null.
 void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras, ScriptingObjectPtr requests = nullptr);
 
-/// Scripts change to another pipeline when the asset is another one. Before each rendering.
+/// Call it before each rendering. Scripts change to another pipeline when the asset is another one.
 void CallHandleRenderPipelineChange();
 
-/// New renderers begin with these.
+/// The materials with which new renderers begin.
 enum RenderPipelineMaterial : uint32_t
 {
     kPipelineMaterialStandard,

@@ -28,7 +28,7 @@ public:
     // --- For renderers. See Renderer::UpdateSceneRegistration. ---
 
     static constexpr int32_t kNoHandle = -1;
-    /// kNoHandle while the scene is locked: the renderer is asked to add itself again afterwards.
+    /// Gives kNoHandle while the scene is locked: the renderer is asked to add itself again afterwards.
     int32_t AddRenderer(Renderer& renderer);
     /// The renderer of the node; null, with an error in the log, when there is no such node.
     BaseRenderer* RemoveRenderer(int32_t handle);
@@ -39,31 +39,31 @@ public:
 
     // --- For cameras ---
 
-    /// What the baked occlusion data know of; empty without such data.
+    /// The renderers that the baked occlusion data know; empty without such data.
     SceneNodeList GetStaticNodes() const { return {m_Bounds.data(), m_Nodes.data(), m_StaticNodeCount}; }
     SceneNodeList GetDynamicNodes() const
     {
         return {m_Bounds.data() + m_StaticNodeCount, m_Nodes.data() + m_StaticNodeCount,
                 m_Nodes.size() - m_StaticNodeCount};
     }
-    /// Those of the draws that are meant for all cameras.
+    /// The draws without a renderer that are meant for all cameras, in this frame.
     IntermediateRenderers& GetIntermediateRenderers() { return m_IntermediateRenderers; }
 
     void Lock();
     void Unlock();
     bool IsLocked() const { return m_LockCount > 0; }
-    /// Around each camera. Does nothing while the scene is locked.
+    /// Called before and after each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// After a cull, with the indices in both lists. True when no camera has seen some of them in the frame before:
-    /// they are to hear of it.
+    /// Called after a cull, with the indices in both lists. True when no camera has seen some of them in the frame
+    /// before: these are to hear of it.
     bool MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes);
     void NotifyVisible();
-    /// At the start of each frame that renders: tells those that no camera has seen in the last one, and those that
-    /// were marked then and have not heard of it.
+    /// Called at the start of each frame that renders. Tells renderers that no camera has seen in the last one, and
+    /// those that were marked then and have not heard of it.
     void NotifyInvisible();
 
-    /// At the end of the frame.
+    /// Called at the end of the frame.
     void ClearIntermediateRenderers() { m_IntermediateRenderers.Resize(0); }
 
     // --- Baked occlusion data ---
@@ -73,7 +73,8 @@ public:
     PortalStateBuffer* GetPortalStates() const { return m_PortalStates; }
     void SetOcclusionPortalOpen(uint32_t portal, bool isOpen);
 
-    /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionDataIfDirty.
+    /// Call it when occlusion data were loaded, changed or destroyed. They are in use again after the next
+    /// BindOcclusionDataIfDirty.
     void MarkOcclusionDirty();
     void BindOcclusionDataIfDirty(); ///< before a camera renders
     /// Puts the renderer of each static object to the object's own index, by the renderers' instance IDs. An object
@@ -111,8 +112,8 @@ private:
 
 RendererScene& GetRendererScene();
 
-/// While scripts run that may change renderers, or ask for draws. Those for the camera with that instance ID are
-/// refused, too.
+/// Have one while scripts run that may change renderers, or ask for draws. Draws for the camera with that instance ID
+/// are refused, too.
 class RendererSceneLock
 {
 public:
@@ -135,7 +136,7 @@ private:
     const int32_t m_CameraID;
 };
 
-/// While scripts are called that may not destroy anything at once, either.
+/// Have one while you call scripts during rendering: they may not destroy anything at once, either.
 class RenderingCallbackScope
 {
 public:

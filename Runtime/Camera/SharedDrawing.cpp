@@ -65,7 +65,7 @@ Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display)
 
 // --- Rectangles ---
 
-/// What scripts give may be no number, or too large for one.
+/// Values from scripts may be NaN, or too large for an integer.
 static int32_t ToPixels(float x)
 {
     constexpr float kMostPixels = 1 << 30;
@@ -289,13 +289,8 @@ SinglePassStereoPause::~SinglePassStereoPause()
 /// Whether the texture is drawn for both eyes at once.
 static bool IsStereoTarget(const RenderTexture& texture)
 {
-    enum VRUsage
-    {
-        kTwoEyes = 2,
-        kDeviceSpecific = 3
-    };
-    return texture.GetVRUsage() == kTwoEyes ||
-           (texture.GetVRUsage() == kDeviceSpecific && GetStereoView().hasBothEyesInOneTexture);
+    return texture.GetVRUsage() == kVRUsageTwoEyes ||
+           (texture.GetVRUsage() == kVRUsageDeviceSpecific && GetStereoView().hasBothEyesInOneTexture);
 }
 
 StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,

@@ -28,24 +28,24 @@ enum SinglePassStereo : uint32_t;
 
 /// The target goes from (0, 0) to (1, 1).
 void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear = -1, float zFar = 100);
-/// For both eyes.
+/// Does so for both eyes.
 void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float zFar = 100);
-/// In pixels. Without a new view the present one goes on.
+/// Sizes are in pixels. Without `setViewIdentity`, the present view stays.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
 /// The whole image of a display, which is returned.
 Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 
-/// What DrawScreenQuad covers of the left and the right eye's picture. Cameras without eyes have the first.
+/// The parts of the left and the right eye's picture that DrawScreenQuad covers. Cameras without eyes have the first.
 using ScreenParts = Rectf[2];
 constexpr ScreenParts kWholeScreen = {{0, 0, 1, 1}, {0, 0, 1, 1}};
 
-/// Covers a part of the target, which goes from (0, 0) to (1, 1). Where both eyes are drawn at once, that is so for
-/// each of them. Shaders get the way from the camera to each corner as its normal. `channels` are what the pass reads.
+/// Covers a part of the target, which goes from (0, 0) to (1, 1). If both eyes are drawn at once, each has such a
+/// target. Shaders get the way from the camera to each corner as its normal. `channels` are what the pass reads.
 void DrawScreenQuad(GfxDevice& device, Camera& camera, const ScreenParts& parts, uint32_t channels);
 
 // --- Rectangles of whole pixels ---
 
-/// Each edge goes to the nearest pixel.
+/// Moves each edge to the nearest pixel.
 RectInt RectfToRectInt(const Rectf& rect);
 void SetGLViewport(const Rectf& rect);
 
@@ -53,7 +53,7 @@ void SetGLViewport(const Rectf& rect);
 
 /// For projections whose far plane may lie at infinity: that plane then faces up, and has everything inside.
 void ExtractProjectionPlanesRobust(const Matrix4x4f& worldToProjection, Plane (&planes)[6]);
-/// Of the matrices that are set, for culling in shaders.
+/// Takes them from the matrices that are set, for culling in shaders.
 void UpdateDeviceFrustumPlanes(GfxDevice& device);
 /// Turns billboards towards the camera whose view is set.
 void SetupBillboardParams(GfxDevice& device, GlobalShaderProperties& shaderContext);
@@ -69,7 +69,7 @@ bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& camer
 /// Draws into the whole texture from now on: into all slices, if each eye has its own.
 void SetActiveForAllEyes(RenderTexture& texture);
 
-// --- Scopes, which put everything back in the end ---
+// --- Scopes, which put everything back at the end ---
 
 /// The device's view and projection.
 class SavedViewProjectionMatrices
@@ -106,7 +106,7 @@ private:
     SavedViewProjectionMatrices m_ViewProjection;
 };
 
-/// What both eyes' constants were, while they are drawn in one pass.
+/// Saves both eyes' constants while they are drawn in one pass.
 class StereoStateScope
 {
 public:
@@ -119,7 +119,8 @@ private:
     const bool m_IsSaved;
 };
 
-/// A render pipeline of the game's own asks for both eyes in one pass by a keyword: then the device draws so, too.
+/// A render pipeline of the game's own asks by a keyword for both eyes in one pass. While this lives, the device draws
+/// so, too.
 class SinglePassStereoScope
 {
 public:
@@ -132,7 +133,8 @@ private:
     bool m_IsChanged = false;
 };
 
-/// While both eyes are drawn in one pass: draws once what neither of them sees, such as a light's shadow map.
+/// Have one while both eyes are drawn in one pass, to draw something only once that neither of them sees, such as a
+/// light's shadow map.
 class SinglePassStereoPause
 {
 public:
@@ -146,11 +148,11 @@ private:
     const SinglePassStereo m_Mode;
 };
 
-/// By which shaders know how both eyes are drawn at once.
+/// The keyword by which shaders know how both eyes are drawn at once.
 BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode);
 
-/// Around copies from one texture to another: draws for both eyes if the destination is for both, and over the whole
-/// target. A copy into one slice is for one eye.
+/// Have one around copies from one texture to another: it draws for both eyes if the destination is for both, and over
+/// the whole target. A copy into one slice is for one eye.
 class StereoBlitScope
 {
 public:
@@ -160,7 +162,7 @@ public:
     StereoBlitScope(const StereoBlitScope&) = delete;
     ~StereoBlitScope();
 
-    /// How the copy is drawn.
+    /// The way in which the copy is drawn.
     SinglePassStereo GetMode() const { return m_Mode; }
 
 private:

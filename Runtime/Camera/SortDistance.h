@@ -12,8 +12,8 @@ enum TransparencySortMode : int32_t
     kSortCustomAxis = 3
 };
 
-/// What transparent things are sorted by, greater for what is nearer. `bias` lets a renderer count as farther away than
-/// it is: see RenderNode::sortBias. `axis` matters to kSortCustomAxis alone.
+/// The distance by which transparent things are sorted, greater for what is nearer. `bias` lets a renderer count as
+/// farther away than it is: see RenderNode::sortBias. `axis` only matters to kSortCustomAxis.
 inline float GetSortDistance(TransparencySortMode mode, const Vector3f& center, float bias,
                              const Matrix4x4f& worldToCamera, const Vector3f& cameraPosition, const Vector3f& axis)
 {
@@ -21,7 +21,7 @@ inline float GetSortDistance(TransparencySortMode mode, const Vector3f& center, 
     {
     case kSortOrthographic:
     {
-        // What rounding leaves of a quarter turn would let things on one ground change places while the camera moves.
+        // The rounding error of a quarter turn would let things on one ground change places while the camera moves.
         constexpr float kSmallestPart = 1e-6F;
         const Vector4f depthRow = worldToCamera.GetRow(2);
         Vector3f direction = depthRow.GetXYZ();

@@ -8,7 +8,7 @@
 class Camera;
 class RenderTexture;
 
-/// What a head-mounted display says of the pictures that are drawn for it. The display is asked when a stack of cameras
+/// A head-mounted display's demands on the pictures that are drawn for it. The display is asked when a stack of cameras
 /// begins, and at each eye. All that is drawn meanwhile reads the answers here:
 ///
 ///     if (GetStereoView().hasBothEyesInOneTexture)
@@ -37,20 +37,20 @@ void JudgeStereoViews(Camera& camera);
 /// A display is off: cameras see again what they saw before, and follow their viewports.
 void RestoreCamerasAfterXR();
 
-/// What the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes that are
-/// drawn one after the other have a slice each, too, where those of others are drawn at once.
+/// The slices that the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes
+/// that are drawn one after the other have a slice each, too, if others' eyes are drawn at once.
 int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target);
 
-/// Nothing is drawn where the lenses hide it: before anything else, into a target that has been cleared. Only for
-/// cameras that draw for the display.
+/// Lets nothing be drawn where the lenses hide it. Call it before anything else is drawn into a target that has been
+/// cleared. Only for cameras that draw for the display.
 void DrawOcclusionMesh(const Camera& camera);
 
 // --- For displays: parts of what an eye sees, which go from 0 to 1 ---
 
-/// What lies beside it would be drawn over the other eye's picture.
+/// Cuts off what would be drawn over the other eye's picture.
 Rectf ClipToEye(const Rectf& part);
-/// In a texture that shows the eye's picture there.
+/// Where the part lies in a texture that shows the eye's picture there.
 Rectf GetPlaceOfPart(const Rectf& part, const Rectf& picture);
 
-/// Of the stack that is being drawn. Between stacks the display is asked each time.
+/// The view of the stack that is being drawn. Between stacks, the display is asked each time.
 StereoView GetStereoView();

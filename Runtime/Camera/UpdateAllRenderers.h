@@ -5,7 +5,7 @@
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Modules/ParticleSystemInterface.h"
 
-/// Before anything is culled or drawn: renderers and lights follow their game objects.
+/// Call it before anything is culled or drawn: renderers and lights follow their game objects.
 inline void UpdateAllRenderers()
 {
     if (ParticleSystemInterface* particles = GetParticleSystemInterface())

@@ -55,6 +55,12 @@ void SetConstantBuffer(Buffer self, Shader shader, FastPropertyName name, Held<G
     self->AddSetComputeConstantBufferParam(shader->GetInstanceID(), name, GetBufferID(buffer), offset, size);
 }
 
+void SetComputeTextureParam(Buffer self, Shader shader, int32_t kernel, FastPropertyName name,
+                            const RenderTargetIdentifier& texture, int32_t mipLevel, int32_t element)
+{
+    self->AddSetComputeTextureParam(shader->GetInstanceID(), kernel, name, texture, mipLevel, element);
+}
+
 void BindParams()
 {
     BindInternalCall<&SetValue<ComputeValue::kFloat, float>>(COMMAND_BUFFER "SetComputeFloatParam");
@@ -66,11 +72,7 @@ void BindParams()
     BindInternalCall<&SetValues<ComputeValue::kFloat, float>>(COMMAND_BUFFER "Internal_SetComputeFloats");
     BindInternalCall<&SetValues<ComputeValue::kInt, int32_t>>(COMMAND_BUFFER "Internal_SetComputeInts");
 
-    BindInternalCall(
-        COMMAND_BUFFER "Internal_SetComputeTextureParam",
-        [](Buffer self, Shader shader, int32_t kernel, FastPropertyName name, const RenderTargetIdentifier& texture,
-           int32_t mipLevel, int32_t element)
-        { self->AddSetComputeTextureParam(shader->GetInstanceID(), kernel, name, texture, mipLevel, element); });
+    BindInternalCall<&SetComputeTextureParam>(COMMAND_BUFFER "Internal_SetComputeTextureParam");
     BindInternalCall<&SetBuffer>(COMMAND_BUFFER "Internal_SetComputeBufferParam");
     BindInternalCall<&SetBuffer>(COMMAND_BUFFER "Internal_SetComputeGraphicsBufferParam");
     BindInternalCall(COMMAND_BUFFER "Internal_SetComputeGraphicsBufferHandleParam_Injected",
@@ -98,15 +100,16 @@ void DispatchIndirect(Buffer self, Shader shader, int32_t kernel, Held<GraphicsB
     self->AddDispatchComputeIndirect(shader->GetInstanceID(), kernel, GetBufferID(arguments), offset);
 }
 
+void DispatchCompute(Buffer self, Shader shader, int32_t kernel, int32_t x, int32_t y, int32_t z,
+                     ScriptingExceptionPtr* exception)
+{
+    CheckKernel(kernel, exception);
+    self->AddDispatchCompute(shader->GetInstanceID(), kernel, x, y, z);
+}
+
 void BindDispatches()
 {
-    BindInternalCall(COMMAND_BUFFER "Internal_DispatchCompute",
-                     [](Buffer self, Shader shader, int32_t kernel, int32_t x, int32_t y, int32_t z,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         CheckKernel(kernel, exception);
-                         self->AddDispatchCompute(shader->GetInstanceID(), kernel, x, y, z);
-                     });
+    BindInternalCall<&DispatchCompute>(COMMAND_BUFFER "Internal_DispatchCompute");
     BindInternalCall<&DispatchIndirect>(COMMAND_BUFFER "Internal_DispatchComputeIndirect");
     BindInternalCall<&DispatchIndirect>(COMMAND_BUFFER "Internal_DispatchComputeIndirectGraphicsBuffer");
 }
@@ -119,6 +122,16 @@ using AccelerationStructure = RayTracingAccelerationStructure;
 template <class... A>
 void IgnoreForRays(Buffer, RayShader, A...)
 {
+}
+
+void DispatchRays(Buffer, RayShader shader, ScriptingStringPtr rayGenName, uint32_t width, uint32_t height,
+                  uint32_t depth, Object* camera, ScriptingExceptionPtr* exception)
+{
+    if (width == 0 || height == 0 || depth == 0)
+        *exception = CreateArgumentException(
+            "Unable to execute DispatchRays for Ray Tracing Shader \"%s\". Width, height and depth "
+            "must be above zero!",
+            shader->GetName());
 }
 
 void BindRayTracing()
@@ -149,17 +162,7 @@ void BindRayTracing()
     BindInternalCall(
         COMMAND_BUFFER "Internal_BuildRayTracingAccelerationStructure_Injected",
         [](Buffer, Required<AccelerationStructure, "accelerationStructure">, const Vector3f& relativeOrigin) {});
-    BindInternalCall(
-        COMMAND_BUFFER "Internal_DispatchRays",
-        [](Buffer, RayShader shader, ScriptingStringPtr rayGenName, uint32_t width, uint32_t height, uint32_t depth,
-           Object* camera, ScriptingExceptionPtr* exception)
-        {
-            if (width == 0 || height == 0 || depth == 0)
-                *exception = CreateArgumentException(
-                    "Unable to execute DispatchRays for Ray Tracing Shader \"%s\". Width, height and depth "
-                    "must be above zero!",
-                    shader->GetName());
-        });
+    BindInternalCall<&DispatchRays>(COMMAND_BUFFER "Internal_DispatchRays");
 }
 
 // --- Random writes ---
@@ -183,15 +186,16 @@ void SetRandomWriteBuffer(Buffer self, int32_t index, Required<GraphicsBuffer, "
         self->AddSetRandomWriteTarget(index, buffer.native, keepsCounter);
 }
 
+void SetRandomWriteTargetTexture(Buffer self, int32_t index, const RenderTargetIdentifier& target,
+                                 ScriptingExceptionPtr* exception)
+{
+    if (CheckIndex(index, exception))
+        self->AddSetRandomWriteTarget(index, target);
+}
+
 void BindRandomWrites()
 {
-    BindInternalCall(
-        COMMAND_BUFFER "SetRandomWriteTarget_Texture",
-        [](Buffer self, int32_t index, const RenderTargetIdentifier& target, ScriptingExceptionPtr* exception)
-        {
-            if (CheckIndex(index, exception))
-                self->AddSetRandomWriteTarget(index, target);
-        });
+    BindInternalCall<&SetRandomWriteTargetTexture>(COMMAND_BUFFER "SetRandomWriteTarget_Texture");
     BindInternalCall<&SetRandomWriteBuffer>(COMMAND_BUFFER "SetRandomWriteTarget_Buffer");
     BindInternalCall<&SetRandomWriteBuffer>(COMMAND_BUFFER "SetRandomWriteTarget_GraphicsBuffer");
     BindInternalCall(COMMAND_BUFFER "ClearRandomWriteTargets", [](Buffer self) { self->AddClearRandomWriteTargets(); });

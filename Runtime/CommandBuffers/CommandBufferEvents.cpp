@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <utility>
 
-// In the order of CameraEvent.
+// These are in the order of CameraEvent.
 static ProfilerMarker s_CameraMarkers[] = {
     {"CommandBuffer.BeforeDepthTexture", kProfilerRender},
     {"CommandBuffer.AfterDepthTexture", kProfilerRender},
@@ -38,7 +38,7 @@ static ProfilerMarker s_CameraMarkers[] = {
     {"CommandBuffer.BeforeHaloAndLensFlares", kProfilerRender},
     {"CommandBuffer.AfterHaloAndLensFlares", kProfilerRender},
 };
-// In the order of LightEvent.
+// These are in the order of LightEvent.
 static ProfilerMarker s_LightMarkers[] = {
     {"CommandBuffer.BeforeShadowMap", kProfilerRender},       {"CommandBuffer.AfterShadowMap", kProfilerRender},
     {"CommandBuffer.BeforeScreenspaceMask", kProfilerRender}, {"CommandBuffer.AfterScreenspaceMask", kProfilerRender},
@@ -126,7 +126,7 @@ void CommandBufferEvents::ExecuteCommandBuffers(int32_t event, uint32_t passes, 
         const uint32_t queue = each.buffer->GetQueueType();
         if (GraphicsFence* fence = queue != kGraphicsQueue ? GPUFencePool::CreateFence() : nullptr)
         {
-            // What was asked for before comes first.
+            // The queue begins when everything before is done.
             constexpr uint32_t kFenceType = 0, kAfterPixels = 2, kBeforeAnything = 1;
             device.CreateGPUFence(fence, kFenceType, kAfterPixels);
             device.SetExecutionQueue(queue);

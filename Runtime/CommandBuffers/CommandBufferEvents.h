@@ -25,25 +25,25 @@ public:
         kOfLight
     };
     CommandBufferEvents(MemLabelId label, Owner owner);
-    /// With copies of the buffers, which scripts don't know.
+    /// Makes copies of the buffers, too, which scripts don't know.
     CommandBufferEvents(const CommandBufferEvents& source);
     CommandBufferEvents& operator=(const CommandBufferEvents&) = delete;
     ~CommandBufferEvents();
     void Swap(CommandBufferEvents& other);
 
-    /// `passes` are those of a light's shadows in which it runs: a bit for each.
+    /// `passes` are the shadow passes of a light in which it runs, with a bit for each.
     void AddCommandBuffer(int32_t event, RenderingCommandBuffer& buffer, uint32_t passes = kAllPasses);
-    /// However often it is there.
+    /// Removes it, however often it is there.
     void RemoveCommandBuffer(int32_t event, const RenderingCommandBuffer* buffer);
     void RemoveCommandBuffers(int32_t event);
     void RemoveAllCommandBuffers();
     dynamic_array<RenderingCommandBuffer*> GetCommandBuffers(int32_t event) const;
     size_t GetCommandBufferCount() const { return m_Attachments.size(); } ///< of all events together
-    /// One of them reads what the camera draws into.
+    /// Whether one of them reads what the camera draws into.
     bool UsesCameraTarget() const;
 
-    /// Those that run in one of the passes, for the camera or light with this instance ID. What they draw is added to
-    /// the nodes.
+    /// Runs the buffers that are attached to the event for one of the passes. `ownerID` is the camera's or the light's.
+    /// What they draw is added to the nodes.
     void ExecuteCommandBuffers(int32_t event, uint32_t passes, RenderNodeQueue& nodes, int32_t ownerID) const;
 
 private:

@@ -12,7 +12,7 @@
 
 #define COMMAND_BUFFER "QuarnEngine.Rendering.CommandBuffer::"
 
-// What all shaders read, matrices, plug-ins, and what few devices have.
+// Global shader properties, matrices, plug-ins, and features that few devices have.
 
 namespace
 {
@@ -118,22 +118,23 @@ void SwitchComputeKeyword(Buffer self, ComputeShader* shader, const ScriptingLoc
     SetComputeKeyword(self, shader, keyword, kEnable);
 }
 
+void EnableShaderKeyword(Buffer self, core::string_ref name)
+{
+    const uint32_t keyword = GetGlobalKeywordSpace().FindOrCreateAndNotify(name, &GetGlobalShaderProperties().keywords);
+    self->AddSetShaderKeyword(keyword, true);
+}
+
+void DisableShaderKeyword(Buffer self, core::string_ref name)
+{
+    const uint32_t keyword = GetGlobalKeywordSpace().Find(name);
+    if (keyword != GlobalKeywordSpace::kNoKeyword)
+        self->AddSetShaderKeyword(keyword, false);
+}
+
 void BindKeywords()
 {
-    BindInternalCall(COMMAND_BUFFER "EnableShaderKeyword",
-                     [](Buffer self, core::string_ref name)
-                     {
-                         const uint32_t keyword =
-                             GetGlobalKeywordSpace().FindOrCreateAndNotify(name, &GetGlobalShaderProperties().keywords);
-                         self->AddSetShaderKeyword(keyword, true);
-                     });
-    BindInternalCall(COMMAND_BUFFER "DisableShaderKeyword",
-                     [](Buffer self, core::string_ref name)
-                     {
-                         const uint32_t keyword = GetGlobalKeywordSpace().Find(name);
-                         if (keyword != GlobalKeywordSpace::kNoKeyword)
-                             self->AddSetShaderKeyword(keyword, false);
-                     });
+    BindInternalCall<&EnableShaderKeyword>(COMMAND_BUFFER "EnableShaderKeyword");
+    BindInternalCall<&DisableShaderKeyword>(COMMAND_BUFFER "DisableShaderKeyword");
     BindInternalCall<&SetKeyword<true>>(COMMAND_BUFFER "EnableGlobalKeyword_Injected");
     BindInternalCall<&SetKeyword<false>>(COMMAND_BUFFER "DisableGlobalKeyword_Injected");
     BindInternalCall(COMMAND_BUFFER "SetGlobalKeyword_Injected",
@@ -148,6 +149,16 @@ void BindKeywords()
 }
 
 // --- Matrices, and how everything is drawn ---
+
+void SetLateLatchProjectionMatrices(Buffer self, Required<std::span<const Matrix4x4f>, "values"> matrices,
+                                    ScriptingExceptionPtr* exception)
+{
+    constexpr size_t kEyeCount = 2;
+    if (matrices.size() != kEyeCount)
+        *exception = CreateArgumentException("Stereo Projection Matrix must be of size 2.");
+    else
+        self->AddSetLateLatchProjectionMatrices(matrices.first<kEyeCount>());
+}
 
 void BindMatrices()
 {
@@ -171,16 +182,7 @@ void BindMatrices()
         COMMAND_BUFFER "ConfigureFoveatedRendering", [](Buffer self, const void* configuration)
         { self->AddConfigureFoveatedRendering(static_cast<const FoveatedRenderingConfiguration*>(configuration)); });
 
-    BindInternalCall(
-        COMMAND_BUFFER "SetLateLatchProjectionMatrices",
-        [](Buffer self, Required<std::span<const Matrix4x4f>, "values"> matrices, ScriptingExceptionPtr* exception)
-        {
-            constexpr size_t kEyeCount = 2;
-            if (matrices.size() != kEyeCount)
-                *exception = CreateArgumentException("Stereo Projection Matrix must be of size 2.");
-            else
-                self->AddSetLateLatchProjectionMatrices(matrices.first<kEyeCount>());
-        });
+    BindInternalCall<&SetLateLatchProjectionMatrices>(COMMAND_BUFFER "SetLateLatchProjectionMatrices");
     BindInternalCall(COMMAND_BUFFER "MarkLateLatchMatrixShaderPropertyID",
                      [](Buffer self, uint32_t matrix, FastPropertyName name)
                      { self->AddMarkLateLatchMatrixShaderPropertyID(name, matrix); });
@@ -189,6 +191,13 @@ void BindMatrices()
 }
 
 // --- Plug-ins ---
+
+void IssuePluginCustomTextureUpdate(Buffer self, PluginDataCallback callback, Texture* texture, uint32_t userData,
+                                    bool isSecondVersion)
+{
+    self->AddIssuePluginTextureUpdate(callback, texture ? texture->GetTextureID() : kNoTextureID, userData,
+                                      isSecondVersion);
+}
 
 void BindPlugins()
 {
@@ -205,13 +214,7 @@ void BindPlugins()
                      [](Buffer self, PluginDataCallback callback, uint32_t command, Identifier source,
                         Identifier destination, uint32_t parameter, uint32_t flags)
                      { self->AddIssuePluginCustomBlit(callback, command, source, destination, parameter, flags); });
-    BindInternalCall(
-        COMMAND_BUFFER "IssuePluginCustomTextureUpdateInternal",
-        [](Buffer self, PluginDataCallback callback, Texture* texture, uint32_t userData, bool isSecondVersion)
-        {
-            self->AddIssuePluginTextureUpdate(callback, texture ? texture->GetTextureID() : kNoTextureID, userData,
-                                              isSecondVersion);
-        });
+    BindInternalCall<&IssuePluginCustomTextureUpdate>(COMMAND_BUFFER "IssuePluginCustomTextureUpdateInternal");
 }
 
 // --- Samples, which are not recorded ---
@@ -228,18 +231,18 @@ void BindSamples()
 
 // --- Textures ---
 
+void ProcessVTFeedback(Buffer self, Identifier texture, const void* resolver, int32_t slice, int32_t mip, int32_t x,
+                       int32_t width, int32_t y, int32_t height)
+{
+    const VirtualTexturingModuleInterface* const module = GetVirtualTexturingModuleInterface();
+    self->AddProcessVTFeedback(texture, module ? module->FindResolverID(resolver) : 0, slice, mip, x, width, y, height);
+}
+
 void BindTextures()
 {
     BindInternalCall(COMMAND_BUFFER "IncrementUpdateCount_Injected",
                      [](Buffer self, Identifier texture) { self->AddIncrementUpdateCount(texture); });
-    BindInternalCall(COMMAND_BUFFER "Internal_ProcessVTFeedback_Injected",
-                     [](Buffer self, Identifier texture, const void* resolver, int32_t slice, int32_t mip, int32_t x,
-                        int32_t width, int32_t y, int32_t height)
-                     {
-                         const VirtualTexturingModuleInterface* const module = GetVirtualTexturingModuleInterface();
-                         self->AddProcessVTFeedback(texture, module ? module->FindResolverID(resolver) : 0, slice, mip,
-                                                    x, width, y, height);
-                     });
+    BindInternalCall<&ProcessVTFeedback>(COMMAND_BUFFER "Internal_ProcessVTFeedback_Injected");
 
     using Commands = Required<RenderingCommandBuffer>;
 #define EXTENSIONS "QuarnEngine.Rendering.CommandBufferExtensions::"

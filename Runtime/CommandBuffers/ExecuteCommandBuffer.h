@@ -17,20 +17,20 @@ struct CommandBufferOptions
 {
     uint32_t queue = kGraphicsQueue;
     bool keepsDeviceState = false; ///< as the commands have left it; else it is put back
-    /// Of several buffers that run one after the other. Without any, the buffer gives everything back in the end.
+    /// The textures that several buffers in a row have borrowed. With null, the buffer gives back its own at the end.
     dynamic_array<TemporaryRenderTexture>* temporaryTextures = nullptr;
     RenderTexture* cameraTarget = nullptr; ///< in the place of the present camera's
 };
 
 /// Carries out what the buffer has recorded, on the calling thread's graphics device. What it draws is added to the
-/// nodes. Whoever waits for read-backs in it hears of them once it has run, so that no script can disturb it. Main
+/// nodes. Those who wait for read-backs hear of them once the buffer has run, so that no script can disturb it. Main
 /// thread only.
 void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, RenderNodeQueue& nodes,
                           const CommandBufferOptions& options = {});
 
-/// In between everything else, as scripts ask for it.
+/// Runs it at once, in between everything else, because a script wants so.
 void ExecuteCommandBufferNow(const RenderingCommandBuffer& buffer, uint32_t queue);
 
 /// Warns of commands that would end a render pass, when the buffer runs in one, and tells of textures whose size is
-/// that of a camera, unless there is one. Whether none would end the pass.
+/// that of a camera, unless there is one. Returns whether no command would end the pass.
 bool ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bool isInsideRenderPass, bool hasCamera);

@@ -9,14 +9,14 @@
 #include <bitset>
 #include <cstring>
 
-/// What a command buffer has recorded: the commands, and tables with what they name. Copies of the buffer share it, and
-/// so does whoever carries it out: scripts may go on recording meanwhile. Once there is a second reference, it stays as
-/// it is. Assets that it names count as used.
+/// The commands of a command buffer, and tables with the objects that they name. Copies of the buffer share it, and so
+/// does whoever carries it out: scripts may go on recording meanwhile. Once there is a second reference, it stays as it
+/// is. Assets that it names count as used.
 class RecordedCommands final : public SharedObject
 {
 public:
     explicit RecordedCommands(MemLabelId label);
-    /// For changing what others hold.
+    /// Makes a copy that can be changed while others hold the source.
     RecordedCommands(const RecordedCommands& source, MemLabelId label);
 
     /// Keeps the memory.
@@ -96,7 +96,7 @@ public:
         return m_Kind;
     } ///< of the command that was read last
 
-    /// What follows a command.
+    /// Reads the data that follow a command.
     template <class Command>
     static const uint8_t* GetTail(const Command& command)
     {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// By what a texture is known that scripts draw into, or read: most of it by itself, some by what it is at that moment.
-/// From 1 to 19 stand the textures of the present camera: see BuiltinRenderTextureType.
+/// How scripts name a texture that they draw into, or read: mostly by itself, sometimes by the role that it plays. The
+/// numbers from 1 to 19 are textures of the present camera: see BuiltinRenderTextureType.
 enum RenderTargetType : int32_t
 {
     kRenderTargetTemporary = -4, ///< one that a command buffer has borrowed, by the name of a shader property
@@ -21,7 +21,7 @@ struct RenderTargetKey
     int32_t instanceID = 0; ///< 0: none
 };
 
-/// Of a depth surface that is drawn with: shaders may read it meanwhile.
+/// The parts of a depth surface that shaders may read while it is drawn with.
 enum ReadOnlyTargetFlags : uint32_t
 {
     kReadOnlyDepth = 1,

@@ -13,7 +13,7 @@ class RenderTexture;
 class Renderer;
 class TextureStackCompletions;
 
-/// The device's queue for everything. Those below it only compute, beside it.
+/// The queue on which the device does everything. Queues with lower numbers only compute, beside it.
 constexpr uint32_t kGraphicsQueue = 3;
 
 enum CommandBufferExecutionFlags : uint32_t
@@ -31,12 +31,12 @@ enum CommandBufferExecutionFlags : uint32_t
 ///     buffer->Release();
 ///
 /// Recording touches neither the graphics device nor the objects that are named. These may go before the buffer runs:
-/// then their commands do nothing. Property sheets are copied. Main thread only, but for the references.
+/// then their commands do nothing. Property sheets are copied. Main thread only, except for the references.
 class RenderingCommandBuffer final : public SharedObject
 {
 public:
     explicit RenderingCommandBuffer(MemLabelId label);
-    /// With the same commands. Each may be changed without the other.
+    /// Copies the commands. Each buffer may be changed without the other.
     RenderingCommandBuffer(const RenderingCommandBuffer& source, MemLabelId label);
 
     void Clear();
@@ -44,21 +44,21 @@ public:
     bool IsEmpty() const { return GetSizeInBytes() == 0; }
     size_t GetSizeInBytes() const { return m_Commands->stream.GetSize(); }
 
-    /// For messages.
+    /// The name for messages.
     const core::string& GetName() const { return m_Name; }
     void SetName(core::string_ref name) { m_Name = name; }
 
     /// False, and no change, unless the buffer is empty. Clear resets them.
     bool SetExecutionFlags(uint32_t flags);
     uint32_t GetExecutionFlags() const { return m_ExecutionFlags; }
-    /// Where cameras and lights run it.
+    /// Sets the queue on which cameras and lights run it.
     void SetQueueType(uint32_t queue) { m_QueueType = queue; }
     uint32_t GetQueueType() const { return m_QueueType; }
     /// Tiles of textures that the commands make. Virtual texturing makes the list, and is told each time the buffer has
     /// run. Scripts may still have the buffer when the module has ended.
     std::shared_ptr<TextureStackCompletions>& GetTextureStackCompletions() { return m_TextureStackCompletions; }
     TextureStackCompletions* GetTextureStackCompletions() const { return m_TextureStackCompletions.get(); }
-    /// Something reads what the camera draws into.
+    /// Whether something reads what the camera draws into.
     bool UsesCameraTarget() const { return m_UsesCameraTarget; }
 
     // --- Draws. Materials may be null, which draws nothing. Pass -1 is all of them, one after the other. Properties go
@@ -96,7 +96,7 @@ public:
         GfxStoreAction store = kGfxStore;
     };
     void AddSetRenderTarget(const RenderTargetIdentifier& target, const Actions& color, const Actions& depth);
-    /// Up to eight colours at once. Their missing actions are 0. `flags` are ReadOnlyTargetFlags.
+    /// Sets up to eight colours at once. Missing actions are 0. `flags` are ReadOnlyTargetFlags.
     void AddSetRTBuffers(std::span<const RenderTargetIdentifier> colors, std::span<const int32_t> colorLoad,
                          std::span<const int32_t> colorStore, const RenderTargetIdentifier& depth,
                          const Actions& depthActions, const RenderTargetPart& part, uint32_t flags);
@@ -112,15 +112,15 @@ public:
     void AddEnableScissor(const RectInt& rect) { Add<RenderingCommands::EnableScissor>(rect); }
     void AddDisableScissor() { Add<RenderingCommands::DisableScissor>(); }
 
-    // --- Textures. Others borrow one under the name of a shader property, which has it as its value; a
-    // RenderTargetIdentifier names it so until it is given back, at the latest when the buffer has run. ---
+    // --- Textures. Temporary ones are borrowed under a shader property's name, by which shaders and
+    // RenderTargetIdentifiers know them until they are given back, at the latest when the buffer has run. ---
 
-    /// `isForPresentEyes`: the description doesn't say for how many.
+    /// With `isForPresentEyes`, the description doesn't say for how many eyes.
     void AddGetTemporaryRT(FastPropertyName name, const RenderTextureDesc& desc, TextureFilterMode filterMode,
                            bool isForPresentEyes);
     void AddReleaseTemporaryRT(FastPropertyName name) { Add<RenderingCommands::ReleaseTemporaryRT>(name); }
-    /// `values`: of the source element, mip, x, y, width and height, of the destination element, mip, x and y, then how
-    /// much of it: a RenderingCommands::CopyTexture::Mode.
+    /// The values are, for the source, its element, mip, x, y, width and height; for the destination, its element, mip,
+    /// x and y. `mode` says how much is copied: a RenderingCommands::CopyTexture::Mode.
     void AddCopyTexture(const RenderTargetKey& source, const int32_t (&sourceValues)[6],
                         const RenderTargetKey& destination, const int32_t (&destinationValues)[4], int32_t mode);
     void AddConvertTexture(const RenderTargetKey& source, int32_t sourceElement, const RenderTargetKey& destination,
@@ -129,7 +129,7 @@ public:
                  int32_t pass, const Vector2f& scale, const Vector2f& offset, int32_t sourceSlice,
                  int32_t destinationSlice);
     void AddGenerateMips(const RenderTargetKey& texture);
-    /// Into itself without a destination.
+    /// Without a destination, the texture is resolved into itself.
     void AddResolveAntiAliasedSurface(const RenderTexture* source, const RenderTexture* destination);
     void AddIncrementUpdateCount(const RenderTargetKey& texture);
     void AddSetShadowSamplingMode(const RenderTargetKey& texture, ShadowSamplingMode mode);
@@ -163,7 +163,7 @@ public:
     void AddSetGlobalFloatArray(FastPropertyName name, std::span<const float> values);
     void AddSetGlobalVectorArray(FastPropertyName name, std::span<const Vector4f> values);
     void AddSetGlobalMatrixArray(FastPropertyName name, std::span<const Matrix4x4f> values);
-    /// Keywords are numbers in the space of all, and of the shader.
+    /// Keywords are given by their numbers, in the global space or the shader's own.
     void AddSetShaderKeyword(uint32_t keyword, bool enabled)
     {
         Add<RenderingCommands::SetShaderKeyword>(keyword, enabled);
@@ -210,7 +210,7 @@ public:
 
     // --- Matrices, and how everything is drawn ---
 
-    /// Null leaves one as it is.
+    /// A null matrix stays as it is.
     void AddSetViewProjectionMatrices(const Matrix4x4f* view, const Matrix4x4f* projection);
     void AddSetGlobalDepthBias(float bias, float slopeBias)
     {
@@ -224,7 +224,7 @@ public:
     {
         Add<RenderingCommands::ConfigureFoveatedRendering>(configuration);
     }
-    /// One for each eye.
+    /// There is a matrix for each eye.
     void AddSetLateLatchProjectionMatrices(std::span<const Matrix4x4f, 2> matrices);
     void AddMarkLateLatchMatrixShaderPropertyID(FastPropertyName name, uint32_t matrix)
     {
@@ -263,7 +263,8 @@ public:
     GraphicsFence* AddCreateGPUFence(uint32_t type, uint32_t stage);
     void AddWaitOnGPUFence(GraphicsFence& fence, uint32_t stage);
 
-    /// Whom a read-back tells, and where the data go; without a destination, into the engine's own memory.
+    /// The callback of a read-back, and the place for its data. Without a destination, they go into the engine's own
+    /// memory.
     struct ReadbackReceiver
     {
         ScriptingObjectPtr callback;
@@ -273,7 +274,7 @@ public:
                                  const ReadbackReceiver& receiver);
     void AddRequestAsyncReadback(const Texture& texture, const TextureRegion& region, GraphicsFormat format,
                                  const ReadbackReceiver& receiver);
-    /// For the engine itself.
+    /// The engine itself calls these.
     void AddRequestAsyncReadbackNative(const GraphicsBuffer& buffer, uint32_t size, uint32_t offset,
                                        NativeReadbackCallback callback, uint64_t firstWord, uint64_t secondWord);
     void AddWaitAllAsyncReadbackRequests() { Add<RenderingCommands::WaitAllAsyncReadbackRequests>(); }
@@ -284,7 +285,7 @@ public:
 private:
     ~RenderingCommandBuffer() override;
 
-    /// What others hold is copied before it changes.
+    /// Makes a copy first if others hold the commands.
     RecordedCommands& GetWritableCommands()
     {
         if (!m_Commands->IsOnlyReference()) [[unlikely]]

@@ -12,7 +12,7 @@
 
 class ProfilerMarker;
 
-// What a command buffer consists of. In its stream stands a command's number, then its record, aligned as the type
+// The commands of command buffers. In a buffer's stream stands a command's number, then its record, aligned as the type
 // says, then what belongs to it and has no fixed length; the next command begins at the next multiple of 4. The reader
 // and the writer take all of this from here:
 //
@@ -121,7 +121,7 @@ enum RenderingCommandKind : uint32_t
         kRenderingCommandCount
 };
 
-/// Where a readback that the engine itself has asked for is told: with the two words that came with it.
+/// Hears of a read-back that the engine itself has asked for, with the two words that came with the request.
 using NativeReadbackCallback = void (*)(const AsyncGPUReadbackRequest& request, uint64_t first, uint64_t second);
 
 namespace RenderingCommands
@@ -538,7 +538,7 @@ struct SetGlobalConstantBuffer
     uint32_t size;
 };
 
-/// With the elements behind it.
+/// The elements lie behind it.
 template <class T>
 struct SetGlobalArray
 {
@@ -710,7 +710,7 @@ struct WaitAllAsyncReadbackRequests
 {
 };
 
-/// Whom a read-back tells, and where the data go.
+/// The callback of a read-back, and the place for its data.
 struct ReadbackReceiver
 {
     uint32_t callback;                   ///< a place among the buffer's callbacks
@@ -735,7 +735,7 @@ struct RequestTextureAsyncReadback
 };
 } // namespace RenderingCommands
 
-/// What there is to know of a kind of command besides its record.
+/// Properties of a kind of command, besides its record.
 template <class Command>
 struct RenderingCommandInfo;
 #define COMMAND(name, text, traits)                                                                                    \
@@ -750,5 +750,5 @@ RENDERING_COMMANDS(COMMAND)
 template <class Command>
 inline constexpr size_t kRenderingCommandSize = std::is_empty_v<Command> ? 0 : sizeof(Command);
 
-/// Empty for numbers that are none.
+/// Empty for numbers that no command has.
 const char* GetRenderingCommandName(uint32_t kind);

@@ -6,7 +6,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
-/// A new script object for each buffer that is attached to the event. Scripts release them one by one.
+/// Makes a new script object for each buffer that is attached to the event. Scripts release them one by one.
 inline ScriptingArrayPtr CreateScriptingCommandBuffers(const CommandBufferEvents& events, int32_t event)
 {
     const ScriptingClassPtr scriptClass = GetCoreScriptingClasses().CommandBuffer;

@@ -23,7 +23,7 @@ public:
     AlignedGrowableBuffer& operator=(const AlignedGrowableBuffer&) = delete;
     ~AlignedGrowableBuffer();
 
-    /// Room for `size` bytes, from the next multiple of `alignment` on. Valid until the next call.
+    /// Gives room for `size` bytes, from the next multiple of `alignment` on. It is valid until the next call.
     void* Append(size_t size, size_t alignment)
     {
         const size_t position = (m_Size + alignment - 1) & ~(alignment - 1);

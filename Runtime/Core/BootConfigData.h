@@ -70,7 +70,7 @@ BootConfigData* GetGlobalData();
 bool LoadBootConfig(const char* const* arguments, size_t count, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
-// Questions to the process's settings.
+// These ask the process's settings.
 bool HasBootConfigKey(core::string_ref key);
 const char* GetBootConfigValue(core::string_ref key, size_t index = 0);
 /// Whether the key's first value is this text, in any case.

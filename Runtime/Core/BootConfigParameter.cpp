@@ -39,7 +39,7 @@ bool BootConfigParameter<bool>::Parse(const char* value, bool defaultValue)
     return defaultValue;
 }
 
-/// What follows the number doesn't matter. One that is too large gives the largest.
+/// Ignores text behind the number. Numbers that are too large give the largest.
 template <class T, class Wide>
 static T ParseNumber(const char* value, T defaultValue, Wide (*read)(const char*, char**, int))
 {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
-/// What every declared setting has, in a list of all of them in the order of their making.
+/// The base of all declared settings. They are in a list, in the order of their construction.
 class BootConfigParameterBase
 {
 public:
@@ -40,7 +40,7 @@ class BootConfigParameter final : public BootConfigParameterBase
 public:
     BootConfigParameter(const char* key, T defaultValue) : BootConfigParameterBase(key), m_Default(defaultValue) {}
 
-    /// Looks the setting up anew each time.
+    /// Looks the setting up again each time.
     T Get() const
     {
         const BootConfigData* data = BootConfig::GetGlobalData();

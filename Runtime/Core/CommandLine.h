@@ -3,9 +3,9 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-// What the process was started with. An option is an argument that begins with one or two dashes; its values are the
-// arguments behind it. Option names match in any case. Options that may also stand in "boot.config" are read through
-// BootConfigParameter instead.
+// The arguments that the process was started with. An option is an argument that begins with one or two dashes; its
+// values are the arguments behind it. Option names match in any case. Options that may also stand in "boot.config" are
+// read through BootConfigParameter instead.
 //
 // The main thread sets this up before there are others; afterwards everyone may ask.
 
@@ -13,7 +13,7 @@
 void InitCommandLineFlags(int32_t argumentCount, const char* const* arguments);
 
 bool HasCommandLineArgument(core::string_ref option);
-/// What stands behind the option's first occurrence, up to the next option or an empty argument.
+/// The values of the option's first occurrence, up to the next option or an empty argument.
 dynamic_array<core::string> GetCommandLineArgumentValues(const char* option);
 /// The first of them, or an empty string.
 core::string GetCommandLineArgumentValue(const char* option);
@@ -21,7 +21,7 @@ core::string GetCommandLineArgumentValue(const char* option);
 bool IsBatchmode();
 void SetBatchmode(bool batchmode);
 bool IsNographics();
-/// Without window and graphics, by an option or by "boot.config".
+/// Whether it runs without window and graphics, because of an option or "boot.config".
 bool IsHeadless();
 bool IsRunningTests();
 bool IsAutomated();

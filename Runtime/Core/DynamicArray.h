@@ -10,7 +10,7 @@
 #include <type_traits>
 #include <utility>
 
-/// What all element types share: the fields, and the routines that get memory for them.
+/// The part that is the same for all element types: the fields, and the routines that get memory for them.
 class DynamicArrayBase
 {
 protected:
@@ -21,7 +21,7 @@ protected:
     /// Makes room for `count` elements: exactly so many, or at least twice the present capacity.
     void DynamicArrayReserve(size_t count, bool exact, size_t elementSize, size_t alignment);
     void DynamicArrayReallocate(size_t capacity, size_t elementSize, size_t alignment);
-    /// Doubles the capacity, from 1 on.
+    /// Doubles the capacity, which begins with 1.
     void DynamicArrayGrow(size_t elementSize, size_t alignment);
 
     static void* AllocateElements(size_t count, size_t elementSize, size_t alignment, MemLabelId label);

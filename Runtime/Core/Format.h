@@ -4,7 +4,7 @@
 
 #include <cstdarg>
 
-// Text out of values. The new strings are made under kMemTempAlloc. For "{0}" placeholders see FormatIndexed.h.
+// These make text of values. The new strings are made under kMemTempAlloc. For "{0}" placeholders see FormatIndexed.h.
 
 namespace core
 {
@@ -22,13 +22,13 @@ string IntToString(int32_t value);
 string UnsignedIntToString(uint32_t value);
 string Int64ToString(int64_t value);
 string UInt64ToString(uint64_t value);
-/// With six decimals.
+/// The text has six decimals.
 string DoubleToString(double value);
 
-/// "511 B", "1.5 KB", "3.0 MB", "2.25 GB"; "Unknown" for a negative count.
+/// Gives texts like "511 B", "1.5 KB", "3.0 MB" and "2.25 GB", or "Unknown" for a negative count.
 string FormatBytes(int64_t bytes);
 
-/// Puts up to ten C strings, with a null pointer behind the last, in the places of "{0}" to "{9}". "{{" and "}}" give
-/// one brace. Unlike printf, a translator may change the order of the places.
+/// Replaces "{0}" to "{9}" by up to ten C strings, with a null pointer behind the last. "{{" and "}}" give one brace.
+/// Unlike with printf, a translator may change the order of the places.
 string FormatIndexedStrings(const char* format, ...) __attribute__((sentinel));
 } // namespace core

@@ -3,7 +3,7 @@
 #include "Runtime/Core/Hash.h"
 #include "Runtime/Core/String.h"
 
-/// Identifies an asset or a plug-in. All zeros is none.
+/// Identifies an asset or a plug-in. All zeros stand for none.
 struct GUID
 {
     uint32_t data[4] = {};

@@ -23,20 +23,20 @@ struct GlobalCallbacks
 {
     static GlobalCallbacks& Get();
 
-    /// When the functions of the scripting runtime library can be called.
+    /// Called when the functions of the scripting runtime library can be used.
     CallbackArray<> scriptingRuntimeLoaded;
     CallbackArray<> scriptingRuntimeStopping; ///< scripts are still there
 
-    /// When the script assemblies are open and their classes known.
+    /// Called when the script assemblies are open and their classes known.
     CallbackArray<> scriptsLoaded;
     CallbackArray<MonoScriptCache&> scriptCacheCreated; ///< modules add what they know of the class
 
-    /// By the log, on the logging thread. The last argument tells whether that is the main thread.
+    /// Called by the log, on the logging thread. The last argument tells whether that is the main thread.
     CallbackArray<const LogEntry&, LogType, bool> logEntrySubmitted;
 
-    /// "globalgamemanagers" is loaded; there are no graphics yet.
+    /// Called when "globalgamemanagers" is loaded; there are no graphics yet.
     CallbackArray<> globalManagersLoaded;
-    /// Graphics are there, and the rest of the global managers is loaded.
+    /// Called when graphics are there, and the rest of the global managers is loaded.
     CallbackArray<> engineGraphicsInitialized;
     CallbackArray<> firstSceneStarting; ///< before it is loaded
 
@@ -46,7 +46,7 @@ struct GlobalCallbacks
     CallbackArray<> gfxResourcesReleased;  ///< the device ends, or has lost its memory: buffers and textures go
     CallbackArray<> gfxResourcesRecreated; ///< it has its memory again: what no file or asset holds is made anew
 
-    /// Width and height in pixels, and whether the desktop is still behind it all.
+    /// The arguments are width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
     CallbackArray<> frameStarted;   ///< "LateUpdate" is through; what is to be rendered may still move
@@ -57,7 +57,8 @@ struct GlobalCallbacks
     CallbackArray<Camera&> cameraWillRenderStandalone; ///< because a script asked for it; before it is culled
 
     CallbackArray<CullResults&> sceneCullingFinished; ///< what is visible is known; lights may still be missing
-    /// Lights that are no components: the cull, where to add them, and the LightType that is asked for.
+    /// Adds lights that are no components. The arguments are the cull, where to add the lights, and the LightType that
+    /// is asked for.
     CallbackArray<CullResults&, dynamic_array<ActiveLight>&, int32_t> addCustomActiveLights;
 
     CallbackArray<> lightProbesChanged;
@@ -71,8 +72,8 @@ struct GlobalCallbacks
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on
     CallbackArray<> pausedTick;       ///< now and then, while paused: there are no frames
     CallbackArray<> lowMemory;
-    /// Somebody begins to play, pauses or ends: the state, the session's ID, the milliseconds played, the number of
-    /// sessions, and why. See PlayerSessionInfo.h.
+    /// Called when somebody begins to play, pauses or ends. The arguments are the state, the session's ID, the
+    /// milliseconds played, the number of sessions, and why. See PlayerSessionInfo.h.
     CallbackArray<uint32_t, uint64_t, uint64_t, uint64_t, uint32_t> playerSessionStateChanged;
 
     // The player's end, in this order.
@@ -82,8 +83,8 @@ struct GlobalCallbacks
     CallbackArray<> sceneObjectsDestroyed; ///< only managers and what belongs to the engine itself are left
     CallbackArray<> allObjectsDestroyed;
 
-    /// The objects of a scene are registered, and awake next: the scene's handle, the objects, the mode, and the
-    /// operation's awake flag.
+    /// Called when the objects of a scene are registered, and awake next. The arguments are the scene's handle, the
+    /// objects, the mode, and the operation's awake flag.
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode, uint8_t> sceneAwake;
     CallbackArray<> preloadThreadTick;     ///< on the loading thread, before each operation
     CallbackArray<bool> loadingInProgress; ///< every frame; true while all else waits for loading
@@ -98,8 +99,8 @@ struct GlobalCallbacks
 
     CallbackArray<> sceneObjectsUnloaded; ///< all scenes are replaced, and their game objects are gone
     CallbackArray<int32_t> sceneUnloaded; ///< the scene's handle
-    CallbackArray<RuntimeScene*, RuntimeScene*>
-        activeSceneChanged;                                   ///< the scene before, which may be null, and the new one
+    /// The scene before, which may be null, and the new one.
+    CallbackArray<RuntimeScene*, RuntimeScene*> activeSceneChanged;
     CallbackArray<RuntimeScene*, RuntimeScene*> scenesMerged; ///< the emptied scene, and the one that took its roots
     CallbackArray<GameObject&, RuntimeScene*> gameObjectChangedScene; ///< the scene before, which may be null
     CallbackArray<GameObject&> sceneCullingMaskChanged; ///< the game object lies in a scene with another mask

@@ -5,7 +5,7 @@
 
 struct Hash128;
 
-/// 32 lower-case digits, the bytes in memory order.
+/// Gives 32 lower-case digits, for the bytes in memory order.
 core::string Hash128ToString(const Hash128& hash, MemLabelId label = kMemTempAlloc);
 /// Takes up to 32 digits; what is missing or no digit counts as 0.
 Hash128 StringToHash128(core::string_ref text);

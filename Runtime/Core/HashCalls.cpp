@@ -4,10 +4,16 @@
 #include "Runtime/Core/UTF16String.h"
 #include "Runtime/Export/InternalCalls.h"
 
-/// Of `count` elements from `start` on. The script vouches for the range.
+/// Appends `count` elements from `start` on. The script vouches for the range.
 static void Append(Hash128& hash, const uint8_t* data, int32_t start, int32_t count, int32_t elementSize)
 {
     hash.Append(data + int64_t(start) * elementSize, int64_t(count) * elementSize);
+}
+
+static PropertyName PropertyNameFromString(ScriptingStringPtr string)
+{
+    const UTF16String name = BorrowScriptingString(string);
+    return PropertyName{int32_t(PropertyNameUtils::PropertyNameFromString(name.GetText(), name.GetLength()))};
 }
 
 static const CoreInternalCalls s_Calls(
@@ -26,11 +32,5 @@ static const CoreInternalCalls s_Calls(
                          [](ScriptingArrayPtr array, int32_t start, int32_t count, int32_t elementSize, Hash128& hash)
                          { Append(hash, GetScriptingArrayElements<uint8_t>(array), start, count, elementSize); });
 
-        BindInternalCall("QuarnEngine.PropertyNameUtils::PropertyNameFromString_Injected",
-                         [](ScriptingStringPtr string)
-                         {
-                             const UTF16String name = BorrowScriptingString(string);
-                             return PropertyName{
-                                 int32_t(PropertyNameUtils::PropertyNameFromString(name.GetText(), name.GetLength()))};
-                         });
+        BindInternalCall<&PropertyNameFromString>("QuarnEngine.PropertyNameUtils::PropertyNameFromString_Injected");
     });

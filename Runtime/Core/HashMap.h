@@ -79,7 +79,7 @@ public:
 };
 } // namespace core
 
-// What `auto& [key, value]` needs.
+// These let `auto& [key, value]` work.
 template <class Key, class Value>
 struct std::tuple_size<core::hash_entry<Key, Value>> : std::integral_constant<size_t, 2>
 {

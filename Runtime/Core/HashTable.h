@@ -10,11 +10,11 @@
 #include <cstdint>
 #include <utility>
 
-// What core::hash_map and core::hash_set share.
+// The common part of core::hash_map and core::hash_set.
 
 namespace core
 {
-/// What a table knows of a place: 7 bits of the key's hash, or one of these.
+/// The state of a place in a table: 7 bits of the key's hash, or one of these.
 enum HashTag : uint8_t
 {
     kTableEnd = 0x80,
@@ -92,12 +92,12 @@ protected:
     {
         return std::bit_ceil(std::max(kMinimumPlaces, entries + (entries + 1) / 2));
     }
-    /// For a table that has run out of free places: larger, or with the deleted ones swept out.
+    /// Gives the new size of a table that has run out of free places: larger, or the same to drop the deleted ones.
     static size_t NextPlaceCount(size_t places, size_t entries);
 
     uint8_t* TagsEnd() const { return m_Tags + m_Mask + 1; }
 
-    /// Which of the first places on the path from `place` on have the tag: a bit for the distance of each.
+    /// Tells which of the first places on the path from `place` on have the tag, with a bit for the distance of each.
     uint32_t MatchPath(uint32_t place, uint8_t tag) const
     {
         using Tags = char __attribute__((vector_size(kTagsAtOnce)));
@@ -294,7 +294,7 @@ private:
     iterator End() const { return {TagsEnd(), nullptr}; }
 
     [[gnu::always_inline]] iterator Find(LookupKey key, uint32_t hash) const;
-    /// For a path longer than MatchPath sees.
+    /// Searches a path that is longer than what MatchPath sees.
     [[gnu::noinline]] iterator FindOnLongPath(LookupKey key, uint32_t hash) const;
     /// The first place on the hash's path that is empty or deleted.
     uint32_t FindFree(uint32_t hash) const;
@@ -358,7 +358,7 @@ auto hash_table<Key, Value, Hash, Equal>::Insert(LookupKey key, Construct constr
     uint32_t place;
     if (m_FreePlaces == 0)
     {
-        // Made before the others move, since the arguments may refer to one of them.
+        // It is made before the others move, since the arguments may refer to one of them.
         Entry loose;
         construct(&loose);
         Rebuild(NextPlaceCount(bucket_count(), m_Count));

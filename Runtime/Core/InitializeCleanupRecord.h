@@ -5,7 +5,7 @@
 template <class T>
 class dynamic_array;
 
-/// What a source file needs done when the engine starts and stops. Static constructors run before there is a log, a
+/// Runs functions of a source file when the engine starts and stops. Static constructors run before there is a log, a
 /// file system or a memory manager, so they only register such a record:
 ///
 ///     static InitializeCleanupRecord s_Record(&CreateTable, &DestroyTable);
@@ -26,7 +26,8 @@ public:
     static void InitializeAll();
     static void CleanupAll();
 
-    /// For an owner that created its things earlier, on first use: the start skips it, the end cleans it up.
+    /// An owner that has created its things earlier, on first use, calls it: the start skips them, and the end cleans
+    /// them up.
     void MarkInitialized() { m_Initialized = true; }
 
 private:

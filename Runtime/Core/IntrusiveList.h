@@ -24,7 +24,7 @@ public:
     bool IsInList() const { return m_Next != nullptr; }
     T* GetOwner() const { return m_Owner; }
 
-    /// Harmless for a node that is in no list.
+    /// Does nothing for a node that is in no list.
     void Unlink()
     {
         if (!m_Next)
@@ -55,7 +55,7 @@ public:
     }
 
     bool IsEmpty() const { return m_Head.m_Next == &m_Head; }
-    T* GetFirst() const { return m_Head.m_Next->m_Owner; }       ///< null when empty
+    T* GetFirst() const { return m_Head.m_Next->m_Owner; } ///< null when empty
     ListNode<T>& GetFirstNode() const
     {
         Assert(!IsEmpty(), "an empty list has no first node");

@@ -1,7 +1,7 @@
 #pragma once
 
-/// First in, first out, for objects that hold the link themselves, in a member `T* nextInQueue`. Allocates nothing. An
-/// object is in one queue at a time, and may go into another as soon as it has been popped. Its owner locks it.
+/// A queue of objects that hold the link themselves, in a member `T* nextInQueue`. It allocates nothing. An object is
+/// in one queue at a time, and may go into another as soon as it has been popped. The queue's owner locks it.
 template <class T>
 class IntrusiveQueue
 {

@@ -8,7 +8,7 @@
 #include <atomic>
 #include <concepts>
 
-/// What a holder needs besides its type.
+/// The part of a holder that does not depend on the type.
 class LazyStaticObjectBase
 {
 public:

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// Numbers out of text. White space and a sign may stand in front; the number ends at the first character that is no
-// digit. Without digits the answer is 0. Too large a number wraps.
+// These read numbers from text. White space and a sign may stand in front; the number ends at the first character that
+// is no digit. Without digits, the result is 0. Numbers that are too large wrap.
 
 namespace core
 {
@@ -19,9 +19,9 @@ uint64_t StringToUInt64(string_ref text);
 /// Takes neither white space in front nor an exponent. `length` gets the number of characters used.
 float StringToFloat(const char* text, size_t* length = nullptr);
 
-/// Digits with at most one '.' or ',' among them, and perhaps a sign.
+/// Whether the text consists of digits, with at most one '.' or ',' among them, and perhaps a sign.
 bool IsNumber(string_ref text);
-/// Digits alone, without a needless 0 in front.
+/// Whether the text consists of digits alone, without a needless 0 in front.
 bool IsUnsignedInteger(string_ref text);
 bool IsInteger(string_ref text);
 } // namespace core

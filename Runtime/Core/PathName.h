@@ -9,19 +9,19 @@
 /// Joins two parts with one separator at the seam. An empty part gives the other.
 core::string AppendPathName(core::string_ref first, core::string_ref second);
 
-/// "a/b" for "a/b/c" and "a/b/c/", "/" for "/a", nothing for "a".
+/// Gives "a/b" for "a/b/c" and "a/b/c/", "/" for "/a", and nothing for "a".
 core::string_ref DeleteLastPathNameComponent(core::string_ref path);
 core::string_ref DeleteLastPathNameComponents(core::string_ref path, int count);
 
-/// What stands behind the last '/': nothing for "a/".
+/// Returns the part behind the last '/': nothing for "a/".
 core::string_ref GetLastPathNameComponent(core::string_ref path);
-/// "gz" for "a.tar.gz".
+/// Gives "gz" for "a.tar.gz".
 core::string_ref GetPathNameExtension(core::string_ref path);
 core::string_ref DeletePathNameExtension(core::string_ref path);
 
-/// Nothing when there is no '/'.
+/// Gives nothing when there is no '/'.
 core::string_ref GetPathAfterFirstSeparator(core::string_ref path);
-/// Only a single one, and not that of "/" itself.
+/// Removes a single slash only, and not that of "/" itself.
 core::string_ref TrimLeadingSlash(core::string_ref path);
 
 void ConvertBackslashes(char* path);
@@ -34,7 +34,7 @@ enum PathPrefixPlace
     kPrefixAtStart,
     kPrefixAnywhere,
 };
-/// What stands behind the prefix, or the whole path when it has none; without '/' in front.
+/// Returns the path without the prefix, if it has it, and without '/' in front.
 core::string_ref SkipPathPrefix(core::string_ref path, core::string_ref prefix, PathPrefixPlace place, bool ignoreCase);
 
 /// Whether the path is the folder or lies in it, in any case of letters. Everything lies in the empty folder.

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-/// Has memory begin to bring an object to whoever will need it soon. Any address will do.
+/// Lets memory begin to bring an object to somebody who will need it soon. Any address will do.
 template <size_t kSize>
 void Prefetch(const void* object)
 {
@@ -12,8 +12,8 @@ void Prefetch(const void* object)
     __builtin_prefetch(static_cast<const char*>(object) + kSize - 1);
 }
 
-/// The same for whoever will write it. Other processors give up what they hold of it, for which the writer would have
-/// to wait.
+/// Does the same for somebody who will write it. Other processors give up what they hold of it, for which the writer
+/// would have to wait.
 template <size_t kSize>
 void PrefetchForWriting(void* object)
 {

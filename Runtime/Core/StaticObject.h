@@ -14,7 +14,7 @@ template <class T>
 class StaticObject
 {
 public:
-    /// Those of a lower order come first, and go last: see InitializeCleanupRecord.
+    /// Objects of a lower order come first, and go last: see InitializeCleanupRecord.
     explicit StaticObject(MemLabelId label, int32_t order = 0)
         : m_Label(label), m_Record(&Create, &Destroy, order, this)
     {

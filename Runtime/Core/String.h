@@ -93,8 +93,7 @@ public:
         return *this;
     }
 
-    /// Puts `count` characters of `source` in the place of `length` others. With a null source they are left for the
-    /// caller to fill.
+    /// Replaces `length` characters by `count` characters of `source`. With a null source, the caller fills them in.
     void replace(size_t position, size_t length, const char* source, size_t count);
     string& replace(size_t position, size_t length, string_ref text)
     {
@@ -130,7 +129,7 @@ public:
         return string_ref(*this).find_last_not_of(set, start);
     }
 
-    /// To std::string_view, without its header.
+    /// Converts to std::string_view, without its header.
     template <class View>
     requires(std::is_trivially_copyable_v<View>&& StringLike<View>&& requires { typename View::traits_type; })
     operator View() const

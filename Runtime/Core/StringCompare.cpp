@@ -31,7 +31,7 @@ int Compare(const char* a, const char* b, size_t count)
     return 0;
 }
 
-/// For texts of the same length.
+/// Both texts have the same length.
 template <class Case>
 bool Matches(const char* a, const char* b, size_t length)
 {

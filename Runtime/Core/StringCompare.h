@@ -27,7 +27,7 @@ bool EndsWithCaseInsensitive(string_ref text, string_ref suffix);
 
 /// The first `needle` that ends within the first `count` characters, or null.
 const char* StrNStr(const char* text, const char* needle, size_t count);
-/// By the C library's lower-case conversion. `string_ref::npos` when there is none.
+/// Compares by the C library's lower-case conversion. `string_ref::npos` when there is none.
 size_t FindCaseInsensitive(string_ref text, string_ref needle, size_t start = 0);
 
 /// A new string under kMemTempAlloc.

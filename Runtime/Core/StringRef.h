@@ -7,7 +7,7 @@
 
 namespace core
 {
-/// What has characters and a length: core::string, std::string, std::string_view.
+/// Types with characters and a length: core::string, std::string, std::string_view.
 template <class T>
 concept StringLike = requires(const T& text)
 {
@@ -87,7 +87,7 @@ public:
     size_t find_last_of(string_ref characters, size_t start = npos) const;
     size_t find_last_not_of(string_ref characters, size_t start = npos) const;
 
-    /// Below, equal to or above 0, by unsigned bytes; a text sorts behind its own beginning.
+    /// Below, equal to or above 0. Compares unsigned bytes; a text sorts behind its own beginning.
     int compare(string_ref other) const
     {
         const size_t common = m_Size < other.m_Size ? m_Size : other.m_Size;
@@ -96,7 +96,7 @@ public:
         return m_Size == other.m_Size ? 0 : m_Size < other.m_Size ? -1 : 1;
     }
 
-    /// To std::string_view, without its header.
+    /// Converts to std::string_view, without its header.
     template <class View>
     requires(std::is_trivially_copyable_v<View>&& StringLike<View>&& requires { typename View::traits_type; }) constexpr
     operator View() const

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-/// Text in UTF-16, for those who want it so: a copy of its own, or a look at someone else's characters. Borrowed text
-/// is good for the length of one call. It has no terminator.
+/// Text in UTF-16, for those who need it: a copy of its own, or a view of somebody else's characters. Borrowed text is
+/// good for the length of one call. It has no terminator.
 class UTF16String
 {
 public:
@@ -31,7 +31,7 @@ public:
 private:
     uint16_t* Allocate(size_t units) const;
     void Free();
-    /// Last, since the new text may have been made from the old.
+    /// Freeing comes last, since the new text may have been made from the old.
     void TakeOver(uint16_t* text, uint32_t length);
 
     const uint16_t* m_Text = nullptr;

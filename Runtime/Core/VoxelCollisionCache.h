@@ -3,8 +3,8 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// What particles hit, by where they were and where they headed. Looking it up here is cheaper than asking the physics
-/// scene again for each particle of a cloud.
+/// Remembers what particles hit, by where they were and where they headed. Looking it up here is cheaper than asking
+/// the physics scene again for each particle of a cloud.
 ///
 /// Space is cut into cells as wide as a voxel and four times as high; a direction counts by its main axis.
 class VoxelCollisionCache

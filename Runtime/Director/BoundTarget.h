@@ -2,7 +2,8 @@
 
 #include "Runtime/GameCode/GameObject.h"
 
-/// What an output takes of the object that it is bound to: its component of a class, or the object itself if it is one.
+/// Finds what an output needs in the object that it is bound to: its component of a class, or the object itself if it
+/// is one.
 template <class T>
 T* FindBoundTarget(Object* bound)
 {

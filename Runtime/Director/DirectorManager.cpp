@@ -133,7 +133,7 @@ void DirectorManager::AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& i
                     instances.push_back(instance);
 }
 
-/// At the end of the player: what nobody has destroyed.
+/// Destroys at the end of the player what nobody else has destroyed.
 void DirectorManager::DestroyAllGraphs()
 {
     FlushCallbackCache(); // scripts hear nothing of it
@@ -329,7 +329,7 @@ void DirectorManager::RefreshOutputs(PlayableGraph& graph)
     graph.RefreshOutputs();
 }
 
-/// While the game's time stands, there are no fixed steps. Graphs that follow them go on if their clock does.
+/// There are no fixed steps while the game's time stands still. Graphs that follow them go on if their clock does.
 void DirectorManager::PrepareWithoutSteps()
 {
     m_SecondsWithoutSteps += m_Time.unscaledDeltaTime;
@@ -452,7 +452,7 @@ void DirectorManager::ProcessCommands()
         }
     }
 
-    CollectCommands(); // the rest waits for the next call, save for evaluations
+    CollectCommands(); // the rest waits for the next call, except for evaluations
     erase_if(m_Commands,
              [](Command* command)
              {

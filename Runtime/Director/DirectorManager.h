@@ -40,7 +40,7 @@ struct DirectorFixedStep
 /// What is done to a graph as a whole (see DirectorCommandKind) waits as a command until a step begins or ends, and
 /// longer while any graph is evaluated. Graphs without scripts are prepared side by side in jobs.
 ///
-/// Main thread only, save for PostCommand and the pools.
+/// Main thread only, except for PostCommand and the pools.
 class DirectorManager
 {
 public:
@@ -56,15 +56,15 @@ public:
     void RunPhase(DirectorPhase phase);
     void DeferredEvaluate();
 
-    /// Nothing happens from within a command, and while a graph is evaluated.
+    /// Does nothing when it is called from within a command, or while a graph is evaluated.
     void ProcessCommands();
-    /// Any thread. The command is dropped when the graph is gone by then.
+    /// The command is dropped when the graph is gone by the time it would run. Any thread may call it.
     void PostCommand(const PlayableGraphHandle& graph, DirectorCommandKind kind);
 
     /// The scripts of all playables: nobody else may know them, nor the assets that they refer to.
     void AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& instances);
 
-    /// In the present frame, without moving the time on; now, if nothing stands against it.
+    /// Evaluates the graph within the present frame, without moving the time on: at once, if nothing stands against it.
     void QueueEvaluation(const PlayableGraphHandle& graph);
     void EvaluateNow(PlayableGraph& graph, double deltaTime);
 
@@ -87,7 +87,7 @@ public:
         node->object.store(&object, std::memory_order_relaxed);
         return {{node, node->version.load(std::memory_order_relaxed)}};
     }
-    /// All handles become invalid. The object keeps the node.
+    /// Makes all handles invalid. The object keeps the node.
     static void InvalidateHandles(HandleNode* node);
     void ReleaseHandleNode(HandleNode*& node);
 

@@ -90,7 +90,7 @@ uint64_t DirectorTimeBlock::GetAudioClock(const PlayableGraph& graph) const
     return graph.GetTimeUpdateMode() == kDSPClock ? smoothedPosition : expectedClock;
 }
 
-/// As many whole frames as fit into the time; what is left over counts for the next ones.
+/// Counts the whole frames that fit into the time; what is left over counts for the next ones.
 static DirectorTimeBlock::Delta CountWholeFrames(FrameRate frameRate, double seconds, int64_t tickRemainder)
 {
     constexpr int64_t kTicksPerSecond = 141120000; // a multiple of all common frame rates

@@ -26,7 +26,7 @@ struct DirectorTimeBlock
     uint32_t sampleRate = 0;
     uint32_t bufferLength = 0;
 
-    /// Once a frame, after the unscaled delta is set. Without sound the sound's clock is unscaled game time.
+    /// Call it once a frame, after the unscaled delta is set. Without sound, the sound's clock is unscaled game time.
     void SampleDspTime(AudioModuleInterface* audio);
     void RestartDspTime(); ///< all but the deltas of game time
 

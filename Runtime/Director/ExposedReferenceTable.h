@@ -30,7 +30,7 @@ private:
         int32_t name;
         PPtr<Object> object;
     };
-    /// As files have them, with the number as text.
+    /// The references as files have them, with the number as text.
     struct StoredReferences
     {
         static const char* GetTypeString() { return "map"; }

@@ -6,13 +6,13 @@
 
 // Two walks go through the tree behind an output. The first prepares each playable once in a frame, those above before
 // those below. The second has them processed, those below first. Scripts may change the tree while they run: so inputs
-// are taken by their index, anew after each call, and a PlayableGraphWalk keeps all playables in memory.
+// are taken by their index, again after each call, and a PlayableGraphWalk keeps all playables in memory.
 
 static constexpr char kIsRecursive[] = "A PlayableGraph is being directly or indirectly evaluated recursively.";
 
 struct PlayableWalk
 {
-    /// What a playable gets from above. An input of a delayed playable is delayed, too.
+    /// The state that a playable gets from above. An input of a delayed playable is delayed, too.
     static PlayableTreeState Enter(const Playable& playable, const PlayableTreeState& parent, double parentDelay,
                                    float weight)
     {
@@ -113,7 +113,7 @@ struct PlayableWalk
         return true;
     }
 
-    /// What is left of the frame once the delay is over belongs to the playable.
+    /// The rest of the frame, once the delay is over, belongs to the playable.
     static void PassDelay(TraversalContext& context)
     {
         PlayableFrameInfo& frame = context.frame;
@@ -319,12 +319,12 @@ void PlayableGraph::Evaluate(uint64_t audioClock, uint32_t sampleRate, double de
     }
     {
         PlayableGraphWalk walk;
+        m_Flags &= ~kWantsEvaluation; // first: scripts may ask for the next one
         ++m_FrameID;
         PrepareFrame(kEvaluationEvaluate, audioClock, sampleRate, false, deltaTime, 1);
         if (RefreshOutputs())
             ProcessOutputs();
         DispatchNotifications();
-        m_Flags &= ~kWantsEvaluation;
         ++m_FrameID;
         m_TickRemainder = 0;
     }

@@ -15,7 +15,7 @@ class PlayableGraph;
 enum PlayableCallback : int32_t;
 struct ScriptFrameInfo;
 
-/// What a playable makes, or an output takes.
+/// The kind of data that a playable makes, or an output takes.
 enum PlayableKind : uint32_t
 {
     kPlayableAnimation = 0,
@@ -24,7 +24,7 @@ enum PlayableKind : uint32_t
     kPlayableScript = 3 ///< anything: goes with all outputs
 };
 
-/// What a playable does at the end of its duration.
+/// How a playable goes on at the end of its duration.
 enum TimeWrapMode : int32_t
 {
     kTimeWrapHold = 0,
@@ -44,7 +44,7 @@ enum TimeWrapMode : int32_t
 /// an instance of a script class hears of everything that happens to it.
 ///
 /// Playables belong to their graph, which creates and destroys them. Everybody else keeps a handle. Main thread only,
-/// save that a graph without scripts is prepared on another thread while the main thread waits.
+/// except that a graph without scripts is prepared on another thread while the main thread waits.
 class Playable
 {
 public:
@@ -55,20 +55,21 @@ public:
 
     virtual ~Playable();
 
-    /// What is too much is disconnected. Negative counts are ignored.
+    /// Inputs beyond the count are disconnected. Negative counts are ignored.
     virtual void SetInputCount(int32_t count);
     virtual void SetInputWeight(int32_t index, float weight); ///< negative weights are ignored
-    /// Once a frame, from the output to the leaves, while it plays.
+    /// Called once a frame while the playable plays, from the output to the leaves.
     virtual void PrepareFrame(const TraversalContext& context);
     virtual void SetTime(double time);
     virtual Object* GetOutputObject() { return nullptr; } ///< what it plays or makes: a clip, a texture
-    /// When an output asks for what it makes, after its inputs. `port` is the output port that is asked for.
+    /// Called after the inputs', when an output asks for what the playable makes. `port` is the output port that is
+    /// asked for.
     virtual void ProcessFrame(int32_t port, const PlayableFrameInfo& frame);
     virtual ScriptingClassPtr GetScriptingType() const;
     virtual bool IsOfType(ScriptingClassPtr type) const { return GetScriptingType() == type; }
     virtual void OnPlayerPaused(bool isPaused) {}
     virtual void OnPlayStateChanged(PlayState state) {} ///< effectively: with all those above it
-    /// It has been disconnected and goes now. Overrides call the base last.
+    /// Called when it has been disconnected and goes. Overrides call the base last.
     virtual void OnDestroy();
     virtual void AdvanceTime(double delta);
     /// Port -1 adds an input, with a weight of 1. False when there is no such port, or the playable takes none.
@@ -98,7 +99,7 @@ public:
     float GetInputWeight(int32_t index) const;            ///< -1 outside of the range
     int32_t FindInputIndex(const Playable* source) const; ///< the first that it feeds, or -1
 
-    /// Follows only the input with the number of the port that is asked for, instead of mixing all.
+    /// Whether it follows only the input with the number of the port that is asked for, instead of mixing all.
     bool IsPassthrough() const { return m_Flags & kPassthrough; }
     void SetPassthrough(bool isPassthrough) { SetFlag(kPassthrough, isPassthrough); }
 
@@ -120,7 +121,7 @@ public:
     bool GetPropagateSetTime() const { return m_Flags & kPropagatesSetTime; }
     void SetPropagateSetTime(bool propagate) { SetFlag(kPropagatesSetTime, propagate); }
 
-    /// It plays once its delay has passed, in the time of those above it.
+    /// The playable starts once its delay has passed, in the time of those above it.
     double GetDelay() const { return m_Delay; }
     void SetDelay(double delay) { m_Delay = delay > 0 ? delay : 0; }
     /// How long before the end of its delay it is told to get its data ready.
@@ -135,10 +136,10 @@ public:
     /// An object of a class derived from PlayableBehaviour, or null.
     void SetScriptInstance(ScriptingObjectPtr instance);
     ScriptingObjectPtr GetScriptInstance() const { return m_ScriptInstance.Resolve(); }
-    /// Fields of the script instance follow the curves of an AnimationClip. Null: no more.
+    /// Lets fields of the script instance follow the curves of an AnimationClip. Null ends that.
     void SetAnimatedProperties(Object* clip);
 
-    /// For playables that run a script's job, with its data.
+    /// Makes the playable run a script's job, with its data.
     void SetJob(JobReflectionData* reflection, void* data);
     JobReflectionData* GetJobReflectionData() const { return m_JobReflectionData; }
     void* GetJobData() const { return m_JobData; }
@@ -152,7 +153,7 @@ public:
     void SetJobSafe(bool isJobSafe);
 
 protected:
-    // What scripts may not do. Derived classes set it in their constructors.
+    // Restrictions for scripts. Derived classes set them in their constructors.
     enum Capabilities : uint32_t
     {
         kInputsAreFixed = 1,
@@ -201,14 +202,14 @@ private:
     void DisconnectOutputsFrom(int32_t firstPort);
     void MarkTopologyChanged();
 
-    // Of the script instance; see PlayableCallbacks.h.
+    // These are for the script instance; see PlayableCallbacks.h.
     ScriptFrameInfo ConvertFrameInfo(const PlayableFrameInfo& frame, double deltaTime) const;
     void NotifyPlayState(const TraversalContext& context);
     void NotifyGraphStopped();
     void InvokeCallback(PlayableCallback callback, const TraversalContext& context);
     void InvokeCallback(PlayableCallback callback, const PlayableFrameInfo* frame = nullptr, double deltaTime = 0);
 
-    // What every frame needs
+    // Read in every frame
     uint32_t m_Flags = kIsJobSafe | kHasTopologyChanged;
     PlayState m_PlayState = kPlayStatePlaying;
     uint64_t m_LastFrameID = ~0ULL; // of the last visit

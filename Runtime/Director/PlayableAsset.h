@@ -11,9 +11,9 @@ class Object;
 
 bool IsPlayableAsset(int32_t instanceID);
 
-/// In seconds; infinite when the script doesn't say. False when there is no such asset.
+/// The duration in seconds; infinite when the script doesn't say. False when there is no such asset.
 bool GetPlayableAssetDuration(int32_t instanceID, double& duration);
 
-/// Has the asset put its playables into the graph, and returns the one that is above all others. Null when it makes
+/// Lets the asset put its playables into the graph, and returns the one that is above all others. Null when it makes
 /// none. The owner is what plays the asset.
 PlayableHandle CreatePlayableFromAsset(int32_t instanceID, PlayableGraphHandle graph, Object* owner);

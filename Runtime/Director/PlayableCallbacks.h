@@ -7,7 +7,7 @@
 
 #include <cstddef>
 
-/// What a playable tells its script instance.
+/// The methods that a playable calls on its script instance.
 enum PlayableCallback : int32_t
 {
     kPrepareData, ///< it is delayed, but not for much longer
@@ -48,7 +48,7 @@ struct ScriptFrameInfo
 };
 static_assert(offsetof(ScriptFrameInfo, flags) == 40 && offsetof(ScriptFrameInfo, output) == 48);
 
-/// Which of these methods a script class has. Looking that up takes long, so that playables keep a number instead:
+/// Finds out which of these methods a script class has. That takes long, so that playables keep a number instead:
 ///
 ///     const int16_t table = cache.GetPlayableCallbackTableIndex(scriptClass);
 ///     if (ScriptingMethodPtr method = cache.GetMethod(table, kPrepareFrame))

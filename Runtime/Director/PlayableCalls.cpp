@@ -42,6 +42,26 @@ bool Connect(PlayableGraph& graph, const PlayableHandle* sourceHandle, int32_t s
            Playable::Connect(source, destination, sourcePort, destinationPort);
 }
 
+// Playables of another graph are left alone.
+
+void Disconnect(PlayableGraph& graph, Playable& playable, int32_t port)
+{
+    if (playable.GetGraph() == &graph && CanChangeInputs(playable))
+        playable.DisconnectInput(port);
+}
+
+void DestroyPlayable(PlayableGraph& graph, Playable& playable)
+{
+    if (playable.GetGraph() == &graph)
+        graph.DestroyPlayable(playable);
+}
+
+void DestroySubgraph(PlayableGraph& graph, Playable& playable)
+{
+    if (playable.GetGraph() == &graph)
+        graph.DestroySubgraph(playable);
+}
+
 void BindGraphCalls()
 {
     BindInternalCall(GRAPH "Create_Injected", [](ScriptingStringPtr name) { return PlayableGraph::Create(); });
@@ -72,25 +92,9 @@ void BindGraphCalls()
     BindInternalCall(GRAPH "CreatePlayableHandle_Injected",
                      [](PlayableGraph& graph) { return graph.CreatePlayable<Playable>(kPlayableScript).GetHandle(); });
     BindInternalCall<&Connect>(GRAPH "ConnectInternal_Injected");
-    // Playables of another graph are left alone.
-    BindInternalCall(GRAPH "DisconnectInternal_Injected",
-                     [](PlayableGraph& graph, Playable& playable, int32_t port)
-                     {
-                         if (playable.GetGraph() == &graph && CanChangeInputs(playable))
-                             playable.DisconnectInput(port);
-                     });
-    BindInternalCall(GRAPH "DestroyPlayableInternal_Injected",
-                     [](PlayableGraph& graph, Playable& playable)
-                     {
-                         if (playable.GetGraph() == &graph)
-                             graph.DestroyPlayable(playable);
-                     });
-    BindInternalCall(GRAPH "DestroySubgraphInternal_Injected",
-                     [](PlayableGraph& graph, Playable& playable)
-                     {
-                         if (playable.GetGraph() == &graph)
-                             graph.DestroySubgraph(playable);
-                     });
+    BindInternalCall<&Disconnect>(GRAPH "DisconnectInternal_Injected");
+    BindInternalCall<&DestroyPlayable>(GRAPH "DestroyPlayableInternal_Injected");
+    BindInternalCall<&DestroySubgraph>(GRAPH "DestroySubgraphInternal_Injected");
 
     BindInternalCall<&PlayableGraph::GetOutputCount>(GRAPH "GetOutputCount_Injected");
     BindInternalCall(GRAPH "GetOutputInternal_Injected",
@@ -126,18 +130,27 @@ void SetCount(Playable& playable, int32_t count, const char* name, ScriptingExce
         (playable.*kSet)(count);
 }
 
+ScriptingObjectPtr GetJobType(Playable& playable)
+{
+    const JobReflectionData* job = playable.GetJobReflectionData();
+    return job ? scripting_class_get_object(job->GetUserJobClass()) : nullptr;
+}
+
+void SetInputWeightFromIndex(Playable& playable, int32_t index, float weight)
+{
+    if (playable.CanSetWeights())
+        playable.SetInputWeight(index, weight);
+    else
+        LogError("Cannot change weights on playables where canSetWeights is false.");
+}
+
 void BindPlayableCalls()
 {
     BindInternalCall(PLAYABLE "IsNull_Injected", [](const PlayableHandle* playable) { return playable->IsNull(); });
     BindInternalCall(PLAYABLE "IsValid_Injected", [](const PlayableHandle* playable) { return playable->IsValid(); });
     BindInternalCall(PLAYABLE "GetPlayableType_Injected",
                      [](Playable& playable) { return scripting_class_get_object(playable.GetScriptingType()); });
-    BindInternalCall(PLAYABLE "GetJobType_Injected",
-                     [](Playable& playable)
-                     {
-                         const JobReflectionData* job = playable.GetJobReflectionData();
-                         return job ? scripting_class_get_object(job->GetUserJobClass()) : nullptr;
-                     });
+    BindInternalCall<&GetJobType>(PLAYABLE "GetJobType_Injected");
     BindInternalCall<&Playable::GetJobData>(PLAYABLE "GetJobData_Injected");
     BindInternalCall<&Playable::GetScriptInstance>(PLAYABLE "GetScriptInstance_Injected");
     BindInternalCall<&Playable::SetScriptInstance>(PLAYABLE "SetScriptInstance_Injected");
@@ -186,14 +199,7 @@ void BindPlayableCalls()
                      [](Playable& playable, int32_t port) { return GetHandle(playable.GetOutput(port)); });
     BindInternalCall(PLAYABLE "SetInputWeight_Injected", [](Playable& playable, Playable& input, float weight)
                      { playable.SetInputWeight(playable.FindInputIndex(&input), weight); });
-    BindInternalCall(PLAYABLE "SetInputWeightFromIndex_Injected",
-                     [](Playable& playable, int32_t index, float weight)
-                     {
-                         if (playable.CanSetWeights())
-                             playable.SetInputWeight(index, weight);
-                         else
-                             LogError("Cannot change weights on playables where canSetWeights is false.");
-                     });
+    BindInternalCall<&SetInputWeightFromIndex>(PLAYABLE "SetInputWeightFromIndex_Injected");
     BindInternalCall<&Playable::GetInputWeight>(PLAYABLE "GetInputWeightFromIndex_Injected");
 }
 
@@ -224,17 +230,19 @@ void BindOutputCalls()
     BindInternalCall<&PlayableOutput::RemoveNotificationReceiver>(OUTPUT "RemoveNotificationReceiver_Injected");
 }
 
+Object* ResolveReferenceBindings(const ExposedReferenceTable* table, const PropertyName& name, bool* isKnown)
+{
+    *isKnown = false;
+    return table ? table->Get(name, *isKnown) : nullptr;
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
         BindGraphCalls();
         BindPlayableCalls();
         BindOutputCalls();
-        BindInternalCall("QuarnEngine.ExposedPropertyResolver::ResolveReferenceBindingsInternal_Injected",
-                         [](const ExposedReferenceTable* table, const PropertyName& name, bool* isKnown) -> Object*
-                         {
-                             *isKnown = false;
-                             return table ? table->Get(name, *isKnown) : nullptr;
-                         });
+        BindInternalCall<&ResolveReferenceBindings>(
+            "QuarnEngine.ExposedPropertyResolver::ResolveReferenceBindingsInternal_Injected");
     });
 } // namespace

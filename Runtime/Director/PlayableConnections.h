@@ -33,10 +33,10 @@ public:
 
     PlayableConnections* Take(int32_t sizeClass = 0);
     void Release(PlayableConnections* connections);
-    /// Gives it twice the room. Returns what takes its place, with the same contents.
+    /// Makes twice the room. Returns what takes the place of `connections`, with the same contents.
     PlayableConnections* Grow(PlayableConnections* connections);
 
-    /// Once a frame, on the main thread: doubles what has run out.
+    /// The main thread calls it once a frame: it doubles what has run out.
     void Refill();
 
 private:

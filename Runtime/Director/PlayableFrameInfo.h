@@ -26,7 +26,7 @@ enum EvaluationType : uint32_t
     kEvaluationDestroy = 4
 };
 
-/// What a playable gets from those above it, up to the output.
+/// Values that a playable inherits from those above it, up to the output.
 struct PlayableTreeState
 {
     float effectiveWeight = 1; ///< the product of all weights on the way
@@ -38,7 +38,7 @@ struct PlayableTreeState
     PlayState effectivePlayState = kPlayStatePlaying;
 };
 
-/// What is known of a frame while a graph is evaluated. A walk changes the base from playable to playable.
+/// Describes a frame while a graph is evaluated. A walk changes the base from playable to playable.
 struct PlayableFrameInfo : PlayableTreeState
 {
     uint64_t frameID = 0;

@@ -42,13 +42,13 @@ enum DirectorUpdateMode : int32_t
 /// outputs to the leaves, then each output has its source processed in the phase of the frame that it has chosen.
 ///
 /// Playing, stopping and destroying take effect in the director's next step, and what scripts destroy while any graph
-/// is evaluated is freed after that. So a graph may be changed at any time. Main thread only, save for what is said
+/// is evaluated is freed after that. So a graph may be changed at any time. Main thread only, except for what is said
 /// otherwise.
 class PlayableGraph
 {
 public:
     static PlayableGraphHandle Create();
-    /// At once for everybody who has a handle.
+    /// The graph is gone at once for everybody who has a handle.
     void Destroy();
     PlayableGraph(const PlayableGraph&) = delete;
 
@@ -64,10 +64,10 @@ public:
 
     DirectorUpdateMode GetTimeUpdateMode() const { return m_TimeUpdateMode; }
     void SetTimeUpdateMode(DirectorUpdateMode mode); ///< kManual stops it
-    /// When in a frame it is prepared. Ignored while it plays.
+    /// Sets when in a frame the graph is prepared. Ignored while it plays.
     void SetUpdatePhase(DirectorPhase phase);
 
-    /// Its time only moves on by whole frames of this rate.
+    /// Lets its time move on only by whole frames of this rate.
     void EnableMatchFrameRate(FrameRate frameRate);
     void DisableMatchFrameRate() { m_MatchesFrameRate = false; }
     bool IsMatchFrameRateEnabled() const { return m_MatchesFrameRate; }
@@ -75,9 +75,9 @@ public:
     /// Takes over the other one's clock, with what is left of its last frame.
     void SynchronizeEvaluation(const PlayableGraph& other);
 
-    /// At once, by so many seconds. See also DirectorManager::EvaluateNow.
+    /// Moves the graph on at once, by so many seconds. See also DirectorManager::EvaluateNow.
     void Evaluate(uint64_t audioClock, uint32_t sampleRate, double deltaTime);
-    /// Later in the frame, unless it is evaluated anyway.
+    /// Evaluates the graph later in the frame, unless that happens anyway.
     void RequestDeferredEvaluation();
     bool IsBeingEvaluated() const { return m_IsEvaluating; }
     /// How long the last frame was, in the time that the game sees.
@@ -86,7 +86,7 @@ public:
     uint32_t GetPrepareCount() const { return m_PrepareCount; }
     DirectorPhase GetUpdatePhase() const { return m_UpdatePhase; }
 
-    /// What scripts ask when they look for something by its name.
+    /// The object that scripts ask when they look for something by its name.
     void SetResolver(ScriptingObjectPtr resolver);
     ScriptingObjectPtr GetResolver() const { return m_Resolver.Resolve(); }
 
@@ -99,18 +99,18 @@ public:
         AttachPlayable(*playable);
         return *playable;
     }
-    /// For whoever allocates it: under kMemDirector, with the Playable first in it.
+    /// Takes a playable from whoever has allocated it: under kMemDirector, with the Playable first in it.
     void AttachPlayable(Playable& playable);
 
     int32_t GetPlayableCount() const { return m_PlayableCount; }
     const IntrusiveList<Playable>& GetPlayables() const { return m_Playables; }
-    // Those that feed nobody.
+    // Root playables are those that feed nobody.
     int32_t GetRootPlayableCount();
     PlayableHandle GetRootPlayable(int32_t index);
 
     /// Disconnects it. Frees it at once, or as soon as no graph is evaluated any more.
     void DestroyPlayable(Playable& playable);
-    /// With everything that feeds it.
+    /// Destroys the playable with everything that feeds it.
     void DestroySubgraph(Playable& playable);
 
     // --- Outputs ---
@@ -124,7 +124,7 @@ public:
     }
     void DestroyOutput(PlayableOutput& output);
 
-    /// In the order of their creation. If the function may destroy one, have a PlayableGraphWalk.
+    /// Visits them in the order of their creation. If the function may destroy one, have a PlayableGraphWalk.
     template <class Function>
     void ForEachOutput(Function function) const
     {
@@ -140,10 +140,11 @@ public:
     // --- For the director, playables and outputs ---
 
     void SetTopologyDirty() { m_Flags |= kAreOutputsDirty | kAreRootsDirty | kNeedsCycleCheck; }
-    /// Whether a playable leads back to itself: then no output has its source processed. The log is told.
+    /// Whether a playable leads back to itself. Then no output has its source processed, and the log says so.
     bool HasCycle();
 
-    /// A playable has come that other threads may not prepare. Any thread that prepares the graph.
+    /// Notes that there is a playable which other threads may not prepare. Called on any thread that prepares the
+    /// graph.
     void RequireMainThread();
     void RecheckJobSafety();
 
@@ -197,9 +198,9 @@ private:
     void Disconnect(Playable& playable);
     void DisconnectSubgraph(Playable& playable);
     void DestroyPendingSoon(); ///< or now
-    /// Not while any graph is walked.
+    /// Call it only while no graph is walked.
     void DestroyPendingPlayables();
-    /// Scripts can no longer reach it.
+    /// Call it only once scripts can no longer reach the graph.
     void DestroyEverything();
 
     ListNode<PlayableGraph> m_DirectorNode{this};

@@ -7,16 +7,16 @@ class Playable;
 class PlayableGraph;
 class PlayableOutput;
 
-/// What handles refer to. The director pools the nodes and frees none while the engine runs, so that an old handle can
-/// always be asked.
+/// The node that handles refer to. The director pools the nodes and frees none while the engine runs, so that an old
+/// handle can always be asked.
 struct HandleNode : AtomicNode
 {
     std::atomic<uint32_t> version{0}; ///< even; grows whenever the object goes
     std::atomic<void*> object{nullptr};
 };
 
-/// What everybody outside of the director holds of a graph, a playable or an output. All copies become invalid at once
-/// when the object is destroyed:
+/// A reference to a graph, a playable or an output, for everybody outside of the director. All copies become invalid at
+/// once when the object is destroyed:
 ///
 ///     if (Playable* playable = handle.Get())
 ///

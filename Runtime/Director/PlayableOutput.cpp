@@ -210,7 +210,7 @@ ReceiverState GetReceiverState(ScriptingObjectPtr receiver)
 }
 } // namespace
 
-/// What receivers push meanwhile is dropped.
+/// Notifications that receivers push meanwhile are dropped.
 void PlayableOutput::DispatchNotifications()
 {
     dynamic_array<ScriptingGCHandle> receivers(kMemTempAlloc); // the script may change the list

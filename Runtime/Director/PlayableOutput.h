@@ -28,7 +28,7 @@ struct ProcessEntry
 ///
 /// Playables and scripts send notifications through an output; its receivers hear them later in the frame.
 ///
-/// Outputs belong to their graph: see PlayableGraph::CreateOutput. Main thread only, save that PrepareFrame may be
+/// Outputs belong to their graph: see PlayableGraph::CreateOutput. Main thread only, except that PrepareFrame may be
 /// called on another thread while the main thread waits.
 class PlayableOutput
 {
@@ -46,11 +46,12 @@ public:
     /// it. The port of a source that stays the same stays, too.
     virtual bool SetSourcePlayable(Playable* playable, int32_t port);
     virtual Playable* ValidateSource(); ///< forgets the source if it is gone
-    /// For whoever plays the graph: an object of the scene that the output is meant for, or null. See FindBoundTarget.
+    /// Whoever plays the graph tells the output for which object of the scene it is meant, or null. See
+    /// FindBoundTarget.
     virtual void BindTarget(Object* target) {}
     virtual void OnTopologyChanged() = 0; ///< in the source or behind it; the graph has no cycle
     virtual void Cleanup() {}             ///< the output goes; still with its source
-    /// Before its source is prepared. `index` is its number in the graph.
+    /// Called before its source is prepared. `index` is its number in the graph.
     virtual void PrepareFrame(const PlayableFrameInfo& frame, int32_t index) {}
 
     PlayableOutputHandle GetHandle();
@@ -61,14 +62,15 @@ public:
     int32_t GetSourceOutputPort() const { return m_SourceOutputPort; }
     float GetWeight() const { return m_Weight; }
     void SetWeight(float weight) { m_Weight = weight; }
-    /// By what others tell it from its siblings.
+    /// The object by which others tell the output from its siblings.
     Object* GetReferenceObject() const;
     void SetReferenceObject(const Object* object);
     ScriptingObjectPtr GetUserData() const { return m_UserData.Resolve(); }
     void SetUserData(ScriptingObjectPtr object);
     bool IsDone() const; ///< the source has reached its end, or is gone
 
-    /// For process functions: calls ProcessFrame of the source and all behind it, the inputs before whom they feed.
+    /// Process functions call it: it calls ProcessFrame of the source and of all behind it, the inputs before whom they
+    /// feed.
     void ProcessSource(bool evenPaused);
 
     // --- Notifications ---
@@ -99,7 +101,7 @@ private:
     void PrepareSource(PlayableFrameInfo frame, int32_t index);
     void DispatchNotifications();
     static void ReleaseNotifications(dynamic_array<Notification>& notifications);
-    /// All that it holds. Nobody finds it afterwards.
+    /// Lets go of all that it holds. Nobody finds it afterwards.
     void LetGo();
 
     PlayableKind m_Kind;
@@ -117,7 +119,7 @@ private:
     dynamic_array<Receiver> m_Receivers{kMemDirector};
 };
 
-/// Scripts do all of its work.
+/// An output whose work is all done by scripts.
 class ScriptPlayableOutput final : public PlayableOutput
 {
 public:

@@ -14,16 +14,15 @@ enum ScriptFieldType : int32_t
     kDoubleField = 13
 };
 
-/// Of the class and its base classes, but for those of the engine.
+/// Searches the class and its base classes, except for those of the engine.
 static ScriptingFieldPtr FindField(ScriptingClassPtr scriptClass, core::string_ref name)
 {
-    constexpr uint32_t kStaticField = 0x10;
     const CoreScriptingClasses& classes = GetCoreScriptingClasses();
     while (scriptClass && scriptClass != classes.PlayableBehaviour && scriptClass != classes.ScriptableObject)
     {
         void* iterator = nullptr;
         while (const ScriptingFieldPtr field = scripting_class_get_fields(scriptClass, &iterator))
-            if (name == scripting_field_get_name(field) && !(scripting_field_get_flags(field) & kStaticField))
+            if (name == scripting_field_get_name(field) && !IsStaticScriptingField(field))
                 return field;
         scriptClass = scripting_class_get_parent(scriptClass);
     }

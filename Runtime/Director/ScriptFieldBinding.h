@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-/// Where a number or a truth value lies in the objects of a script class, for whoever animates it.
+/// Finds a number or a truth value in the objects of a script class, for whoever animates it.
 ///
 ///     ScriptFieldBinding binding;
 ///     if (ResolveScriptFieldPath("settings.brightness", behaviour, binding))
@@ -16,8 +16,9 @@ struct ScriptFieldBinding
     int32_t offset = 0;
 };
 
-/// The path leads through structs. False when it ends nowhere, or at something that cannot be animated.
+/// Finds the field at the end of a path, which may lead through structs. False when it ends nowhere, or at something
+/// that cannot be animated.
 bool ResolveScriptFieldPath(core::string_ref path, ScriptingObjectPtr object, ScriptFieldBinding& binding);
 
-/// Truth values are true unless the value is 0, give or take 0.001.
+/// A truth value becomes true unless the value is 0, give or take 0.001.
 void WriteScriptFieldValue(const ScriptFieldBinding& binding, ScriptingObjectPtr object, float value);

@@ -8,7 +8,7 @@ struct NativeTypeRecord;
 /// A script has made the wrapper of a new asset: makes the asset itself, a NamedObject with the defaults of its class.
 void CreateNamedObjectForScript(const NativeTypeRecord& type, ScriptingObjectPtr wrapper, const core::string& name);
 
-/// To be bound as an internal call.
+/// Bind it as an internal call.
 template <class T>
 void CreateForScript(ScriptingObjectPtr wrapper, const core::string& name)
 {

@@ -81,8 +81,8 @@ int32_t CopyToScriptingArray(ScriptingArrayPtr array, const Given* given, size_t
     return int32_t(count);
 }
 
-/// Appends the engine's objects behind an array. When one is missing, the call raises a NullReferenceException and should
-/// do nothing.
+/// Appends the engine's objects behind an array. When one is missing, the call raises a NullReferenceException and
+/// should do nothing.
 template <class T>
 bool GetAllObjects(std::span<const ScriptingObjectPtr> wrappers, dynamic_array<T*>& objects,
                    ScriptingExceptionPtr* exception)
@@ -108,7 +108,7 @@ bool GetAllObjects(std::span<const ScriptingObjectPtr> wrappers, dynamic_array<T
 template <class T, ParameterName kName>
 struct Results
 {
-    /// Ask for no more than this; if it is 0, for nothing at all.
+    /// How many elements there is room for. Ask for no more, and for nothing at all if it is 0.
     size_t GetCapacity() const { return GetScriptingArrayLength(array); }
 
     /// Returns how many fit.
@@ -138,7 +138,7 @@ struct ListResults
         return CopyToScriptingArray<T>(ResizeScriptingList(list, uint32_t(count)), std::data(found), count);
     }
 
-    /// What the list holds now, for calls that read it.
+    /// The present elements, for calls that read the list.
     std::span<const T> GetElements() const
     {
         const ScriptingListData& data = GetScriptingObjectData<ScriptingListData>(list);

@@ -31,7 +31,7 @@ class PPtr;
 //     float GetRange() { return CallEngine<"QuarnEngine.Light::get_range", float>(this); }
 //
 // A module binds its calls when `ModuleCallbacks` asks for them. Tests/InternalCalls.txt lists the names that there
-// are: who binds one call of a class binds them all.
+// are: whoever binds one call of a class binds them all.
 //
 // | the function takes                     | the script passes                                                      |
 // |----------------------------------------|------------------------------------------------------------------------|
@@ -63,7 +63,7 @@ public:
     explicit CoreInternalCalls(void (*bind)());
     CoreInternalCalls(const CoreInternalCalls&) = delete;
 
-    /// Once, when the scripting runtime starts.
+    /// Called once, when the scripting runtime starts.
     static void BindAll();
 
 private:
@@ -141,7 +141,7 @@ struct Argument<T&>
     static T& Get(T* variable) { return *variable; }
 };
 
-/// Null is empty.
+/// A null array gives an empty one.
 template <>
 struct Argument<const dynamic_array<core::string>&> : Unchecked
 {
@@ -327,8 +327,8 @@ inline constexpr bool kIsFirstStruct = false;
 template <class First, class... A>
 inline constexpr bool kIsFirstStruct<First&, A...> = Struct<First> && !ObjectClass<First>;
 
-/// Checks and converts the arguments, calls the function, and raises what went wrong when nothing is left to let go.
-/// `take` gets the call, for its result.
+/// Checks and converts the arguments, and calls the function. What went wrong is raised at the very end, when nothing
+/// is left to free. `take` gets the call, for its result.
 template <class Function, bool kCanFail, class... A, class Take>
 void Call(Take take, typename Argument<A>::Managed... arguments)
 {
@@ -408,7 +408,7 @@ auto SignatureOf(Result (Class::*)(A...) const) -> Result (*)(Class&, A...);
 template <class Lambda>
 auto SignatureOf(Lambda lambda) -> decltype(SignatureOf(+lambda));
 
-/// What scripts call, for a function with the given signature.
+/// The entry point for scripts of a function with the given signature.
 template <class Function, class Signature>
 struct EntryOf;
 template <class Function, class Result, class... A>

@@ -1,7 +1,7 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Math/Rectf.h"
 
-// What scripts may call on every platform, though there is nothing behind it on this one.
+// Calls that scripts may make on every platform, though there is nothing behind them on this one.
 
 #define FILE_CLASS "QuarnEngine.IO.File::"
 #define COVERAGE "QuarnEngine.TestTools.Coverage::"

@@ -11,13 +11,13 @@
 
 ScriptingArrayPtr StringArrayToScripting(const dynamic_array<core::string>& strings);
 
-/// Appends. A null array has no strings; null strings are empty.
+/// Appends the strings. A null array has none; null strings are empty.
 void ScriptingStringArrayToStrings(dynamic_array<core::string>& strings, ScriptingArrayPtr array);
 
 /// Appends 0 for null and for destroyed objects.
 void ScriptingObjectArrayToInstanceIDs(dynamic_array<int32_t>& instanceIDs, ScriptingArrayPtr array);
 
-/// The rest of the array becomes null. Objects that don't fit are left out.
+/// Objects that don't fit are left out. The rest of a longer array becomes null.
 void InstanceIDsToExistingScriptingArray(ScriptingArrayPtr array, const dynamic_array<int32_t>& instanceIDs);
 
 /// The elements have the layout that the script class has.

@@ -12,5 +12,5 @@ core::string GetStreamingAssetsPath(); ///< files that the game reads by itself
 core::string GetPersistentDataPath();
 core::string GetTemporaryCachePath();
 
-/// Of the folder among the user's caches that holds the game's downloads. Chosen like the folders above.
+/// The name of the folder among the user's caches that holds the game's downloads. It is chosen like the folders above.
 core::string GetDefaultCacheFolderName();

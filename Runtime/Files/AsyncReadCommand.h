@@ -66,7 +66,7 @@ struct AsyncReadCommand
     uint32_t priority = 0; ///< all others overtake 0
     uint32_t readFlags = 0;
 
-    /// Runs on the reading thread in place of setting the status. The command may be used anew at once.
+    /// Runs on the reading thread instead of setting the status. The command may be used again at once.
     Callback callback = nullptr;
     void* userData = nullptr;
 

@@ -22,7 +22,7 @@ public:
     /// Reads the command's one stretch by its path before it returns.
     void SyncRequest(AsyncReadCommand& command);
 
-    /// Before a file is replaced or deleted.
+    /// Call it before a file is replaced or deleted.
     void CloseCachedFile(core::string_ref path);
     void CloseAllCachedFiles();
 

@@ -5,6 +5,7 @@
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
+#include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Graphics/Texture.h"
@@ -16,8 +17,6 @@
 
 namespace
 {
-constexpr int kFaceCount = 6;
-
 ProfilerMarker s_UploadTextureBegin("Async.UploadTextureBegin", kProfilerLoading);
 ProfilerMarker s_UploadTexture("Async.UploadTexture", kProfilerLoading);
 ProfilerMarker s_DirectTextureRequestGPU("Async.DirectTextureRequestGPU", kProfilerLoading);
@@ -97,7 +96,7 @@ AsyncTextureLoadData& GetLoad(void* userData)
 
 // --- Processing, in jobs ---
 
-/// Of one face, without the levels to drop.
+/// The sizes for one face, without the levels to drop.
 TextureUploadSizes GetFaceSizes(const AsyncTextureLoadData& load)
 {
     TextureUploadSizes sizes;
@@ -113,7 +112,7 @@ bool SkipsFaceLevels(const AsyncTextureLoadData& load)
 
 uint64_t GetExtraSize(const AsyncTextureLoadData& load)
 {
-    return SkipsFaceLevels(load) ? kFaceCount * GetFaceSizes(load).uploadSize : 0;
+    return SkipsFaceLevels(load) ? kCubeFaceCount * GetFaceSizes(load).uploadSize : 0;
 }
 
 /// The smallest levels of a face are its last bytes.
@@ -122,13 +121,13 @@ void CubemapMipSkipping(void* userData)
     ProfilerMarker::AutoSample sample(s_CubemapMipSkipping);
     AsyncTextureLoadData& load = GetLoad(userData);
     const TextureUploadSizes sizes = GetFaceSizes(load);
-    const uint64_t faceSize = load.dataSize / kFaceCount;
+    const uint64_t faceSize = load.dataSize / kCubeFaceCount;
     if (sizes.uploadSize > faceSize)
     {
         load.isDamaged = true;
         return;
     }
-    for (int face = 0; face < kFaceCount; ++face)
+    for (int face = 0; face < kCubeFaceCount; ++face)
         memcpy(static_cast<char*>(load.extra) + face * sizes.uploadSize,
                static_cast<char*>(load.data) + (face + 1) * faceSize - sizes.uploadSize, sizes.uploadSize);
     load.data = load.extra;
@@ -136,7 +135,7 @@ void CubemapMipSkipping(void* userData)
     load.height = sizes.height;
     load.mipCount -= sizes.firstMip;
     load.faceSize = sizes.uploadSize;
-    load.dataSize = kFaceCount * load.faceSize;
+    load.dataSize = kCubeFaceCount * load.faceSize;
 }
 
 /// Leaves the levels to drop packed, also those of a cube.
@@ -145,7 +144,7 @@ void DoDeCruncherJob(void* userData)
     ProfilerMarker::AutoSample sample(s_DecrunchTexture);
     AsyncTextureLoadData& load = GetLoad(userData);
     const int firstMip = CalculateFirstUploadMip(load.mipsToDrop, load.mipCount, load.width, load.height);
-    const int faceCount = load.dimension == kTexDim2D ? 1 : kFaceCount;
+    const int faceCount = load.dimension == kTexDim2D ? 1 : kCubeFaceCount;
     GraphicsFormat format = load.format;
     load.unpacked.reset(DecompressCrunch(load.data, load.dataSize, format, load.mipCount, load.width, load.height,
                                          faceCount, kMemTempJobAsync, firstMip));
@@ -199,7 +198,7 @@ void NotifyTexture(const AsyncTextureLoadData& load)
         Texture::SignalAsyncUploadDone(*load.textureToNotify);
 }
 
-/// On the reading thread.
+/// Called on the reading thread.
 JobFence TextureReadCompleteCallback(bool success, const AsyncUploadInfo& info)
 {
     ProfilerMarker::AutoSample sample(s_ReadComplete);

@@ -45,7 +45,7 @@ struct AsyncTextureLoadData
     bool isForCertainPlatform = false;
     Texture* textureToNotify = nullptr; ///< told when the file has been read
 
-    // From here on, the load's own.
+    // The rest belongs to the load itself.
     void* data = nullptr;
     void* extra = nullptr; ///< room for the faces of a cube without the dropped levels
     struct FreeUnpacked
@@ -68,12 +68,13 @@ struct AsyncTextureLoadData
 //     ...
 //     if (m_Load.IsDone())
 
-/// Texture::SignalAsyncUploadDone is called when the file has been read, also in vain.
+/// Begins to load the texture. Texture::SignalAsyncUploadDone is called when the file has been read, even if that
+/// failed.
 AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop);
 
-/// For a texture whose settings change while it is being loaded.
+/// Changes the settings of a texture that is being loaded.
 void ChangeSettingsOfAsyncLoad(TextureID texture, const GLTextureSettings& settings);
 
-/// For a texture that goes while it is being loaded: the device forgets it, and others may have its number, as soon as
-/// the load is over, and what was drawn with it.
+/// Call it when a texture goes while it is being loaded. The device forgets it, and others may have its number, as soon
+/// as the load and what was drawn with the texture are done.
 AsyncTextureLoadHandle DeleteTextureAfterAsyncLoad(TextureID texture, const AsyncTextureLoadHandle& pending);

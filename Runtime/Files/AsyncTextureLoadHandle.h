@@ -3,7 +3,7 @@
 #include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/Jobs/JobFence.h"
 
-/// What a texture keeps of the load that brings its data to the graphics device. See AsyncTextureLoad.h
+/// A texture's reference to the load that brings its data to the graphics device. See AsyncTextureLoad.h
 struct AsyncTextureLoadHandle
 {
     // Work that the texture has others do before the upload counts. A new load has none.
@@ -12,7 +12,7 @@ struct AsyncTextureLoadHandle
 
     AsyncUploadHandle upload;
 
-    /// Until the texture clears the handle, also when all is done.
+    /// True until the texture clears the handle, even when all is done.
     bool IsLoading() const { return HasPendingJobs() || upload.request; }
     bool HasPendingJobs() const { return !backgroundJob.IsEmpty() || !job.IsEmpty(); }
     bool IsDone() const;

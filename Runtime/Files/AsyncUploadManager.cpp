@@ -163,7 +163,7 @@ AsyncUploadManager::StartResult AsyncUploadManager::AllocateBuffer(AsyncUploadRe
     return m_Buffer->IsEmpty() ? kCannotStart : kMustWait;
 }
 
-/// Gives back what an idle manager does not keep. The next read makes the buffer anew.
+/// Gives back what an idle manager does not keep. The next read makes the buffer again.
 void AsyncUploadManager::FitBuffer()
 {
     const bool isRight = m_Settings->persistentBuffer && m_Buffer && m_Buffer->GetCapacity() == GetBufferSize();

@@ -13,7 +13,7 @@
 
 class GfxDevice;
 
-/// What the callbacks of an upload get to see.
+/// The arguments of an upload's callbacks.
 struct AsyncUploadInfo
 {
     void* userData;
@@ -32,21 +32,21 @@ enum AsyncUploadResult : uint32_t
 
 struct AsyncUploadCallbacks
 {
-    /// After the read, on the reading thread. Returns the jobs that process the data; the upload waits for them. After
-    /// a failed read nothing else is called: here the owner cleans up. May be null.
+    /// Called on the reading thread after the read. Returns the jobs that process the data; the upload waits for them.
+    /// After a failed read nothing else is called, so that the owner cleans up here. May be null.
     JobFence (*readComplete)(bool success, const AsyncUploadInfo& info);
 
-    /// On the thread that owns the graphics device, until it is finished.
+    /// Called on the thread that owns the graphics device, until it is finished.
     AsyncUploadResult (*upload)(GfxDevice& device, const AsyncUploadInfo& info);
 
     void* userData;
 
-    /// When the manager goes before the upload: here the owner cleans up. May be null.
+    /// Called when the manager goes before the upload, so that the owner can clean up. May be null.
     void (*dropped)(void* userData) = nullptr;
 };
 
-/// What to read and where to put it. Without a buffer the manager has one, which it takes back after the upload. What
-/// takes 4 GiB or more fails.
+/// The data to read, and the place for them. Without a buffer the manager has one, which it takes back after the
+/// upload. Reads of 4 GiB or more fail.
 struct AsyncUploadSource
 {
     core::string_ref path;
@@ -82,10 +82,10 @@ public:
     // Any thread may call these.
     AsyncUploadHandle QueueUpload(const AsyncUploadSource& source, const AsyncUploadCallbacks& callbacks);
     bool IsDone(const AsyncUploadHandle& handle) const;
-    /// Before a file is replaced or its archive goes. One that is being read stays open, which is an error.
+    /// Call it before a file is replaced or its archive goes. A file that is being read stays open, which is an error.
     void CloseFile(core::string_ref path);
 
-    // On the thread that owns the graphics device.
+    // Call these on the thread that owns the graphics device.
     void ProcessUploads(GfxDevice& device, uint32_t milliseconds, const AsyncUploadSettings& settings);
     void WaitForUpload(GfxDevice& device, const AsyncUploadHandle& handle, const AsyncUploadSettings& settings);
 

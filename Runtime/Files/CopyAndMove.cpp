@@ -17,7 +17,7 @@ static bool IsSameOrInside(const core::string& path, const core::string& folder)
 
 // --- Copying ---
 
-/// Where the links lead. What is not there yet lies where its nearest folder does.
+/// Follows the links. If the path does not exist yet, its nearest folder decides.
 static core::string GetRealPath(const FileSystemEntry& entry)
 {
     const core::string path = NormalizePath(ResolvePath(entry.Path()));

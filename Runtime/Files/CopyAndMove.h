@@ -2,7 +2,7 @@
 
 #include "Runtime/Files/FileSystemEntry.h"
 
-// Copies and moves of files, and of folders with all they hold, between any two places of the virtual file system: the
+// These copy and move files, and folders with all they hold, between any two places of the virtual file system: the
 // disks, memory, archives.
 
 enum ExistingDestination
@@ -16,7 +16,7 @@ enum ExistingDestination
 bool CopyFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination,
                          ExistingDestination existing = kKeepFolder);
 
-/// On one disk this is one step. Otherwise the copy stands beside the destination until it is complete, and the source
-/// goes last: when it fails, both are as they were. What cannot be cleaned up is told in the log.
+/// On one disk this is a single step. Otherwise the copy stands beside the destination until it is complete, and the
+/// source goes last, so that both are as they were if it fails. The log names what cannot be cleaned up.
 bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination,
                          ExistingDestination existing = kKeepFolder);

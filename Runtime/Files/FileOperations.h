@@ -10,7 +10,7 @@
 
 /// The path in the file system that serves it.
 core::string ResolvePath(core::string_ref path);
-/// The same with '/' for '\'. The empty path stays.
+/// Makes the path absolute, with '/' for '\'. The empty path stays empty.
 core::string MakeAbsolutePath(core::string_ref path);
 /// The target of a symbolic link, or the path.
 core::string ResolveSymbolicLink(core::string_ref path);
@@ -29,7 +29,7 @@ bool IsParentDirectoryCreated(core::string_ref path);
 bool IsFileLocked(core::string_ref path);
 uint64_t GetFileLength(core::string_ref path);
 
-/// One level. A folder that is there already is a success.
+/// Makes the last folder of the path only. A folder that is there already is a success.
 bool CreateDirectory(core::string_ref path);
 bool CreateDirectoryRecursive(core::string_ref path);
 bool EnsureDirectoryExists(core::string_ref path, bool recursive);

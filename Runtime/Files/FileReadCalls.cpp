@@ -7,14 +7,16 @@
 
 // --- Asynchronous reads ---
 
+static ReadHandle Read(const core::string& path, const ReadCommand* commands, uint32_t count,
+                       ScriptingStringPtr assetName, uint64_t typeID, int32_t subsystem)
+{
+    return FileReads::Read(path, {commands, count});
+}
+
 static const CoreInternalCalls s_ReadManagerCalls(
     []
     {
-        BindInternalCall("Quarn.IO.LowLevel.Unsafe.AsyncReadManager::ReadInternal_Injected",
-                         [](const core::string& path, const ReadCommand* commands, uint32_t count,
-                            ScriptingStringPtr assetName, uint64_t typeID, int32_t subsystem) {
-                             return FileReads::Read(path, {commands, count});
-                         });
+        BindInternalCall<&Read>("Quarn.IO.LowLevel.Unsafe.AsyncReadManager::ReadInternal_Injected");
         BindInternalCall("Quarn.IO.LowLevel.Unsafe.AsyncReadManager::GetFileInfoInternal_Injected",
                          [](const core::string& path, FileInfoResult* result)
                          { return FileReads::GetFileInfo(path, result); });

@@ -110,7 +110,7 @@ void CopyCommands(ReadHandleData& record, std::span<const ReadCommand> commands)
     record.command.readCommands = &record.commandArray;
 }
 
-/// What is done with a file waits until it is open.
+/// Operations on a file wait until it is open.
 JobFence AfterOpening(const FileHandleData& file, const JobFence& dependency)
 {
     if (IsFenceDone(file.opened))

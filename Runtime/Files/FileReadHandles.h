@@ -38,18 +38,18 @@ struct FileReads
     static ReadHandle GetFileInfo(core::string_ref path, FileInfoResult* result);
     static void Release(const ReadHandle& handle);
 
-    /// 0, with an error in the log, for a command that there is not.
+    /// 0, with an error in the log, when there is no such command.
     static uint64_t GetBytesReadForCommand(const ReadHandle& handle, uint32_t index);
 
     static FileHandle OpenFileAsync(core::string_ref path);
     static ReadHandle ReadWithHandles(const FileHandle& file, std::span<const ReadCommand> commands);
-    /// The caller keeps the commands until they are done. They may still change before the dependency is.
+    /// The caller keeps the commands until they are done. They may still change until the dependency is done.
     static ReadHandle ReadWithHandles(const FileHandle& file, const ReadCommandArray& commands,
                                       const JobFence& dependency);
     /// The handle is invalid from here on.
     static JobFence CloseFileAsync(const FileHandle& file, const JobFence& dependency);
 
-    /// What the manager itself keeps open.
+    /// Closes a file that the manager itself keeps open.
     static JobFence CloseCachedFileAsync(core::string_ref path, const JobFence& dependency);
 };
 
@@ -60,7 +60,7 @@ struct ReadHandleData : AtomicNode
     AsyncReadCommand command;
     JobFence completed; ///< done once the results are in the command
 
-    // Unless the commands are the caller's.
+    // Empty when the commands are the caller's.
     dynamic_array<ReadCommand> commands;
     ReadCommandArray commandArray;
 };

@@ -47,9 +47,9 @@ public:
     FileSystemEntry& operator=(const FileSystemEntry& other); ///< an open file stays with `other`
     ~FileSystemEntry();
 
-    /// Binds the entry anew. Backslashes become slashes. A path of more than 1039 bytes, or with a zero in it, is cut,
-    /// and bound to nothing. A relative path is one of the file system's current directory when it exists there; else
-    /// it is the process's.
+    /// Binds the entry to another path. Backslashes become slashes. A path of more than 1039 bytes, or with a zero in
+    /// it, is cut, and bound to nothing. A relative path is one of the file system's current directory when it exists
+    /// there; else it is the process's.
     void Set(core::string_ref path);
 
     /// Binds to a given handler instead of asking the file system for the owner of the path.
@@ -79,7 +79,8 @@ public:
     /// The local file that holds the entry's bytes, and where in it they lie.
     bool GetLocalFileSystemName(core::string& path, uint64_t& offset, uint64_t& size);
 
-    /// Advisory, without waiting. `lockedFile` takes over the open file, which ends the lock when it closes.
+    /// An advisory lock, which is tried without waiting. `lockedFile` takes over the open file, which ends the lock
+    /// when it closes.
     bool Lock(FileLockOperation operation, File* lockedFile = nullptr);
 
     // The file system that holds the file fills these in.
@@ -94,7 +95,7 @@ private:
     char m_Path[kPathCapacity] = {};
 };
 
-/// What the enumeration of a directory tells of each entry found.
+/// An entry that the enumeration of a directory has found.
 struct FileEntryInfo
 {
     core::string path;

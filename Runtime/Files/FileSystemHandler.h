@@ -20,7 +20,7 @@ enum FileSeekOrigin : uint32_t
     kSeekEnd = 3,
 };
 
-/// For reading from an archive: a block that is decoded is kept, since the reader will come back for other parts of it.
+/// When reading from an archive, a decoded block is kept, since the reader will come back for other parts of it.
 constexpr uint32_t kReadKeepsBlocks = 1;
 
 /// Opens, reads and writes for an entry. `openHandle` of the entry is the accessor's own record of the open file.
@@ -43,7 +43,7 @@ public:
     virtual uint64_t GetSize(FileSystemEntry& entry) = 0;
 };
 
-/// What an enumeration leaves out.
+/// The entries that an enumeration leaves out.
 enum FileEnumerationFilter : uint32_t
 {
     kSkipHiddenFiles = 2,

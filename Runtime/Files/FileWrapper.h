@@ -20,7 +20,7 @@ public:
     bool Close();
     bool IsOpen() const { return m_File.IsOpen(); }
 
-    /// One read. Returns the number of bytes.
+    /// Makes a single attempt to read. Returns the number of bytes.
     uint64_t Read(void* destination, uint64_t size, uint32_t flags = 0);
     /// Reads on until all is there or the file ends.
     uint64_t ReadAt(uint64_t position, void* destination, uint64_t size, uint32_t flags = 0);

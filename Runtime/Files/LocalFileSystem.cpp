@@ -334,7 +334,7 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
         return false;
     }
 
-    // What comes out of the player data archive has no permissions.
+    // Files from the player data archive have no permissions.
     return !isOnDisk || Succeeded(destination, chmod(destination.Path(), status.st_mode & 07777) == 0);
 }
 
@@ -374,7 +374,7 @@ struct Enumeration
     void Add(core::string& path, core::string_ref name, const OpenDirectory& directory) const;
 };
 
-/// Leaves the path as it was, but for a slash at its end.
+/// Leaves the path as it was, except for a slash at its end.
 bool Enumeration::List(core::string& path, const OpenDirectory* parent) const
 {
     DIR* stream = opendir(path.c_str());

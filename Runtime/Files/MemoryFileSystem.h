@@ -42,7 +42,7 @@ public:
     bool CreateDirectory(FileSystemEntry& entry) override;
     /// Whoever has the file open keeps its bytes.
     bool Delete(FileSystemEntry& entry, bool recursive) override;
-    /// Costs nothing until one of the two is written. Whoever was writing the destination loses it.
+    /// Costs nothing until one of the two files is written. Whoever was writing the destination loses it.
     bool Copy(FileSystemEntry& source, FileSystemEntry& destination) override;
     bool Move(FileSystemEntry& source, FileSystemEntry& destination) override;
     bool Enumerate(const char* directory, dynamic_array<FileEntryInfo>& found, bool recursive, uint64_t& totalSize,

@@ -27,20 +27,20 @@ public:
 
     // The reader's thread.
 
-    /// Waits for all bytes that are asked for, or for the end of the stream. Nothing for bytes that were let go.
+    /// Waits for all bytes that are asked for, or for the end of the stream. Gives nothing for bytes that were let go.
     uint64_t Read(uint64_t position, uint64_t size, void* buffer) override;
     void ReleaseUpTo(uint64_t position);
 
-    // Any thread.
+    // Any thread may call these.
 
-    /// Whether the two wait for one another, as they do at first. Without it they do what they can at once.
+    /// Whether reader and writer wait for one another, as they do at first. Otherwise they do what they can at once.
     void SetBlocking(bool isBlocking);
     /// Whether the writer may make as many blocks as it likes, as it may at first. Otherwise there are never more than
-    /// are kept for later: 4, unless more are wanted.
+    /// are kept for later: 4, unless SetMaxPooledBlocks allows more.
     void SetAllowGrowth(bool allowGrowth);
     void SetMaxPooledBlocks(uint32_t count); ///< never makes them fewer
 
-    /// What the reader can have by now, and had before.
+    /// The end of what the reader can have by now, or had before.
     uint64_t GetLength() override;
     void SetLength(uint64_t) override {}
     uint8_t* Lock() override { return nullptr; }

@@ -2,8 +2,8 @@
 
 #include "Runtime/Serialize/TransferBase.h"
 
-// Where the bulk data of an object lies: a stretch of a resource file. Without a path the object has none. The path can
-// be opened as it stands: reading puts the folder of the object's file in front.
+// These name the place of an object's bulk data: a stretch of a resource file. Without a path the object has none. The
+// path can be opened as it stands: reading puts the folder of the object's file in front.
 
 /// Where the data of a texture or a mesh lies.
 struct StreamingInfo

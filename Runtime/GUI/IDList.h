@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Rectf.h"
 
-/// The controls of a script, a window or another container. They are no objects: each has a number, which it gets anew
+/// The controls of a script, a window or another container. They are no objects: each has a number, which it gets again
 /// in every pass, and which stays the same as long as the script asks in the same order:
 ///
 ///     list.BeginPass();
@@ -19,18 +19,18 @@ public:
 
     /// The hint tells controls of different kinds apart. `nextID` is where new numbers come from.
     int32_t GetControlID(int32_t hint, bool focusable, uint32_t& nextID);
-    /// Of the control that has got its number last. Nobody in the player asks for it.
+    /// Sets the rectangle of the control that has got its number last. Nobody in the player asks for it.
     void SetRectOfLastControl(const Rectf& rect);
-    /// In passes that look for the way of the Tab key, after each GetControlID.
+    /// Call it after each GetControlID, in passes that look for the next control for the Tab key.
     void TrackKeyboardControl(int32_t id, bool focusable, int32_t keyboardControl);
 
     bool OwnsID(int32_t id) const;
 
-    // Of all passes, in the order in which they came.
+    // These are about all passes, in the order in which the controls came.
     int32_t GetFirstFocusableID() const { return m_FirstFocusableID; }
     int32_t GetLastFocusableID() const { return m_LastFocusableID; }
 
-    // Of this pass, as far as it was tracked.
+    // These are about this pass, as far as it was tracked.
     bool HasKeyboardControl() const { return m_HasKeyboardControl; }
     int32_t GetFirstKeyControl() const { return m_FirstKeyControl; }
     int32_t GetLastKeyControl() const { return m_LastKeyControl; }

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-/// What the immediate-mode GUI remembers of the controls that a script shows, from one event to the next. Whoever is
+/// The controls that a script shows, as the immediate-mode GUI remembers them from one event to the next. Whoever is
 /// using the list keeps it: a script may destroy itself while its controls ask for their IDs.
 struct ObjectGUIState
 {

@@ -173,7 +173,7 @@ bool ComponentCollector::CheckScript(ScriptingClassPtr scriptClass) const
            CheckDisallowMultipleScript(scriptClass, script ? script->GetScriptClassName().c_str() : "<NULL>");
 }
 
-/// With a place for the script's name. Null when nothing speaks against it.
+/// A message with a place for the script's name. Null when nothing speaks against it.
 static const char* FindReasonAgainstScript(const MonoScript& script)
 {
     switch (script.GetCache() ? script.GetCache()->kind : kScriptClassNotInitialized)

@@ -19,7 +19,7 @@ using ComponentNames = std::initializer_list<const char*>;
 Component* AddComponentByName(GameObject& gameObject, core::string_ref className, core::string* error = nullptr,
                               bool dontAwake = false, dynamic_array<PPtr<Component>>* added = nullptr);
 
-/// What cannot be added is left out, and the log says why.
+/// Components that cannot be added are left out, and the log says why.
 void AddComponentsByNames(GameObject& gameObject, ComponentNames classNames);
 
 GameObject* CreateGameObjectWithComponents(const char* name, bool activate, uint32_t hideFlags,

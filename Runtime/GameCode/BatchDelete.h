@@ -12,7 +12,7 @@ class Object;
 ///     for (Object* object : unused)
 ///         batch.Add(object);
 ///
-/// Objects leave in groups of up to 256: when a group is full, at Commit, and in the end. Main thread only.
+/// Objects leave in groups of up to 256: when a group is full, at Commit, and at the end. Main thread only.
 class BatchDelete
 {
 public:
@@ -35,7 +35,7 @@ private:
     Object* m_Objects[kCapacity];
 };
 
-/// Those that are in memory. An ID may come twice.
+/// Deletes those that are in memory. An ID may come twice.
 void DeleteObjectsByInstanceID(const int32_t* instanceIDs, size_t count);
 
 /// Without the thread, objects are destroyed where they are committed. The main thread waits when the other one is too

@@ -14,7 +14,7 @@ using BehaviourListNode = ListNode<Behaviour>;
 ///     GetBehaviourManager().AddBehaviour(m_UpdateNode, executionOrder);
 ///     GetBehaviourManager().Update();
 ///
-/// During a pass anybody may join or leave: who leaves is not called any more, who joins waits for the next pass.
+/// Behaviours may come and go during a pass: those that leave are not called any more, new ones wait for the next.
 class BehaviourManager
 {
 public:

@@ -15,8 +15,8 @@ enum DeactivateOperation : uint32_t
     kWillDestroyGameObjectDeactivate = 2,
 };
 
-/// What can be attached to a game object: transforms, renderers, colliders, scripts. A component is named, activated
-/// and destroyed with its game object.
+/// The base class of everything that can be attached to a game object: transforms, renderers, colliders, scripts. A
+/// component is named, activated and destroyed with its game object.
 class Component : public EditorExtension
 {
     DECLARE_NATIVE_CLASS(Component, EditorExtension, 2)
@@ -37,7 +37,7 @@ public:
     virtual void SupportedMessagesDidChange(uint32_t messageMask) {}
     /// The component is destroyed soon, alone or with its game object.
     virtual void WillDestroyComponent() {}
-    /// The game object is active no more. The counterpart is AwakeFromLoad with kAwakeActivated.
+    /// Called when the game object is no longer active. The counterpart is AwakeFromLoad with kAwakeActivated.
     virtual void Deactivate(DeactivateOperation operation) {}
     virtual bool HasEnabledFlag() const { return false; }
     virtual bool GetEnabled() const { return true; }
@@ -45,7 +45,7 @@ public:
 
     GameObject* GetGameObjectPtr() const { return m_GameObject; } ///< null while the component is detached
     GameObject& GetGameObject() const { return *m_GameObject; }
-    /// Sets the link only. For game objects.
+    /// Only sets the link. Game objects call it.
     void SetGameObjectInternal(GameObject* gameObject) { m_GameObject = gameObject; }
 
     /// All components of the game object get the message.

@@ -82,7 +82,7 @@ struct ComponentWalk
         }
     }
 
-    /// None behind one that is not loaded yet.
+    /// Adds no child behind one that is not loaded yet.
     void AddChildren(const GameObject& gameObject, dynamic_array<const GameObject*>& waiting) const
     {
         const size_t first = waiting.size();

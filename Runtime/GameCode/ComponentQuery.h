@@ -22,7 +22,8 @@ struct ComponentQuery
     bool includeInactive = false;
     bool arrayOfSearchType = true; ///< else an array of Component
 
-    /// The wrapper of a single result, or an array. Null when nothing was found, and when there is a list.
+    /// Gives the wrapper of a single result, or an array. Null when nothing was found, and when the results go into a
+    /// list.
     ScriptingObjectPtr Execute(ScriptingExceptionPtr* exception) const;
 };
 
@@ -30,5 +31,5 @@ struct ComponentQuery
 ScriptingObjectPtr ComponentQueryFastPath(const GameObject& gameObject, ScriptingObjectPtr searchType,
                                           ScriptingExceptionPtr* exception);
 
-/// By the name of an engine class, or of a script class.
+/// Finds a component by the name of an engine class, or of a script class.
 ScriptingObjectPtr GetComponentByName(const GameObject& gameObject, const core::string& typeName);

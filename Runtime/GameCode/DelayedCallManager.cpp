@@ -50,7 +50,7 @@ void DelayedCallManager::CallDelayed(Callback callback, int32_t instanceID, void
                .stamp = m_LastPass});
 }
 
-/// Those of the object and a few others. Scripts that end cancel their calls, however many there are in all.
+/// The calls of the object and of a few others. Scripts that end cancel their calls, however many there are in all.
 IntrusiveList<DelayedCallManager::ScheduledCall>& DelayedCallManager::GetCallsNear(int32_t instanceID)
 {
     return m_CallsByObject[uint32_t(instanceID) / 2 % m_CallsByObject.size()]; // most instance IDs are even
@@ -70,7 +70,7 @@ void DelayedCallManager::Add(double time, const DelayedCall& call)
     GetCallsNear(call.userData).PushBack(place->second.dataNode);
 }
 
-/// Before the call leaves its place.
+/// Called before the call leaves its place.
 void DelayedCallManager::StepOver(Calls::iterator call)
 {
     for (Pass* pass = m_InnermostPass; pass; pass = pass->outer)

@@ -48,7 +48,7 @@ public:
     // A null predicate holds for every call.
     void CancelCallDelayed(int32_t instanceID, Callback callback, Predicate predicate = nullptr,
                            void* predicateData = nullptr);
-    /// Of the calls with this data: quick however many the object has.
+    /// Cancels the calls with this data. Quick, however many calls the object has.
     void CancelCallWith(void* userData, int32_t instanceID, Callback callback);
     void CancelCallDelayed2(int32_t instanceID, Callback callback, Callback otherCallback);
     bool HasDelayedCall(int32_t instanceID, Callback callback, Predicate predicate = nullptr,

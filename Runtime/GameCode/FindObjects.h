@@ -21,5 +21,5 @@ enum FindObjectsSortMode : int32_t
 ScriptingArrayPtr FindObjectsOfTypeForScripting(ScriptingObjectPtr type, FindObjectsMode mode, bool includeInactive,
                                                 FindObjectsSortMode sortMode);
 
-/// In memory or in a file that is open.
+/// Whether there is such an object in memory, or in a file that is open.
 bool DoesObjectWithInstanceIDExist(int32_t instanceID);

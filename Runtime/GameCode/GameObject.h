@@ -110,7 +110,7 @@ public:
     bool IsStatic() const { return false; } ///< players keep nothing of what was baked
     bool IsStaticBatchable() const { return false; }
     void SetIsStatic(bool) {}
-    /// What cameras of the same scene see.
+    /// The mask of the object's scene: cameras with the same mask see it.
     uint64_t GetSceneCullingMask() const;
 
     /// Copies everything but the components, and reserves room for as many.
@@ -118,7 +118,7 @@ public:
 
     // --- Activity ---
 
-    /// In the hierarchy: it and all its ancestors are switched on. Assets never are.
+    /// Whether it and all its ancestors are switched on. Assets never are active.
     bool IsActive() const;
     bool IsSelfActive() const { return m_IsActive; }
     bool IsActiveIgnoringCache() const;
@@ -127,11 +127,11 @@ public:
     void Deactivate(DeactivateOperation operation = kNormalDeactivate);
     void SetActive(bool active);
     void SetActiveRecursively(bool active);
-    /// To be called when the transform has got another parent.
+    /// Call it when the transform has got another parent.
     void ReevaluateActiveState();
 
     bool IsActivating() const { return m_ActivationState & kActivatingMask; }
-    /// While its descendants are being activated or deactivated, which happens first.
+    /// True while its descendants are being activated or deactivated, which happens first.
     bool IsActivatingChildren() const { return m_ActivationState & (kActivatingChildren | kDeactivatingChildren); }
     bool IsDeactivating() const { return m_ActivationState & (kDeactivatingChildren | kDeactivatingComponents); }
     bool IsDestroying() const { return m_ActivationState == kDestroying; }
@@ -145,9 +145,9 @@ public:
     void SendMessage(const MessageIdentifier& message, MessageArgument argument);
     bool WillHandleMessage(const MessageIdentifier& message) const;
 
-    /// Which of the messages in the implemented mask any component answers.
+    /// The messages that any component handles, as bits of the implemented mask.
     uint32_t GetSupportedMessages() const { return m_SupportedMessages; }
-    /// After the components changed, or the script of one.
+    /// Call it after the components have changed, or the script of one.
     void RecomputeSupportedMessages();
 
 private:
@@ -187,8 +187,8 @@ private:
     ListNode<GameObject> m_ActiveNode{this};
 };
 
-/// To every game object that is active when its turn comes.
+/// Sends it to every game object that is active when its turn comes.
 void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument);
 
-/// To a component or any other object, when its class answers the message.
+/// Sends it to a component or any other object, if its class answers the message.
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument);

@@ -77,7 +77,7 @@ void GameObject::SetActiveRecursively(bool active)
 
 void GameObject::ReevaluateActiveState()
 {
-    if (m_IsActiveCached != kUnknown && !IsActivating()) // else it has yet to awake, or looks again in the end
+    if (m_IsActiveCached != kUnknown && !IsActivating()) // else it has yet to awake, or looks again at the end
         BringHierarchyIntoLine(kNormalDeactivate);
 }
 

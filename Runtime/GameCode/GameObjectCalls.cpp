@@ -285,17 +285,19 @@ void BindGameObject()
     BindInternalCall<&GetComponentByName>("QuarnEngine.GameObject::GetComponentByName");
 }
 
+ScriptingObjectPtr GetComponentByNameOfComponent(const Component& self, const core::string& typeName,
+                                                 ScriptingExceptionPtr* exception)
+{
+    const GameObject* owner = GetOwner(self, exception);
+    return owner ? GetComponentByName(*owner, typeName) : nullptr;
+}
+
 void BindComponent()
 {
     BindInternalCall<&GetTransformOfComponent>("QuarnEngine.Component::get_transform");
     BindInternalCall<&Component::GetGameObjectPtr>("QuarnEngine.Component::get_gameObject");
     BindInternalCall<&GetComponentFastPathOfComponent>("QuarnEngine.Component::GetComponentFastPath");
-    BindInternalCall("QuarnEngine.Component::GetComponent",
-                     [](const Component& self, const core::string& typeName, ScriptingExceptionPtr* exception)
-                     {
-                         const GameObject* owner = GetOwner(self, exception);
-                         return owner ? GetComponentByName(*owner, typeName) : nullptr;
-                     });
+    BindInternalCall<&GetComponentByNameOfComponent>("QuarnEngine.Component::GetComponent");
     BindInternalCall<&GetComponentsForList>("QuarnEngine.Component::GetComponentsForListInternal");
 
     BindInternalCall("QuarnEngine.Behaviour::get_enabled", [](const Behaviour& self) { return self.GetEnabled(); });

@@ -18,7 +18,8 @@ public:
 
     const List& GetWithTag(uint32_t tag) { return m_ListsByTag[tag]; } ///< 0: those without a tag
 
-    /// The first that answers to the predicate, those with a tag before the others. Null when none does.
+    /// The first game object that answers to the predicate. Those with a tag come before the others. Null when none
+    /// does.
     template <class Predicate>
     GameObject* FindActive(Predicate predicate) const
     {

@@ -17,7 +17,7 @@ struct NativeTypeRecord;
 
 int32_t TagFromStringOrRaise(core::string_ref name, ScriptingExceptionPtr* exception);
 int32_t TagFromStringOrLog(core::string_ref name, const Object& context);
-/// Of the active ones, the first that became active. Null when there is none.
+/// The one that became active first. Null when there is none.
 GameObject* FindGameObjectWithTag(int32_t tag);
 /// The first enabled camera on an active game object with the tag "MainCamera". Null when there is none.
 Camera* FindMainCamera();
@@ -29,7 +29,8 @@ dynamic_array<GameObject*> GetSubtree(const GameObject& root);
 
 /// The first one on the game object or its ancestors, the nearest first.
 Component* GetComponentInParent(const GameObject& gameObject, const NativeTypeRecord& type);
-/// Appends those of the whole subtree, parents first. `includeInactive`: also from game objects that are not active.
+/// Appends the components of the whole subtree, parents first. With `includeInactive`, also those of game objects that
+/// are not active.
 void GetComponentsInChildren(const GameObject& gameObject, const NativeTypeRecord& type,
                              dynamic_array<Component*>& components, bool includeInactive = true);
 /// The first one of the class. Of script components, the first whose script is of the given one's class or, with
@@ -42,9 +43,9 @@ uint32_t CountComponentsOfType(const GameObject& gameObject, const NativeTypeRec
 
 /// "Door (QuarnEngine.BoxCollider)", or "null".
 core::string ObjectDebugName(const Object* object);
-/// From the root down: "House/Hall/Door". Empty for what is neither a game object nor a component.
+/// The path from the root down: "House/Hall/Door". Empty for what is neither a game object nor a component.
 core::string GetHierarchyPath(const Object& object);
-/// For the end of a message; empty without a path.
+/// The same as the end of a message; empty without a path.
 core::string GetSceneHierarchyPathText(const Object& object);
 
 /// Sets the component back to its defaults, as if it had just been added. Its callbacks may not destroy it meanwhile.

@@ -48,13 +48,13 @@ public:
     using NotificationLinkEnd::NotificationLinkEnd;
     ~NotificationLinks() { Clear(); }
 
-    /// Each hears from the other.
+    /// Links the two so that each hears from the other.
     void LinkMutually(NotificationLinks& other);
     void Clear();
     void Reserve(size_t count) { m_Entries.reserve(count); }
 
-    /// The last linked hears it first. Who hears it may remove any links, and send another message: nobody hears one
-    /// twice, or after leaving.
+    /// The last linked object hears the message first. Receivers may remove any links, and send another message. None
+    /// hears a message twice, or after it has left.
     void SendMessage(const MessageIdentifier& message, MessageArgument argument = {});
 
 private:

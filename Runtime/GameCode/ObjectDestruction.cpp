@@ -196,7 +196,7 @@ void DestroyObjectDelayed(Object* object, float seconds)
                                         kRunFixedFrameRate | kRunDynamicFrameRate | kRunOnClearAll, seconds);
 }
 
-/// Calls `visit` for all descendants, parents first, save for those below one for which it answers false. It may move
+/// Calls `visit` for all descendants, parents first, except for those below one for which it answers false. It may move
 /// them about: what is new is visited by the next walk.
 template <class Visit>
 static void ForEachDescendant(Transform& transform, Visit visit)
@@ -386,7 +386,7 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
     }
 }
 
-/// What callbacks copied or took out of a hierarchy goes with its scene. False when nothing went.
+/// Objects that callbacks copied or took out of a hierarchy go with its scene. False when nothing went.
 static bool DestroyLateRootObjects()
 {
     bool hasDestroyed = false;

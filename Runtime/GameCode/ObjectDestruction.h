@@ -10,13 +10,13 @@ struct NativeTypeRecord;
 /// left alone, and the log says why. Null does nothing. Main thread only.
 void DestroyObjectImmediate(Object* object, bool skipRemovalCheck = false);
 
-/// At the next frame or fixed step once the delay has passed.
+/// Destroys the object at the next frame or fixed step once the delay has passed.
 void DestroyObjectDelayed(Object* object, float seconds);
 
 /// Scripts ask first: an object that is being reset may not be destroyed by its own callbacks.
 bool CheckDestroyAllowedNow(const Object& object);
 
-/// Without the checks of DestroyObjectImmediate.
+/// Destroys without the checks of DestroyObjectImmediate.
 void DestroyObjectHighLevel(Object* object);
 
 /// Whether the game object's other components can do without it. `replacement`: the class that comes in its place.

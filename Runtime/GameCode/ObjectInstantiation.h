@@ -19,7 +19,7 @@ Object* CloneObject(Object& source);
 /// Without `instantiateInWorldSpace`, the clone lies in its parent as the source does in its own.
 Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool instantiateInWorldSpace);
 
-// Position and rotation are those in the world.
+// Position and rotation are given in the world.
 Object* InstantiateObjectAt(Object& source, const Vector3f& position, const Quaternionf& rotation);
 Object* InstantiateObjectWithParentAt(Object& source, Transform& parent, const Vector3f& position,
                                       const Quaternionf& rotation);

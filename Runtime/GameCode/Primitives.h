@@ -4,7 +4,7 @@
 
 class GameObject;
 
-/// The shapes that scripts make with one call. Their numbers.
+/// The shapes that scripts make with one call. Scripts know the numbers.
 enum PrimitiveType : int32_t
 {
     kPrimitiveSphere,
@@ -15,6 +15,6 @@ enum PrimitiveType : int32_t
     kPrimitiveQuad,
 };
 
-/// An active game object with a built-in mesh, a collider around it and the default material. Null for another number.
-/// Main thread only.
+/// Makes an active game object with a built-in mesh, a collider around it and the default material. Null for another
+/// number. Main thread only.
 GameObject* CreatePrimitive(PrimitiveType type);

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// What shaders call the parameters that the engine sets. The indices are those of BuiltinShaderParams.h; several names
-/// may lead to one. Any thread may ask.
+/// The names that shaders have for the parameters that the engine sets. The indices are those of BuiltinShaderParams.h;
+/// several names may lead to one. Any thread may ask.
 class BuiltinShaderParamNames
 {
 public:
@@ -19,7 +19,7 @@ public:
     static const char* GetMatrixName(uint32_t index);
     static const char* GetTexEnvName(uint32_t index);
 
-    /// 1, unless an array begins with the parameter.
+    /// 1 unless an array begins with the parameter.
     static uint16_t GetVectorArraySize(uint32_t index);
     static uint16_t GetMatrixArraySize(uint32_t index);
 };

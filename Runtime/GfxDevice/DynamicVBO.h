@@ -37,12 +37,12 @@ public:
                           GfxPrimitiveType mode, Chunk& chunk);
     /// Tells how much was written.
     virtual void ReleaseChunk(uint32_t vertexCount, uint32_t indexCount);
-    /// With the first default vertex buffer as a second stream, if the declaration reads from it.
+    /// Adds the first default vertex buffer as a second stream, if the declaration reads from it.
     virtual void DrawChunk(VertexDeclaration* declaration, bool usesDefaultStream);
     /// Gives back all memory.
     virtual void ReleaseBuffers();
 
-    // For whoever writes the geometry otherwise: GfxDevice::AllocateTransientGeometry leads here.
+    // These are for those who write the geometry in another way: GfxDevice::AllocateTransientGeometry leads here.
 
     struct Range
     {
@@ -50,9 +50,9 @@ public:
         uint32_t begin = 0;          ///< in bytes
         uint32_t end = 0;
     };
-    /// Begins at a multiple of the stride. Of kGfxBufferVertex or kGfxBufferIndex.
+    /// The range begins at a multiple of the stride. `kind` is kGfxBufferVertex or kGfxBufferIndex.
     const Range& Allocate(uint32_t kind, uint64_t count, uint32_t stride);
-    /// What a reference means to the device.
+    /// Returns the device's buffers and the range behind a reference.
     static Range Resolve(GfxDevice& device, const GeometryBufferReference& reference);
 
 protected:

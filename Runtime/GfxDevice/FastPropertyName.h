@@ -45,5 +45,5 @@ inline uint32_t PropertyNameToID(const char* name)
     return FastPropertyName(name).index;
 }
 
-/// 28 bits, by which animations name properties.
+/// A hash of 28 bits, by which animations name properties.
 uint32_t ComputePropertyNameHash(const char* name);

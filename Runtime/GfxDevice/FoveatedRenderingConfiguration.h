@@ -17,7 +17,7 @@ struct FoveatedRenderingConfiguration
     Focus focuses[2];
     int32_t screenWidth;
     int32_t screenHeight;
-    // What the device makes of the size: the targets need only that many pixels.
+    // The device's own size for it: the targets need only that many pixels.
     mutable int32_t physicalWidth;
     mutable int32_t physicalHeight;
 };

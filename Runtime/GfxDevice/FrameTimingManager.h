@@ -34,15 +34,15 @@ public:
     FrameTimingManager(const FrameTimingManager&) = delete;
     virtual ~FrameTimingManager();
 
-    // For scripts. Frames count once the GPU is through with them, which takes four more.
+    // Scripts call these. Frames count once the GPU is through with them, which takes four more.
     virtual void CaptureFrameTimings() {}
     uint32_t GetLatestTimings(uint32_t count, FrameTiming* timings) const; ///< at most 32, the newest first
-    /// Of the display that shows the game.
+    /// The rate of the display that shows the game.
     double GetVSyncsPerSecond() const;
     virtual uint64_t GetGpuTimerFrequency() const { return 1000000000; }
     virtual uint64_t GetCpuTimerFrequency() const;
 
-    // Main thread
+    // The main thread calls these
 
     /// Closes the frame.
     void UpdateFrame();
@@ -58,12 +58,12 @@ public:
     void MarkPresent();
     virtual void BeginGpuFrame();
     virtual void EndGpuFrame();
-    /// True when the thread begins to wait for commands, false when it goes on.
+    /// Called with true when the thread begins to wait for commands, and with false when it goes on.
     void OnRenderThreadWait(bool isWaiting);
 
 protected:
     virtual void OnFrameClosed() {}
-    /// For OnFrameClosed, on devices that measure the GPU by themselves: of the frame before.
+    /// Devices that measure the GPU by themselves call it in OnFrameClosed, for the frame before.
     void RecordGpuTime(double milliseconds);
 
 private:
@@ -88,7 +88,7 @@ private:
     MarkerTime m_FrameRateWaitTime; // with vertical sync, the device waits for both at once
     MarkerTime m_GpuTime;
 
-    // Of the thread that carries out the commands
+    // Only the thread that carries out the commands uses these
     std::atomic<bool> m_RestartsRenderFrames{false};
     uint32_t m_RenderFrameIndex = 0;
     bool m_RenderFrameActive = false;

@@ -20,7 +20,7 @@ public:
         explicit Version(uint64_t frame) : m_Frame(frame) {}
         virtual ~Version() = default;
 
-        /// Nobody needs it any more.
+        /// Called when nobody needs it any more.
         virtual void Release() = 0;
         /// The resource is gone, but the GPU may still be reading.
         virtual void OnOwnerClosed() {}
@@ -37,14 +37,14 @@ public:
     FrameVersionedList(const FrameVersionedList&) = delete;
 
     void Push(Version* version);
-    /// What is valid in a frame that the GPU has not completed, or null. From any thread.
+    /// The version that is valid in a frame that the GPU has not completed, or null. Any thread may ask.
     Version* Find(uint64_t frame) const;
     /// Keeps the version that is valid in the frame, and newer ones. True when there is just one left, or none.
     bool ReleaseOlderThan(uint64_t frame);
-    /// The resource is gone. The list follows once the GPU is through.
+    /// Call it when the resource is gone. The list follows once the GPU is through.
     void Close();
 
-    /// For the device, with the last frame that the GPU has completed.
+    /// The device calls it with the last frame that the GPU has completed.
     static void ReleaseCompletedFrames(uint64_t frame);
 
 private:

@@ -67,7 +67,7 @@ void Complete(GfxDevice& device, GeometryJobRecord& record)
             device.EndBufferWrite(mapped.buffer, mapped.size);
 }
 
-/// With the record's lock.
+/// The caller holds the record's lock.
 void ReuseAfterFrame(GeometryJobRecord& record)
 {
     if (!std::exchange(record.isUsed, true))

@@ -23,11 +23,11 @@ struct GeometryJobFence
     GeometryJobRecord* record = nullptr;
     uint64_t version = 0;
 
-    /// Whether the frame's end has not completed the jobs yet. From any thread.
+    /// Whether the frame's end has not completed the jobs yet. Any thread may ask.
     bool IsPending() const;
 };
 
-/// From any thread.
+/// Any thread may call it.
 GeometryJobFence CreateGeometryJobFence();
 
 /// A part of a buffer.
@@ -38,8 +38,8 @@ struct GeometryJobTarget
     uint32_t size = 0;
 };
 
-/// What a job's own data begins with, so that it learns where to write. The pointers may be null: then there is nothing
-/// to write to.
+/// A job's own data begin with this, so that the job learns where to write. The pointers may be null: then there is
+/// nothing to write to.
 struct GeometryJobOutput
 {
     void* vertices;

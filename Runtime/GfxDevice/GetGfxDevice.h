@@ -9,7 +9,7 @@ class GfxDevice;
 
 /// Null, with an error, when the thread has none.
 GfxDevice* GetGfxDevice();
-/// The thread's device, else the main one. Null when there is no graphics.
+/// The thread's device, or else the main one. Null when there are no graphics.
 GfxDevice* GetUncheckedGfxDevice();
 bool IsGfxDevice();
 
@@ -20,12 +20,12 @@ bool IsRealGfxDeviceThread();
 /// kGfxDeviceNull when there is no device.
 GfxDeviceType GetGfxDeviceRendererType();
 
-/// Fixed once the device is there.
+/// It no longer changes once the device is there.
 extern GfxThreadingMode g_GfxThreadingMode;
 /// Whether the device itself takes the work of several threads.
 bool AreNativeGraphicsJobsActive();
 
-// For the device code itself.
+// Only the device code itself uses these.
 GfxDevice* GetGfxDeviceThreadLocal();
 void SetGfxDeviceThreadLocal(GfxDevice* device);
 void SetGfxDevice(GfxDevice* device);

@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-/// What a buffer holds, as bits.
+/// The uses of a buffer, as bits.
 enum GfxBufferTarget : uint32_t
 {
     kGfxBufferVertex = 1 << 0,
@@ -57,7 +57,7 @@ public:
         return false;
     }
 
-    /// What the client device keeps of a write that has begun, so that the render thread can finish it.
+    /// A write that has begun on the client device, and that the render thread finishes.
     struct StagedWrite
     {
         void* data = nullptr;

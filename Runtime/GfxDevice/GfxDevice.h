@@ -66,7 +66,7 @@ enum TextureUploadFlags : uint32_t
     kUploadAlphaIsOptional = 0x80
 };
 
-/// Of single-pass rendering for both eyes.
+/// How both eyes are drawn in a single pass.
 enum SinglePassStereo : uint32_t
 {
     kSinglePassStereoNone,
@@ -101,13 +101,25 @@ using DeviceCallback = void (*)(GfxDevice* device, uint32_t isRenderThread, void
 using PluginCallback = void (*)(int32_t eventID);
 using PluginDataCallback = void (*)(int32_t eventID, void* data);
 
+enum AsyncReadbackKind : uint32_t
+{
+    kReadbackBuffer,
+    // One less than the texture's TextureDimension
+    kReadbackTexture2D,
+    kReadbackTexture3D,
+    kReadbackCube,
+    kReadbackTexture2DArray,
+    kReadbackCubeArray,
+    kReadbackKindCount
+};
+
 /// A part of a texture or a buffer, and where to put it.
 struct AsyncReadbackRequest
 {
     uint32_t resource; ///< a TextureID, or a GfxBufferID
     void* destination;
     GraphicsFormat format; ///< as the caller wants it; none for a buffer
-    uint32_t kind;         ///< 0: a buffer, 2: a volume texture, up to 5: other textures
+    uint32_t kind;         ///< an AsyncReadbackKind
     uint32_t x;            ///< of a buffer, the first byte
     uint32_t y;
     uint32_t z;     ///< the first slice
@@ -118,7 +130,7 @@ struct AsyncReadbackRequest
 };
 static_assert(sizeof(AsyncReadbackRequest) == 56);
 
-/// What plug-ins get with events that come from the rendering.
+/// The data that plug-ins get with events from the rendering.
 struct PluginMarkerData
 {
     uint64_t texture;           ///< a TextureID
@@ -139,7 +151,7 @@ struct LateLatchRecord
     uint32_t words[12];
 };
 
-/// Where the processor writes an upload surface. Without data there is no such surface.
+/// Where the processor writes an upload surface. The data are null when there is no such surface.
 struct UploadSurfaceMapping
 {
     void* data = nullptr;
@@ -161,7 +173,7 @@ struct UploadSurfaceRegion
     uint32_t mipCount; ///< of the texture
 };
 
-/// One image of a texture: of an array or a cube map it is an element.
+/// One image of a texture. For an array or a cube map, that is an element.
 struct TextureSlice
 {
     TextureID texture;
@@ -192,7 +204,7 @@ struct TextureUploadSizes
     size_t uploadSize;
 };
 
-/// What the engine draws with, whatever graphics interface lies below. The calling thread's device is GetGfxDevice():
+/// Draws for the engine, whatever graphics interface lies below. The calling thread's device is GetGfxDevice():
 ///
 ///     GfxDevice* device = GetGfxDevice();
 ///     device->SetRenderTargets(setup);
@@ -207,7 +219,7 @@ public:
     GfxDevice(const GfxDevice&) = delete;
     virtual ~GfxDevice();
 
-    // Surfaces to draw into. Mistakes are logged, and change nothing.
+    // These take surfaces to draw into. Mistakes are logged, and change nothing.
 
     void SetRenderTargets(const RenderTargetSetup& setup);
     void BeginRenderPass(const RenderPassSetup& setup);
@@ -215,15 +227,15 @@ public:
     void EndRenderPass();
     bool IsInsideRenderPass() const { return m_CurrentSubPass >= 0; }
 
-    // Made of the operations below.
+    // These are made of the operations below.
 
     GfxBuffer* CreateAndInitBuffer(const GfxBufferDesc& desc, const void* data, uint32_t flags = 0);
-    /// Streams of one vertex, for meshes that lack a colour and texture coordinates, or a normal and a tangent.
+    /// Makes streams of one vertex, for meshes that lack a colour and texture coordinates, or a normal and a tangent.
     void CreateDefaultVertexBuffers();
-    /// Indices that turn every four vertices into two triangles, for draws of quads without any. Null when there are
+    /// Indices that turn every four vertices into two triangles, for draws of quads that have none. Null when there are
     /// too many for the device.
     GfxBuffer* GetProceduralQuadIndexBuffer(uint32_t quadCount);
-    /// Before the end of the device: what needs its other half, the render thread's device.
+    /// Called before the end of the device: releases what needs its other half, the render thread's device.
     void ReleaseSharedResources();
     RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source);
     /// A texture of its own that shares the memory.
@@ -238,7 +250,7 @@ public:
     }
     void RegisterRenderJobsDoneCallback(DeviceCallback callback) { m_RenderJobsDoneCallbacks.push_back(callback); }
 
-    /// What draws are told about such vertices. Each of the four caches keeps the layouts of its own callers:
+    /// The declaration that draws need for such vertices. Each of the four caches keeps the layouts of its own callers:
     /// 0 meshes, 1 batches, 2 sprites.
     VertexDeclaration* GetVertexDeclaration(const VertexChannelLayout& layout, uint32_t cache)
     {
@@ -256,7 +268,7 @@ public:
     int32_t GetMaxPendingFrames() const { return m_MaxPendingFrames; }
     uint64_t GetOpaqueDeviceValue() const { return m_OpaqueDeviceValue; }
     uint32_t GetActiveDisplay() const { return m_ActiveDisplay; }
-    // Which part of the targets is drawn into.
+    // These tell which part of the targets is drawn into.
     int32_t GetActiveMipLevel() const { return m_ActiveMipLevel; }
     int32_t GetActiveCubeFace() const { return m_ActiveCubeFace; }
     int32_t GetActiveDepthSlice() const { return m_ActiveDepthSlice; }
@@ -276,13 +288,13 @@ public:
 
     // Life and plug-in brackets
 
-    /// Forgets what is set, so that everything is set anew: for when others have used the graphics interface.
+    /// Forgets what is set, so that everything is set again: for when others have used the graphics interface.
     virtual void InvalidateState();
     virtual void BeforePluginRender() { InvalidateState(); }
     virtual void AfterPluginRender() { InvalidateState(); }
     virtual bool GetDeviceFlag() { return false; }
     virtual uint32_t GetDeviceCapsWord() { return 0; }
-    /// Which of the project's tier settings hold, 0 to 2. Ignored while a camera renders.
+    /// Chooses the project's tier settings, 0 to 2. Ignored while a camera renders.
     virtual void SetCapsWord(uint32_t tier);
     virtual bool CanSetMaxPendingFramesDirectly(uint32_t) { return false; }
     /// How many frames the main thread may be ahead.
@@ -316,7 +328,7 @@ public:
     virtual void SetRasterState(const DeviceRasterState* state) = 0;
     virtual void SetDepthState(const DeviceDepthState* state) = 0;
     virtual void SetStencilState(const DeviceStencilState* state, int32_t stencilRef) = 0;
-    /// What a pass wants, for render loops that set the stencil state themselves.
+    /// The reference value that a pass wants, for render loops that set the stencil state themselves.
     void SetStencilRefValue(int32_t stencilRef) { m_StencilRef = stencilRef; }
     int32_t GetStencilRefValue() const { return m_StencilRef; }
     virtual void SetDeviceStateWord(uint32_t value) { m_DeviceStateWord = value; }
@@ -346,7 +358,7 @@ public:
     virtual void GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& out);
     virtual void SetStereoViewport(uint32_t eye, const RectInt& rect);
     virtual void SetStereoScissor(const RectInt (&rects)[2]);
-    /// Names of constant buffers: of a shader's one for each eye, and of the one that stands for both without stereo.
+    /// Names of constant buffers: a shader's own for each eye, and the one that stands for both without stereo.
     virtual void SetStereoConstantBuffers(uint32_t left, uint32_t right, uint32_t mono, uint64_t size) {}
     virtual void SetStereoActiveEye(uint32_t eyes);
     virtual void SaveStereoConstants() { m_StereoState.PushStereoGlobals(); }
@@ -355,7 +367,7 @@ public:
     virtual const Matrix4x4f& GetWorldMatrix() { return m_WorldMatrix; }
     virtual const Matrix4x4f& GetViewMatrix() { return m_BuiltinParams.matrices[kShaderMatMatrixV]; }
     virtual const Matrix4x4f& GetDeviceProjectionMatrix();
-    /// As it was set.
+    /// The matrix as it was set, before it is converted for the device.
     virtual const Matrix4x4f& GetProjectionMatrix() { return m_ProjectionMatrix; }
     /// Flips the image and maps depth to 0 ... 1 as the device wants it; `isNativeRange` leaves both. Returns whether
     /// near things have the greater depth.
@@ -388,7 +400,8 @@ public:
     /// Null when the device can't run programs of this type.
     virtual GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                          GpuProgramCreationRecord& output);
-    /// The programs of the next draws, by their stages. What the object's properties lack is taken from everybody's.
+    /// Sets the programs of the next draws, by their stages. What the object's properties lack is taken from
+    /// everybody's.
     virtual void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                                       const GpuProgramParameters* const (&params)[kShaderTypeCount],
                                       const ShaderPropertySheet* properties,
@@ -399,7 +412,7 @@ public:
     virtual void UpdateConstantBuffer(ConstantBuffer* buffer, const void* data, size_t size) {}
     virtual void SetConstantBuffers(size_t count, ConstantBuffer* const* buffers, const uint64_t* offsets, uint32_t) {}
     virtual void SetConstantBufferRanges(size_t count, const uint64_t* ranges) {}
-    /// Blocks for jobs to write, which SubmitBufferUploads takes back.
+    /// Gives blocks for jobs to write, which SubmitBufferUploads takes back.
     virtual void AllocateBufferUploadMemory(void** outBlocks, const size_t* sizes, size_t count);
     virtual void SubmitBufferUploads(JobFence& fence, void* const* blocks, ConstantBuffer* const* buffers,
                                      const size_t* sizes, size_t count);
@@ -408,7 +421,7 @@ public:
 
     /// The buffer gets its contents by UpdateBuffer.
     virtual GfxBuffer* CreateBuffer(const GfxBufferDesc& desc) = 0;
-    /// A new buffer's first contents. Null leaves them open.
+    /// Gives a new buffer its first contents. With null they are undefined.
     virtual void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) = 0;
     virtual void CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target,
                                      GfxBufferMode mode);
@@ -421,16 +434,16 @@ public:
     /// Writes all ranges at once. They lie between `begin` and `end`, and what they leave out there becomes undefined.
     virtual void UpdateBufferRanges(GfxBuffer* buffer, const GfxBufferRange* ranges, int32_t count, size_t begin,
                                     size_t end);
-    /// Where to write, or null. With a size of 0, the whole buffer from the offset on.
+    /// Gives the place to write to, or null. With a size of 0, it is the whole buffer from the offset on.
     virtual void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size) = 0;
     virtual void EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) = 0;
     virtual void DeleteBuffer(GfxBuffer* buffer) = 0;
-    /// Where GraphicsCaps::m_HasBatchedDraws says so. Elsewhere nothing is drawn.
+    /// Only devices with GraphicsCaps::m_HasBatchedDraws draw these. Others draw nothing.
     virtual void DrawBuffers(const BatchedDraws& draws);
-    /// Made on first use, and kept as long as the device lives.
+    /// The declaration is made on first use, and kept as long as the device lives.
     virtual VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) { return nullptr; }
     virtual GfxBuffer* GetDefaultVertexBuffer(uint32_t index) { return m_DefaultVertexBuffers[index]; }
-    /// Without strides those of the buffers hold. The index format is the size of an index; 0 is the buffer's own.
+    /// Without strides, those of the buffers hold. The index format is the size of an index; 0 is the buffer's own.
     virtual void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                                      const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
                                      uint32_t rangeCount, VertexDeclaration* declaration)
@@ -451,8 +464,8 @@ public:
                                          GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset)
     {
     }
-    /// Room in the device's own buffer of this kind, kGfxBufferVertex or kGfxBufferIndex. A GeometryBufferReference
-    /// without a buffer names it, until the next allocation.
+    /// Gives room in the device's own buffer of this kind, kGfxBufferVertex or kGfxBufferIndex. A
+    /// GeometryBufferReference without a buffer names it, until the next allocation.
     virtual uint64_t AllocateTransientGeometry(uint32_t kind, uint64_t count, uint32_t stride);
     /// `defaultStream` is the number of a default vertex buffer to add, or -1. The ranges begin where the geometry
     /// does.
@@ -502,7 +515,7 @@ public:
 
     // Render surfaces
 
-    /// Without mip levels to limit.
+    /// There are no mip levels to limit.
     virtual RenderSurfaceHandle CreateRenderColorSurfaceSimple(const RenderSurfaceDesc& desc);
     /// `source` may give the new surface its memory.
     virtual RenderSurfaceHandle CreateRenderColorSurface(const RenderSurfaceDesc& desc, RenderSurfaceBase* source);
@@ -519,7 +532,7 @@ public:
     virtual RenderSurfaceHandle GetActiveRenderColorSurface(uint32_t index) = 0;
     virtual RenderSurfaceHandle GetActiveRenderDepthSurface() = 0;
     virtual int32_t GetActiveRenderTargetCount() = 0;
-    /// Room for kMaxSupportedRenderTargets colours. Returns how many there are.
+    /// There must be room for kMaxSupportedRenderTargets colours. Returns how many there are.
     virtual int32_t GetActiveRenderSurfaces(RenderSurfaceHandle* colors, RenderSurfaceHandle* depth);
     virtual uint32_t GetCurrentTargetWidth();
     virtual uint32_t GetCurrentTargetHeight();
@@ -550,7 +563,7 @@ public:
     virtual void SetColorSurfaceParams(RenderSurfaceBase* surface, uint32_t, uint32_t, bool, float) {}
     virtual void SetDepthSurfaceParams(RenderSurfaceBase* surface, uint8_t selector, uint32_t, uint32_t, bool, float) {}
     virtual void ScaleRenderSurface(RenderSurfaceBase* surface, float scaleX, float scaleY) {}
-    /// What the device makes of a wanted scale.
+    /// Changes a wanted scale to one that the device can have.
     virtual void AdjustDynamicResolutionScale(float* outX, float* outY, float x, float y);
     virtual void DestroyRenderSurfacePlatform(RenderSurfaceBase* surface) = 0;
     virtual bool CreateRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface, uint32_t view) { return false; }
@@ -588,7 +601,7 @@ public:
         *out = 0;
         return 0;
     }
-    /// Eight places for operations to come.
+    /// These are eight places for operations to come.
     virtual uint64_t ReservedTextureOp(uint32_t place) { return 0; }
     virtual void UploadTexture2D(TextureID texture, TextureDimension dimension, const void* data, size_t size,
                                  int width, int height, GraphicsFormat format, int mipCount, uint32_t flags) = 0;
@@ -619,7 +632,7 @@ public:
     virtual void DestroyUploadSurface(uint32_t surface) {}
     virtual UploadSurfaceMapping MapUploadSurface(uint32_t surface) { return {}; }
     virtual void UploadFromSurface(uint32_t surface, const UploadSurfaceRegion* regions, int32_t count) {}
-    /// One more than the last, across all devices.
+    /// Each number is one more than the last, across all devices.
     virtual int32_t NextGfxCounter();
     virtual void GenerateMips(RenderSurfaceBase* surface) {}
     virtual void CopyTexture(TextureID source, TextureID destination) {}
@@ -645,7 +658,7 @@ public:
     virtual void InvokeWithDevice(void* userData, DeviceCallback callback) { callback(this, 1, userData); }
     virtual void PresentFrame() = 0;
     virtual void PresentFrameWithParam(int32_t parameter) { PresentFrame(); }
-    /// In seconds since the start of the machine.
+    /// The time is in seconds since the start of the machine.
     virtual double GetLastPresentationTime();
     virtual uint64_t GetPresentWaitWord() { return 0; }
     virtual void XRDisplayFrameHook() {}
@@ -660,7 +673,7 @@ public:
     virtual void WaitOnCPUFence(uint32_t fence) {}
     virtual void FrameAsyncHook() {}
     virtual void SetSwapInterval(uint32_t interval) = 0;
-    /// Between the two, the calling thread uses the real device itself.
+    /// Between these two calls, the calling thread uses the real device itself.
     virtual void AcquireThreadOwnership() {}
     virtual void ReleaseThreadOwnership() {}
 
@@ -695,7 +708,7 @@ public:
     virtual void BeginFrameStats();
     virtual void EndFrameStats();
     virtual void SynchronizeStats();
-    /// Added to every raster state's.
+    /// The bias is added to every raster state's.
     virtual void SetGlobalDepthBias(float bias, float slopeBias);
     virtual void GetGlobalDepthBias(float& bias, float& slopeBias);
     virtual void BeginProfileEvent(ProfilerMarker* marker, uint32_t) {}
@@ -706,7 +719,7 @@ public:
     virtual void SetDeviceIdleMarker(ProfilerMarker* marker) {}
     /// Places for operations to come.
     virtual uint64_t ReservedDeviceOp(uint32_t place) { return 0; }
-    // For the tools that show them.
+    // These give names to things, for the tools that show them.
     virtual void SetTextureName(TextureID texture, const char* name) {}
     virtual void SetRenderSurfaceName(RenderSurfaceBase* surface, const char* name) {}
     virtual void SetBufferName(GfxBuffer* buffer, const char* name) {}
@@ -715,7 +728,7 @@ public:
     virtual void* GetNativeTexturePointer(TextureID texture) { return nullptr; }
     virtual void* GetNativeBufferPointer(GfxBuffer* buffer) { return nullptr; }
     virtual uint64_t InsertCustomMarkerImpl(PluginDataCallback callback, uint32_t eventID, void* data, uint64_t size);
-    /// Bit 2 of the flags: the plug-in changes what is set.
+    /// Bit 2 of the flags says that the plug-in changes what is set.
     virtual uint64_t InsertCustomMarkerCallback(PluginDataCallback callback, uint32_t eventID, uint32_t flags,
                                                 void* data, uint64_t size);
     virtual uint64_t InsertCustomMarkerCallbackAndData(PluginDataCallback callback, PluginMarkerData& record);
@@ -749,7 +762,8 @@ public:
     }
     virtual void DestroyComputeProgram(ComputeProgramHandle& program) {}
     /// Asks the linked program where its resources are, and writes that into the kernel, the layouts of its constant
-    /// buffers and its loose values. `isResolved`: the kernel knows its resources already, and only lacks their places.
+    /// buffers and its loose values. With `isResolved`, the kernel knows its resources already, and only lacks their
+    /// places.
     virtual bool ResolveComputeProgramResources(ComputeProgramHandle program, ComputeShaderKernel* kernel,
                                                 dynamic_array<ComputeShaderCB>* constantBuffers,
                                                 dynamic_array<ComputeUniform>* uniforms, bool isResolved)
@@ -763,7 +777,7 @@ public:
     {
     }
     /// The data hold all buffers; those in the mask have changed. A binding with the top bit says that the entry is no
-    /// constant buffer of the program's, but the number of the buffer that takes its place; -1, that there is none.
+    /// constant buffer of the program's, but the number of the buffer that takes its place. -1 says that there is none.
     virtual void UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t dirtyMask,
                                               size_t dataSize, const void* data, const uint32_t* sizes,
                                               const uint32_t* offsets, const int32_t* bindings)
@@ -828,7 +842,7 @@ public:
     virtual GraphicsJobsSyncPoint GetDefaultGraphicsJobsSyncPoint() { return kGraphicsJobsSyncAfterScriptUpdate; }
     virtual bool DeviceCompletesGeometryJobFences() { return false; }
     virtual void HandOverGeometryJobFence(const JobFence& fence, uint32_t) {}
-    /// What scripts set to debug a device.
+    /// A value that scripts set to debug a device.
     virtual void SetOpaqueDeviceValue(uint64_t value) { m_OpaqueDeviceValue = value; }
     virtual RenderSurfaceBase* CreateSurfaceHandle() { return nullptr; }
     virtual void SetSurfaceHandle(RenderSurfaceBase** handle, RenderSurfaceBase* real, uint32_t) { *handle = real; }
@@ -839,7 +853,7 @@ public:
     virtual void InvokeRenderJobsDoneCallbacks();
 
 protected:
-    // Behind the calls that check their arguments
+    // These are behind the calls that check their arguments
 
     virtual void SetRenderTargetsImpl(const RenderTargetSetup& setup) = 0;
     virtual void UploadTextureSubData2DImpl(TextureID texture, const void* data, size_t size, int mip, int x, int y,
@@ -855,7 +869,7 @@ protected:
     virtual void NextSubPassImpl();
     virtual void EndRenderPassImpl();
     virtual bool SetActiveDisplayImpl(uint32_t display) { return false; }
-    /// Of one of the device's own types.
+    /// Makes a program of one of the device's own types.
     virtual GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
                                              GpuProgramCreationRecord& output)
     {

@@ -26,11 +26,11 @@ public:
         if (unit < 4)
             m_Current.texCoords[unit] = texCoord;
     }
-    /// Back to white, and zeros.
+    /// Goes back to white, and zeros.
     void Reset() { m_Current = Vertex(); }
 
 private:
-    /// As the shaders get it.
+    /// A vertex as the shaders get it.
     struct Vertex
     {
         Vector3f position = Vector3f::kZero;

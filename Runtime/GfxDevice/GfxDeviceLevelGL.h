@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What an OpenGL context offers: its version, and for ES a common set of extensions. Stored programs name it, too.
+/// The level of an OpenGL context: its version, and for ES a common set of extensions. Stored programs name it, too.
 enum GfxDeviceLevelGL : uint32_t
 {
     kGfxLevelNone,

@@ -220,7 +220,7 @@ namespace
 {
 constexpr uint32_t kMaxSubPasses = 8;
 
-/// As shaders call the attachments that they read.
+/// The names by which shaders read attachments.
 FastPropertyName s_FBInputProperties[kMaxSupportedRenderTargets] = {
     FastPropertyName("_QuarnFBInput0"), FastPropertyName("_QuarnFBInput1"), FastPropertyName("_QuarnFBInput2"),
     FastPropertyName("_QuarnFBInput3"), FastPropertyName("_QuarnFBInput4"), FastPropertyName("_QuarnFBInput5"),

@@ -194,7 +194,7 @@ void GfxDeviceStats::SetScreenParams(uint32_t width, uint32_t height, const int3
     m_LastFrame.screenBytes = pixelBytes * width * height;
 }
 
-/// Out of so many vertices or indices.
+/// How many primitives so many vertices or indices make.
 static uint64_t CountPrimitives(GfxPrimitiveType topology, uint32_t count)
 {
     switch (topology)

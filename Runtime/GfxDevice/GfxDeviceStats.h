@@ -9,11 +9,11 @@ enum GfxPrimitiveType : uint32_t;
 struct GfxBufferDesc;
 struct ProfilerCounter;
 
-/// What the devices count while they draw.
+/// Counters of the devices while they draw.
 struct GfxDeviceCounters
 {
     GfxDeviceCounters& operator+=(const GfxDeviceCounters& other);
-    /// Leaves zeros. Jobs may be counting for the next frame at the same time.
+    /// Takes the counts and leaves zeros. Jobs may be counting for the next frame at the same time.
     GfxDeviceCounters Take();
 
     int64_t batches = 0;
@@ -41,10 +41,11 @@ struct GfxDeviceCounters
 class GfxDeviceStats
 {
 public:
-    /// Null: the frame's. Returns those before.
+    /// From now on, the calling thread's draws are counted here, or for the frame with null. Returns the counters
+    /// before.
     static GfxDeviceCounters* SetThreadCounters(GfxDeviceCounters* counters);
 
-    /// Before the device is made.
+    /// Call it before the device is made.
     void CreateProfilerCounters();
 
     void ResetFrame();
@@ -67,10 +68,10 @@ public:
     };
     LastFrame GetLastFrame() const; ///< any thread
 
-    /// Out of so many vertices or indices.
+    /// `elementCount` is how many vertices or indices are drawn, `vertexCount` how many vertices there are.
     void CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount, uint32_t instanceCount,
                    bool isNewBatch);
-    /// Of vertices or indices. Other buffers don't count.
+    /// Counts what goes into vertex and index buffers, and nothing else.
     void CountBufferUpload(const GfxBufferDesc& buffer, size_t size);
 
     GfxDeviceCounters m_Counters;

@@ -22,7 +22,7 @@ enum GfxDeviceType : uint32_t
 /// Empty for numbers that never had a device.
 const char* GetGfxDeviceTypeName(GfxDeviceType type);
 
-/// Who runs the calls of the main thread's device.
+/// The threads that run the calls of the main thread's device.
 enum GfxThreadingMode : uint32_t
 {
     kGfxThreadingModeDirect,      ///< the device itself is the main thread's

@@ -20,7 +20,8 @@ struct DrawBuffersRange
 };
 static_assert(sizeof(DrawBuffersRange) == 32);
 
-/// A buffer with geometry. With a kind and not resolved, what GfxDevice::AllocateTransientGeometry has found last.
+/// A buffer with geometry. If it has a kind and is not resolved, it stands for what
+/// GfxDevice::AllocateTransientGeometry has found last.
 struct GeometryBufferReference
 {
     GfxBuffer* buffer = nullptr;
@@ -53,7 +54,7 @@ struct VertexStreamSetup
     GfxBuffer* streams[kMostStreams] = {};
 };
 
-/// Objects out of one mesh, which the shader finds in a buffer by their numbers.
+/// Objects that share one mesh. The shader finds them in a buffer by their numbers.
 struct DrawBatchInstances
 {
     uint64_t count;
@@ -108,8 +109,8 @@ struct BatchedDraws
     const uint8_t* rows; ///< constants, a row for each batch
     const DrawBatchLateLatch* lateLatches;
     uint64_t lateLatchCount;
-    /// Of the rows, the instances' numbers, the batch's own buffer, three of each instance, and the instances' data.
-    /// Six bits for the vertex stage, then six for the fragment stage: the binding and 1, or 0.
+    /// These are for the rows, the instances' numbers, the batch's own buffer, three of each instance, and the
+    /// instances' data. Six bits for the vertex stage, then six for the fragment stage, have the binding plus 1, or 0.
     uint64_t bindings[7];
     uint32_t rowStride;
     uint32_t rowSize; ///< how much of the row's buffer the shader declares, which may be more

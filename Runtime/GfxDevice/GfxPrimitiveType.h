@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What a draw makes of its vertices.
+/// The shapes that a draw makes of its vertices.
 enum GfxPrimitiveType : uint32_t
 {
     kPrimitiveTriangles,

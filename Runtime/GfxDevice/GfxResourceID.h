@@ -18,6 +18,6 @@ enum GfxBufferID : uint32_t
 
 TextureID CreateTextureID();
 GfxBufferID AllocateGfxResourceID();
-// None is ignored.
+// Does nothing for kNoTextureID.
 void FreeTextureID(TextureID id);
 void FreeGfxResourceID(GfxBufferID id);

@@ -136,7 +136,7 @@ struct GfxRasterState
 };
 static_assert(sizeof(GfxRasterState) == 16);
 
-// What the devices' own state objects begin with.
+// The base of the devices' own state objects.
 struct DeviceBlendState
 {
     GfxBlendState sourceState;

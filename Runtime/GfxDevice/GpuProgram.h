@@ -21,7 +21,7 @@ enum ShaderType : uint32_t
     kShaderTypeCount
 };
 
-/// What a program reads of each vertex.
+/// The channels of a vertex that a program reads.
 struct VertexInputs
 {
     static constexpr uint32_t kUnknownChannels = 0xFFFFFFFF;
@@ -33,12 +33,12 @@ struct VertexInputs
     int8_t slots[kShaderChannelCount];    ///< the attribute that takes the channel; -1: none
 };
 
-/// A compiled program: of one stage, or of all that its text has. The devices derive theirs, and
-/// GfxDevice::DestroyGpuProgram ends them. Whoever has it made gives it its parameters, if the device didn't.
+/// A compiled program, of one stage or of all that its text has. Devices derive theirs, and
+/// GfxDevice::DestroyGpuProgram ends them. Whoever asks for it gives it its parameters, if the device didn't.
 class GpuProgram
 {
 public:
-    /// Beside the stages that some devices have single programs for.
+    /// Kinds besides the ShaderTypes, which stand for programs of a single stage.
     static constexpr int32_t kUnknownKind = -1;
     static constexpr int32_t kLinkedGLSL = 6;
 
@@ -49,7 +49,7 @@ public:
     virtual bool HasStage(ShaderType) const { return false; }
     /// Whether it can be drawn with.
     virtual bool IsSupported() const { return !m_Failed; }
-    /// Which channels of a colour it writes, a bit for each.
+    /// The channels of a colour that it writes, a bit for each.
     virtual uint32_t GetOutputColorMask() const { return 15; }
 
     /// A ShaderType, or one of the above.
@@ -100,8 +100,8 @@ inline ConstantBuffer* GetNamedConstantBuffer(uint32_t nameID, uint32_t size)
     return reinterpret_cast<ConstantBuffer*>(uintptr_t(size) << 32 | nameID);
 }
 
-/// What a compute program reads and writes beside its constants. Each group has parallel arrays of `count` elements.
-/// Bindings and counters are words of the device, which has put them into the kernel's resources.
+/// The resources that a compute program reads and writes, except its constants. Each group has parallel arrays of
+/// `count` elements. Bindings and counters are words of the device, which has put them into the kernel's resources.
 struct ComputeResourceBindings
 {
     struct

@@ -259,7 +259,7 @@ void AppendValues(ImageWriter& image, const Parameters::ValueList& list, const P
     Append(image, Parameters::kValueBlockEnd);
 }
 
-/// Only those that the sheet has.
+/// Appends only the values that the sheet has.
 void AppendValuesFromSheet(ImageWriter& image, const Parameters::ValueList& list, const ShaderPropertySheet& sheet)
 {
     const auto append = [&](uint32_t begin, uint32_t end, ShaderPropertyType type, uint32_t flags, uint32_t elementSize)
@@ -290,7 +290,6 @@ struct ConstantBufferOverride
 void AppendTexture(ImageWriter& image, const Parameters::TextureParameter& parameter,
                    const TexturePropertyBinding& texture)
 {
-    constexpr uint32_t kVRUsageTwoEyes = 2;
     const bool isMultiSampled = texture.isMultiSampled != 0;
     const bool isEyeTexture =
         isMultiSampled && texture.dimension == kTexDim2DArray && texture.vrUsage == kVRUsageTwoEyes;

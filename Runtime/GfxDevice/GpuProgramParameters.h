@@ -50,7 +50,7 @@ public:
     static constexpr uint32_t kIntegerBit = 1 << 15;
     static constexpr int32_t kMostElements = 0xFFFF; ///< of one value
 
-    /// What a shader has numbers as. Stored, by number.
+    /// The types of numbers that a shader has. They are stored by number.
     enum ComponentType : uint32_t
     {
         kShaderParamFloat,
@@ -94,7 +94,7 @@ public:
         int32_t arraySize;
         dynamic_array<StructMember> members{kMemShader};
     };
-    /// Values, once they are sorted: scalars, then vectors, then matrices.
+    /// Values, which are sorted at the end: scalars, then vectors, then matrices.
     struct ValueList
     {
         void Sort();
@@ -154,7 +154,7 @@ public:
         bool isVectorArray = false;
     };
 
-    /// For a device that knows what its program reads better than the shader's data do. The program keeps them.
+    /// Called by a device that knows better than the shader's data what its program reads. The program keeps them.
     static GpuProgramParameters* Create(GpuProgramCreationRecord& record);
 
     // A constant buffer index of -1 means a loose value. With the index of a struct the value becomes its member.
@@ -169,7 +169,8 @@ public:
     void AddBufferParam(const char* name, int32_t index, int32_t arraySize, UsedPropertyList* usedProperties,
                         int32_t deviceWord1 = -1, int32_t deviceWord2 = -1);
 
-    // Once, in this order, after the last one is added. Devices that never draw with built-in values skip the second.
+    // Call these once, in this order, after the last one is added. Devices that never draw with built-in values skip
+    // the second.
     void MakeReady();
     void UpdateBuiltinMasks();
 
@@ -195,7 +196,7 @@ public:
     dynamic_array<ConstantBufferParameter> m_ConstantBuffers{kMemShader};
     PerDrawMatrixBinding m_PerDrawMatrices[kShaderPerDrawMatrixCount];
 
-    // Which built-in values are used, a bit for each
+    // These tell which built-in values are used, with a bit for each
     uint32_t m_BuiltinTexEnvMask = 0;
     uint32_t m_BuiltinVectorMask[4] = {};
     uint32_t m_BuiltinMatrixMask = 0;
@@ -206,25 +207,25 @@ private:
     uint32_t m_ImageSize = 0;
 };
 
-/// What the shader system and a device tell each other when a program is made.
+/// The record in which the shader system and a device tell each other about a new program.
 struct GpuProgramCreationRecord
 {
     static constexpr uint16_t kNoKeyword = 0xFFFF;
 
-    // From the shader's data
+    // These come from the shader's data
     const char* shaderName = "<unknown>";       ///< for messages
     const ShaderKeywordSet* keywords = nullptr; ///< the variant's; null: none
     uint16_t instancingKeyword = kNoKeyword;    ///< the index of "INSTANCING_ON" among them
     GpuProgramParameters parameters;
 
-    /// From the shader's data, as far as they know; the device puts the channels right.
+    /// These come from the shader's data, as far as they know; the device puts the channels right.
     VertexInputs vertexInputs;
 
-    // From the device
+    // These come from the device
     GpuProgramParameters* deviceParameters = nullptr; ///< if it made its own, which the program keeps
     UsedPropertyList usedProperties;                  ///< what these ask for
 };
 
-/// Whether programs of a type are not even loaded, since the device cannot run them. Unknown types are, so that their
-/// creation fails with a message.
+/// Whether programs of a type are not even loaded, since the device cannot run them. Unknown types are loaded, so that
+/// their creation fails with a message.
 bool ShouldSkipGpuProgramType(uint32_t programType, GfxDeviceType renderer, const GraphicsCaps& caps);

@@ -2,7 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxBuffer.h"
 
-/// What a mesh's vertices hold besides their positions, for the compute shaders that move them.
+/// The channels of a mesh's vertices, besides positions, for the compute shaders that move them.
 enum GpuSkinningChannels : uint32_t
 {
     kGpuSkinningPositions = 1, ///< always

@@ -9,13 +9,13 @@ class ProfilerMarker;
 /// each, and three frames later the times are read. Devices that can't have no timestamps, and every call does nothing.
 namespace GpuTimestamps
 {
-/// With the real device, once it is there and before it goes.
+/// Called with the real device, once it is there and before it goes.
 void Create(GfxDevice& device);
 void Destroy(GfxDevice& device);
 
-// On the thread that carries out the commands. Samples are dropped while 256 of them wait to be read.
+// Called on the thread that carries out the commands. Samples are dropped while 256 of them wait to be read.
 void BeginSample(GfxDevice& device, ProfilerMarker& marker);
 void EndSample(GfxDevice& device, ProfilerMarker& marker);
-/// Once a frame.
+/// Called once a frame.
 void ProcessFrame(GfxDevice& device);
 } // namespace GpuTimestamps

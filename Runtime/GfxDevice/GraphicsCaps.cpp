@@ -96,7 +96,7 @@ bool GraphicsCaps::HasUsage(GraphicsFormat format, FormatUsage usage) const
 
 namespace
 {
-/// Whether pixels of the two mean the same, but for the order of their channels.
+/// Whether pixels of the two mean the same, except for the order of their channels.
 bool AreAlike(GraphicsFormat a, GraphicsFormat b)
 {
     constexpr uint32_t kKind = kFormatFlagNormalized | kFormatFlagUnsigned | kFormatFlagSigned | kFormatFlagInteger |
@@ -140,7 +140,7 @@ GraphicsFormat GetSupportedDepthStencilFormat(GraphicsFormat format, FormatUsage
     if (!IsDepthStencilFormat(format))
         return kFormatNone;
 
-    // By bits of depth, in steps of 8.
+    // Indexed by bits of depth, in steps of 8.
     constexpr GraphicsFormat kDepth[] = {kFormatNone, kFormatD16_UNorm, kFormatD16_UNorm, kFormatD24_UNorm,
                                          kFormatD32_SFloat};
     constexpr GraphicsFormat kDepthStencil[] = {kFormatS8_UInt, kFormatD16_UNorm_S8_UInt, kFormatD16_UNorm_S8_UInt,
@@ -241,7 +241,7 @@ int GetShaderLevelFromCaps(uint64_t shaderCaps)
     constexpr uint64_t kWholeLevel50 = 1 << 18; // a device that has it has all
     constexpr int kLevels[] = {20, 25, 30, 35, 40, 45, 46, 50};
 
-    // What a whole level asks for.
+    // The features that each whole level requires.
     constexpr uint64_t kWhole[] = {0x1, 0x21, 0xE3, 0xFEB, 0x1FEB};
     int level = -1;
     for (int i = 0; i < 5; ++i)

@@ -8,7 +8,7 @@
 
 #include <iterator>
 
-/// What a format may be used for. The numbers are bits of GraphicsCaps::m_FormatCaps.
+/// The uses that a format may have. The numbers are bits of GraphicsCaps::m_FormatCaps.
 enum FormatUsage : int32_t
 {
     kUsageSample = 0,
@@ -29,7 +29,7 @@ enum FormatUsage : int32_t
     kUsageStencilSampling = 16
 };
 
-/// Of textures whose sizes are no powers of two.
+/// The abilities of textures whose sizes are no powers of two.
 enum NPOTSupport : uint32_t
 {
     kNPOTNone,
@@ -37,7 +37,7 @@ enum NPOTSupport : uint32_t
     kNPOTFull
 };
 
-/// What a format must be good for to be drawn into with so many samples a pixel. The next lower number stands before
+/// The use that a format must have to be drawn into with so many samples a pixel. The next lower number stands before
 /// it.
 struct SampleCountUsage
 {
@@ -46,7 +46,7 @@ struct SampleCountUsage
 };
 constexpr SampleCountUsage kSampleCountUsages[] = {{kUsageRender, 1}, {kUsageMSAA2x, 2},   {kUsageMSAA4x, 4},
                                                    {kUsageMSAA8x, 8}, {kUsageMSAA16x, 16}, {kUsageMSAA32x, 32}};
-/// Of the table. Numbers that no device has count as 1.
+/// An index into the table. Numbers that no device has count as 1.
 constexpr int GetSampleCountIndex(int samples)
 {
     for (int i = 0; i < int(std::size(kSampleCountUsages)); ++i)
@@ -85,8 +85,8 @@ enum ShaderCapabilities : uint64_t
     kShaderCapsLayerFromVertexShader = 1 << 21
 };
 
-/// What the graphics device can do. The device fills it in while it is made, on the main thread; afterwards everyone
-/// reads:
+/// The capabilities of the graphics device. The device fills it in while it is made, on the main thread; afterwards
+/// everyone reads:
 ///
 ///     if (GetGraphicsCaps().IsFormatSupported(format, kUsageRender))
 ///
@@ -105,7 +105,7 @@ struct GraphicsCaps
     /// Looks further when that one lacks the alpha that the format has.
     GraphicsFormat FindFormatWithUsageMaskAndAlpha(GraphicsFormat format, uint32_t usageMask, bool ignoreAlpha) const;
 
-    // For scripts: a usage counts only together with the one that it builds on.
+    // Scripts ask this: a usage counts only together with the one that it builds on.
     bool HasUsage(GraphicsFormat format, FormatUsage usage) const;
     GraphicsFormat GetCompatibleFormat(GraphicsFormat format, FormatUsage usage) const;
 
@@ -120,7 +120,7 @@ struct GraphicsCaps
     bool HasShaderCapabilities(uint64_t mask) const { return (m_ShaderCaps & mask) == mask; }
     bool HasAsyncPSOCreation() const { return m_MaxAsyncPSOJobCount > 0; }
 
-    /// After the device has filled in its part.
+    /// Called after the device has filled in its part.
     void FinishInitialization();
     void ReleaseStrings();
 
@@ -140,7 +140,7 @@ struct GraphicsCaps
     bool m_UsesReversedZBuffer = false; ///< near things have the greater depth
     bool m_IsGLES = false;
 
-    // Of an OpenGL device
+    // Only OpenGL devices have these
     uint32_t m_OpenGLLevel = 0;   ///< a GfxDeviceLevelGL
     uint32_t m_OpenGLVersion = 0; ///< 45 for 4.5
 
@@ -194,8 +194,8 @@ struct GraphicsCaps
     uint32_t m_CopyTextureSupport = 0;
 
     // Drawing
-    bool m_UsesLowerResBlitTexture =
-        false; ///< the screen is drawn into a texture, and copied into the window in the end
+    /// The screen is drawn into a texture, and copied into the window at the end.
+    bool m_UsesLowerResBlitTexture = false;
     bool m_HasSeparatedRenderTargetsBlend = false;
     bool m_HasBlendMinMax = true;
     bool m_HasAdvancedBlend = false;
@@ -263,8 +263,8 @@ struct GraphicsCaps
     uint32_t m_FormatCaps[kGraphicsFormatCount]; ///< FormatUsage bits
     GraphicsFormat m_DefaultFormats[kDefaultFormatCount] = {};
     GraphicsFormat m_DefaultLDRFormats[2] = {}; ///< by colour space
-    GraphicsFormat m_DefaultChannel16Format =
-        kFormatR16_UNorm; ///< of a single channel with 16 bits, or what comes near
+    /// The format of a single channel with 16 bits, or what comes near.
+    GraphicsFormat m_DefaultChannel16Format = kFormatR16_UNorm;
     dynamic_array<uint32_t> m_StencilSamplingFormats;
     bool m_ReadsB5G6B5Pixels = false; ///< whether BGR565 can be read back
 
@@ -284,14 +284,15 @@ GraphicsCaps& GetGraphicsCaps();
 GraphicsFormat GetSupportedDepthStencilFormat(GraphicsFormat format, FormatUsage usage, bool upward);
 GraphicsFormat GetGraphicsFormatForRenderTextureFormat(RenderTextureFormat format, bool sRGB);
 GraphicsFormat GetRenderTextureGraphicsFormat(RenderTextureFormat format, RenderTextureReadWrite readWrite);
-/// For scripts that ask for 16, 24 or 32 bits.
+/// The format for scripts that ask for 16, 24 or 32 bits.
 GraphicsFormat GetDepthFormatForBits(int bits);
 /// The texture's format as the project's colour space has it.
 GraphicsFormat GetTextureColorSpaceFormat(GraphicsFormat format, bool sRGB, bool onlyInLinearSpace);
-/// What a compressed texture becomes on a device that can't read it.
+/// The format that a compressed texture gets on a device that can't read its own.
 GraphicsFormat GetUncompressedFallbackFormat(GraphicsFormat format);
 
-/// 20, 25, 30, 35, 40, 45, 46 or 50: how much scripts and shaders may expect of a device with these capabilities.
+/// Gives 20, 25, 30, 35, 40, 45, 46 or 50, which says how much scripts and shaders may expect of a device with these
+/// capabilities.
 int GetShaderLevelFromCaps(uint64_t shaderCaps);
 
 // The rest of the usages, which devices ask for each format that they can sample or draw into.
@@ -301,5 +302,5 @@ bool CapsFormatHasSetPixels32(GraphicsFormat format);
 bool CapsFormatHasReadPixels(const GraphicsCaps& caps, GraphicsFormat format);
 bool CapsFormatHasStencilSampling(const GraphicsCaps& caps, GraphicsFormat format);
 
-/// Why the device is not good enough for this game. Empty when it is.
+/// Says why the device is not good enough for this game. Empty when it is.
 core::string CheckGraphicsRequirements(const GraphicsCaps& caps);

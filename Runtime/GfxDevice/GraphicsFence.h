@@ -26,7 +26,7 @@ public:
 
     uint32_t GetVersion() const { return m_Version.load(std::memory_order_acquire); }
     bool HasPassed() const;
-    /// By the device, as its work reaches the fence: what HasGPUFencePassed will be asked.
+    /// The device calls it as its work reaches the fence. HasGPUFencePassed will be asked about this frame.
     void SetFrame(uint32_t frame) { m_Frame.store(frame, std::memory_order_release); }
 
 private:
@@ -43,13 +43,13 @@ private:
 class GPUFencePool
 {
 public:
-    // With a graphics device that has fences
+    // The pool lives as long as a graphics device that has fences
     static void Create();
     static void Destroy();
 
     /// The pool holds its reference until the fence has passed. Null without a pool.
     static GraphicsFence* CreateFence();
-    /// Once a frame at least. Nothing happens without a pool.
+    /// Called at least once a frame. Does nothing without a pool.
     static void ProcessPending();
 
 private:

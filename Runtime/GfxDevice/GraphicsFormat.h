@@ -6,7 +6,10 @@
 
 /// How the pixels of a texture, an image or a render target lie in memory. Stored files and scripts use the numbers.
 ///
-/// Channels are named in memory order, save in the packed formats, where they go from the high bits down.
+/// Channels are named in memory order, except in the packed formats, where they go from the high bits down.
+///
+/// A new format comes last. Its row in GraphicsFormat.cpp says what it is like; each device has a table of what it is
+/// there: GLTranslationTables.cpp, MetalFormats.cpp.
 enum GraphicsFormat : int32_t
 {
     kFormatNone = 0,
@@ -184,7 +187,7 @@ enum GraphicsFormatFlags : uint16_t
     kFormatFlagDeprecated = 1 << 15
 };
 
-/// What is known of a format. The formats, texture formats and render texture formats in it are numbers, to keep it
+/// The properties of a format. The formats, texture formats and render texture formats in it are numbers, to keep it
 /// small.
 struct GraphicsFormatDesc
 {
@@ -276,7 +279,7 @@ inline GraphicsFormat ConvertToAlphaFormat(GraphicsFormat format)
 /// 0 for formats without depth.
 int GetDepthBits(GraphicsFormat format);
 
-/// For people: "RGBA8 UNorm".
+/// The name for people: "RGBA8 UNorm".
 core::string GetFormatString(GraphicsFormat format);
 
 inline bool HasFormatFlags(GraphicsFormat format, uint32_t allOf)
@@ -360,10 +363,10 @@ inline bool IsAlphaOnlyFormat(GraphicsFormat format)
     return HasAlphaChannel(format) && GetColorComponentCount(format) == 0;
 }
 
-/// Uncompressed, with 32 or 16 bits for each component.
+/// Whether it is uncompressed, with 32 or 16 bits for each component.
 bool IsFloatFormat(GraphicsFormat format);
 bool IsHalfFormat(GraphicsFormat format);
-/// At least three components in two bytes.
+/// Whether it has at least three components in two bytes.
 bool Is16BitPackedFormat(GraphicsFormat format);
 /// Holds colours above 1.
 bool IsHDRFormat(GraphicsFormat format);

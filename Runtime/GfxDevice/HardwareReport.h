@@ -12,7 +12,7 @@ struct HardwareReportField
     uint32_t value;
 };
 
-/// The first one is the lowest bit. Their places are fixed: the services read them.
+/// The first feature is the lowest bit. Their places are fixed, since the services read them.
 inline uint32_t PackReportBits(std::initializer_list<bool> features)
 {
     uint32_t bits = 0;

@@ -8,6 +8,7 @@
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/GfxDevice/ChosenRenderer.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -27,6 +28,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <span>
 
 GfxDeviceType g_ForcedGfxDeviceType = kGfxDeviceNone;
 uint32_t g_ForcedOpenGLLevel = 0;
@@ -46,7 +48,7 @@ BootConfigParameter<bool> s_EnableJobs("gfx-enable-gfx-jobs", false);
 BootConfigParameter<bool> s_EnableNativeJobs("gfx-enable-native-gfx-jobs", false);
 BootConfigParameter<const char*> s_JobsSync("gfx-jobs-sync", nullptr);
 
-bool IsOneOf(GfxDeviceType type, std::initializer_list<uint32_t> types)
+bool IsOneOf(GfxDeviceType type, std::span<const uint32_t> types)
 {
     return std::find(types.begin(), types.end(), type) != types.end();
 }
@@ -103,10 +105,12 @@ void ParseGraphicsCommandLine()
     constexpr struct
     {
         const char* option;
-        uint32_t level;
-    } kOpenGLLevels[] = {{"force-glcore32", 6},  {"force-glcore33", 7},  {"force-glcore40", 8},  {"force-glcore41", 9},
-                         {"force-glcore42", 10}, {"force-glcore43", 11}, {"force-glcore44", 12}, {"force-glcore45", 13},
-                         {"force-glcore", 13},   {"force-opengl", 13}};
+        GfxDeviceLevelGL level;
+    } kOpenGLLevels[] = {{"force-glcore32", kGfxLevelCore32}, {"force-glcore33", kGfxLevelCore33},
+                         {"force-glcore40", kGfxLevelCore40}, {"force-glcore41", kGfxLevelCore41},
+                         {"force-glcore42", kGfxLevelCore42}, {"force-glcore43", kGfxLevelCore43},
+                         {"force-glcore44", kGfxLevelCore44}, {"force-glcore45", kGfxLevelCore45},
+                         {"force-glcore", kGfxLevelCore45},   {"force-opengl", kGfxLevelCore45}};
     for (const auto& [option, level] : kOpenGLLevels)
     {
         if (!HasCommandLineArgument(option))
@@ -162,10 +166,14 @@ GfxThreadingMode GetGfxThreadingMode()
 
 namespace
 {
-/// What is left of the wanted mode with a device of this type.
+// By number: most of these types have no device here, and no name but that of GetGfxDeviceTypeName.
+constexpr uint32_t kTypesWithNativeJobs[] = {13, 16, 18, 21, 22, 23, 24, 25, 26, 27};
+constexpr uint32_t kTypesWithRenderThread[] = {2, 4, 9, 11, 12, 14, 16, 17, 18, 21, 22, 23, 24, 25, 26, 27};
+
+/// The nearest mode to the wanted one that a device of this type can have.
 GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
 {
-    if (mode == kGfxThreadingModeNativeJobs && !IsOneOf(type, {13, 16, 18, 21, 22, 23, 24, 25, 26, 27}))
+    if (mode == kGfxThreadingModeNativeJobs && !IsOneOf(type, kTypesWithNativeJobs))
         mode = kGfxThreadingModeLegacyJobs;
     else if (mode == kGfxThreadingModeLegacyJobs && type == kGfxDeviceNVN)
     {
@@ -174,7 +182,7 @@ GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
                       GetGfxDeviceTypeName(type));
         mode = kGfxThreadingModeNativeJobs;
     }
-    if (!IsOneOf(type, {2, 4, 9, 11, 12, 14, 16, 17, 18, 21, 22, 23, 24, 25, 26, 27}))
+    if (!IsOneOf(type, kTypesWithRenderThread))
         return kGfxThreadingModeDirect;
     const bool isGLES = type == kGfxDeviceOpenGLES2 || type == kGfxDeviceOpenGLES3;
     return isGLES && mode >= kGfxThreadingModeLegacyJobs ? kGfxThreadingModeThreaded : mode;

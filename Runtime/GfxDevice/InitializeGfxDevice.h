@@ -26,22 +26,22 @@ GfxDeviceType GetPlatformDefaultGfxDeviceType();
 /// The main thread's device, or null.
 GfxDevice* InitializeGfxDevice();
 void DestroyGfxDevice();
-/// For the end of the engine, before asynchronous uploads end: the main thread then draws itself. DestroyGfxDevice does
-/// it otherwise.
+/// Called at the end of the engine, before asynchronous uploads end: the main thread then draws itself. Otherwise
+/// DestroyGfxDevice does it.
 void StopRenderThread();
 
 /// How the settings want the device threaded. What holds in the end depends on the device, too: see g_GfxThreadingMode.
 GfxThreadingMode GetGfxThreadingMode();
 
-// Set by ParseGraphicsCommandLine.
+// ParseGraphicsCommandLine sets these.
 extern GfxDeviceType g_ForcedGfxDeviceType; ///< kGfxDeviceNone when none is
-extern uint32_t g_ForcedOpenGLLevel;        ///< 6 to 13 for the versions 3.2 to 4.5
+extern uint32_t g_ForcedOpenGLLevel;        ///< a GfxDeviceLevelGL, or 0
 extern int32_t g_MaxAsyncPSOJobCount;       ///< -1: as the device likes
 
 /// Waits for the frame's graphics jobs, if that is the moment for it.
 void EndGraphicsJobs(GraphicsJobsSyncPoint moment);
 
-// For the device code itself.
+// Only the device code itself uses these.
 
 enum GraphicsResources : uint32_t
 {
@@ -49,7 +49,7 @@ enum GraphicsResources : uint32_t
     kGraphicsResourcesShaders = 2, ///< cannot be done
     kGraphicsResourcesTextures = 4
 };
-/// After a device has lost its memory: has these made again.
+/// Call it after a device has lost its memory: it lets these resources be made again.
 void ReloadGraphicsResources(uint32_t resources);
 
 /// A way to draw that the engine is built with. Its folder adds it, and nobody else knows it by name:

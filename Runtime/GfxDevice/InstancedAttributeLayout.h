@@ -77,7 +77,7 @@ public:
     /// Finds the groups that lie together, and so can be written at once.
     void MarkContiguousGroups();
     uint32_t GetGroupMask() const { return m_GroupMask; } ///< by the built-in properties that begin them
-    /// How many entries the group has that begins with this one. 1 when none does.
+    /// How many entries the group has that begins with this one. 1 when no group does.
     uint32_t GetGroupSize(uint32_t first) const;
 
     /// Appends the source's entries of one stream, as those of stream 0.

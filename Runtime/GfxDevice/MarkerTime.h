@@ -8,13 +8,13 @@
 class MarkerTime
 {
 public:
-    /// What lies within a sample of `around` counts there, and not here.
+    /// Time within a sample of `around` counts there, and not here.
     MarkerTime(uint16_t category, const char* markerName, ProfilerMarker::Samples samples,
                const MarkerTime* around = nullptr);
     MarkerTime(const MarkerTime&) = delete;
     ~MarkerTime() { Stop(); }
 
-    /// Without a marker of that name there is no time.
+    /// Measures nothing if there is no marker of that name.
     void Start();
     void Stop();
 

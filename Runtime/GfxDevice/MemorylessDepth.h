@@ -4,8 +4,8 @@
 // can read it then. The player settings say whether the game wants that: never, always, or until something has to read
 // it.
 
-/// Always: whoever wants to read it gets an error.
+/// Whether that is always so: whoever wants to read the depth gets an error.
 bool IsMemorylessDepthForced();
 bool IsMemorylessDepthInUse();
-/// False once something has to read the depth.
+/// Call it with false once something has to read the depth.
 void SetMemorylessDepthSwitch(bool isAllowed);

@@ -4,8 +4,8 @@
 
 #include <cstddef>
 
-// How large images and their mip levels are. A level is half as wide, high and deep as the one before it, but at least
-// a pixel, and in some formats at least a block.
+// These tell how large images and their mip levels are. A level is half as wide, high and deep as the one before it,
+// but at least a pixel, and in some formats at least a block.
 
 constexpr int CalculateMipMapCount3D(int width, int height, int depth)
 {
@@ -15,23 +15,23 @@ constexpr int CalculateMipMapCount3D(int width, int height, int depth)
 
 /// The least width and height of a level.
 int GetMinimumTextureDimension(GraphicsFormat format);
-/// Levels down to that least size.
+/// Counts the levels down to that least size.
 int ComputeMipmapCountForFormat(int width, int height, int depth, GraphicsFormat format);
 
-/// In bytes.
+/// The size is in bytes.
 int ComputeTextureRowBytes(int width, GraphicsFormat format);
 int ComputeBlockRowBytes(int width, GraphicsFormat format);
 size_t ComputeTextureSize(int width, int height, GraphicsFormat format);
 size_t ComputeTextureSize3D(int width, int height, int depth, GraphicsFormat format);
 size_t ComputeMipLevelSize(int width, int height, GraphicsFormat format, int mip);
 size_t ComputeMipLevelSize3D(int width, int height, int depth, GraphicsFormat format, int mip);
-/// All levels together. A mip count of -1 means down to the last.
+/// The size of all levels together. A mip count of -1 means down to the last.
 size_t ComputeMipChainSize(int width, int height, int depth, GraphicsFormat format, int mipCount);
 inline size_t ComputeMipChainSize2D(int width, int height, GraphicsFormat format, int mipCount)
 {
     return ComputeMipChainSize(width, height, 1, format, mipCount);
 }
-/// What the levels take on the device, which may pack some formats more tightly. There must be a mip count.
+/// The size of the levels on the device, which may pack some formats more tightly. There must be a mip count.
 size_t ComputeDeviceMipChainSize3D(int width, int height, int depth, GraphicsFormat format, int mipCount);
 inline size_t ComputeDeviceMipChainSize(int width, int height, GraphicsFormat format, int mipCount)
 {
@@ -40,7 +40,7 @@ inline size_t ComputeDeviceMipChainSize(int width, int height, GraphicsFormat fo
 /// Where slice `z` of the whole image begins inside a level.
 size_t ComputeSliceOffset3D(int z, int width, int height, int depth, int mip, GraphicsFormat format);
 
-/// Up to whole blocks.
+/// Rounds up to whole blocks.
 int AlignToBlockWidth(int width, GraphicsFormat format);
 int AlignToBlockHeight(int height, GraphicsFormat format);
 /// Gives an image that is copied as blocks of another format the size it has there.

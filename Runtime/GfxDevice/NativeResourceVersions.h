@@ -4,7 +4,7 @@
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 
-/// What a device has made of a texture, from one frame on. A device derives its records from it.
+/// The state of a device's texture, from one frame on. A device derives its records from it.
 struct NativeResourceVersion
 {
     NativeResourceVersion* next = nullptr; // the older one
@@ -31,5 +31,5 @@ void MergePendingNativeList(uint32_t id, NativeResourceVersion* list, uint64_t f
 NativeResourceVersion* TakePendingNativeList(uint32_t owner, uint32_t id, uint64_t frame);
 void ClearPendingNativeEntry(uint32_t id);
 
-/// Unlinks what no frame after the completed one was given: old versions, and all of deleted textures.
+/// Unlinks versions that no frame after the completed one was given: old ones, and all of deleted textures.
 void CollectStaleNativeVersions(uint64_t completedFrame, dynamic_array<NativeResourceVersion*>& stale);

@@ -7,7 +7,7 @@
 constexpr uint32_t kVectorWords = 4;
 constexpr uint32_t kMatrixWords = 16;
 
-/// In an image, whatever the size of the vector or the matrix.
+/// The size in an image, whatever the size of the vector or the matrix.
 inline uint32_t GetWordsPerElement(const GpuProgramParameters::ValueParameter& parameter)
 {
     if (parameter.flags & GpuProgramParameters::kValueIsMatrix)
@@ -28,7 +28,7 @@ struct ParameterImageReader
         place += sizeof(T);
         return value;
     }
-    /// In place: images consist of words.
+    /// Reads in place, since images consist of words.
     template <class T = uint32_t>
     const T* ReadArray(size_t count)
     {

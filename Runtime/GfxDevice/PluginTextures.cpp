@@ -4,7 +4,7 @@
 
 namespace
 {
-// What the plug-in sees, in two versions.
+// The record that the plug-in sees, in two versions.
 struct UpdateV1
 {
     void* data;

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-/// What a plug-in must know to fill a texture.
+/// The properties that a plug-in must know to fill a texture.
 struct PluginTextureInfo
 {
     GraphicsFormat format;
@@ -12,7 +12,7 @@ struct PluginTextureInfo
     uint32_t height;
 };
 
-/// A device's part of IssuePluginCustomTextureUpdate. `find` is false for textures that there are not.
+/// A device's part of IssuePluginCustomTextureUpdate. `find` returns false when there is no such texture.
 struct PluginTextureAccess
 {
     std::function<bool(TextureID texture, PluginTextureInfo& info)> find;

@@ -32,14 +32,15 @@ struct PropertyValueSources
     const ShaderPropertySheet* first;  ///< of the object
     const ShaderPropertySheet* second; ///< everybody's
     const BuiltinShaderParams* builtin;
-    /// That of the thread, if it looks only when the draw gets there: it may have what others have destroyed since.
+    /// The thread's device, if the value is looked up only at the draw: it may still have what others have destroyed.
     const GfxThreadableDevice* device = nullptr;
 
-    /// For all types but textures. A buffer that is set to none counts as missing, and so does an array with such.
+    /// Finds values of all types but textures. A buffer that is set to none counts as missing, and so does an array
+    /// that has one.
     PropertyValueRef Find(FastPropertyName name, ShaderPropertyType type) const;
 
-    /// One of that dimension, which may be any. Where nobody has one, the shader's own default stands in, or else a
-    /// grey texture.
+    /// Finds a texture of that dimension, which may be any. If nobody has one, the shader's own default stands in, or
+    /// else a grey texture.
     const TexturePropertyBinding& FindTexture(FastPropertyName name, TextureDimension dimension,
                                               bool isMultiSampled = false) const;
 
@@ -47,7 +48,7 @@ struct PropertyValueSources
     bool IsDestroyed(GfxBufferID buffer) const;
 };
 
-/// Of a material alone: its texture, or the shader's default. Null when there is neither, and where the default doesn't
-/// suit. A texture without a default is returned even if it doesn't suit, or is none.
+/// Only looks at a material: gives its texture, or the shader's default. Null when there is neither, and when the
+/// default doesn't suit. A texture without a default is returned even if it doesn't suit, or is none.
 const TexturePropertyBinding* FindMaterialTextureValue(const ShaderPropertySheet& sheet, FastPropertyName name,
                                                        TextureDimension dimension, const BuiltinShaderParams& builtin);

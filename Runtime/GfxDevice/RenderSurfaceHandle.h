@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// Something to draw into. Who makes surfaces or looks into them includes "RenderSurface.h".
+/// Something to draw into. Code that makes surfaces or looks into them includes "RenderSurface.h".
 struct RenderSurfaceBase;
 using RenderSurfaceHandle = RenderSurfaceBase*;
 

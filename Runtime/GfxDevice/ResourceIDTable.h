@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-/// What a device keeps for each resource number: a pointer, most often. Numbers without an entry give 0.
+/// A table with a value of the device for each resource number: a pointer, most often. Numbers without an entry give 0.
 ///
 ///     s_TextureResources.SetResource(id, reinterpret_cast<uintptr_t>(texture));
 ///     auto* texture = reinterpret_cast<Texture*>(s_TextureResources.GetResource(id));
@@ -17,13 +17,13 @@ public:
     constexpr ResourceIDTable() = default;
     ResourceIDTable(const ResourceIDTable&) = delete;
 
-    /// 0 is ignored; numbers above kMaxGfxResourceID are, with an error.
+    /// Does nothing for 0, nor for numbers above kMaxGfxResourceID, which are an error.
     void SetResource(uint32_t id, uint64_t value);
     uint64_t GetResource(uint32_t id) const;
-    /// Unless the number belongs to another one by now.
+    /// Does nothing if the number belongs to another one by now.
     void ForgetResource(uint32_t id, uint64_t value);
 
-    /// Frees all pages. Nobody else may be at it.
+    /// Frees all pages. Nobody else may use the table meanwhile.
     void Clear();
 
 private:
@@ -36,7 +36,7 @@ private:
 
 /// The devices' textures by TextureID.
 extern ResourceIDTable s_TextureResources;
-/// Their buffers by GfxBufferID, for devices that don't hand out pointers.
+/// The devices' buffers by GfxBufferID, for devices that don't hand out pointers.
 extern ResourceIDTable s_BufferResources;
 
 /// Exchanges two entries.
@@ -51,7 +51,7 @@ constexpr uint32_t GetResourcePlace(uint32_t id)
     const uint32_t place = id & kMaxGfxResourceID;
     return place != 0 ? place : id;
 }
-// Whether there was such a one, for those who speak to devices: what they have said before may still need it. Any
-// thread.
+// Whether there was such a texture. Those who speak to devices ask it, since what they have said before may still need
+// the texture. Any thread may ask.
 bool IsFreedTextureID(TextureID id);
 bool IsFreedGfxResourceID(GfxBufferID id);

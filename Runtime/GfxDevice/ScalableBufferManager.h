@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
 
-/// What the device is told of a change. The record lives as long as the manager.
+/// Tells the device of a change. The record lives as long as the manager.
 struct DynamicResolutionScale
 {
     float width;
@@ -39,5 +39,5 @@ private:
     uint32_t m_HistoryNext = 0;
 };
 
-/// Made on first use.
+/// The manager is made on first use.
 ScalableBufferManager& GetScalableBufferManager();

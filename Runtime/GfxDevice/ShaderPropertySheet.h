@@ -47,8 +47,8 @@ struct ConstantBufferBinding
 };
 
 /// The name of a texture property, and those of the vectors that shaders read beside the texture: how it is tiled, how
-/// large it is, and how its colours are decoded. Who knows them saves their being put together from the first, with
-/// "_ST", "_TexelSize" and "_HDR" behind it.
+/// large it is, and how its colours are decoded. Keep one where a texture is set often: the others are looked up by the
+/// first one's text, with "_ST", "_TexelSize" and "_HDR" behind it.
 struct TexturePropertyName
 {
     TexturePropertyName(FastPropertyName inName) : name(inName) {}
@@ -81,7 +81,7 @@ struct ShaderProperty
 
     explicit operator bool() const { return data != nullptr; }
 
-    // As it was set: colours are converted back.
+    // These give the values as they were set: colours are converted back.
 
     float GetFloat() const;
     Vector4f GetVector() const;
@@ -97,7 +97,7 @@ struct ShaderProperty
 ///
 /// The values lie as shaders take them: first all floats, then all integers and so on, each kind in the order of the
 /// names. Setting one kind leaves the others of that name. Once others hold a reference a sheet must not change, and
-/// any thread may read it: who wants to change it asks GetWritable first.
+/// any thread may read it: whoever wants to change it asks GetWritable first.
 class ShaderPropertySheet final : public SharedObject
 {
 public:
@@ -130,7 +130,7 @@ public:
         count = m_Descriptors[index].count;
         return GetValue(index, type);
     }
-    /// Of a value in another sheet with the same layout, the one that this sheet has in its place.
+    /// Takes a value in another sheet with the same layout, and gives the one that this sheet has in its place.
     const void* GetCounterpart(const ShaderPropertySheet& other, const void* value) const
     {
         const auto offset =
@@ -140,9 +140,9 @@ public:
     /// Whether the other sheet has the same names, with as many elements each.
     bool HasLayoutOf(const ShaderPropertySheet& other) const;
     ShaderProperty FindProperty(FastPropertyName name, ShaderPropertyType type) const;
-    /// Of any kind.
+    /// Finds properties of any type.
     bool HasProperty(FastPropertyName name) const;
-    /// All of a kind lie from 0 to GetPropertyCount(type), in the order of their names.
+    /// The properties of a type lie from 0 to GetPropertyCount(type), in the order of their names.
     ShaderProperty GetProperty(uint32_t index, ShaderPropertyType type) const;
     /// Whether a sheet with the same layout has the same value there.
     bool HasSameValue(const ShaderPropertySheet& other, uint32_t index, ShaderPropertyType type) const;
@@ -154,7 +154,7 @@ public:
     /// Black and clear when there is none.
     ColorRGBAf GetColor(FastPropertyName name) const;
     Texture* GetTexture(FastPropertyName name) const;
-    // As they are stored; empty when there is none.
+    // The numbers as they are stored; empty when there are none.
     std::span<const float> GetFloatArray(FastPropertyName name) const
     {
         return GetArray<float>(name, kShaderPropFloat);
@@ -190,9 +190,9 @@ public:
 
     // --- Arrays. They keep the length that they are first given. Colours are not converted. ---
 
-    /// What is longer than the array is left out, with a warning. Without data the elements become 0.
+    /// Values beyond the array's end are left out, with a warning. Without data the elements become 0.
     void SetArray(FastPropertyName name, ShaderPropertyType type, const void* data, uint32_t count);
-    /// For writing the elements where they lie. New ones are 0. `count` becomes the array's own.
+    /// Gives the elements for writing them where they lie. New ones are 0. `count` becomes the array's own.
     void* FindOrAddArray(FastPropertyName name, ShaderPropertyType type, uint32_t& count);
 
     /// An array whose elements are told apart from others' in an array of structures.
@@ -206,8 +206,8 @@ public:
     void SetArraysInterleaved(std::span<const InterleavedArray> arrays, const void* source, size_t stride,
                               uint32_t count);
 
-    // Light probes of many instances, into the engine's own arrays from `destStart` on. An array that is missing gets
-    // `count` elements; what would lie behind an array's end is left out.
+    // These copy light probes of many instances into the engine's own arrays from `destStart` on. An array that is
+    // missing gets `count` elements; what would lie behind an array's end is left out.
 
     void CopySHCoefficientArraysFrom(const SphericalHarmonicsL2* probes, uint32_t destStart, uint32_t count);
     void CopyProbeOcclusionArrayFrom(const Vector4f* occlusion, uint32_t destStart, uint32_t count);
@@ -226,36 +226,36 @@ public:
     void SetTextureIDAndSize(const TexturePropertyName& name, TextureID id, int32_t width, int32_t height,
                              float texelWidth, float texelHeight);
 
-    // The same for sheets that only replace some of a material's properties: a new texture is tiled as the material
-    // says.
+    // These do the same for sheets that only replace some of a material's properties: a new texture is tiled as the
+    // material says.
 
     void SetTextureObject(const TexturePropertyName& name, const Texture* texture);
     void SetRenderTextureObject(const TexturePropertyName& name, const RenderTexture* texture,
                                 RenderTextureSubElement element);
 
-    /// With no vectors beside it.
+    /// Sets the texture without the vectors beside it.
     void SetTextureBinding(FastPropertyName name, TextureID id, TextureDimension dimension, uint32_t vrUsage = 0);
     void CopyTextureBinding(const TexturePropertyName& name, const TexturePropertyBinding& binding);
-    /// With the vectors beside it. The source must have it.
+    /// Copies the texture with the vectors beside it. The source must have it.
     void CopyTextureFrom(FastPropertyName name, const ShaderPropertySheet& source);
-    /// Of a shader: with the texture that it wants until it is given one.
+    /// Adds a texture that a shader declares, with the default from there until it is given one.
     void AddTextureFromDeclaration(const TexturePropertyName& name, const SerializedTextureProperty* declaration);
 
     void SetTextureScaleOffset(const TexturePropertyName& name, const Vector2f& scale, const Vector2f& offset);
     void SetTextureAndScaleOffset(const TexturePropertyName& name, const Texture* texture, const Vector2f& scale,
                                   const Vector2f& offset);
-    /// 0 and 1 are the scale, 2 and 3 the offset.
+    /// Components 0 and 1 are the scale, 2 and 3 the offset.
     void SetTextureScaleOffsetComponent(const TexturePropertyName& name, uint32_t component, float value);
 
-    /// When the device no longer has a texture: nobody may draw with it.
+    /// Call it when the device no longer has a texture: nobody may draw with it.
     void ClearTextureID(TextureID id);
 
     // --- Hashes, by which holders see whether a sheet has changed ---
 
-    /// Before others get to see the sheet.
+    /// Call it before others get to see the sheet.
     void ComputeHashes();
     uint32_t GetValueHash() const { return m_Tables.valueHash; }
-    /// Of the names and where their values lie. 0 once these have changed.
+    /// A hash of the names and of where their values lie. 0 once these have changed.
     uint32_t GetLayoutHash() const { return m_Tables.layoutHash; }
 
     // --- A sheet in one piece of memory, on its way to the render thread ---
@@ -345,9 +345,9 @@ private:
     Tables m_Tables;
 };
 
-/// Of all that a sheet would keep of the texture. 0 without one.
+/// A hash of all that a sheet would keep of the texture. 0 without one.
 uint32_t ComputeTextureValueHash(const Texture* texture);
 
-/// The light probe of a renderer's sheet, as shaders have it: see SphericalHarmonicsL2. Darkness where the sheet, which
-/// may be null, says nothing.
+/// Gives the light probe of a renderer's sheet, as shaders have it: see SphericalHarmonicsL2. It is dark if the sheet,
+/// which may be null, says nothing.
 void GetSHConstantsFromPropertySheet(const ShaderPropertySheet* sheet, Vector4f (&out)[7]);

@@ -2,15 +2,15 @@
 
 #include "Runtime/Core/String.h"
 
-// For devices that compile shaders from source: one text holds the programs of all stages, and the compiled program
-// tells its uniforms by name.
+// These are for devices that compile shaders from source: one text holds the programs of all stages, and the compiled
+// program tells its uniforms by name.
 
 /// Collects what stands between "#ifdef <name>" and its "#endif", everywhere in the source. What is left may be
 /// searched for the next name. Stops where an "#endif" is missing.
 void ExtractIfdefBlocks(core::string& out, core::string_ref name, core::string_ref source,
                         core::string* remainder = nullptr);
 
-/// `endsInIndex`: the name ends in "[0]".
+/// `endsInIndex` tells whether the name ends in "[0]".
 bool IsArrayUniformName(core::string_ref name, int32_t size, bool* endsInIndex = nullptr);
 
 /// Takes "lights[3].color" apart. False when the uniform belongs to no struct. `error` tells what is wrong with one

@@ -64,7 +64,7 @@ void StereoGlobalsState::Init(StereoGlobalsWriter* writer, GfxDevice& device)
     m_Writer->RegisterBuffer(kStereoGlobalsLeftRight, s_LeftRight.index, m_StereoGlobals);
     device.SetStereoConstantBuffers(s_LeftRight.index, s_LeftRight.index, s_Mono.index, sizeof(StereoGlobalsBlock));
 
-    // Which eye a draw is for, as buffers that never change
+    // The eye that a draw is for, as buffers that never change
     constexpr uint32_t kEyeIndices[][4] = {{0}, {1}, {0}};
     constexpr uint32_t kSize = sizeof(kEyeIndices[0]);
     const FastPropertyName* const names[] = {&s_LeftIndex, &s_RightIndex, &s_MonoIndex};

@@ -53,11 +53,11 @@ enum StereoGlobalsBuffer : uint32_t
 class StereoGlobalsWriter
 {
 public:
-    // For the eye that is drawn now
+    // These are for the eye that is drawn now
     virtual void SetViewport(const RectInt& viewport) {}
     virtual void SetScissorRects(const RectInt (&rects)[2]) {} ///< for both eyes
     virtual void SetScissorRect(const RectInt& rect) {}
-    /// `isSwitched`: between two draws that the engine asked for as one.
+    /// `isSwitched` says that it happens between two draws that the engine asked for as one.
     virtual void SetActiveEye(uint32_t eye, bool isSwitched) {}
 
     virtual void RegisterBuffer(StereoGlobalsBuffer buffer, uint32_t nameID, const StereoGlobalsBlock& block) {}
@@ -89,39 +89,39 @@ class StereoGlobalsState
 public:
     StereoGlobalsState();
 
-    /// Without a writer the one before stays.
+    /// Without a writer, the one before stays.
     void Init(StereoGlobalsWriter* writer, GfxDevice& device);
-    /// Goes on where another device's is.
+    /// Goes on in another device's state.
     void TakeUpState(const StereoGlobalsState& other);
 
     // Matrices. The mono eye shares the left one's, but has a buffer of its own.
 
-    /// For GetStereoMatrix. `skipUpload` leaves the shaders alone.
+    /// Stores a matrix for GetStereoMatrix. `skipUpload` doesn't tell the shaders.
     void StoreEyeMatrix(uint32_t eye, uint32_t kind, const Matrix4x4f& matrix, bool skipUpload);
-    /// For the shaders.
+    /// Also tells the shaders.
     void SetStereoMatrix(uint32_t eye, uint32_t kind, const Matrix4x4f& matrix);
     void GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& matrix) const;
-    /// From the projection and the view, of which the camera sets the projection first.
+    /// Works it out from the projection and the view, of which the camera sets the projection first.
     void UpdateViewProjection(uint32_t eye, bool skipUpload);
     /// Whether the device's own view and projection become those of both eyes.
     void SetMirrorToEyes(bool mirror) { m_MirrorToEyes = mirror; }
     bool GetMirrorToEyes() const { return m_MirrorToEyes; }
 
-    // What shaders read for both eyes. Each pop ends a push.
+    // These keep what shaders read for both eyes. Each pop ends a push.
     void PushStereoGlobals() { m_SavedStereoGlobals.push_back(m_StereoGlobals); }
     void PopStereoGlobals();
 
-    /// `defer`: another device applies it.
+    /// With `defer`, another device applies it.
     void SetEyeViewport(uint32_t eye, const RectInt& viewport, bool defer);
     const RectInt& GetEyeViewport(uint32_t eye) const { return m_EyeViewports[eye & 1]; }
     void SetScissorRects(const RectInt (&rects)[2]);
 
-    /// Before the device itself takes up the mode.
+    /// Call it before the device itself takes up the mode.
     void SetSinglePassStereo(SinglePassStereo mode);
     /// kStereoEyeMono while there is no single pass for both eyes.
     uint32_t GetCurrentEye() const { return m_CurrentEye; }
 
-    // For devices that draw, after they have changed their own matrices
+    // Devices that draw call these after they have changed their own matrices
 
     void WriteMonoViewMatrices();
     void WriteMonoProjectionMatrix();
@@ -129,7 +129,7 @@ public:
     /// Turns the eyes' pictures upside down.
     void ApplyProjectionFlip();
 
-    // And around each draw
+    // Devices call these before and after each draw
 
     void BeginDraw();
     void Draw(const void* arguments);

@@ -8,7 +8,7 @@
 
 #include <memory>
 
-/// What a texture class or a load asks of the device.
+/// A request to the device to create a texture, from a texture class or a load.
 struct TextureCreateRequest
 {
     TextureID textureID;

@@ -16,7 +16,7 @@ enum TextureDimension : int32_t
     kTexDimBuffer = 7
 };
 
-/// For messages, as shaders write it.
+/// The name for messages, as shaders write it.
 constexpr const char* GetTextureDimensionName(TextureDimension dimension)
 {
     constexpr const char* kNames[] = {"any", "any", "2D", "3D", "CUBE", "2DArray", "CubeArray"};

@@ -104,14 +104,14 @@ inline int GetRowBytesFromWidthAndFormat(int width, TextureFormat format)
 {
     return width * GetBytesFromTextureFormat(format);
 }
-/// For people: "RGBA 32 bit".
+/// The name for people: "RGBA 32 bit".
 const char* GetTextureFormatString(TextureFormat format);
 
 inline TextureFormat GetTextureFormatFromDesc(GraphicsFormat format)
 {
     return TextureFormat(GetGraphicsFormatDesc(format).textureFormat);
 }
-/// kTextureFormatNone where there is no crunched form.
+/// kTextureFormatNone when there is no crunched form.
 TextureFormat GetTextureFormat(GraphicsFormat format, bool crunched);
 
 /// Scripts must give textures sizes that are multiples of it. 1 for formats whose last blocks may be cut.

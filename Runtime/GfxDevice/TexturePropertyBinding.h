@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/GfxDevice/TextureDimension.h"
+#include "Runtime/GfxDevice/VRTextureUsage.h"
 
 /// A texture as the value of a shader property.
 struct TexturePropertyBinding
@@ -10,7 +11,7 @@ struct TexturePropertyBinding
     TextureID textureID = kNoTextureID;
     TextureDimension dimension = kTexDimNone;
     TextureDimension declaredDimension = kTexDimAny; ///< what the shader expects
-    uint32_t vrUsage = 0;
+    uint32_t vrUsage = kVRUsageNone;                 ///< a VRTextureUsage
     uint32_t isMultiSampled = 0;
     FastPropertyName defaultTexture; ///< what to take while there is none
 

@@ -2,7 +2,8 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 
-// Which levels of a texture go to the device: project and player may leave out the largest, and the device has a limit.
+// These tell which levels of a texture go to the device: project and player may leave out the largest, and the device
+// has a limit.
 
 /// At most `mipLimit` levels are left out, and none that would leave less than 8 pixels in a direction.
 int CalculateFirstUploadMip(int mipLimit, int mipCount, int width, int height);
@@ -11,6 +12,6 @@ int CalculateFirstUploadMip(int mipLimit, int mipCount, int width, int height);
 bool CalculateTextureUploadLevels(TextureDimension dimension, GraphicsFormat format, int mipLimit, int mipCount,
                                   int width, int height, TextureUploadSizes& sizes);
 
-/// Takes out of a sampler's settings what the device cannot do. Bits 0 and 1 are the filter mode, bits 9 to 11 the
+/// Removes from a sampler's settings what the device cannot do. Bits 0 and 1 are the filter mode, bits 9 to 11 the
 /// anisotropy as a power of two.
 void SanitizeSamplerFlags(uint16_t& flags);

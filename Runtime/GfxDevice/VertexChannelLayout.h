@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-/// What a vertex may hold. Sets of them are masks, with a bit for each.
+/// The channels that a vertex may have. Sets of them are masks, with a bit for each.
 enum ShaderChannel : uint32_t
 {
     kChannelPosition,
@@ -16,8 +16,10 @@ enum ShaderChannel : uint32_t
     kChannelBlendIndices,
     kShaderChannelCount
 };
+/// The channels that name the bones of a vertex.
+constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
 
-/// What a channel's components are.
+/// The type of a channel's components.
 enum VertexAttributeFormat : uint8_t
 {
     kVertexFloat,
@@ -35,14 +37,14 @@ enum VertexAttributeFormat : uint8_t
     kVertexAttributeFormatCount
 };
 
-/// Of one component, in bytes. 0 for formats that don't exist.
+/// The bytes of one component. 0 for formats that don't exist.
 constexpr uint32_t GetVertexFormatSize(uint32_t format)
 {
     constexpr uint8_t kSizes[] = {4, 2, 1, 1, 2, 2, 1, 1, 2, 2, 4, 4};
     return format < kVertexAttributeFormatCount ? kSizes[format] : 0;
 }
 
-/// Where a channel lies. All zero: the vertex has none.
+/// Where a channel lies. All members are zero when the vertex has none.
 struct ChannelInfo
 {
     static const char* GetTypeString() { return "ChannelInfo"; }
@@ -61,7 +63,7 @@ struct ChannelInfo
 };
 static_assert(sizeof(ChannelInfo) == 4);
 
-/// What each channel's components are, and how many.
+/// The type and the number of each channel's components.
 struct VertexAttributeFormats
 {
     struct Attribute
@@ -75,7 +77,7 @@ struct VertexAttributeFormats
     constexpr bool operator==(const VertexAttributeFormats&) const = default;
 };
 
-/// For vertices whose maker says nothing else.
+/// The formats for vertices whose maker says nothing else.
 inline constexpr VertexAttributeFormats kDefaultVertexChannelFormats = {{{kVertexFloat, 3},
                                                                          {kVertexFloat, 3},
                                                                          {kVertexFloat, 4},
@@ -108,6 +110,6 @@ static_assert(sizeof(VertexChannelLayout) == 56);
 uint32_t BuildSingleStreamChannels(VertexChannelLayout& layout, uint32_t channels, uint32_t aliases = 0);
 uint32_t BuildSingleStreamChannels(VertexChannelLayout& layout, const VertexAttributeFormats& formats,
                                    uint32_t channels, uint32_t aliases = 0);
-/// Those that are only in `defaultChannels` get their default formats.
+/// Channels that are only in `defaultChannels` get their default formats.
 uint32_t BuildSingleStreamChannels(VertexChannelLayout& layout, const VertexAttributeFormats& formats,
                                    uint32_t channels, uint32_t defaultChannels, uint32_t aliases);

@@ -11,7 +11,6 @@ constexpr uint32_t kMaxStreams = 8;
 
 constexpr uint32_t kSurfaceChannels = 1 << kChannelNormal | 1 << kChannelTangent | 1 << kChannelColor;
 constexpr uint32_t kTexCoords = 0xFF << kChannelTexCoord0;
-constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
 
 // The number of a class: what its declaration has besides the mesh's own channels.
 constexpr uint32_t kClassSurface = 1;
@@ -32,7 +31,7 @@ uint32_t FindClass(uint32_t requiredMask, uint32_t meshMask)
 
 LazyStaticObject<MeshVertexFormatManager> s_Manager(kMemManager, "Managers", "MeshVertexFormatManager");
 
-/// Where the device's first default vertex buffer has it.
+/// Where the device's first default vertex buffer has the channel.
 ChannelInfo GetDefaultChannel(uint32_t channel, uint8_t stream)
 {
     constexpr uint8_t kOffsets[kShaderChannelCount] = {0, 8, 12, 4, 0, 0, 0, 0, 0, 0, 0, 0, 16, 0};

@@ -24,9 +24,9 @@ public:
     uint32_t GetChannelMask() const { return m_ChannelMask; }
     uint32_t GetStreamCount() const { return m_StreamCount; }
 
-    /// For a pass that reads these channels. If it then says so, the device's first default vertex buffer must follow
-    /// the other streams: it holds what the vertices lack. Other formats add their streams, in this order; what they
-    /// hold comes first.
+    /// The declaration for a pass that reads these channels. If it then says so, the device's first default vertex
+    /// buffer must follow the other streams: it holds what the vertices lack. Other formats add their streams, in this
+    /// order; what they hold comes first.
     VertexDeclaration* GetVertexDeclaration(GfxDevice& device, uint32_t requiredMask, bool& usesDefaultStream,
                                             const VertexFormat* additional = nullptr,
                                             const VertexFormat* secondAdditional = nullptr) const;
@@ -51,7 +51,7 @@ class MeshVertexFormatManager
 public:
     const VertexFormat* GetVertexFormat(const VertexChannelLayout& layout);
 
-    /// When a graphics device ends, and its declarations with it.
+    /// Called when a graphics device ends, and its declarations with it.
     void ForgetDeclarations();
 
 private:
@@ -63,12 +63,12 @@ private:
 };
 MeshVertexFormatManager& GetMeshVertexFormatManager();
 
-/// What a pass reads of vertices that may lack some of it: texture coordinates come from the last ones before them that
-/// there are, all else from the device's first default vertex buffer, which then is the given stream.
+/// Finds the data that a pass reads of vertices that may lack some of them: texture coordinates come from the last ones
+/// before them that there are, all else from the device's first default vertex buffer, which then is the given stream.
 VertexChannelLayout BuildChannelLayout(const VertexChannelLayout& vertices, uint32_t requiredMask,
                                        uint32_t defaultStream, bool& usesDefaultStream);
 
-/// For whoever writes vertices just for a draw: what to write besides the channels that are there.
+/// For those who write vertices just for a draw: the channels to write besides those that are there.
 uint32_t GetMissingVertexChannels(uint32_t requiredMask, uint32_t availableMask);
 
 // Sprites may want their missing normals and tangents as floats. The device's second default vertex buffer has them.

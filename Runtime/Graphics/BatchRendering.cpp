@@ -22,11 +22,11 @@ ProfilerMarker s_DrawStatic("Batch.DrawStatic", kProfilerRender);
 ProfilerMarker s_DrawDynamic("Batch.DrawDynamic", kProfilerRender);
 ProfilerMarker s_ProcessGeometryJob("Batch.ProcessGeometryJob", kProfilerRender);
 
-// Of one mesh. Larger ones are quicker on their own.
+// The most vertices of one mesh. Larger meshes are quicker on their own.
 constexpr uint32_t kMostMeshVertices = 300;
 constexpr uint32_t kMostMeshChannelValues = 900; // vertices times channels
 constexpr uint32_t kMostMeshIndices = 31999;
-// Of a batch.
+// The most vertices of a batch.
 constexpr uint32_t kMostDynamicVertices = 65535;
 constexpr uint32_t kMostDynamicIndices = 32000;
 constexpr uint32_t kMostStaticIndices = 0x60000;
@@ -178,7 +178,7 @@ struct MovedMesh
     SubMesh subMesh;
 };
 
-/// Of the moved vertices: one stream with the channels that the pass reads and the meshes have.
+/// The layout of the moved vertices: one stream with the channels that the pass reads and the meshes have.
 struct MovedFormat
 {
     MovedFormat(const VertexChannelLayout& source, uint32_t channelMask)
@@ -231,8 +231,8 @@ void MoveVertices(const MovedFormat& format, const MovedMesh& item, uint8_t* des
                                       count);
         else if (i == kChannelNormal)
         {
-            Matrix4x4f normalMatrix =
-                GetWorldToObject(item.worldMatrix); // upright on surfaces that are scaled unevenly
+            // So that normals stay upright on surfaces that are scaled unevenly
+            Matrix4x4f normalMatrix = GetWorldToObject(item.worldMatrix);
             normalMatrix.Transpose();
             TransformVectorsStrided(normalMatrix, sourceVectors, sourceStride, targetVectors, format.stride, count);
         }

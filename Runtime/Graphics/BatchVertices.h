@@ -6,7 +6,7 @@
 
 class Matrix4x4f;
 
-/// What vertices have before they join a batch, and what they get on the way.
+/// The channels that vertices have before they join a batch, and changes to them on the way.
 enum BatchVertexFlags : uint32_t
 {
     kBatchHasNormal = 0x001,      ///< behind the position

@@ -25,7 +25,7 @@ namespace
 {
 constexpr int kDimensionCount = kTexDimCubeArray + 1;
 
-// Of what a device may lack, there is none.
+// Textures that a device lacks are null.
 struct BuiltinTextures
 {
     Texture2D* white;
@@ -86,7 +86,7 @@ Texture2D* MakeFlat(const char* name, int width, int height, GraphicsFormat form
     return texture;
 }
 
-/// One that has a single colour.
+/// Gives every pixel one colour.
 auto Fill(const ColorRGBA32& color)
 {
     return [=](int, int, uint8_t* pixel) { memcpy(pixel, &color, sizeof(color)); };

@@ -29,7 +29,7 @@ Cubemap* GetBuiltinBlackCubeTexture();
 TextureID GetBuiltinBlackTextureID();
 TextureID GetBuiltinBlackCubeTextureID();
 
-// What stands in for a missing texture, by the dimension that the shader expects. Null and 0 where the device has no
+// These stand in for a missing texture, by the dimension that the shader expects. Null and 0 where the device has no
 // such textures.
 
 Texture* GetDefaultTextureForDimension(TextureDimension dimension);

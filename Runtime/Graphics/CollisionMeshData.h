@@ -29,7 +29,7 @@ public:
     ~CollisionMeshData() { Cleanup(); }
     void Cleanup();
 
-    /// Vertices or indices have changed.
+    /// Call it when vertices or indices have changed.
     void MarkDirty()
     {
         m_Convex.isDirty = m_Convex.mesh;
@@ -44,19 +44,20 @@ public:
         const Slot& slot = convex ? m_Convex : m_Triangles;
         return !slot.mesh || (!slot.isDirty && ((slot.options ^ options) & kComparedBits) == 0);
     }
-    /// Those of the latest mesh of either kind.
+    /// The options of the latest mesh of either kind.
     uint32_t GetCookingOptions() const { return m_CookingOptions; }
 
     /// Null when it cannot be made, and when there is one that cannot be shared.
     CollisionMesh* GetSharedCollisionMesh(const Mesh& mesh, uint32_t options, bool convex);
-    /// Makes it anew. Null when it cannot be made.
+    /// Remakes the collision mesh. Null when it cannot be made.
     CollisionMesh* BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options);
-    /// Takes over one that was made elsewhere, of the mesh as it is now. Null: none.
+    /// Takes over a collision mesh that was made elsewhere, of the mesh as it is now. Null removes it.
     void SetTriangleMesh(CollisionMesh* mesh);
 
-    // While a mesh is loaded
+    // These are called while a mesh is loaded
 
-    /// Some were stored with it. They are made anew from the mesh: a damaged one would do harm when something hits it.
+    /// Notes that some were stored with the mesh. They are made again from it: a damaged one would do harm when
+    /// something hits it.
     void SetStored(uint32_t options, uint32_t usageFlags);
     uint32_t GetStoredUsageFlags() const { return m_StoredUsageFlags; }
     /// Makes what is asked for, or was stored, and isn't there.

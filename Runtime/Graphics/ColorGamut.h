@@ -9,8 +9,8 @@ enum ColorGamut : int32_t
     kColorGamutP3 = 3
 };
 
-/// The one that the game is shown in: that of an HDR display, else the first of the project's list that there is. It
-/// can change from one frame to the next. Main thread only.
+/// The gamut that the game is shown in: that of an HDR display, or else the first of the project's list that the
+/// display has. It can change from one frame to the next. Main thread only.
 ColorGamut GetActiveColorGamut();
 ColorGamut ComputeActiveColorGamut();
 

@@ -1,12 +1,12 @@
 #include "Runtime/Graphics/CubeEdgeFixup.h"
 
+#include "Runtime/Graphics/CubeFaces.h"
+
 #include <algorithm>
 #include <cstddef>
 
 namespace
 {
-constexpr int kFaceCount = 6;
-
 enum Side : uint8_t
 {
     kLeft,
@@ -20,15 +20,15 @@ struct FaceSide
     Side side;
 };
 
-constexpr FaceSide kNeighbours[kFaceCount][4] = {
+constexpr FaceSide kNeighbours[kCubeFaceCount][4] = {
     {{4, kRight}, {5, kLeft}, {2, kRight}, {3, kRight}}, {{5, kRight}, {4, kLeft}, {2, kLeft}, {3, kLeft}},
     {{1, kTop}, {0, kTop}, {5, kTop}, {4, kTop}},        {{1, kBottom}, {0, kBottom}, {4, kBottom}, {5, kBottom}},
     {{1, kRight}, {0, kLeft}, {2, kBottom}, {3, kTop}},  {{0, kRight}, {1, kLeft}, {2, kTop}, {3, kBottom}}};
 constexpr FaceSide kEdges[] = {{0, kLeft}, {0, kRight},  {0, kTop}, {0, kBottom}, {1, kLeft}, {1, kRight},
                                {1, kTop},  {1, kBottom}, {4, kTop}, {4, kBottom}, {5, kTop},  {5, kBottom}};
 /// The cube's corner at each corner of a face: first row left and right, last row left and right.
-constexpr int kCorners[kFaceCount][4] = {{7, 6, 5, 4}, {2, 3, 0, 1}, {2, 6, 3, 7},
-                                         {1, 5, 0, 4}, {3, 7, 1, 5}, {6, 2, 4, 0}};
+constexpr int kCorners[kCubeFaceCount][4] = {{7, 6, 5, 4}, {2, 3, 0, 1}, {2, 6, 3, 7},
+                                             {1, 5, 0, 4}, {3, 7, 1, 5}, {6, 2, 4, 0}};
 
 /// A way along a side of a face, in pixels.
 struct Walk
@@ -49,7 +49,8 @@ struct Walk
     }
 };
 
-/// What a pixel near an edge loses there. Pulled ones lose as much as the edge does, others come to be like it.
+/// The colour that a pixel near an edge loses there. When pulled, it loses as much as the edge does; otherwise it
+/// becomes like the edge.
 ColorRGBAf GetCorrection(const ColorRGBAf& pixel, const ColorRGBAf& edge, const ColorRGBAf& average,
                          CubeEdgeFixupMode mode)
 {
@@ -78,21 +79,21 @@ void FixupEdge(const Walk& a, const Walk& b, int size, CubeEdgeFixupMode mode, i
     }
 }
 
-void FixupCorners(ColorRGBAf* const (&faces)[kFaceCount], int size)
+void FixupCorners(ColorRGBAf* const (&faces)[kCubeFaceCount], int size)
 {
     ColorRGBAf sums[8] = {};
     const int last = size - 1;
     const int places[] = {0, last, last * size, last * size + last};
-    for (int face = 0; face < kFaceCount; ++face)
+    for (int face = 0; face < kCubeFaceCount; ++face)
         for (int corner = 0; corner < 4; ++corner)
             sums[kCorners[face][corner]] = sums[kCorners[face][corner]] + faces[face][places[corner]];
-    for (int face = 0; face < kFaceCount; ++face)
+    for (int face = 0; face < kCubeFaceCount; ++face)
         for (int corner = 0; corner < 4; ++corner)
             faces[face][places[corner]] = sums[kCorners[face][corner]] * (1 / 3.0F);
 }
 } // namespace
 
-void FixupCubeEdges(ColorRGBAf* const (&faces)[kFaceCount], int size, CubeEdgeFixupMode mode, uint32_t width)
+void FixupCubeEdges(ColorRGBAf* const (&faces)[kCubeFaceCount], int size, CubeEdgeFixupMode mode, uint32_t width)
 {
     if (mode == kCubeEdgeFixupNone || width == 0 || size < 1)
         return;
@@ -102,7 +103,7 @@ void FixupCubeEdges(ColorRGBAf* const (&faces)[kFaceCount], int size, CubeEdgeFi
         for (const ColorRGBAf* face : faces)
             sum = sum + *face;
         for (ColorRGBAf* face : faces)
-            *face = sum * (1.0F / kFaceCount);
+            *face = sum * (1 / static_cast<float>(kCubeFaceCount));
         return;
     }
     FixupCorners(faces, size);

@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/ColorRGBAf.h"
 
-/// How the pixels near an edge follow those on it. The further inside, the less they do.
+/// How the pixels near an edge follow those on it: the further inside they lie, the less.
 enum CubeEdgeFixupMode : int32_t
 {
     kCubeEdgeFixupNone,

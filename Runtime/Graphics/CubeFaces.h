@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/Vector3f.h"
 
-/// In the order in which cube textures have them.
+/// The faces, in the order in which cube textures have them.
 enum CubeFace : int32_t
 {
     kCubeFacePositiveX,

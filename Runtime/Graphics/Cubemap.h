@@ -23,14 +23,15 @@ public:
     {
         return SetImagePixelData(data, mip, face, elementSize, elementCount, firstElement);
     }
-    /// Makes the faces agree at their edges, in a band of that many pixels, on all levels. Only in memory.
+    /// Makes the faces agree at their edges, in a band of that many pixels, on all levels. Changes the pixels in memory
+    /// only.
     void SmoothEdges(uint32_t width);
 
-    /// For data that comes from a file by itself: plain faces.
+    /// Uploads plain faces, whose data comes from a file by itself.
     static bool UploadCubeData(TextureID texture, const void* data, uint64_t size, uint64_t faceSize, int width,
                                int mipCount, GraphicsFormat format, uint32_t flags, GfxDevice& device);
 
-    // Texture
+    // Overrides of Texture
     int GetSliceCount() const override { return kFaceCount; }
     TextureDimension GetDimension() const override { return kTexDimCube; }
     void FillAsyncUploadDesc(AsyncTextureLoadData& load) override;

@@ -20,7 +20,7 @@ public:
                      bool isFormatFinal = false);
     int GetCubemapCount() const { return m_Depth; }
 
-    // Whole levels of a face. There must be room for a level, or exactly as many colours.
+    // These take and give whole levels of a face. There must be room for a level, or exactly as many colours.
     template <class Color>
     TextureAccessResult SetPixels(const Color* colors, size_t count, int face, int cube, int mip)
     {
@@ -31,14 +31,14 @@ public:
     {
         return GetLevel(out, count, FindFace(face, cube), mip);
     }
-    /// Bytes as they are stored.
+    /// Takes the bytes as they are stored.
     TextureAccessResult SetPixelData(const void* data, int mip, int face, int cube, int elementSize,
                                      int64_t elementCount, int64_t firstElement)
     {
         return SetLevelData(data, FindFace(face, cube).index, mip, elementSize, elementCount, firstElement);
     }
 
-    // Texture
+    // Overrides of Texture
     int GetSliceCount() const override { return kFaceCount * m_Depth; }
     TextureDimension GetDimension() const override { return kTexDimCubeArray; }
 

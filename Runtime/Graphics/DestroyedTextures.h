@@ -9,9 +9,10 @@
 class ShaderPropertySheet;
 
 void AddDestroyedTexture(TextureID texture);
-/// Before anything is drawn. May load textures.
+/// Call it before anything is drawn. It may load textures.
 void ForgetDestroyedTextures();
-/// Since the start. Whoever keeps draws for many frames looks for destroyed textures in them once there are more.
+/// How many were destroyed since the start. Whoever keeps draws for many frames looks for destroyed textures in them
+/// once there are more.
 uint32_t GetDestroyedTextureCount();
 /// Whether it still names one.
 bool HasDestroyedTexture(const ShaderPropertySheet& properties);

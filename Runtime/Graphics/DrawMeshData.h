@@ -9,7 +9,7 @@
 class GfxDevice;
 class VertexFormat;
 
-/// What the draws of a mesh need: its geometry and the device's buffers with it.
+/// The data for drawing a mesh: its geometry, and the device's buffers with it.
 ///
 ///     DrawMeshData data;
 ///     if (mesh.GetDrawData(data))
@@ -22,7 +22,7 @@ struct DrawMeshData
     static constexpr uint32_t kMaxStreams = MeshDrawBufferList::kMaxStreams;
     static constexpr uint32_t kMaxAdditionalMeshes = 2;
 
-    // Whoever draws later holds references: the meshes may change, or go.
+    // Whoever draws later holds references, since the meshes may change, or go.
     void AddRef() const;
     void ReleaseSharedMeshData() const;
 
@@ -55,7 +55,7 @@ class DrawVertexBuffers
 public:
     DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels);
 
-    /// Ranges end where the indices do. Those without any are not drawn.
+    /// Draws the ranges, as far as there are indices. Empty ones are left out.
     void Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const;
     void DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const;
 
@@ -74,5 +74,5 @@ bool IsTessellationActive(GfxDevice& device);
 
 /// Strips can't be patches, and quads can't be anything else.
 DrawBuffersRange GetDrawRange(const SubMesh& subMesh, bool isTessellated);
-/// For the shaders that are set. Numbers beyond the last part mean that one.
+/// Prepares the draw for the shaders that are set. Numbers beyond the last part stand for that one.
 DrawBuffersRange PrepareSubMeshDraw(GfxDevice& device, const DrawMeshData& mesh, uint32_t subMesh);

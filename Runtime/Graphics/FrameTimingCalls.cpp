@@ -23,40 +23,45 @@ uint32_t GetLatestTimings(uint32_t count, ScriptingArrayPtr timings)
                    : 0;
 }
 
+bool IsFeatureEnabled()
+{
+    const PlayerSettings* settings = GetPlayerSettingsPtr();
+    return settings && settings->enableFrameTimingStats;
+}
+
+void CaptureFrameTimings()
+{
+    if (FrameTimingManager* manager = GetFrameTiming())
+        manager->CaptureFrameTimings();
+}
+
+uint32_t GetVSyncsPerSecond()
+{
+    const FrameTimingManager* manager = GetFrameTiming();
+    return manager ? uint32_t(manager->GetVSyncsPerSecond()) : 0;
+}
+
+uint64_t GetGpuTimerFrequency()
+{
+    const FrameTimingManager* manager = GetFrameTiming();
+    return manager ? manager->GetGpuTimerFrequency() : 0;
+}
+
+uint64_t GetCpuTimerFrequency()
+{
+    const FrameTimingManager* manager = GetFrameTiming();
+    return manager ? manager->GetCpuTimerFrequency() : 0;
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
-        BindInternalCall("QuarnEngine.FrameTimingManager::IsFeatureEnabled",
-                         []
-                         {
-                             const PlayerSettings* settings = GetPlayerSettingsPtr();
-                             return settings && settings->enableFrameTimingStats;
-                         });
-        BindInternalCall("QuarnEngine.FrameTimingManager::CaptureFrameTimings",
-                         []
-                         {
-                             if (FrameTimingManager* manager = GetFrameTiming())
-                                 manager->CaptureFrameTimings();
-                         });
+        BindInternalCall<&IsFeatureEnabled>("QuarnEngine.FrameTimingManager::IsFeatureEnabled");
+        BindInternalCall<&CaptureFrameTimings>("QuarnEngine.FrameTimingManager::CaptureFrameTimings");
         BindInternalCall<&GetLatestTimings>("QuarnEngine.FrameTimingManager::GetLatestTimings");
-        BindInternalCall("QuarnEngine.FrameTimingManager::GetVSyncsPerSecond",
-                         []
-                         {
-                             const FrameTimingManager* manager = GetFrameTiming();
-                             return manager ? uint32_t(manager->GetVSyncsPerSecond()) : 0;
-                         });
-        BindInternalCall("QuarnEngine.FrameTimingManager::GetGpuTimerFrequency",
-                         []
-                         {
-                             const FrameTimingManager* manager = GetFrameTiming();
-                             return manager ? manager->GetGpuTimerFrequency() : 0;
-                         });
-        BindInternalCall("QuarnEngine.FrameTimingManager::GetCpuTimerFrequency",
-                         []
-                         {
-                             const FrameTimingManager* manager = GetFrameTiming();
-                             return manager ? manager->GetCpuTimerFrequency() : 0;
-                         });
+        BindInternalCall<&GetVSyncsPerSecond>("QuarnEngine.FrameTimingManager::GetVSyncsPerSecond");
+        BindInternalCall<&GetGpuTimerFrequency>("QuarnEngine.FrameTimingManager::GetGpuTimerFrequency");
+        BindInternalCall<&GetCpuTimerFrequency>("QuarnEngine.FrameTimingManager::GetCpuTimerFrequency");
 
         BindInternalCall("QuarnEngine.ScalableBufferManager::get_widthScaleFactor",
                          [] { return GetScalableBufferManager().GetWidthScaleFactor(); });

@@ -29,7 +29,7 @@ void SetForEyes(GfxDevice& device, StereoMatrixKind kind, const Matrix4x4f& matr
             device.SetStereoMatrix(eye, kind, matrix);
 }
 
-/// What scripts have put aside.
+/// The matrices that scripts have pushed.
 class MatrixStack
 {
 public:
@@ -91,6 +91,31 @@ void LoadOrtho(float left, float right, float bottom, float top)
     LoadIdentityView(device);
 }
 
+void LoadPixelMatrix()
+{
+    if (Camera* camera = GetRenderManager().GetCurrentCamera())
+    {
+        const Rectf rect = camera->GetPixelRect(false);
+        LoadOrtho(rect.x, rect.GetRight(), rect.y, rect.GetBottom());
+    }
+}
+
+void LoadProjectionMatrix(const Matrix4x4f& projection)
+{
+    GfxDevice& device = *GetGfxDevice();
+    device.SetProjectionMatrix(projection);
+    device.UpdateViewProjectionMatrix();
+    SetForEyes(device, kStereoProjection, projection);
+}
+
+Matrix4x4f GetGPUProjectionMatrix(const Matrix4x4f& projection, bool rendersIntoTexture)
+{
+    const bool startsAtBottom = GetGraphicsCaps().m_UVStartsAtBottom;
+    Matrix4x4f matrix = projection;
+    GetRealGfxDevice()->CalculateDeviceProjectionMatrix(matrix, startsAtBottom, rendersIntoTexture && !startsAtBottom);
+    return matrix;
+}
+
 void BindMatrices()
 {
     BindInternalCall(GL "GetWorldViewMatrix_Injected", [] { return GetGfxDevice()->GetWorldViewMatrix(); });
@@ -100,33 +125,10 @@ void BindMatrices()
     BindInternalCall(GL "PopMatrix", [] { s_MatrixStack.Pop(*GetGfxDevice()); });
     BindInternalCall(GL "LoadIdentity", [] { LoadIdentityView(*GetGfxDevice()); });
     BindInternalCall(GL "LoadOrtho", [] { LoadOrtho(0, 1, 0, 1); });
-    BindInternalCall(GL "LoadPixelMatrix",
-                     []
-                     {
-                         if (Camera* camera = GetRenderManager().GetCurrentCamera())
-                         {
-                             const Rectf rect = camera->GetPixelRect(false);
-                             LoadOrtho(rect.x, rect.GetRight(), rect.y, rect.GetBottom());
-                         }
-                     });
+    BindInternalCall<&LoadPixelMatrix>(GL "LoadPixelMatrix");
     BindInternalCall<&LoadOrtho>(GL "GLLoadPixelMatrixScript");
-    BindInternalCall(GL "LoadProjectionMatrix_Injected",
-                     [](const Matrix4x4f& projection)
-                     {
-                         GfxDevice& device = *GetGfxDevice();
-                         device.SetProjectionMatrix(projection);
-                         device.UpdateViewProjectionMatrix();
-                         SetForEyes(device, kStereoProjection, projection);
-                     });
-    BindInternalCall(GL "GetGPUProjectionMatrix_Injected",
-                     [](const Matrix4x4f& projection, bool rendersIntoTexture)
-                     {
-                         const bool startsAtBottom = GetGraphicsCaps().m_UVStartsAtBottom;
-                         Matrix4x4f matrix = projection;
-                         GetRealGfxDevice()->CalculateDeviceProjectionMatrix(matrix, startsAtBottom,
-                                                                             rendersIntoTexture && !startsAtBottom);
-                         return matrix;
-                     });
+    BindInternalCall<&LoadProjectionMatrix>(GL "LoadProjectionMatrix_Injected");
+    BindInternalCall<&GetGPUProjectionMatrix>(GL "GetGPUProjectionMatrix_Injected");
 }
 
 // --- Vertices. They take along the colour and the texture coordinates that were set last. ---
@@ -161,6 +163,13 @@ void BindVertices()
 
 // --- What else the device is told ---
 
+void InvalidateState()
+{
+    GfxDevice& device = *GetGfxDevice();
+    const SavedDeviceMatrices matrices(device);
+    device.InvalidateState();
+}
+
 void BindState()
 {
     BindInternalCall(GL "get_wireframe", [] { return GetGfxDevice()->GetWireframe(); });
@@ -170,13 +179,7 @@ void BindState()
     BindInternalCall(GL "get_invertCulling", [] { return GetGfxDevice()->GetUserBackfaceMode(); });
     for (const char* name : {GL "set_invertCulling", GL "SetRevertBackfacing"})
         BindInternalCall(name, [](bool enable) { GetGfxDevice()->SetUserBackfaceMode(enable); });
-    BindInternalCall(GL "InvalidateState",
-                     []
-                     {
-                         GfxDevice& device = *GetGfxDevice();
-                         const SavedDeviceMatrices matrices(device);
-                         device.InvalidateState();
-                     });
+    BindInternalCall<&InvalidateState>(GL "InvalidateState");
     BindInternalCall<&SetGLViewport>(GL "Viewport_Injected");
     BindInternalCall(GL "Flush", [] { GetGfxDevice()->Flush(); });
     BindInternalCall(GL "RenderTargetBarrier", [] { GetGfxDevice()->RenderTargetBarrier(); });
@@ -195,20 +198,21 @@ void ClearWithSkybox(bool clearsDepth, Camera* camera)
     RenderSkybox(*material, *camera);
 }
 
+void Clear(bool clearsDepth, bool clearsColor, const ColorRGBAf& color, float depth)
+{
+    uint32_t flags = clearsDepth ? kGfxClearDepthStencil : 0u;
+    if (clearsColor)
+        flags |= kGfxClearColor;
+    GraphicsHelper::Clear(flags, color, depth, 0);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
         BindMatrices();
         BindVertices();
         BindState();
-        BindInternalCall(GL "GLClear_Injected",
-                         [](bool clearsDepth, bool clearsColor, const ColorRGBAf& color, float depth)
-                         {
-                             uint32_t flags = clearsDepth ? kGfxClearDepthStencil : 0u;
-                             if (clearsColor)
-                                 flags |= kGfxClearColor;
-                             GraphicsHelper::Clear(flags, color, depth, 0);
-                         });
+        BindInternalCall<&Clear>(GL "GLClear_Injected");
         BindInternalCall<&ClearWithSkybox>(GL "ClearWithSkybox");
     });
 } // namespace

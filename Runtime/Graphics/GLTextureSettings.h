@@ -25,16 +25,16 @@ struct GLTextureSettings
     void CheckConsistency();
     void SetWrapMode(TextureWrapMode mode) { m_WrapU = m_WrapV = m_WrapW = mode; }
 
-    // Filtering stays only when the device can do it with this format, or with the one that takes its place.
+    // These keep the filtering only if the device can do it with this format, or with the one that takes its place.
     void RestrictFilterModeForFormat(GraphicsFormat format);
     void RestrictFilterModeForRenderFormat(GraphicsFormat format);
     void RestrictFilterModeForDepthFormat(GraphicsFormat format, ShadowSamplingMode shadowSampling);
 
-    /// Without a device, that of the calling thread.
+    /// Without a device, the calling thread's is used.
     void Apply(TextureID texture, TextureDimension dimension, bool hasMipMap, bool isSRGB,
                ShadowSamplingMode shadowSampling, bool isNonPowerOfTwo, GfxDevice* device = nullptr) const;
 
-    /// Of all textures, from their next Apply on: 1 and 16 at first.
+    /// Sets the limits for all textures, from their next Apply on. At first they are 1 and 16.
     static void SetAnisoLimits(int32_t minimum, int32_t maximum);
     static void GetAnisoLimits(int32_t& minimum, int32_t& maximum);
 

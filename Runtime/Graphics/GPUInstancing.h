@@ -18,7 +18,7 @@ struct InstancingCapabilities
     static constexpr int32_t kVariableArray = 2; ///< declared where there shall be as many as there is room for
 
     bool hasVariableSize = false;    ///< of arrays that are declared so
-    bool isAllocatedInSteps = false; ///< programs are made anew for each length: there should be few
+    bool isAllocatedInSteps = false; ///< programs are made again for each length: there should be few
     bool hasExactSizes = false;      ///< else buffers have sizes in steps
     uint32_t maxBufferSize = 0;
     uint32_t maxInstanceCount = 0xFFFFFFFF;

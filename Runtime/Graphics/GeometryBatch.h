@@ -20,13 +20,13 @@ struct GeometryBatchPart
     uint32_t firstVertex; ///< its number in the draw, to which the indices are added
 };
 
-/// What GeometryBatch does for all kinds of items.
+/// The part of GeometryBatch that is the same for all kinds of items.
 class GeometryBatchBase
 {
 public:
     GeometryBatchBase(const GeometryBatchBase&) = delete;
 
-    /// After Schedule: waits for the jobs, and draws with the state that is set.
+    /// Call it after Schedule. Waits for the jobs, and draws with the state that is set.
     void Draw(GfxDevice& device, VertexDeclaration* declaration, bool usesDefaultStream);
 
     uint32_t GetItemCount() const { return m_ItemCount; }
@@ -38,7 +38,7 @@ public:
     }
 
 protected:
-    /// What the jobs read. They free it.
+    /// The memory that the jobs read, and free.
     struct Memory
     {
         GeometryJobShare* shares; // by job
@@ -101,10 +101,10 @@ template <class Item, class Common>
 class GeometryBatch : public GeometryBatchBase
 {
 public:
-    /// On job threads, for the items from `part.firstItem` on.
+    /// Runs on job threads, and writes the items from `part.firstItem` on.
     using Writer = void (*)(const Common& common, const Item* items, const GeometryBatchPart& part);
 
-    /// Room for `capacity` items, and for `dataSize` bytes that they point to.
+    /// Makes room for `capacity` items, and for `dataSize` bytes that they point to.
     GeometryBatch(GfxPrimitiveType topology, uint32_t vertexStride, uint32_t capacity, const Common& common,
                   uint32_t itemsPerJob = 64, uint64_t dataSize = 0)
         : GeometryBatchBase(topology, vertexStride, itemsPerJob)
@@ -120,7 +120,7 @@ public:
             static_cast<TypedMemory*>(m_Memory)->common.~Common();
     }
 
-    // Before Schedule.
+    // Call these before Schedule.
     uint8_t* GetData() { return m_Memory->data; }
     void Add(const Item& item, uint32_t vertexCount, uint32_t indexCount)
     {

@@ -14,7 +14,7 @@ class SharedMeshRenderingData;
 /// On a device that can't have such a buffer the object is there, but not valid: it ignores all data.
 ///
 /// A script's object holds one reference, and so does each visual effect that has the buffer as a value. When the
-/// script destroys its buffer, the others are left with one that is not valid. Main thread only, but for the
+/// script destroys its buffer, the others are left with one that is not valid. Main thread only, except for the
 /// references.
 class GraphicsBuffer final : public SharedObject
 {
@@ -25,8 +25,8 @@ public:
     /// Gives the device its buffer back now, whoever still has references.
     void ReleaseDeviceBuffer();
 
-    /// One of a mesh's vertex buffers, or its index buffer for -1. Takes over the caller's reference; becomes invalid
-    /// once nobody else has one.
+    /// Wraps one of a mesh's vertex buffers, or its index buffer for -1. Takes over the caller's reference; becomes
+    /// invalid once nobody else has one.
     static GraphicsBuffer WrapMeshBuffer(SharedMeshRenderingData& mesh, int32_t stream);
     /// A buffer that stays its owner's.
     static GraphicsBuffer WrapExternalBuffer(GfxBuffer& buffer) { return GraphicsBuffer(buffer, nullptr); }
@@ -52,7 +52,7 @@ public:
     /// Writes the source's counter into the destination.
     static void CopyCount(const GraphicsBuffer& source, const GraphicsBuffer& destination, uint32_t offset);
 
-    /// For tools that show the device's buffers.
+    /// Names it for tools that show the device's buffers.
     void SetName(const char* name);
     void* GetNativeBufferPtr() const;
 
@@ -76,5 +76,5 @@ private:
 
 /// Some kinds of buffers need compute shaders.
 bool IsGraphicsBufferTargetSupported(uint32_t target);
-/// From the bits by which scripts tell the kinds of their older buffer class.
+/// Translates the bits by which scripts tell the kinds of their older buffer class.
 uint32_t ComputeBufferTypeToTarget(uint32_t type);

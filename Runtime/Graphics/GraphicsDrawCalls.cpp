@@ -19,7 +19,7 @@
 
 #define GRAPHICS "QuarnEngine.Graphics::"
 
-// What scripts draw without a renderer: with the next frame, like everything in the scene, or at once.
+// Draws of scripts without a renderer: with the next frame, like everything in the scene, or at once.
 
 namespace
 {
@@ -59,7 +59,7 @@ void AddToFrame(IntermediateRenderer* renderer, const RenderParams& params)
 
 // --- With the next frame ---
 
-/// What the older calls pass one by one, in this order everywhere.
+/// Gathers the parameters that the older calls pass one by one, in this order everywhere.
 RenderParams MakeParams(const Material* material, ShaderPropertySheet* properties, int32_t shadowCastingMode,
                         bool receivesShadows, int32_t layer, const Camera* camera,
                         int32_t lightProbeUsage = kLightProbesOff, const Object* proxyVolume = nullptr)
@@ -298,54 +298,61 @@ void RenderCommands(const ScriptingRenderParams& given, GfxPrimitiveType topolog
     AddToFrame(new ProceduralIndirectIntermediateRenderer(params, draw), params);
 }
 
+void RenderMesh(const ScriptingRenderParams& given, Required<Mesh> mesh, int32_t subMesh, const Matrix4x4f& matrix,
+                const Matrix4x4f* previousMatrix)
+{
+    const RenderParams params = given.Get();
+    AddToFrame(new MeshIntermediateRenderer(params, *mesh, subMesh, matrix, previousMatrix), params);
+}
+
+void RenderMeshPrimitives(const ScriptingRenderParams& given, Required<Mesh> mesh, int32_t subMesh,
+                          int32_t instanceCount)
+{
+    const RenderParams params = given.Get();
+    if (instanceCount > 0)
+        AddToFrame(InstancedProceduralMeshIntermediateRenderer::Create(params, *mesh, uint32_t(subMesh),
+                                                                       uint32_t(instanceCount)),
+                   params);
+}
+
+void RenderPrimitives(const ScriptingRenderParams& given, GfxPrimitiveType topology, int32_t vertexCount,
+                      int32_t instanceCount)
+{
+    const RenderParams params = given.Get();
+    const ProceduralDraw draw = MakeDraw(topology, nullptr, vertexCount, instanceCount);
+    AddToFrame(new ProceduralIntermediateRenderer(params, draw), params);
+}
+
+void RenderPrimitivesIndexed(const ScriptingRenderParams& given, GfxPrimitiveType topology,
+                             Required<GraphicsBuffer> indexBuffer, int32_t indexCount, int32_t startIndex,
+                             int32_t instanceCount)
+{
+    const RenderParams params = given.Get();
+    const ProceduralDraw draw = MakeDraw(topology, &*indexBuffer, indexCount, instanceCount, startIndex);
+    if (draw.indexBuffer != kNoGfxBufferID)
+        AddToFrame(new ProceduralIntermediateRenderer(params, draw), params);
+}
+
+void RenderPrimitivesIndexedIndirect(const ScriptingRenderParams& given, GfxPrimitiveType topology,
+                                     Required<GraphicsBuffer> indexBuffer, Required<GraphicsBuffer> buffer,
+                                     int32_t commandCount, int32_t firstCommand)
+{
+    RenderCommands(given, topology, indexBuffer->GetBufferID(), *buffer, commandCount, firstCommand);
+}
+
 void BindRecordedDraws()
 {
-    BindInternalCall(GRAPHICS "Internal_RenderMesh_Injected",
-                     [](const ScriptingRenderParams& given, Required<Mesh> mesh, int32_t subMesh,
-                        const Matrix4x4f& matrix, const Matrix4x4f* previousMatrix)
-                     {
-                         const RenderParams params = given.Get();
-                         AddToFrame(new MeshIntermediateRenderer(params, *mesh, subMesh, matrix, previousMatrix),
-                                    params);
-                     });
+    BindInternalCall<&RenderMesh>(GRAPHICS "Internal_RenderMesh_Injected");
     BindInternalCall<&RenderMeshInstanced>(GRAPHICS "Internal_RenderMeshInstanced_Injected");
     BindInternalCall<&RenderMeshIndirect>(GRAPHICS "Internal_RenderMeshIndirect_Injected");
-    BindInternalCall(GRAPHICS "Internal_RenderMeshPrimitives_Injected",
-                     [](const ScriptingRenderParams& given, Required<Mesh> mesh, int32_t subMesh, int32_t instanceCount)
-                     {
-                         const RenderParams params = given.Get();
-                         if (instanceCount > 0)
-                             AddToFrame(InstancedProceduralMeshIntermediateRenderer::Create(
-                                            params, *mesh, uint32_t(subMesh), uint32_t(instanceCount)),
-                                        params);
-                     });
-    BindInternalCall(
-        GRAPHICS "Internal_RenderPrimitives_Injected",
-        [](const ScriptingRenderParams& given, GfxPrimitiveType topology, int32_t vertexCount, int32_t instanceCount)
-        {
-            const RenderParams params = given.Get();
-            const ProceduralDraw draw = MakeDraw(topology, nullptr, vertexCount, instanceCount);
-            AddToFrame(new ProceduralIntermediateRenderer(params, draw), params);
-        });
-    BindInternalCall(
-        GRAPHICS "Internal_RenderPrimitivesIndexed_Injected",
-        [](const ScriptingRenderParams& given, GfxPrimitiveType topology, Required<GraphicsBuffer> indexBuffer,
-           int32_t indexCount, int32_t startIndex, int32_t instanceCount)
-        {
-            const RenderParams params = given.Get();
-            const ProceduralDraw draw = MakeDraw(topology, &*indexBuffer, indexCount, instanceCount, startIndex);
-            if (draw.indexBuffer != kNoGfxBufferID)
-                AddToFrame(new ProceduralIntermediateRenderer(params, draw), params);
-        });
+    BindInternalCall<&RenderMeshPrimitives>(GRAPHICS "Internal_RenderMeshPrimitives_Injected");
+    BindInternalCall<&RenderPrimitives>(GRAPHICS "Internal_RenderPrimitives_Injected");
+    BindInternalCall<&RenderPrimitivesIndexed>(GRAPHICS "Internal_RenderPrimitivesIndexed_Injected");
     BindInternalCall(GRAPHICS "Internal_RenderPrimitivesIndirect_Injected",
                      [](const ScriptingRenderParams& given, GfxPrimitiveType topology, Required<GraphicsBuffer> buffer,
                         int32_t commandCount, int32_t firstCommand)
                      { RenderCommands(given, topology, kNoGfxBufferID, *buffer, commandCount, firstCommand); });
-    BindInternalCall(
-        GRAPHICS "Internal_RenderPrimitivesIndexedIndirect_Injected",
-        [](const ScriptingRenderParams& given, GfxPrimitiveType topology, Required<GraphicsBuffer> indexBuffer,
-           Required<GraphicsBuffer> buffer, int32_t commandCount, int32_t firstCommand)
-        { RenderCommands(given, topology, indexBuffer->GetBufferID(), *buffer, commandCount, firstCommand); });
+    BindInternalCall<&RenderPrimitivesIndexedIndirect>(GRAPHICS "Internal_RenderPrimitivesIndexedIndirect_Injected");
 }
 
 // --- At once, with the pass that the script has set ---
@@ -400,32 +407,35 @@ void DrawProceduralIndexedIndirectNow(GfxPrimitiveType topology, Held<GraphicsBu
                                {topology, GetBufferID(indexBuffer), GetBufferID(arguments), uint32_t(offset)});
 }
 
+void DrawMeshNow1(Required<Mesh> mesh, int32_t subMesh, const Vector3f& position, const Quaternionf& rotation)
+{
+    Matrix4x4f matrix;
+    matrix.SetTR(position, rotation);
+    DrawMeshNow(*mesh, subMesh, matrix);
+}
+
+void DrawProceduralNow(GfxPrimitiveType topology, int32_t vertexCount, int32_t instanceCount)
+{
+    if (IsPassSet("DrawProceduralNow"))
+        DrawProcedural(*GetGfxDevice(), MakeDraw(topology, nullptr, vertexCount, instanceCount));
+}
+
+void DrawProceduralIndexedNow(GfxPrimitiveType topology, Held<GraphicsBuffer> indexBuffer, int32_t indexCount,
+                              int32_t instanceCount)
+{
+    const ProceduralDraw draw = MakeDraw(topology, indexBuffer, indexCount, instanceCount);
+    if (IsPassSet("DrawProceduralIndexedNow") && draw.indexBuffer != kNoGfxBufferID)
+        DrawProcedural(*GetGfxDevice(), draw);
+}
+
 void BindImmediateDraws()
 {
-    BindInternalCall(GRAPHICS "Internal_DrawMeshNow1_Injected",
-                     [](Required<Mesh> mesh, int32_t subMesh, const Vector3f& position, const Quaternionf& rotation)
-                     {
-                         Matrix4x4f matrix;
-                         matrix.SetTR(position, rotation);
-                         DrawMeshNow(*mesh, subMesh, matrix);
-                     });
+    BindInternalCall<&DrawMeshNow1>(GRAPHICS "Internal_DrawMeshNow1_Injected");
     BindInternalCall(GRAPHICS "Internal_DrawMeshNow2_Injected",
                      [](Required<Mesh> mesh, int32_t subMesh, const Matrix4x4f& matrix)
                      { DrawMeshNow(*mesh, subMesh, matrix); });
-    BindInternalCall(GRAPHICS "Internal_DrawProceduralNow",
-                     [](GfxPrimitiveType topology, int32_t vertexCount, int32_t instanceCount)
-                     {
-                         if (IsPassSet("DrawProceduralNow"))
-                             DrawProcedural(*GetGfxDevice(), MakeDraw(topology, nullptr, vertexCount, instanceCount));
-                     });
-    BindInternalCall(
-        GRAPHICS "Internal_DrawProceduralIndexedNow",
-        [](GfxPrimitiveType topology, Held<GraphicsBuffer> indexBuffer, int32_t indexCount, int32_t instanceCount)
-        {
-            const ProceduralDraw draw = MakeDraw(topology, indexBuffer, indexCount, instanceCount);
-            if (IsPassSet("DrawProceduralIndexedNow") && draw.indexBuffer != kNoGfxBufferID)
-                DrawProcedural(*GetGfxDevice(), draw);
-        });
+    BindInternalCall<&DrawProceduralNow>(GRAPHICS "Internal_DrawProceduralNow");
+    BindInternalCall<&DrawProceduralIndexedNow>(GRAPHICS "Internal_DrawProceduralIndexedNow");
     BindInternalCall<&DrawProceduralIndirectNow>(GRAPHICS "Internal_DrawProceduralIndirectNow");
     BindInternalCall<&DrawProceduralIndirectNow>(GRAPHICS "Internal_DrawProceduralIndirectNowGraphicsBuffer");
     BindInternalCall<&DrawProceduralIndexedIndirectNow>(GRAPHICS "Internal_DrawProceduralIndexedIndirectNow");

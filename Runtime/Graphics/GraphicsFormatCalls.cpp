@@ -6,7 +6,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
-// What scripts ask about formats. They pass any number.
+// Questions of scripts about formats. Scripts may pass any number.
 
 #define FORMATS "QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::"
 #define BIND_QUERY(function) BindInternalCall<&function>(FORMATS #function)
@@ -17,6 +17,12 @@ namespace
 bool HasSRGBCurve(bool isSRGB)
 {
     return isSRGB && GetActiveColorSpace() == kLinearColorSpace;
+}
+
+TextureFormat GetTextureFormatForScripts(GraphicsFormat format)
+{
+    // Scripts have no name for the texture format with three floats.
+    return format == kFormatRGB32_SFloat ? kTextureFormatNone : GetTextureFormatFromDesc(format);
 }
 
 void BindConversions()
@@ -32,12 +38,7 @@ void BindConversions()
                      [](TextureFormat format, bool isSRGB) { return GetGraphicsFormat(format, HasSRGBCurve(isSRGB)); });
     BindInternalCall(FORMATS "GetGraphicsFormat_Native_RenderTextureFormat", [](RenderTextureFormat format, bool isSRGB)
                      { return GetGraphicsFormatForRenderTextureFormat(format, HasSRGBCurve(isSRGB)); });
-    BindInternalCall(FORMATS "GetTextureFormat_Native_GraphicsFormat",
-                     [](GraphicsFormat format)
-                     {
-                         // Scripts have no name for the texture format with three floats.
-                         return format == kFormatRGB32_SFloat ? kTextureFormatNone : GetTextureFormatFromDesc(format);
-                     });
+    BindInternalCall<&GetTextureFormatForScripts>(FORMATS "GetTextureFormat_Native_GraphicsFormat");
     BindInternalCall<&GetDepthFormatForBits>(FORMATS "GetDepthStencilFormatFromBitsLegacy_Native");
 }
 

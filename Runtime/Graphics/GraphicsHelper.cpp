@@ -52,7 +52,7 @@ void DrawClearQuad(GfxDevice& device, uint32_t channels, const ColorRGBAf& color
     device.ImmediateEnd();
 }
 
-/// For what the device cannot clear by itself.
+/// Clears what the device cannot clear by itself.
 void ClearByDrawing(GfxDevice& device, uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil)
 {
     Material* material = GetClearMaterial();

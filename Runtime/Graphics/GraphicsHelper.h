@@ -3,7 +3,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Math/Rectf.h"
 
-// What cameras, blits and command buffers do alike.
+// Functions that cameras, blits and command buffers share.
 
 namespace GraphicsHelper
 {
@@ -22,7 +22,7 @@ bool FillScreenQuad(GfxDevice& device, bool flip, const Rectf& textureRect);
 /// `channels` are the ShaderChannel bits that the pass reads.
 void DrawScreenQuad(GfxDevice& device, uint32_t channels);
 
-/// Surfaces that only live within a render pass are neither loaded nor stored. Says so, once, where somebody asks it.
+/// Surfaces that only live within a render pass are neither loaded nor stored. Logs once when somebody asks for it.
 void ResolveMemorylessActions(RenderTargetSetup& setup);
 
 /// How a camera draws both eyes at once, by the way of rendering that the display's settings ask for: 1 is the device's

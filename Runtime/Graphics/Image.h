@@ -3,7 +3,7 @@
 #include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Math/ColorRGBA32.h"
 
-/// What becomes of an image that goes to a place of another size.
+/// How an image is fitted into a place of another size.
 enum ImageBlitMode : int32_t
 {
     kBlitCopy = 0, ///< what both have in common is copied, from the first row and column on
@@ -50,7 +50,7 @@ public:
     /// Nothing happens between formats that images can't be converted between.
     void BlitImage(int x, int y, const ImageReference& source, ImageBlitMode mode, bool flip = false) const;
     void SetImage(const ImageReference& source, ImageBlitMode mode = kBlitCopy) const { BlitImage(0, 0, source, mode); }
-    /// What does not fit is left out.
+    /// Leaves out the part that does not fit.
     void BlitImageAt(int x, int y, const ImageReference& source) const { BlitImage(x, y, source, kBlitCopy); }
 
     void FlipImageY() const;
@@ -76,7 +76,7 @@ public:
     Image(const Image&) = delete;
     ~Image();
 
-    /// The contents are lost. The memory stays when it is large enough, unless it may shrink.
+    /// Loses the contents. The memory stays when it is large enough, unless it may shrink.
     void Reformat(int width, int height, GraphicsFormat format, bool allowShrink);
     /// Converts the contents.
     void ReformatImage(int width, int height, GraphicsFormat format, ImageBlitMode mode);
@@ -94,7 +94,7 @@ bool IsValidImageFormat(int width, int height, GraphicsFormat format);
 /// Whether images of this format, or of its form without the sRGB curve, can be converted.
 bool IsBlittableFormat(GraphicsFormat format);
 
-/// Makes the smaller levels from the first. They lie behind it; so many there must be room for.
+/// Makes the smaller levels from the first. They lie behind it, where there must be room for them.
 void CreateMipMap(void* pixels, int width, int height, int depth, int mipCount, GraphicsFormat format);
 
 /// 16-bit grey becomes 8-bit grey.
@@ -103,7 +103,7 @@ void ConvertImageToRGBA32(const void* source, GraphicsFormat format, void* desti
 /// Repeats the last column and row of the contents up to the edges.
 void PadImageEdges(const ImageReference& image, int contentWidth, int contentHeight);
 
-// Whole blocks of compressed images, whose rows lie packed. The destination is at least as large.
+// These work on whole blocks of compressed images, whose rows lie packed. The destination is at least as large.
 void CopyImageBlocksPadded(GraphicsFormat format, const void* source, int sourceWidth, int sourceHeight,
                            void* destination, int destinationWidth, int destinationHeight, bool zeroFill);
 /// Adds opaque alpha.

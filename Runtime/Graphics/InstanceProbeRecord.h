@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-/// What the instances of one draw have in common, when scripts draw a mesh many times: their sheet, which holds an
-/// array for each property that differs, and the light probe, as far as there is one for all of them.
+/// The properties that all instances of one draw share, when scripts draw a mesh many times: their sheet, which holds
+/// an array for each property that differs, and the light probe, as far as there is one for all of them.
 ///
 ///     InstanceProbeRecord record(sheet, firstOrder, nullptr, nullptr, 0, renderingLayer);
 class InstanceProbeRecord
@@ -19,7 +19,7 @@ public:
         kOcclusion = 4
     };
 
-    /// Nothing is given.
+    /// A record in which nothing is given.
     InstanceProbeRecord() { std::copy_n(kDefaultLightProbe, 8, m_Vectors); }
 
     /// The vectors may be null: 3, 4 and 1. Without occlusion the instances' own is read from one of its channels.
@@ -62,7 +62,8 @@ public:
     int32_t GetOcclusionChannel() const { return m_OcclusionChannel; } ///< -1: none
     uint32_t GetRenderingLayer() const { return m_RenderingLayer; }
 
-    /// The groups of built-in properties whose members are written one by one, by the property that begins them.
+    /// The groups of built-in properties whose members are written one by one. Each is named by the property that
+    /// begins it.
     uint32_t GetSplitGroups() const { return m_SplitGroups; }
 
 private:

@@ -16,7 +16,7 @@ static ProfilerMarker s_DrawInstanced("Batch.DrawInstanced", kProfilerRender);
 
 namespace
 {
-/// Has all that it reads, but for render nodes.
+/// Has all that it reads, except for render nodes.
 struct FillJob
 {
     FillJob(const InstancingLayout& layout, uint8_t* const* inBlocks, uint32_t inFirst, uint32_t inCount)
@@ -95,7 +95,7 @@ JobFence ScheduleFillJob(const Arguments&... arguments)
     return ScheduleJob(run, NewWithLabel<Job>(kMemTempJobAlloc, arguments...));
 }
 
-/// Which shaders add to the number of the instance, to find its place in the arrays. They round it down.
+/// Shaders add this to the number of the instance, to find its place in the arrays. They round it down.
 void SetBaseInstance(GfxDevice& device, uint32_t base)
 {
     static const FastPropertyName s_BaseInstance("quarn_BaseInstanceID");

@@ -9,11 +9,12 @@ struct DrawMeshData;
 // Draws of many instances, with as few calls as their layout allows. The pass is set. `channels` are the ShaderChannel
 // bits that it reads.
 
-/// Nodes whose draw data is a DrawMeshData have this one.
+/// The mesh of a node whose draw data is a DrawMeshData.
 const DrawMeshData& GetNodeMesh(const RenderNode& node);
-/// What a batch has in common: all are mirrored, or none. Without matrices of their own all stand at one place.
+/// Sets what a batch has in common: all instances are mirrored, or none. Without matrices of their own all stand at one
+/// place.
 void ApplyPlaceOfInstances(GfxDevice& device, const InstancingLayout& layout, const RenderNode& first);
-/// Renderers that share a pass. Those that follow each other with the same mesh are one draw.
+/// Draws renderers that share a pass. Those that follow each other with the same mesh are one draw.
 void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& batch,
                               uint32_t channels, const DrawMeshData& (*getMesh)(const RenderNode&) = &GetNodeMesh);
 
@@ -22,10 +23,11 @@ void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayo
                                          const InstanceProbeRecord& instances, const DrawMeshData& mesh,
                                          uint32_t subMesh, uint32_t channels);
 
-/// Before draws whose instances are the shader's own affair.
+/// Call it before draws whose instances are the shader's own affair.
 void PrepareProceduralInstances(GfxDevice& device);
 
-/// For draws that only make the device ready: there is room for so many instances, which have nothing of their own.
+/// Prepares draws that only make the device ready: there is room for so many instances, which have nothing of their
+/// own.
 void PrepareSinglePassInstanceBuffers(InstanceBuffers& buffers, const InstancingLayout& layout, uint32_t instanceCount);
 
 /// For whoever has instances of another kind:

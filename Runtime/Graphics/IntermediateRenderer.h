@@ -27,8 +27,8 @@ struct RenderParams
 class IntermediateRenderer : public BaseRenderer
 {
 public:
-    /// The part that all have in common; derived classes go on with the node. They call it when there is something to
-    /// draw.
+    /// Does what all of them have in common; derived classes go on with the node. They call it when there is something
+    /// to draw.
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
     uint32_t GetLayer() const override { return m_Layer; }

@@ -161,7 +161,6 @@ void Mesh::SendToUsers(const MessageIdentifier& message)
 void Mesh::SetChannelsDirty(uint32_t channels, bool indicesChanged, uint32_t options)
 {
     AssertMainThread();
-    constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
     ReportChange();
     m_State |= (channels ? kVerticesDirty : 0) | (indicesChanged ? kIndicesDirty : 0);
     if (indicesChanged || channels & 1 << kChannelPosition)

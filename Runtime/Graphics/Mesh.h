@@ -23,7 +23,7 @@ struct MeshUploadRecord;
 struct SubMeshParams;
 struct VertexAttributeDescriptor;
 
-// To the users of a mesh, with the mesh as parameter.
+// These messages go to the users of a mesh, with the mesh as parameter.
 inline MessageIdentifier kOnDidModifyMesh("OnDidModifyMesh");             ///< vertices or indices
 inline MessageIdentifier kOnDidModifyMeshBounds("OnDidModifyMeshBounds"); ///< only where it ends
 inline MessageIdentifier kOnDidModifyMeshDelete("OnDidModifyMeshDelete", 0, "Mesh");
@@ -43,7 +43,7 @@ private:
     ListNode<MeshListener> m_MeshNode{this};
 };
 
-/// What an edit leaves out. Scripts pass these bits.
+/// The steps that an edit leaves out. Scripts pass these bits.
 enum MeshEditOptions : uint32_t
 {
     kMeshEditDefault = 0,
@@ -53,7 +53,7 @@ enum MeshEditOptions : uint32_t
     kMeshEditKeepBounds = 8
 };
 
-/// Of Mesh::SetIndicesWithOptions.
+/// Options of Mesh::SetIndicesWithOptions.
 enum SetIndicesOptions : uint32_t
 {
     kSetIndices16Bit = 1, ///< the source's
@@ -83,7 +83,7 @@ class Mesh : public NamedObject
 public:
     Mesh(MemLabelId label, ObjectCreationMode mode);
 
-    /// Like one that a script makes: empty, and ready.
+    /// Makes a mesh like one that a script makes: empty, and ready.
     static Mesh* Create();
 
     void MainThreadCleanup() override;
@@ -95,14 +95,14 @@ public:
 
     const SharedMeshData& GetSharedMeshData() const { return *m_SharedData; }
     const SharedMeshRenderingData& GetSharedMeshRenderingData() const { return *m_RenderingData; }
-    // With a reference for the caller.
+    // The caller gets a reference.
     SharedMeshData* AcquireSharedMeshData() const;
     SharedMeshRenderingData* AcquireSharedMeshRenderingData() const;
     /// Takes over geometry that was built elsewhere, with a reference of its own.
     void SetSharedMeshData(SharedMeshData& data);
     /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
     void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
-    /// Before every edit. Whoever still holds the old geometry keeps it; the mesh goes on with a copy.
+    /// Call it before every edit. Whoever still holds the old geometry keeps it; the mesh goes on with a copy.
     SharedMeshData& UnshareMeshData();
 
     uint32_t GetVertexCount() const { return m_SharedData->vertices.GetVertexCount(); }
@@ -112,9 +112,9 @@ public:
     uint32_t GetSubMeshCount() const { return uint32_t(m_SharedData->subMeshes.size()); }
     /// Whether the vertices and indices are still here, and not only on the graphics device.
     bool CanAccess() const { return m_IsReadable; }
-    /// Also when nobody may read them any more.
+    /// Keeps the indices in memory, even when nobody may read them any more.
     void SetKeepsIndices(bool keeps) { m_KeepIndices = keeps; }
-    /// The same for all who draw this mesh, and no other's. 0 before it has awoken.
+    /// The number is the same for all who draw this mesh, and for no other. 0 before it has awoken.
     uint32_t GetMeshID() const { return m_MeshID; }
     CollisionMeshData& GetCollisionMeshData() { return m_CollisionMeshData; }
 
@@ -122,25 +122,25 @@ public:
 
     /// Objects that draw the mesh or depend on it attach a node here, and get the messages above.
     NotificationLinks& GetUsers() { return m_Users; }
-    /// Until the listener dies.
+    /// The listener hears from the mesh until one of them dies.
     void AddListener(MeshListener& listener) { m_Listeners.PushBack(listener.m_MeshNode); }
 
-    /// After an edit: the buffers are out of date, and users hear of it.
+    /// Call it after an edit: the buffers are out of date, and users hear of it.
     void SetChannelsDirty(uint32_t channels, bool indicesChanged, uint32_t options = kMeshEditDefault);
     /// Tells users to look again, though nothing has changed here.
     void MarkModified();
-    /// Its buffers will be written often.
+    /// Tells the device that the buffers will be written often.
     void MarkDynamic();
-    // Nobody hears anything in between.
+    // Until ResumeNotifications, nobody hears anything.
     void SuspendNotifications() { m_State |= kNotificationsSuspended; }
     void ResumeNotifications();
 
     // --- Drawing and upload (MeshUpload.cpp, MeshStreaming.cpp) ---
 
-    /// For a draw of the mesh, with the streams of up to two others behind its own. False when it has no buffers. The
-    /// caller takes references if it keeps the data.
+    /// Gives all that a draw of the mesh needs, with the streams of up to two others behind its own. False when it has
+    /// no buffers. The caller takes references if it keeps the data.
     bool GetDrawData(DrawMeshData& data, Mesh* additional = nullptr, Mesh* secondAdditional = nullptr);
-    /// False, with an error, when there are too many streams: those that fit are in.
+    /// False, with an error, when there are too many streams: then the list has those that fit.
     bool GetMeshBuffers(MeshDrawBufferList& buffers, const Mesh* additional = nullptr);
     bool GetMeshBuffersWithAdditionalStreams(MeshDrawBufferList& buffers, const Mesh* first, const Mesh* second);
     /// Null before the first upload.
@@ -148,17 +148,17 @@ public:
     bool HasPendingChanges() const { return (m_State & (kVerticesDirty | kIndicesDirty)) != 0; }
     /// Brings the device's buffers up to date. A mesh with infinite bounds loses its vertices, with an error.
     void CreateMesh();
-    /// At once. The bytes go when nobody is to read them any more.
+    /// Uploads the mesh at once. The bytes in memory go when nobody is to read them any more.
     void UploadMeshData(bool markNoLongerReadable);
-    /// Into formats that the device can read.
+    /// Converts the vertices to formats that the device can read.
     void ConvertToDeviceVertexFormats();
-    // GfxBufferTarget bits beside the usual ones.
+    // GfxBufferTarget bits besides the usual ones.
     void SetVertexBufferTarget(uint32_t target);
     void SetIndexBufferTarget(uint32_t target);
-    // For compute shaders.
+    // These let compute shaders use the buffer.
     void AddVertexBufferComputeTarget();
     void AddIndexBufferComputeTarget();
-    /// Of vertices that are on their way from a resource file to the graphics device.
+    /// The upload of vertices that are on their way from a resource file to the graphics device.
     AsyncUploadHandle GetUploadHandle() const;
 
     // --- Layout (MeshGeometry.cpp) ---
@@ -173,11 +173,11 @@ public:
     void FormatVertices(uint32_t channels, const VertexAttributeFormats& formats = kDefaultVertexChannelFormats);
     void RemoveVertexChannels(uint32_t channels);
 
-    /// Vertex i becomes a copy of what was vertex oldPlaces[i]; newPlaces is the same the other way round. The indices
-    /// are the caller's affair.
+    /// Vertex i becomes a copy of the old vertex oldPlaces[i]; newPlaces leads from the old numbers to the new ones.
+    /// The caller changes the indices.
     void ReorderVertices(const dynamic_array<uint32_t>& oldPlaces, const dynamic_array<uint32_t>& newPlaces);
 
-    /// Without `keepLayout` the channels go, too.
+    /// Without `keepLayout`, the channels go as well.
     void Clear(bool keepLayout);
     void ClearBlendShapes();
     void SetSubMeshCount(uint32_t count, bool recalculateBounds);
@@ -185,15 +185,16 @@ public:
     void RecalculateNormals(uint32_t options = kMeshEditDefault);
     void RecalculateTangents(uint32_t options = kMeshEditDefault);
 
-    /// Of all triangles, counted through the sub-meshes. False behind the last one.
+    /// Counts the triangles of all sub-meshes. False when there is no triangle of that number.
     bool GetTriangle(uint32_t triangle, uint32_t (&vertices)[3]) const;
-    /// The corners of all triangles, also of those in strips and quads. Those whose vertices don't exist are left out.
+    /// Appends the corners of all triangles, also of those in strips and quads. Triangles whose vertices don't exist
+    /// are left out.
     void CollectTriangles(dynamic_array<uint32_t>& triangles) const;
     bool IndicesFitVertexCount(uint32_t vertexCount) const;
     /// Whether the sub-meshes lie in the index buffer one after the other.
     bool ValidateSubMeshIndices() const;
 
-    // Into arrays with room for all vertices.
+    // These write into arrays with room for all vertices.
     void ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension, void* out) const;
     void ExtractVertexArray(Vector3f* out) const { ExtractChannelToArray(kChannelPosition, kVertexFloat, 3, out); }
     void ExtractColorArray(ColorRGBA32* out) const { ExtractChannelToArray(kChannelColor, kVertexUNorm8, 4, out); }
@@ -215,7 +216,7 @@ public:
     /// Returns the first vertex.
     uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
 
-    /// How large the mesh is beside its texture coordinates, for texture streaming. Sets 0 and 1.
+    /// How large the mesh is besides its texture coordinates, for texture streaming. Sets 0 and 1.
     float GetUVDistributionMetric(int32_t uvSet) const;
     void SetUVDistributionMetric(int32_t uvSet, float metric);
     void RecalculateUVDistributionMetric(int32_t uvSet, float areaThreshold);
@@ -230,7 +231,7 @@ public:
     void SetColors32(const ColorRGBA32* colors, size_t count, uint32_t options = kMeshEditDefault);
     void SetUv(int32_t set, const float* coordinates, int32_t dimension, size_t count,
                uint32_t options = kMeshEditDefault);
-    /// Bytes of one stream, as they are.
+    /// Writes bytes into one stream, as they are.
     void SetVertexData(const void* source, size_t elementSize, size_t count, size_t firstElement, uint32_t stream,
                        uint32_t options = kMeshEditDefault);
     void SetVertexBufferParams(uint32_t vertexCount, const VertexAttributeDescriptor* attributes, size_t attributeCount,
@@ -246,7 +247,7 @@ public:
                     bool calculateBounds = true, uint32_t baseVertex = 0);
     bool SetIndicesWithOptions(const void* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
                                uint32_t options, uint32_t baseVertex = 0, size_t reserveCount = 0);
-    /// Without checks, and without telling anybody.
+    /// Writes indices without checks, and without telling anybody.
     void SetIndexData(uint32_t subMesh, size_t count, const void* indices, GfxPrimitiveType topology, uint32_t options,
                       size_t reserveCount = 0);
     /// A change of the format drops all indices.
@@ -269,18 +270,18 @@ public:
 
     /// The most that any vertex has: 0, 1, 2, 4, or SharedMeshData::kVariableBoneCount for more.
     uint32_t GetBonesPerVertex() const;
-    /// Any number for each vertex; `weights` holds them one after the other. False, with an error, when something does
-    /// not fit. No vertices: the mesh has no bones any more.
+    /// Takes any number of bones for each vertex; `weights` holds them one after the other. False, with an error, when
+    /// something does not fit. With no vertices, the mesh loses its bones.
     bool SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, const BoneWeight1* weights,
                         size_t weightCount);
     bool SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount);
-    // Those that weigh anything, in the form in which scripts set them.
+    // The bones that weigh anything, in the form in which scripts set them.
     const dynamic_array<uint8_t>& GetBonesPerVertexArray();
     const dynamic_array<BoneWeight1>& GetAllBoneWeightsArray();
     /// How many bones a vertex has in the device's buffer. 0, with an error, when it holds other things, too.
     uint32_t GetBoneWeightBufferLayout() const;
     GraphicsBuffer* GetBoneWeightBuffer(int32_t bonesPerVertex, ScriptingExceptionPtr* exception);
-    /// The device's own. Null without bones.
+    /// The device's own buffer. Null without bones.
     GfxBuffer* GetBoneWeightGfxBuffer(uint32_t bonesPerVertex);
 
     void SetBindposes(const Matrix4x4f* bindPoses, size_t count);
@@ -289,8 +290,8 @@ public:
     void SetBoneNameHashes(const dynamic_array<uint32_t>& bones, uint32_t rootBone);
     const dynamic_array<uint32_t>& GetBoneNameHashes() const { return m_BoneNameHashes; }
     uint32_t GetRootBoneNameHash() const { return m_RootBoneNameHash; }
-    /// What each bone moves, in the space of its bind pose. Empty, with an error, when bones and bind poses don't
-    /// match. Jobs may only ask for what is known.
+    /// For each bone, the box around what it moves, in the space of its bind pose. Empty, with an error, when bones and
+    /// bind poses don't match. Jobs may only ask when the boxes are known already.
     const dynamic_array<MinMaxAABB>& GetBonesAABB();
     bool IsBonesAABBKnown() const { return m_BonesAABB.size() == m_SharedData->bindPoses.size(); }
     static constexpr int32_t kHasNegativeBoneIndex = -2;
@@ -302,7 +303,7 @@ public:
     }
     /// Without checks: for callers that have unshared the geometry, and mark it dirty themselves.
     void WriteBoneWeights4(const BoneWeights4* weights);
-    /// Of derived data, after bones or their number have changed.
+    /// Drops derived data, after bones or their number have changed.
     void DropSkinCaches();
 
     // --- Blend shapes (MeshBlendShapes.cpp). Numbers are those of shapes, and of the frames in each. ---
@@ -310,24 +311,24 @@ public:
     uint32_t GetBlendShapeCount() const { return uint32_t(m_SharedData->blendShapes.channels.size()); }
     /// The frame, or null with an exception.
     const MeshBlendShape* FindBlendShapeFrame(int32_t shape, int32_t frame, ScriptingExceptionPtr* exception) const;
-    /// How a frame moves all vertices. What is not wanted has no data.
+    /// How a frame moves all vertices. Arrays that are not wanted have no data.
     void GetBlendShapeFrameVertices(int32_t shape, int32_t frame, std::span<Vector3f> vertices,
                                     std::span<Vector3f> normals, std::span<Vector3f> tangents,
                                     ScriptingExceptionPtr* exception) const;
-    /// To a new shape, or to the last one, with a greater weight than its frames before. Normals and tangents may have
-    /// no data.
+    /// Adds a frame to a new shape, or to the last one, with a greater weight than its frames before. Normals and
+    /// tangents may have no data.
     void AddBlendShapeFrame(core::string_ref name, float weight, std::span<const Vector3f> vertices,
                             std::span<const Vector3f> normals, std::span<const Vector3f> tangents,
                             ScriptingExceptionPtr* exception);
     GraphicsBuffer* GetBlendShapeBuffer(int32_t layout, ScriptingExceptionPtr* exception);
-    /// The device's own, of BlendShapeVertex records. Null when no vertex moves.
+    /// The device's own buffer, of BlendShapeVertex records. Null when no vertex moves.
     GfxBuffer* GetBlendShapeGfxBuffer();
 
     // --- Snapshots (MeshSnapshots.cpp) ---
 
     /// Takes over a record that a script has filled, if its indices are good.
     void ApplyMeshData(SharedMeshData& data, uint32_t options, ScriptingExceptionPtr* exception);
-    /// -1: the index buffer. Null, with an exception, when there is none.
+    /// A stream of -1 stands for the index buffer. Null, with an exception, when there is none.
     GraphicsBuffer* GetGraphicsBuffer(int32_t stream, ScriptingExceptionPtr* exception);
 
 protected:
@@ -398,6 +399,6 @@ private:
 /// A mesh of the owner's own: the given one when it is that already, else a copy.
 Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner);
 
-// For geometry that is no Mesh, so that no mesh has the same number. 0 is none.
+// A number for geometry that is no Mesh, which no mesh has either. It is never 0.
 uint32_t AllocateMeshID();
 void ReleaseMeshID(uint32_t id);

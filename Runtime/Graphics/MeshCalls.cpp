@@ -28,7 +28,7 @@ ScriptingClassPtr GetScriptingClassOf<BoneWeights4>()
 
 namespace
 {
-/// As much as fits.
+/// Copies as much as fits.
 template <class To, class From>
 void CopyTo(std::span<To> to, const From* from, size_t count)
 {
@@ -111,6 +111,36 @@ void SetIndexBufferData(Mesh& self, const void* data, int32_t dataStart, int32_t
                                 size_t(bufferStart), size_t(elementSize), options, exception);
 }
 
+void InternalSetIndexBufferDataFromArray(Mesh& self, ScriptingArrayPtr data, int32_t dataStart, int32_t bufferStart,
+                                         int32_t count, int32_t elementSize, uint32_t options,
+                                         ScriptingExceptionPtr* exception)
+{
+    SetIndexBufferData(self, GetElements(data), dataStart, bufferStart, count, elementSize, options, exception);
+}
+
+dynamic_array<int32_t> GetTriangleIndices(Mesh& self, int32_t subMesh, bool applyBaseVertex)
+{
+    dynamic_array<uint32_t> triangles(kMemTempAlloc);
+    GetTriangles(self, triangles, subMesh, applyBaseVertex);
+    return ToScriptIndices(triangles);
+}
+
+dynamic_array<int32_t> GetIndices(Mesh& self, int32_t subMesh, bool applyBaseVertex)
+{
+    dynamic_array<uint32_t> indices(kMemTempAlloc);
+    self.GetIndices(indices, uint32_t(subMesh), applyBaseVertex);
+    return ToScriptIndices(indices);
+}
+
+void SetIndicesFromArray(Mesh& self, int32_t subMesh, int32_t topology, int32_t format, ScriptingArrayPtr data,
+                         int32_t start, int32_t count, bool calculateBounds, int32_t baseVertex,
+                         ScriptingExceptionPtr* exception)
+{
+    const int32_t available = data ? int32_t(GetScriptingArrayLength(data)) - start : 0;
+    SetIndices(self, subMesh, topology, format, GetElements(data), start, data ? std::min(count, available) : count,
+               calculateBounds, baseVertex, exception);
+}
+
 void BindIndexCalls()
 {
     BindProperty<&Mesh::GetIndexFormat, &Mesh::SetIndexFormat>(MESH, "indexFormat");
@@ -119,12 +149,7 @@ void BindIndexCalls()
                      [](Mesh& self, int32_t count, MeshIndexFormat format, ScriptingExceptionPtr* exception)
                      { self.SetIndexBufferParams(size_t(count), format, exception); });
     BindInternalCall<&SetIndexBufferData>(MESH "::InternalSetIndexBufferData");
-    BindInternalCall(MESH "::InternalSetIndexBufferDataFromArray",
-                     [](Mesh& self, ScriptingArrayPtr data, int32_t dataStart, int32_t bufferStart, int32_t count,
-                        int32_t elementSize, uint32_t options, ScriptingExceptionPtr* exception) {
-                         SetIndexBufferData(self, GetElements(data), dataStart, bufferStart, count, elementSize,
-                                            options, exception);
-                     });
+    BindInternalCall<&InternalSetIndexBufferDataFromArray>(MESH "::InternalSetIndexBufferDataFromArray");
     BindInternalCall(MESH "::GetIndexStartImpl", [](Mesh& self, int32_t subMesh)
                      { return GetSubMesh(self, subMesh).firstIndexByte / self.GetSharedMeshData().GetIndexSize(); });
     BindInternalCall(MESH "::GetIndexCountImpl",
@@ -135,33 +160,13 @@ void BindIndexCalls()
                      [](Mesh& self, int32_t subMesh) { return GetSubMesh(self, subMesh).baseVertex; });
     BindInternalCall(MESH "::GetTopologyImpl",
                      [](Mesh& self, int32_t subMesh) { return GetSubMesh(self, subMesh).topology; });
-    BindInternalCall(MESH "::GetTrianglesImpl",
-                     [](Mesh& self, int32_t subMesh, bool applyBaseVertex)
-                     {
-                         dynamic_array<uint32_t> triangles(kMemTempAlloc);
-                         GetTriangles(self, triangles, subMesh, applyBaseVertex);
-                         return ToScriptIndices(triangles);
-                     });
-    BindInternalCall(MESH "::GetIndicesImpl",
-                     [](Mesh& self, int32_t subMesh, bool applyBaseVertex)
-                     {
-                         dynamic_array<uint32_t> indices(kMemTempAlloc);
-                         self.GetIndices(indices, uint32_t(subMesh), applyBaseVertex);
-                         return ToScriptIndices(indices);
-                     });
+    BindInternalCall<&GetTriangleIndices>(MESH "::GetTrianglesImpl");
+    BindInternalCall<&GetIndices>(MESH "::GetIndicesImpl");
     BindInternalCall<&GetTrianglesNonAlloc<int32_t>>(MESH "::GetTrianglesNonAllocImpl");
     BindInternalCall<&GetTrianglesNonAlloc<uint16_t>>(MESH "::GetTrianglesNonAllocImpl16");
     BindInternalCall<&GetIndicesNonAlloc<int32_t>>(MESH "::GetIndicesNonAllocImpl");
     BindInternalCall<&GetIndicesNonAlloc<uint16_t>>(MESH "::GetIndicesNonAllocImpl16");
-    BindInternalCall(MESH "::SetIndicesImpl",
-                     [](Mesh& self, int32_t subMesh, int32_t topology, int32_t format, ScriptingArrayPtr data,
-                        int32_t start, int32_t count, bool calculateBounds, int32_t baseVertex,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         const int32_t available = data ? int32_t(GetScriptingArrayLength(data)) - start : 0;
-                         SetIndices(self, subMesh, topology, format, GetElements(data), start,
-                                    data ? std::min(count, available) : count, calculateBounds, baseVertex, exception);
-                     });
+    BindInternalCall<&SetIndicesFromArray>(MESH "::SetIndicesImpl");
     BindInternalCall<&SetIndices>(MESH "::SetIndicesNativeArrayImpl");
 }
 
@@ -258,6 +263,42 @@ dynamic_array<VertexAttributeDescriptor> GetVertexAttributes(const Mesh& self)
     return attributes;
 }
 
+void SetVertexBufferParamsFromArray(Mesh& self, int32_t vertexCount,
+                                    std::span<const VertexAttributeDescriptor> attributes,
+                                    ScriptingExceptionPtr* exception)
+{
+    self.SetVertexBufferParams(uint32_t(vertexCount), attributes.data(), attributes.size(), exception);
+}
+
+void InternalSetVertexBufferDataFromArray(Mesh& self, int32_t stream, ScriptingArrayPtr data, int32_t dataStart,
+                                          int32_t bufferStart, int32_t count, int32_t elementSize, uint32_t options)
+{
+    SetVertexBufferData(self, stream, GetElements(data), dataStart, bufferStart, count, elementSize, options);
+}
+
+VertexAttributeDescriptor GetVertexAttributeOfMesh(Mesh& self, int32_t index, ScriptingExceptionPtr* exception)
+{
+    const VertexData& vertices = self.GetSharedMeshData().vertices;
+    if (uint32_t(index) < GetVertexAttributeCount(vertices))
+        return GetVertexAttribute(vertices, index);
+    *exception = CreateArgumentException("Bad mesh attribute index (%i).", index);
+    return VertexAttributeDescriptor();
+}
+
+void PrintErrorCantAccessChannel(Mesh& self, int32_t channel)
+{
+    if (uint32_t(channel) < kShaderChannelCount)
+        self.PrintErrorCantAccessChannel(channel);
+}
+
+void SetArrayForChannel(Mesh& self, int32_t channel, int32_t format, int32_t dimension, ScriptingArrayPtr array,
+                        int32_t length, int32_t start, int32_t count, uint32_t options)
+{
+    const auto available = int32_t(array ? GetScriptingArrayLength(array) : 0);
+    SetChannel(self, channel, format, dimension, GetElements(array), std::min(length, available), start, count,
+               options);
+}
+
 void BindVertexCalls()
 {
     BindProperty<&Mesh::GetVertexCount>(MESH, "vertexCount");
@@ -265,29 +306,13 @@ void BindVertexCalls()
                      [](Mesh& self, int32_t vertexCount, const VertexAttributeDescriptor* attributes, int32_t count,
                         ScriptingExceptionPtr* exception)
                      { self.SetVertexBufferParams(uint32_t(vertexCount), attributes, size_t(count), exception); });
-    BindInternalCall(
-        MESH "::SetVertexBufferParamsFromArray",
-        [](Mesh& self, int32_t vertexCount, std::span<const VertexAttributeDescriptor> attributes,
-           ScriptingExceptionPtr* exception)
-        { self.SetVertexBufferParams(uint32_t(vertexCount), attributes.data(), attributes.size(), exception); });
+    BindInternalCall<&SetVertexBufferParamsFromArray>(MESH "::SetVertexBufferParamsFromArray");
     BindInternalCall<&SetVertexBufferData>(MESH "::InternalSetVertexBufferData");
-    BindInternalCall(
-        MESH "::InternalSetVertexBufferDataFromArray",
-        [](Mesh& self, int32_t stream, ScriptingArrayPtr data, int32_t dataStart, int32_t bufferStart, int32_t count,
-           int32_t elementSize, uint32_t options)
-        { SetVertexBufferData(self, stream, GetElements(data), dataStart, bufferStart, count, elementSize, options); });
+    BindInternalCall<&InternalSetVertexBufferDataFromArray>(MESH "::InternalSetVertexBufferDataFromArray");
 
     BindInternalCall(MESH "::GetVertexAttributeCountImpl",
                      [](Mesh& self) { return GetVertexAttributeCount(self.GetSharedMeshData().vertices); });
-    BindInternalCall(MESH "::GetVertexAttribute_Injected",
-                     [](Mesh& self, int32_t index, ScriptingExceptionPtr* exception)
-                     {
-                         const VertexData& vertices = self.GetSharedMeshData().vertices;
-                         if (uint32_t(index) < GetVertexAttributeCount(vertices))
-                             return GetVertexAttribute(vertices, index);
-                         *exception = CreateArgumentException("Bad mesh attribute index (%i).", index);
-                         return VertexAttributeDescriptor();
-                     });
+    BindInternalCall<&GetVertexAttributeOfMesh>(MESH "::GetVertexAttribute_Injected");
     BindInternalCall(MESH "::GetVertexAttributesAlloc", [](Mesh& self) { return GetVertexAttributes(self); });
     BindInternalCall(MESH "::GetVertexAttributesArray",
                      [](Mesh& self, Results<VertexAttributeDescriptor, "attributes"> attributes)
@@ -295,26 +320,32 @@ void BindVertexCalls()
     BindInternalCall(MESH "::GetVertexAttributesList",
                      [](Mesh& self, ListResults<VertexAttributeDescriptor, "attributes"> attributes)
                      { return attributes.Fill(GetVertexAttributes(self)); });
-    BindInternalCall(MESH "::PrintErrorCantAccessChannel",
-                     [](Mesh& self, int32_t channel)
-                     {
-                         if (uint32_t(channel) < kShaderChannelCount)
-                             self.PrintErrorCantAccessChannel(channel);
-                     });
+    BindInternalCall<&PrintErrorCantAccessChannel>(MESH "::PrintErrorCantAccessChannel");
     BindInternalCall<&SetChannel>(MESH "::SetNativeArrayForChannelImpl");
-    BindInternalCall(MESH "::SetArrayForChannelImpl",
-                     [](Mesh& self, int32_t channel, int32_t format, int32_t dimension, ScriptingArrayPtr array,
-                        int32_t length, int32_t start, int32_t count, uint32_t options)
-                     {
-                         const auto available = int32_t(array ? GetScriptingArrayLength(array) : 0);
-                         SetChannel(self, channel, format, dimension, GetElements(array), std::min(length, available),
-                                    start, count, options);
-                     });
+    BindInternalCall<&SetArrayForChannel>(MESH "::SetArrayForChannelImpl");
     BindInternalCall<&GetAllocArrayFromChannel>(MESH "::GetAllocArrayFromChannelImpl");
     BindInternalCall<&GetArrayFromChannel>(MESH "::GetArrayFromChannelImpl");
 }
 
 // --- Buffers of the graphics device ---
+
+void* GetNativeVertexBufferPtr(Mesh& self, int32_t index, ScriptingExceptionPtr* exception)
+{
+    MeshDrawBufferList buffers;
+    self.GetMeshBuffers(buffers);
+    if (uint32_t(index) < buffers.streamCount)
+        return GetGfxDevice()->GetNativeBufferPointer(buffers.streams[index]);
+    *exception =
+        CreateArgumentException("Invalid buffer index - got %i, should be [0,%i)", index, int(buffers.streamCount));
+    return nullptr;
+}
+
+void* GetNativeIndexBufferPtr(Mesh& self)
+{
+    MeshDrawBufferList buffers;
+    self.GetMeshBuffers(buffers);
+    return buffers.indexBuffer ? GetGfxDevice()->GetNativeBufferPointer(buffers.indexBuffer) : nullptr;
+}
 
 void BindBufferCalls()
 {
@@ -328,25 +359,8 @@ void BindBufferCalls()
                  &Mesh::SetVertexBufferTarget>(MESH, "vertexBufferTarget");
     BindProperty<[](Mesh& self) { return self.GetSharedMeshData().vertices.GetIndexBufferTarget(); },
                  &Mesh::SetIndexBufferTarget>(MESH, "indexBufferTarget");
-    BindInternalCall(MESH "::GetNativeVertexBufferPtr",
-                     [](Mesh& self, int32_t index, ScriptingExceptionPtr* exception) -> void*
-                     {
-                         MeshDrawBufferList buffers;
-                         self.GetMeshBuffers(buffers);
-                         if (uint32_t(index) < buffers.streamCount)
-                             return GetGfxDevice()->GetNativeBufferPointer(buffers.streams[index]);
-                         *exception = CreateArgumentException("Invalid buffer index - got %i, should be [0,%i)", index,
-                                                              int(buffers.streamCount));
-                         return nullptr;
-                     });
-    BindInternalCall(MESH "::GetNativeIndexBufferPtr",
-                     [](Mesh& self) -> void*
-                     {
-                         MeshDrawBufferList buffers;
-                         self.GetMeshBuffers(buffers);
-                         return buffers.indexBuffer ? GetGfxDevice()->GetNativeBufferPointer(buffers.indexBuffer)
-                                                    : nullptr;
-                     });
+    BindInternalCall<&GetNativeVertexBufferPtr>(MESH "::GetNativeVertexBufferPtr");
+    BindInternalCall<&GetNativeIndexBufferPtr>(MESH "::GetNativeIndexBufferPtr");
     BindInternalCall(
         MESH "::GetVertexBufferImpl", [](Mesh& self, int32_t stream, ScriptingExceptionPtr* exception)
         { return CreateScriptingGraphicsBuffer(self.GetGraphicsBuffer(stream < 0 ? INT32_MAX : stream, exception)); });
@@ -363,6 +377,14 @@ void Create(ScriptingObjectPtr wrapper)
     mesh->Reset();
     AttachManagedWrapper(wrapper, mesh);
     mesh->AwakeFromLoad(kAwakeInstantiated);
+}
+
+void CombineAllStaticBatches(std::span<const ScriptingObjectPtr> wrappers, GameObject* root,
+                             ScriptingExceptionPtr* exception)
+{
+    dynamic_array<GameObject*> gameObjects(kMemTempAlloc);
+    if (GetAllObjects(wrappers, gameObjects, exception))
+        CombineStaticBatches(gameObjects, root);
 }
 
 void BindMeshCalls()
@@ -383,18 +405,25 @@ void BindMeshCalls()
     BindInternalCall<&Mesh::RecalculateUVDistributionMetrics>(MESH "::RecalculateUVDistributionMetricsImpl");
     BindInternalCall<&Mesh::GetUVDistributionMetric>(MESH "::GetUVDistributionMetric");
 
-    BindInternalCall<&CombineMeshes>(MESH "::CombineMeshesImpl");
+    BindInternalCall<&CombineAllStaticBatches>(MESH "::CombineMeshesImpl");
     BindInternalCall<&OptimizeMesh>(MESH "::OptimizeImpl");
     BindInternalCall<&OptimizeIndexBuffers>(MESH "::OptimizeIndexBuffersImpl");
     BindInternalCall<&OptimizeReorderVertexBuffer>(MESH "::OptimizeReorderVertexBufferImpl");
-    BindInternalCall(
-        "QuarnEngine.StaticBatchingHelper::CombineMeshes",
-        [](std::span<const ScriptingObjectPtr> wrappers, GameObject* root, ScriptingExceptionPtr* exception)
-        {
-            dynamic_array<GameObject*> gameObjects(kMemTempAlloc);
-            if (GetAllObjects(wrappers, gameObjects, exception))
-                CombineStaticBatches(gameObjects, root);
-        });
+    BindInternalCall<&CombineAllStaticBatches>("QuarnEngine.StaticBatchingHelper::CombineMeshes");
+}
+
+void SetAllSubMeshesAtOnceFromArray(Mesh& self, std::span<const SubMeshParams> params, int32_t start, int32_t count,
+                                    uint32_t options, ScriptingExceptionPtr* exception)
+{
+    const size_t first = std::min(size_t(std::max(start, 0)), params.size());
+    self.SetSubMeshes(params.data(), first, std::min(size_t(std::max(count, 0)), params.size() - first), options,
+                      exception);
+}
+
+void SetAllSubMeshesAtOnceFromNativeArray(Mesh& self, const SubMeshParams* params, int32_t start, int32_t count,
+                                          uint32_t options, ScriptingExceptionPtr* exception)
+{
+    self.SetSubMeshes(params, size_t(std::max(start, 0)), size_t(std::max(count, 0)), options, exception);
 }
 
 void BindSubMeshCalls()
@@ -411,26 +440,14 @@ void BindSubMeshCalls()
     BindInternalCall(MESH "::SetSubMesh_Injected",
                      [](Mesh& self, int32_t index, const SubMeshParams& params, uint32_t options,
                         ScriptingExceptionPtr* exception) { self.SetSubMesh(index, params, options, exception); });
-    BindInternalCall(MESH "::SetAllSubMeshesAtOnceFromArray",
-                     [](Mesh& self, std::span<const SubMeshParams> params, int32_t start, int32_t count,
-                        uint32_t options, ScriptingExceptionPtr* exception)
-                     {
-                         const size_t first = std::min(size_t(std::max(start, 0)), params.size());
-                         self.SetSubMeshes(params.data(), first,
-                                           std::min(size_t(std::max(count, 0)), params.size() - first), options,
-                                           exception);
-                     });
-    BindInternalCall(
-        MESH "::SetAllSubMeshesAtOnceFromNativeArray",
-        [](Mesh& self, const SubMeshParams* params, int32_t start, int32_t count, uint32_t options,
-           ScriptingExceptionPtr* exception)
-        { self.SetSubMeshes(params, size_t(std::max(start, 0)), size_t(std::max(count, 0)), options, exception); });
+    BindInternalCall<&SetAllSubMeshesAtOnceFromArray>(MESH "::SetAllSubMeshesAtOnceFromArray");
+    BindInternalCall<&SetAllSubMeshesAtOnceFromNativeArray>(MESH "::SetAllSubMeshesAtOnceFromNativeArray");
     BindProperty<&Mesh::GetLocalBounds, &Mesh::SetBounds>(MESH, "bounds");
 }
 
 // --- Blend shapes ---
 
-/// As scripts see a frame: ten bytes of it are theirs.
+/// A frame as scripts see it: ten bytes of it are theirs.
 struct BlendShapeRange
 {
     uint32_t firstVertex;
@@ -440,55 +457,59 @@ struct BlendShapeRange
 } __attribute__((packed, aligned(1)));
 static_assert(sizeof(BlendShapeRange) == 10);
 
+const char* GetBlendShapeName(Mesh& self, int32_t shape, ScriptingExceptionPtr* exception)
+{
+    if (uint32_t(shape) < self.GetBlendShapeCount())
+        return self.GetSharedMeshData().blendShapes.GetChannelName(shape);
+    *exception = CreateArgumentException("Blend shape index out of range.");
+    return nullptr;
+}
+
+int32_t GetBlendShapeIndex(Mesh& self, const core::string* name, ScriptingExceptionPtr* exception)
+{
+    if (self.GetBlendShapeCount() == 0)
+        return -1;
+    if (name)
+        return self.GetSharedMeshData().blendShapes.FindChannelByName(*name);
+    *exception = CreateArgumentNullException("blendShapeName");
+    return -1;
+}
+
+int32_t GetBlendShapeFrameCount(Mesh& self, int32_t shape, ScriptingExceptionPtr* exception)
+{
+    if (uint32_t(shape) < self.GetBlendShapeCount())
+        return self.GetSharedMeshData().blendShapes.channels[shape].frameCount;
+    *exception = CreateArgumentException("Blend shape index out of range.");
+    return 0;
+}
+
+float GetBlendShapeFrameWeight(Mesh& self, int32_t shape, int32_t frame, ScriptingExceptionPtr* exception)
+{
+    const BlendShapeData& data = self.GetSharedMeshData().blendShapes;
+    const MeshBlendShape* found = self.FindBlendShapeFrame(shape, frame, exception);
+    return found ? data.fullWeights[found - data.shapes.begin()] : 0;
+}
+
+BlendShapeRange GetBlendShapeOffset(Mesh& self, int32_t frame)
+{
+    const auto& shapes = self.GetSharedMeshData().blendShapes.shapes;
+    if (uint32_t(frame) >= shapes.size())
+        return BlendShapeRange();
+    const MeshBlendShape& shape = shapes[frame];
+    return BlendShapeRange{shape.firstVertex, shape.vertexCount, shape.hasNormals, shape.hasTangents};
+}
+
 void BindBlendShapeCalls()
 {
     BindProperty<&Mesh::GetBlendShapeCount>(MESH, "blendShapeCount");
     BindInternalCall<&Mesh::ClearBlendShapes>(MESH "::ClearBlendShapes");
-    BindInternalCall(MESH "::GetBlendShapeName",
-                     [](Mesh& self, int32_t shape, ScriptingExceptionPtr* exception) -> const char*
-                     {
-                         if (uint32_t(shape) < self.GetBlendShapeCount())
-                             return self.GetSharedMeshData().blendShapes.GetChannelName(shape);
-                         *exception = CreateArgumentException("Blend shape index out of range.");
-                         return nullptr;
-                     });
-    BindInternalCall(MESH "::GetBlendShapeIndex",
-                     [](Mesh& self, const core::string* name, ScriptingExceptionPtr* exception)
-                     {
-                         if (self.GetBlendShapeCount() == 0)
-                             return -1;
-                         if (name)
-                             return self.GetSharedMeshData().blendShapes.FindChannelByName(*name);
-                         *exception = CreateArgumentNullException("blendShapeName");
-                         return -1;
-                     });
-    BindInternalCall(MESH "::GetBlendShapeFrameCount",
-                     [](Mesh& self, int32_t shape, ScriptingExceptionPtr* exception)
-                     {
-                         if (uint32_t(shape) < self.GetBlendShapeCount())
-                             return self.GetSharedMeshData().blendShapes.channels[shape].frameCount;
-                         *exception = CreateArgumentException("Blend shape index out of range.");
-                         return 0;
-                     });
-    BindInternalCall(MESH "::GetBlendShapeFrameWeight",
-                     [](Mesh& self, int32_t shape, int32_t frame, ScriptingExceptionPtr* exception)
-                     {
-                         const BlendShapeData& data = self.GetSharedMeshData().blendShapes;
-                         const MeshBlendShape* found = self.FindBlendShapeFrame(shape, frame, exception);
-                         return found ? data.fullWeights[found - data.shapes.begin()] : 0;
-                     });
+    BindInternalCall<&GetBlendShapeName>(MESH "::GetBlendShapeName");
+    BindInternalCall<&GetBlendShapeIndex>(MESH "::GetBlendShapeIndex");
+    BindInternalCall<&GetBlendShapeFrameCount>(MESH "::GetBlendShapeFrameCount");
+    BindInternalCall<&GetBlendShapeFrameWeight>(MESH "::GetBlendShapeFrameWeight");
     BindInternalCall<&Mesh::GetBlendShapeFrameVertices>(MESH "::GetBlendShapeFrameVertices");
     BindInternalCall<&Mesh::AddBlendShapeFrame>(MESH "::AddBlendShapeFrame");
-    BindInternalCall(
-        MESH "::GetBlendShapeOffsetInternal_Injected",
-        [](Mesh& self, int32_t frame)
-        {
-            const auto& shapes = self.GetSharedMeshData().blendShapes.shapes;
-            if (uint32_t(frame) >= shapes.size())
-                return BlendShapeRange();
-            const MeshBlendShape& shape = shapes[frame];
-            return BlendShapeRange{shape.firstVertex, shape.vertexCount, shape.hasNormals, shape.hasTangents};
-        });
+    BindInternalCall<&GetBlendShapeOffset>(MESH "::GetBlendShapeOffsetInternal_Injected");
     BindInternalCall(MESH "::GetBlendShapeBufferImpl", [](Mesh& self, int32_t layout, ScriptingExceptionPtr* exception)
                      { return CreateScriptingGraphicsBuffer(self.GetBlendShapeBuffer(layout, exception)); });
 }
@@ -502,16 +523,23 @@ dynamic_array<BoneWeights4> GetBoneWeights(Mesh& self)
                    : dynamic_array<BoneWeights4>();
 }
 
+void GetBoneWeightsNonAlloc(Mesh& self, std::span<BoneWeights4> weights)
+{
+    if (const auto* own = self.GetSharedMeshData().GetBoneWeights<BoneWeights4>())
+        CopyTo(weights, own, self.GetVertexCount());
+}
+
+void GetBindposesNonAlloc(Mesh& self, std::span<Matrix4x4f> bindPoses)
+{
+    const auto& own = self.GetSharedMeshData().bindPoses;
+    CopyTo(bindPoses, own.data(), own.size());
+}
+
 void BindBoneCalls()
 {
     BindInternalCall(MESH "::HasBoneWeights", [](Mesh& self) { return self.GetSharedMeshData().HasBoneWeights(); });
     BindInternalCall<&GetBoneWeights>(MESH "::GetBoneWeightsImpl");
-    BindInternalCall(MESH "::GetBoneWeightsNonAllocImpl",
-                     [](Mesh& self, std::span<BoneWeights4> weights)
-                     {
-                         if (const auto* own = self.GetSharedMeshData().GetBoneWeights<BoneWeights4>())
-                             CopyTo(weights, own, self.GetVertexCount());
-                     });
+    BindInternalCall<&GetBoneWeightsNonAlloc>(MESH "::GetBoneWeightsNonAllocImpl");
     BindInternalCall(MESH "::SetBoneWeightsImpl", [](Mesh& self, std::span<const BoneWeights4> weights)
                      { self.SetBoneWeights4(weights.data(), weights.size()); });
     BindInternalCall(MESH "::InternalSetBoneWeights", [](Mesh& self, const uint8_t* bonesPerVertex, int32_t vertexCount,
@@ -531,12 +559,7 @@ void BindBoneCalls()
                  [](Mesh& self, std::span<const Matrix4x4f> bindPoses)
                  { self.SetBindposes(bindPoses.data(), bindPoses.size()); }>(MESH, "bindposes");
     BindInternalCall(MESH "::GetBindposesArray", [](Mesh& self) { return self.GetSharedMeshData().bindPoses.data(); });
-    BindInternalCall(MESH "::GetBindposesNonAllocImpl",
-                     [](Mesh& self, std::span<Matrix4x4f> bindPoses)
-                     {
-                         const auto& own = self.GetSharedMeshData().bindPoses;
-                         CopyTo(bindPoses, own.data(), own.size());
-                     });
+    BindInternalCall<&GetBindposesNonAlloc>(MESH "::GetBindposesNonAllocImpl");
 }
 
 const CoreInternalCalls s_Calls(

@@ -100,36 +100,39 @@ void CopyIndicesIntoPtr(const SharedMeshData& self, int32_t index, bool applyBas
         CopyIndices(indices, baseVertex, static_cast<uint16_t*>(out));
 }
 
+int32_t GetVertexBufferCount(const SharedMeshData& self)
+{
+    int32_t count = 0;
+    for (uint32_t i = 0; i < VertexDataLayout::kMaxStreams; ++i)
+        count += self.vertices.GetStream(i).channelMask != 0;
+    return count;
+}
+
+void* GetVertexDataPtr(SharedMeshData& self, int32_t stream)
+{
+    uint8_t* data = self.vertices.GetData();
+    return data ? data + GetStream(self, stream).offset : nullptr;
+}
+
+uint32_t GetIndexCount(const SharedMeshData& self, int32_t subMesh)
+{
+    return uint32_t(subMesh) < self.subMeshes.size()
+               ? uint32_t(self.GetSubMeshIndices(self.subMeshes[subMesh]).GetCount())
+               : 0;
+}
+
 void BindReading()
 {
     BindInternalCall(MESH_DATA "::GetVertexCount",
                      [](const SharedMeshData& self) { return self.vertices.GetVertexCount(); });
-    BindInternalCall(MESH_DATA "::GetVertexBufferCount",
-                     [](const SharedMeshData& self)
-                     {
-                         int32_t count = 0;
-                         for (uint32_t i = 0; i < VertexDataLayout::kMaxStreams; ++i)
-                             count += self.vertices.GetStream(i).channelMask != 0;
-                         return count;
-                     });
-    BindInternalCall(MESH_DATA "::GetVertexDataPtr",
-                     [](SharedMeshData& self, int32_t stream) -> void*
-                     {
-                         uint8_t* data = self.vertices.GetData();
-                         return data ? data + GetStream(self, stream).offset : nullptr;
-                     });
+    BindInternalCall<&GetVertexBufferCount>(MESH_DATA "::GetVertexBufferCount");
+    BindInternalCall<&GetVertexDataPtr>(MESH_DATA "::GetVertexDataPtr");
     BindInternalCall(MESH_DATA "::GetVertexDataSize", [](const SharedMeshData& self, int32_t stream)
                      { return uint64_t(GetStream(self, stream).stride) * self.vertices.GetVertexCount(); });
     BindInternalCall<&SharedMeshData::ExtractChannelToArray>(MESH_DATA "::CopyAttributeIntoPtr");
     BindInternalCall<&CopyIndicesIntoPtr>(MESH_DATA "::CopyIndicesIntoPtr");
     BindInternalCall(MESH_DATA "::GetIndexFormat", [](const SharedMeshData& self) { return self.indexFormat; });
-    BindInternalCall(MESH_DATA "::GetIndexCount",
-                     [](const SharedMeshData& self, int32_t subMesh)
-                     {
-                         return uint32_t(subMesh) < self.subMeshes.size()
-                                    ? uint32_t(self.GetSubMeshIndices(self.subMeshes[subMesh]).GetCount())
-                                    : 0;
-                     });
+    BindInternalCall<&GetIndexCount>(MESH_DATA "::GetIndexCount");
     BindInternalCall(MESH_DATA "::GetIndexDataPtr", [](SharedMeshData& self) -> void* { return self.indices.data(); });
     BindInternalCall(MESH_DATA "::GetIndexDataSize",
                      [](const SharedMeshData& self) { return uint64_t(self.indices.size()); });
@@ -177,23 +180,27 @@ void SetSubMesh(SharedMeshData& self, int32_t index, const SubMeshParams& params
     }
 }
 
+void SetVertexBufferParamsFromArray(SharedMeshData& self, int32_t vertexCount,
+                                    std::span<const VertexAttributeDescriptor> attributes,
+                                    ScriptingExceptionPtr* exception)
+{
+    SetVertexBufferParams(self, vertexCount, attributes.data(), int32_t(attributes.size()), exception);
+}
+
+void SetSubMeshCount(SharedMeshData& self, int32_t count)
+{
+    if (count > kMostEmptySubMeshes)
+        LogError("A mesh cannot have %d sub-meshes.", count);
+    else
+        self.SetSubMeshCount(uint32_t(std::max(count, 0)));
+}
+
 void BindWriting()
 {
     BindInternalCall<&SetVertexBufferParams>(MESH_DATA "::SetVertexBufferParamsFromPtr");
-    BindInternalCall(
-        MESH_DATA "::SetVertexBufferParamsFromArray",
-        [](SharedMeshData& self, int32_t vertexCount, std::span<const VertexAttributeDescriptor> attributes,
-           ScriptingExceptionPtr* exception)
-        { SetVertexBufferParams(self, vertexCount, attributes.data(), int32_t(attributes.size()), exception); });
+    BindInternalCall<&SetVertexBufferParamsFromArray>(MESH_DATA "::SetVertexBufferParamsFromArray");
     BindInternalCall<&SetIndexBufferParams>(MESH_DATA "::SetIndexBufferParamsImpl");
-    BindInternalCall(MESH_DATA "::SetSubMeshCount",
-                     [](SharedMeshData& self, int32_t count)
-                     {
-                         if (count > kMostEmptySubMeshes)
-                             LogError("A mesh cannot have %d sub-meshes.", count);
-                         else
-                             self.SetSubMeshCount(uint32_t(std::max(count, 0)));
-                     });
+    BindInternalCall<&SetSubMeshCount>(MESH_DATA "::SetSubMeshCount");
     BindInternalCall<&SetSubMesh>(MESH_DATA "::SetSubMeshImpl_Injected");
 }
 
@@ -234,6 +241,11 @@ void ApplyAll(MeshWrappers wrappers, SharedMeshData** handles, int32_t count, ui
     }
 }
 
+void CreateNewMeshDatas(SharedMeshData** handles, int32_t count)
+{
+    std::generate_n(handles, count, [] { return NewWithLabel<SharedMeshData>(kMemVertexData, kMemVertexData); });
+}
+
 void BindMeshDataArray()
 {
     BindInternalCall(MESH_DATA_ARRAY "::AcquireReadOnlyMeshData",
@@ -242,11 +254,7 @@ void BindMeshDataArray()
     BindInternalCall<&AcquireAll>(MESH_DATA_ARRAY "::AcquireReadOnlyMeshDatas");
     BindInternalCall(MESH_DATA_ARRAY "::ReleaseMeshDatas", [](SharedMeshData** handles, int32_t count)
                      { std::for_each_n(handles, count, [](SharedMeshData* data) { data->Release(); }); });
-    BindInternalCall(MESH_DATA_ARRAY "::CreateNewMeshDatas",
-                     [](SharedMeshData** handles, int32_t count) {
-                         std::generate_n(handles, count,
-                                         [] { return NewWithLabel<SharedMeshData>(kMemVertexData, kMemVertexData); });
-                     });
+    BindInternalCall<&CreateNewMeshDatas>(MESH_DATA_ARRAY "::CreateNewMeshDatas");
     BindInternalCall<&ApplyAll>(MESH_DATA_ARRAY "::ApplyToMeshesImpl");
     BindInternalCall(MESH_DATA_ARRAY "::ApplyToMeshImpl",
                      [](Required<Mesh, "mesh"> mesh, SharedMeshData* data, uint32_t options,

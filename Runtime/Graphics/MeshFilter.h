@@ -7,7 +7,7 @@
 class Mesh;
 class MeshRenderer;
 
-/// To the game object, when its mesh is another one.
+/// Sent to the game object when its mesh is another one.
 inline MessageIdentifier kOnMeshFilterChanged("OnMeshFilterChanged");
 
 /// Says which mesh the game object shows. The MeshRenderer beside it, whichever of the two comes first, draws that.
@@ -27,7 +27,7 @@ public:
 
     void SetSharedMesh(PPtr<Mesh> mesh);
     PPtr<Mesh> GetSharedMesh() const { return m_Mesh; }
-    /// Of its own, made at the first call.
+    /// A copy of the mesh for this filter alone, made at the first call.
     Mesh* GetInstantiatedMesh();
 
     static void InitializeClass();

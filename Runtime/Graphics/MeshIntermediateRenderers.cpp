@@ -44,7 +44,7 @@ void MeshBoundIntermediateRenderer::operator delete(void* memory)
 
 // --- What they have in common ---
 
-/// Where the shaders' own places count from.
+/// The place from which the shaders' own places count.
 static Matrix4x4f GetPlaceOfBounds(const AABB& bounds)
 {
     const Vector3f& center = bounds.GetCenter();
@@ -125,7 +125,7 @@ namespace
 FastPropertyName s_BaseCommand("quarn_BaseCommandID");
 FastPropertyName s_DrawArguments("quarn_IndirectDrawArgs");
 
-/// For draws whose instances are the shader's own affair.
+/// Called before draws whose instances are the shader's own affair.
 void PrepareDraw(GfxDevice& device, const RenderNode& node)
 {
     PrepareProceduralInstances(device);
@@ -166,7 +166,7 @@ AABB CalculateBounds(const AABB& mesh, const dynamic_array<Matrix4x4f>& places)
     return AABB((min + max) * 0.5F, (max - min) * 0.5F);
 }
 
-/// What the sheet has already stays.
+/// Values that the sheet has already stay.
 void AddLightProbes(ShaderPropertySheet& sheet, const dynamic_array<Matrix4x4f>& places)
 {
     constexpr uint32_t kVectorCount = SphericalHarmonicsL2::kShaderVectorCount + 1; // and the occlusion

@@ -9,7 +9,7 @@
 //     auto* renderer = InstancedMeshIntermediateRenderer::Create(params, mesh, 0, instances, count);
 //     AddIntermediateRenderer(renderer, params.camera);
 
-/// Where the data of each instance lies. -1: it has no such value.
+/// Where the data of each instance lies. -1 stands for a value that they don't have.
 struct InstanceColumns
 {
     const void* data;
@@ -21,7 +21,7 @@ struct InstanceColumns
     bool samplesLightProbes = false;
 };
 
-/// What they have in common: without the mesh there is nothing to draw.
+/// Their common base: without the mesh there is nothing to draw.
 class MeshBoundIntermediateRenderer : public IntermediateRenderer, private MeshListener
 {
 public:
@@ -31,12 +31,12 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
 protected:
-    /// Where the places of the instances count from the middle of the bounds.
+    /// For instances whose places count from the middle of the bounds.
     MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh, uint32_t subMesh);
     MeshBoundIntermediateRenderer(const RenderParams& params, Mesh& mesh, uint32_t subMesh, const Matrix4x4f& matrix,
                                   const AABB& localBounds, const AABB& worldBounds, const Matrix4x4f* previousMatrix);
 
-    /// Of the node.
+    /// The mesh and the range that the render node draws.
     struct DrawData
     {
         DrawMeshData mesh; // first, as batches expect it
@@ -56,12 +56,12 @@ private:
     const uint32_t m_SubMesh;
 };
 
-/// Once, at one place. Bounds of all zeros are those of the mesh.
+/// Draws the mesh once, at one place. Bounds of all zeros stand for those of the mesh.
 class MeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
-    /// A sub-mesh that the mesh doesn't have means the first one. With its last place, the mesh can have motion vectors
-    /// of its own.
+    /// A sub-mesh that the mesh doesn't have stands for the first one. With its last place, the mesh can have motion
+    /// vectors of its own.
     MeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, int32_t subMesh, const Matrix4x4f& matrix,
                              const Matrix4x4f* previousMatrix = nullptr);
 
@@ -78,7 +78,7 @@ private:
     void FillNode(RenderNode& node, DrawData& data) const override;
 };
 
-/// With the place and other properties of each instance: its sheet has an array for each of them.
+/// Draws many instances, whose places and other properties are given: its sheet has an array for each of them.
 class InstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
@@ -93,7 +93,7 @@ private:
     void FillNode(RenderNode& node, DrawData& data) const override;
 };
 
-/// With draw arguments that the device itself may have written: five words for each command.
+/// Draws with arguments that the device itself may have written: five words for each command.
 class IndirectMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
@@ -112,7 +112,7 @@ private:
     uint32_t m_CommandCount = 0;
 };
 
-/// With nothing but a number: the shader finds the places itself.
+/// Draws a mere number of instances: the shader finds the places itself.
 class InstancedProceduralMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:

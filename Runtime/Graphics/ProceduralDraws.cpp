@@ -39,7 +39,7 @@ static bool ReplaceQuads(GfxDevice& device, ProceduralDraw& draw)
 
 namespace
 {
-/// What vertices have that have nothing of their own.
+/// The values of vertices that have none of their own.
 struct DefaultVertices
 {
     DefaultVertices(GfxDevice& device, uint32_t channels) : streams{device.GetDefaultVertexBuffer(0)}

@@ -32,5 +32,5 @@ struct ProceduralIndirectDraw
     uint32_t firstCommand = 0;    ///< as shaders count
     uint32_t commandCount = 1;
 };
-/// The first command alone. Without an index buffer, the shader gets no default vertices.
+/// Only draws the first command. Without an index buffer, the shader gets no default vertices.
 void DrawProceduralIndirect(GfxDevice& device, const ProceduralIndirectDraw& draw, uint32_t channels = 0);

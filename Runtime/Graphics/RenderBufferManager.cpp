@@ -74,7 +74,6 @@ static bool ResolveCameraSize(RenderTextureDesc& desc)
 /// Scripts want textures like the eyes'. While a camera draws one eye after the other, shaders read no slices.
 static void FitToSingleEye(RenderTextureDesc& desc)
 {
-    constexpr uint32_t kOneEye = 1;
     if (!desc.HasFlag(kRTFlagEyeTexture) || desc.dimension != kTexDim2DArray)
         return;
     const Camera* const camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
@@ -83,7 +82,7 @@ static void FitToSingleEye(RenderTextureDesc& desc)
         return;
     desc.dimension = kTexDim2D;
     desc.volumeDepth = 1;
-    desc.vrUsage = kOneEye;
+    desc.vrUsage = kVRUsageOneEye;
 }
 
 RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc)

@@ -27,13 +27,14 @@ public:
 
     // --- Render textures ---
 
-    /// A width or height of 0 or -1 is the present camera's, of -n an n-th of it. Null when there is no camera, or for
-    /// a cube that is none. When the device can't make it, the texture has no surfaces, and the log says why.
+    /// A width or height of 0 or -1 is that of the present camera, and -n is an n-th of it. Null when there is no
+    /// camera, or when a cube's size is none for cubes. When the device can't make it, the texture has no surfaces, and
+    /// the log says why.
     RenderTexture* GetTempBufferFromDesc(RenderTextureDesc desc);
     /// The rest of the description as it is by default.
     RenderTexture* GetTempBuffer(int32_t width, int32_t height, GraphicsFormat depthStencilFormat,
                                  GraphicsFormat colorFormat, int32_t antiAliasing = 1);
-    /// Null does nothing; nor does a texture that is back already.
+    /// Does nothing for null, or for a texture that is back already.
     void ReleaseTempBuffer(RenderTexture* texture);
 
     /// How many eyes see the textures that are lent from now on: the XR usage of their descriptions.
@@ -42,15 +43,15 @@ public:
 
     // --- Buffers ---
 
-    /// With any contents. `target` are GfxBufferTarget bits.
+    /// The buffer holds anything. `target` are GfxBufferTarget bits.
     GfxBuffer* GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride);
-    /// Any thread: those that draw may have the last reference to what borrowed it.
+    /// Any thread may call it, since those that draw may have the last reference to what borrowed the buffer.
     void ReleaseTempGraphicsBuffer(GfxBuffer* buffer);
-    /// Destroys any buffer, with its number: at once on the main thread, else when garbage is next collected. Null
-    /// is ignored. Any thread.
+    /// Destroys any buffer, with its number: at once on the main thread, else when garbage is next collected. Does
+    /// nothing for null. Any thread may call it.
     static void ReleaseGraphicsBufferDeferred(GfxBuffer* buffer);
 
-    /// Once a frame. Destroys what nobody has borrowed in that many collections.
+    /// Call it once a frame. Destroys what nobody has borrowed in that many collections.
     void GarbageCollect(uint32_t maximumAge);
     /// Destroys everything, also what is lent.
     void Cleanup();
@@ -76,7 +77,7 @@ private:
     };
 
     static inline RenderBufferManager* s_Instance = nullptr;
-    // There are some dozens at most, which a walk over an array finds as fast as any table. The latest stand behind.
+    // There are some dozens at most, which a walk over an array finds as fast as any table. The latest are at the end.
     dynamic_array<FreeTexture> m_FreeTextures{kMemTexture};
     Mutex m_BufferMutex;
     dynamic_array<FreeBuffer> m_FreeBuffers{kMemGfxDevice}; // guarded by the mutex

@@ -18,7 +18,7 @@
 
 #define GRAPHICS "QuarnEngine.Graphics::"
 
-// What scripts draw into, and what they copy.
+// Calls that set render targets, and copy textures.
 
 namespace
 {
@@ -71,14 +71,14 @@ struct GivenActions
     int32_t depthStore;
 };
 
-/// What lives only within a pass has nothing to load, and nowhere to be stored.
+/// Surfaces that live only within a pass have nothing to load, and cannot be stored.
 bool IsMemorylessMisused(const RenderSurfaceBase& surface, GfxLoadAction load, GfxStoreAction store)
 {
     const bool resolvesItself = surface.samples >= 2 && GetGraphicsCaps().m_HasMemorylessMSAA;
     return (surface.flags & kSurfaceCreateMemoryless) && (load == kGfxLoad || (!resolvesItself && store == kGfxStore));
 }
 
-/// Without actions, those hold that scripts have set on the surfaces, for this one time.
+/// Without actions, the actions hold that scripts have set on the surfaces, for this one time.
 void SetTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, const TargetPart& part,
                 const GivenActions* given, ScriptingExceptionPtr* exception)
 {
@@ -122,43 +122,50 @@ void SetTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, const
     RenderTexture::ApplyRenderTargetSetup(built, RenderSurfaceRegistry::Find(setup.color[0]), 0);
 }
 
+void SetRTSimple(const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth, int32_t mipLevel,
+                 int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception)
+{
+    SetTargets({&color, 1}, depth, {mipLevel, cubeFace, depthSlice}, nullptr, exception);
+}
+
+void SetMRTSimple(Required<Buffers, "color"> colors, const ScriptingRenderBuffer& depth, int32_t mipLevel,
+                  int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception)
+{
+    SetTargets(colors, depth, {mipLevel, cubeFace, depthSlice}, nullptr, exception);
+}
+
+void SetMRTFullSetup(Required<Buffers, "color"> colors, const ScriptingRenderBuffer& depth, int32_t mipLevel,
+                     int32_t cubeFace, int32_t depthSlice, Required<std::span<const int32_t>, "colorLA"> colorLoad,
+                     Required<std::span<const int32_t>, "colorSA"> colorStore, int32_t depthLoad, int32_t depthStore,
+                     ScriptingExceptionPtr* exception)
+{
+    const GivenActions actions = {colorLoad, colorStore, depthLoad, depthStore};
+    SetTargets(colors, depth, {mipLevel, cubeFace, depthSlice}, &actions, exception);
+}
+
+ScriptingRenderBuffer GetActiveColorBuffer()
+{
+    const RenderTexture* texture = RenderTexture::GetActive();
+    return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0,
+                                 GetGfxDevice()->GetActiveRenderColorSurface(0)};
+}
+
+ScriptingRenderBuffer GetActiveDepthBuffer()
+{
+    const RenderSurfaceHandle surface = GetGfxDevice()->GetActiveRenderDepthSurface();
+    const RenderTexture* texture = RenderSurfaceRegistry::Find(surface);
+    return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0, surface};
+}
+
 void BindTargets()
 {
     BindInternalCall(GRAPHICS "Internal_SetNullRT", [] { RenderTexture::SetActive(nullptr); });
-    BindInternalCall(GRAPHICS "Internal_SetRTSimple_Injected",
-                     [](const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth, int32_t mipLevel,
-                        int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception) {
-                         SetTargets({&color, 1}, depth, {mipLevel, cubeFace, depthSlice}, nullptr, exception);
-                     });
-    BindInternalCall(GRAPHICS "Internal_SetMRTSimple_Injected",
-                     [](Required<Buffers, "color"> colors, const ScriptingRenderBuffer& depth, int32_t mipLevel,
-                        int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception) {
-                         SetTargets(colors, depth, {mipLevel, cubeFace, depthSlice}, nullptr, exception);
-                     });
-    BindInternalCall(GRAPHICS "Internal_SetMRTFullSetup_Injected",
-                     [](Required<Buffers, "color"> colors, const ScriptingRenderBuffer& depth, int32_t mipLevel,
-                        int32_t cubeFace, int32_t depthSlice, Required<std::span<const int32_t>, "colorLA"> colorLoad,
-                        Required<std::span<const int32_t>, "colorSA"> colorStore, int32_t depthLoad, int32_t depthStore,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         const GivenActions actions = {colorLoad, colorStore, depthLoad, depthStore};
-                         SetTargets(colors, depth, {mipLevel, cubeFace, depthSlice}, &actions, exception);
-                     });
+    BindInternalCall<&SetRTSimple>(GRAPHICS "Internal_SetRTSimple_Injected");
+    BindInternalCall<&SetMRTSimple>(GRAPHICS "Internal_SetMRTSimple_Injected");
+    BindInternalCall<&SetMRTFullSetup>(GRAPHICS "Internal_SetMRTFullSetup_Injected");
     // The surface may be a back buffer's, which no texture owns.
-    BindInternalCall(GRAPHICS "GetActiveColorBuffer_Injected",
-                     []
-                     {
-                         const RenderTexture* texture = RenderTexture::GetActive();
-                         return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0,
-                                                      GetGfxDevice()->GetActiveRenderColorSurface(0)};
-                     });
-    BindInternalCall(GRAPHICS "GetActiveDepthBuffer_Injected",
-                     []
-                     {
-                         const RenderSurfaceHandle surface = GetGfxDevice()->GetActiveRenderDepthSurface();
-                         const RenderTexture* texture = RenderSurfaceRegistry::Find(surface);
-                         return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0, surface};
-                     });
+    BindInternalCall<&GetActiveColorBuffer>(GRAPHICS "GetActiveColorBuffer_Injected");
+    BindInternalCall<&GetActiveDepthBuffer>(GRAPHICS "GetActiveDepthBuffer_Injected");
 }
 
 // --- Random writes ---
@@ -170,17 +177,18 @@ void SetRandomWriteBuffer(int32_t index, Required<GraphicsBuffer, "uav"> buffer,
     GetGfxDevice()->SetRandomWriteTargetBuffer(index, buffer->GetBufferID());
 }
 
+void SetRandomWriteTargetRT(int32_t index, RenderTexture* texture, ScriptingExceptionPtr* exception)
+{
+    if (texture && !texture->GetEnableRandomWrite())
+        *exception = CreateArgumentException("uav RenderTexture must have random write enabled");
+    else
+        GetGfxDevice()->SetRandomWriteTargetTexture(index, texture && texture->Create() ? texture->GetTextureID()
+                                                                                        : kNoTextureID);
+}
+
 void BindRandomWrites()
 {
-    BindInternalCall(GRAPHICS "Internal_SetRandomWriteTargetRT",
-                     [](int32_t index, RenderTexture* texture, ScriptingExceptionPtr* exception)
-                     {
-                         if (texture && !texture->GetEnableRandomWrite())
-                             *exception = CreateArgumentException("uav RenderTexture must have random write enabled");
-                         else
-                             GetGfxDevice()->SetRandomWriteTargetTexture(
-                                 index, texture && texture->Create() ? texture->GetTextureID() : kNoTextureID);
-                     });
+    BindInternalCall<&SetRandomWriteTargetRT>(GRAPHICS "Internal_SetRandomWriteTargetRT");
     BindInternalCall<&SetRandomWriteBuffer>(GRAPHICS "Internal_SetRandomWriteTargetBuffer");
     BindInternalCall<&SetRandomWriteBuffer>(GRAPHICS "Internal_SetRandomWriteTargetGraphicsBuffer");
     BindInternalCall(GRAPHICS "ClearRandomWriteTargets", [] { GetGfxDevice()->ClearRandomWriteTargets(); });
@@ -196,50 +204,53 @@ GraphicsFence* CreateFence(int32_t type, int32_t stage)
     return fence;
 }
 
+void WaitOnGPUFence(GraphicsFence* fence, int32_t stage)
+{
+    if (fence)
+        GetGfxDevice()->WaitOnGPUFence(fence, stage);
+}
+
+uint32_t GetVersionNumber(GraphicsFence* fence, ScriptingExceptionPtr* exception)
+{
+    if (!fence)
+        *exception = CreateNullReferenceExceptionFormat(
+            "GPUFence internals are null, fence has not been initialised correctly see "
+            "CommandBuffer.CreateGPUFence() or Graphics.CreateGPUFence()");
+    return fence ? fence->GetVersion() : 0;
+}
+
 void BindFences()
 {
     BindInternalCall<&CreateFence>(GRAPHICS "CreateGPUFenceImpl");
-    BindInternalCall(GRAPHICS "WaitOnGPUFenceImpl",
-                     [](GraphicsFence* fence, int32_t stage)
-                     {
-                         if (fence)
-                             GetGfxDevice()->WaitOnGPUFence(fence, stage);
-                     });
+    BindInternalCall<&WaitOnGPUFence>(GRAPHICS "WaitOnGPUFenceImpl");
     BindInternalCall("QuarnEngine.Rendering.GraphicsFence::HasFencePassed_Internal", [](GraphicsFence* fence)
                      { return !GetGraphicsCaps().m_HasGPUFence || (fence && fence->HasPassed()); });
-    BindInternalCall("QuarnEngine.Rendering.GraphicsFence::GetVersionNumber",
-                     [](GraphicsFence* fence, ScriptingExceptionPtr* exception)
-                     {
-                         if (!fence)
-                             *exception = CreateNullReferenceExceptionFormat(
-                                 "GPUFence internals are null, fence has not been initialised correctly see "
-                                 "CommandBuffer.CreateGPUFence() or Graphics.CreateGPUFence()");
-                         return fence ? fence->GetVersion() : 0;
-                     });
+    BindInternalCall<&GetVersionNumber>("QuarnEngine.Rendering.GraphicsFence::GetVersionNumber");
 }
 
 // --- Copies ---
+
+bool CopyTextureSlice(Texture* source, int32_t sourceElement, int32_t sourceMip, Texture* destination,
+                      int32_t destinationElement, int32_t destinationMip)
+{
+    return Graphics::CopyTextureSlice({source, sourceElement, sourceMip},
+                                      {destination, destinationElement, destinationMip});
+}
+
+bool CopyTextureRegion(Texture* source, int32_t sourceElement, int32_t sourceMip, int32_t sourceX, int32_t sourceY,
+                       int32_t width, int32_t height, Texture* destination, int32_t destinationElement,
+                       int32_t destinationMip, int32_t destinationX, int32_t destinationY)
+{
+    return Graphics::CopyTextureRegion({source, sourceElement, sourceMip}, RectInt(sourceX, sourceY, width, height),
+                                       {destination, destinationElement, destinationMip}, destinationX, destinationY);
+}
 
 void BindCopies()
 {
     BindInternalCall<&Graphics::CopyTexture>(GRAPHICS "CopyTexture_Full");
     BindInternalCall<&Graphics::CopyTextureSliceAllMips>(GRAPHICS "CopyTexture_Slice_AllMips");
-    BindInternalCall(GRAPHICS "CopyTexture_Slice",
-                     [](Texture* source, int32_t sourceElement, int32_t sourceMip, Texture* destination,
-                        int32_t destinationElement, int32_t destinationMip)
-                     {
-                         return Graphics::CopyTextureSlice({source, sourceElement, sourceMip},
-                                                           {destination, destinationElement, destinationMip});
-                     });
-    BindInternalCall(GRAPHICS "CopyTexture_Region",
-                     [](Texture* source, int32_t sourceElement, int32_t sourceMip, int32_t sourceX, int32_t sourceY,
-                        int32_t width, int32_t height, Texture* destination, int32_t destinationElement,
-                        int32_t destinationMip, int32_t destinationX, int32_t destinationY)
-                     {
-                         return Graphics::CopyTextureRegion(
-                             {source, sourceElement, sourceMip}, RectInt(sourceX, sourceY, width, height),
-                             {destination, destinationElement, destinationMip}, destinationX, destinationY);
-                     });
+    BindInternalCall<&CopyTextureSlice>(GRAPHICS "CopyTexture_Slice");
+    BindInternalCall<&CopyTextureRegion>(GRAPHICS "CopyTexture_Region");
     BindInternalCall<&Graphics::ConvertTexture>(GRAPHICS "ConvertTexture_Full");
     BindInternalCall<&Graphics::ConvertTextureSlice>(GRAPHICS "ConvertTexture_Slice");
     BindInternalCall(GRAPHICS "CopyBufferImpl",
@@ -263,7 +274,7 @@ void BlitSlices(const Texture* source, RenderTexture* destination, const Vector2
                            {.destinationSlice = GetAllSlices(destination), .scale = scale, .offset = offset});
     for (int32_t slice = 0; slice < count; ++slice)
         Graphics::BlitCopy(source, destination, slice, {.destinationSlice = slice, .scale = scale, .offset = offset});
-    // What a script draws over the copy is for both eyes, too.
+    // Draws of a script over the copy are for both eyes, too.
     if (count > 1 && GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone)
         SetActiveForAllEyes(*destination);
 }
@@ -279,6 +290,13 @@ void BlitMaterial(const Texture* source, RenderTexture* destination, Material& m
                     .destinationSlice = destinationSlice});
 }
 
+void Blit5(Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset,
+           int32_t sourceSlice, int32_t destinationSlice)
+{
+    Graphics::BlitCopy(source, destination, sourceSlice,
+                       {.destinationSlice = destinationSlice, .scale = scale, .offset = offset});
+}
+
 void BindBlits()
 {
     static constexpr Vector2f kNoScale(1, 1), kNoOffset(0, 0);
@@ -290,13 +308,7 @@ void BindBlits()
     BindInternalCall(GRAPHICS "Blit4_Injected",
                      [](Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset)
                      { BlitSlices(source, destination, scale, offset); });
-    BindInternalCall(GRAPHICS "Blit5_Injected",
-                     [](Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset,
-                        int32_t sourceSlice, int32_t destinationSlice)
-                     {
-                         Graphics::BlitCopy(source, destination, sourceSlice,
-                                            {.destinationSlice = destinationSlice, .scale = scale, .offset = offset});
-                     });
+    BindInternalCall<&Blit5>(GRAPHICS "Blit5_Injected");
     BindInternalCall(GRAPHICS "Internal_BlitMaterial5", [](Texture* source, RenderTexture* destination,
                                                            MaterialArgument material, int32_t pass, bool setsTarget)
                      { BlitMaterial(source, destination, material, pass, setsTarget, GetAllSlices(source)); });

@@ -9,7 +9,7 @@
 
 enum StereoEye : uint32_t;
 
-/// What shaders can read of a render texture. Scripts use the numbers.
+/// The parts of a render texture that shaders can read. Scripts use the numbers.
 enum RenderTextureSubElement : int32_t
 {
     kRenderTextureColor,
@@ -80,23 +80,23 @@ public:
     bool IsMemoryless() const override;
 
     const RenderTextureDesc& GetDescriptor() const { return m_Desc; }
-    /// What the device makes of the formats that are wanted. None when it has no such surface. `quiet`: without
-    /// telling the user that it is another one.
+    /// The format that the device takes for the one that is wanted. None when the texture has no such surface. With
+    /// `quiet`, users are not told that it is another one.
     GraphicsFormat GetColorFormat(bool quiet = true) const;
     GraphicsFormat GetDepthStencilFormat(bool quiet = true) const;
     bool GetSRGB() const { return IsSRGBFormat(m_Desc.colorFormat); }
-    /// Of the texture, or without one of the back buffer.
+    /// Null asks for the back buffer.
     static bool SupportsStencil(const RenderTexture* texture);
 
-    /// None for what it doesn't have.
+    /// None for what the texture doesn't have.
     TextureID GetTextureIDForElement(RenderTextureSubElement element) const;
-    /// Of the depth, when there are colours as well.
+    /// The depth's texture, when there are colours as well.
     TextureID GetSecondaryTextureID() const { return m_UsesSecondaryTexID ? m_SecondaryTexID : kNoTextureID; }
-    /// Shaders read each sample of the depth.
+    /// Whether shaders read each sample of the depth.
     bool GetBindDepthMS() const { return m_BindDepthMS; }
     void* GetNativeDepthBufferPtr() const;
 
-    /// Dynamic resolution draws into a part of it. See ScalableBufferManager.
+    /// Whether dynamic resolution draws only into a part of it. See ScalableBufferManager.
     bool GetUseDynamicScale() const;
     int GetScaledWidth() const;
     int GetScaledHeight() const;
@@ -111,7 +111,7 @@ public:
     void SetColorFormat(GraphicsFormat format);
     void SetDepthStencilFormat(GraphicsFormat format);
     void SetStencilFormat(GraphicsFormat format);
-    /// Takes the format's twin of that kind, also when there are surfaces. Returns it.
+    /// Takes the format's twin with or without the curve, even if there are surfaces. Returns it.
     GraphicsFormat SetSRGBReadWrite(bool sRGB);
     void SetUseMipMap(bool useMipMap);
     void SetMipMap(bool autoGenerate); ///< of its own, after each rendering
@@ -124,7 +124,7 @@ public:
     void SetVRUsage(uint32_t vrUsage);
     void SetEyeTexture(bool isEyeTexture);
     void SetAllocateWithVRDevice(bool color, bool depth);
-    /// Among the two that sample depths it can be changed at any time.
+    /// Once there are surfaces, kShadowSamplingNone can't be changed into another mode.
     void SetShadowSamplingMode(ShadowSamplingMode mode);
     void SetCreatedFromScript() { m_Desc.flags |= kRTFlagCreatedFromScript; }
 
@@ -133,15 +133,17 @@ public:
     // --- Surfaces ---
 
     bool IsCreated() const { return m_ColorSurface || m_DepthSurface; }
-    /// Makes them, unless they are there. False when the device can't. The log says why, once for a description:
-    /// cameras try it in each frame.
+    /// Makes the surfaces, unless they are there. False when the device can't. The log says why, once for each
+    /// description, since cameras try it in each frame.
     bool Create() { return m_RefusedDesc != m_Desc && CreateSurfaces(nullptr, nullptr, true); }
-    /// The given ones may lend their memory. Only a description that has passed ValidateDesc need not do it again.
+    /// The given surfaces may lend their memory. `validates` may only be false for a description that has passed
+    /// ValidateDesc.
     bool CreateSurfaces(const RenderSurfaceBase* sharedColor, const RenderSurfaceBase* sharedDepth, bool validates);
-    /// It has no surfaces afterwards, and can be created again. If it is drawn into, the back buffer takes its place.
+    /// Releases the surfaces, which can be created again. If the texture is drawn into, the back buffer takes its
+    /// place.
     void Release();
-    /// They are made again when somebody uses them. `onlySRGBCapable`: of those that look different in another colour
-    /// space.
+    /// Releases the surfaces of all textures. They are made again when somebody uses them. With `onlySRGBCapable`, only
+    /// textures that look different in another colour space take part.
     static void ReleaseAll(bool onlySRGBCapable);
     /// 0 without surfaces.
     uint64_t GetGPUMemorySize() const;
@@ -151,14 +153,14 @@ public:
     RenderSurfaceHandle GetDepthSurface() const { return m_DepthSurface; }
     RenderSurfaceHandle GetResolvedDepthSurface() const { return m_ResolvedDepthSurface; }
 
-    // Of descriptions alone: for those of the pool, and of scripts that ask what they would get. With a texture, its
-    // own formats count, and the log names it.
+    // These only need a description: the pool's textures have no more, nor do scripts that ask what they would get.
+    // With a texture, its own formats count, and the log names it.
 
     /// False, with an error in the log, when the device can't make such a texture. May change what the device would
     /// have otherwise.
     static bool ValidateDesc(RenderTextureDesc& desc, const RenderTexture* texture);
     static void SanitizeDesc(RenderTextureDesc& desc);
-    /// Old descriptions asked for depth alone by a colour format.
+    /// Mends old descriptions, which asked for depth alone by a colour format.
     static void UpgradeAutoDepthFormats(RenderTextureDesc& desc, const RenderTexture* texture);
 
     struct SurfaceFormats
@@ -167,7 +169,7 @@ public:
         GraphicsFormat color;
         GraphicsFormat depth;
     };
-    /// With as many samples as the device has for all of them.
+    /// Finds the formats, and as many samples as the device has for all of them.
     static SurfaceFormats ComputeSamplesAndFormats(const RenderTextureDesc& desc, const RenderTexture* texture);
 
     // --- What is drawn into ---
@@ -191,28 +193,28 @@ public:
     static void ApplyRenderTargetSetup(const RenderTargetSetup& setup, RenderTexture* owner, uint32_t flags);
 
     bool IsBoundAsRenderTarget() const;
-    /// Nothing that is drawn into has colours. True as well when nothing is drawn into.
+    /// Whether nothing that is drawn into has colours. True as well when nothing is drawn into.
     static bool IsActiveTargetDepthOnly();
-    /// It is drawn into upside down, on devices whose textures begin at the top.
+    /// Whether it is drawn into upside down, on devices whose textures begin at the top.
     bool IsFlippedWhenActive() const;
     /// Whether its last picture stands upright.
     bool GetFlipState() const { return m_FlipState; }
     void SetFlipState(bool isUpright) { m_FlipState = isUpright; }
-    /// For shaders that learn from it which way up the texture is.
+    /// Tells shaders which way up the texture is.
     void SetTexelHeightSign(bool isPositive);
 
     // --- Contents ---
 
-    /// Brings the samples of each pixel together. Happens by itself when something else becomes the target.
+    /// Brings the samples of each pixel together. This happens by itself when something else becomes the target.
     void ResolveAA() const;
     void ResolveAATo(RenderTexture* target);
-    /// For those who read it on the device although it may still be what is drawn into.
+    /// Does so for those who read the texture on the device while it may still be drawn into.
     void ResolveAAIfActive() const;
     void DiscardContents(bool color, bool depth);
-    /// For textures that don't do so by themselves.
+    /// Makes the smaller levels of textures that don't do so by themselves.
     void GenerateMips();
     void ClearToBlack();
-    /// Of a cube: as a panorama, the sides around the middle, for both eyes or in the upper or lower half for one.
+    /// Turns a cube into a panorama, with the sides around the middle. One eye gets the upper or the lower half of it.
     void ConvertToEquirect(RenderTexture& target, StereoEye eye);
     /// Copies a part of what is drawn into, as far as this texture reaches.
     void GrabPixels(int x, int y, int width, int height);
@@ -220,7 +222,7 @@ public:
                                       int height);
     void ClampRectToSize(int& x, int& y, int& width, int& height) const;
 
-    // Hints to devices that have memory of several kinds.
+    // These are hints to devices that have memory of several kinds.
     void SetSurfaceUseHint(bool isUsed);
     void SetSurfaceAttachmentHints(uint32_t surfaceMask, uint32_t a, uint32_t b, bool c, float d);
 

@@ -50,6 +50,17 @@ void SetDepth(RenderTexture& texture, int32_t bits)
     texture.SetDepthStencilFormat(GetDepthFormatForBits(bits));
 }
 
+bool GetIsPowerOfTwo(RenderTexture& self)
+{
+    return std::popcount(uint32_t(self.GetDataWidth())) <= 1 && std::popcount(uint32_t(self.GetDataHeight())) <= 1;
+}
+
+void SetRenderTextureDescriptor(RenderTexture& self, const RenderTextureDesc& desc)
+{
+    self.SetRenderTextureDesc(desc);
+    self.SetCreatedFromScript();
+}
+
 void BindDescription()
 {
     BindProperty<&RenderTexture::GetDataWidth, &RenderTexture::SetWidth>(RENDER_TEXTURE, "width");
@@ -80,17 +91,8 @@ void BindDescription()
     BindInternalCall<&RenderTexture::SetShadowSamplingMode>(RENDER_TEXTURE "::SetShadowSamplingMode");
     BindInternalCall(RENDER_TEXTURE "::SetSRGBReadWrite",
                      [](RenderTexture& self, bool sRGB) { self.SetSRGBReadWrite(sRGB); });
-    BindInternalCall(RENDER_TEXTURE "::GetIsPowerOfTwo",
-                     [](RenderTexture& self) {
-                         return std::popcount(uint32_t(self.GetDataWidth())) <= 1 &&
-                                std::popcount(uint32_t(self.GetDataHeight())) <= 1;
-                     });
-    BindInternalCall(RENDER_TEXTURE "::SetRenderTextureDescriptor_Injected",
-                     [](RenderTexture& self, const RenderTextureDesc& desc)
-                     {
-                         self.SetRenderTextureDesc(desc);
-                         self.SetCreatedFromScript();
-                     });
+    BindInternalCall<&GetIsPowerOfTwo>(RENDER_TEXTURE "::GetIsPowerOfTwo");
+    BindInternalCall<&SetRenderTextureDescriptor>(RENDER_TEXTURE "::SetRenderTextureDescriptor_Injected");
     BindInternalCall<&RenderTexture::GetDescriptor>(RENDER_TEXTURE "::GetDescriptor_Injected");
 }
 
@@ -118,13 +120,32 @@ void ConvertToEquirect(RenderTexture& self, RenderTexture* target, StereoEye eye
         self.ConvertToEquirect(*target, eye);
 }
 
-/// What a script draws is for both eyes while they are drawn at once.
+/// The draws of a script are for both eyes while these are drawn at once.
 void Activate(RenderTexture* texture)
 {
     if (texture && GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone)
         SetActiveForAllEyes(*texture);
     else
         RenderTexture::SetActive(texture);
+}
+
+ScriptingRenderBuffer GetColorBuffer(RenderTexture& self)
+{
+    self.Create();
+    return ScriptingRenderBuffer{self.GetInstanceID(), self.GetColorSurface()};
+}
+
+ScriptingRenderBuffer GetDepthBuffer(RenderTexture& self)
+{
+    self.Create();
+    return ScriptingRenderBuffer{self.GetInstanceID(), self.GetDepthSurface()};
+}
+
+void SetGlobalShaderProperty(RenderTexture& self, const core::string* name)
+{
+    if (name)
+        GetGlobalShaderProperties().sheet.SetTextureAndScaleOffset(FastPropertyName(name->c_str()), &self,
+                                                                   Vector2f(1, 1), Vector2f(0, 0));
 }
 
 void BindOperations()
@@ -136,18 +157,8 @@ void BindOperations()
     BindInternalCall<&RenderTexture::IsCreated>(RENDER_TEXTURE "::IsCreated");
     BindInternalCall(RENDER_TEXTURE "::GetActive", [] { return RenderTexture::GetActive(); });
     BindInternalCall<&Activate>(RENDER_TEXTURE "::SetActive");
-    BindInternalCall(RENDER_TEXTURE "::GetColorBuffer_Injected",
-                     [](RenderTexture& self)
-                     {
-                         self.Create();
-                         return ScriptingRenderBuffer{self.GetInstanceID(), self.GetColorSurface()};
-                     });
-    BindInternalCall(RENDER_TEXTURE "::GetDepthBuffer_Injected",
-                     [](RenderTexture& self)
-                     {
-                         self.Create();
-                         return ScriptingRenderBuffer{self.GetInstanceID(), self.GetDepthSurface()};
-                     });
+    BindInternalCall<&GetColorBuffer>(RENDER_TEXTURE "::GetColorBuffer_Injected");
+    BindInternalCall<&GetDepthBuffer>(RENDER_TEXTURE "::GetDepthBuffer_Injected");
     BindInternalCall<&RenderTexture::GetNativeDepthBufferPtr>(RENDER_TEXTURE "::GetNativeDepthBufferPtr");
     BindInternalCall<&RenderTexture::DiscardContents>(RENDER_TEXTURE "::DiscardContents");
     BindInternalCall(RENDER_TEXTURE "::MarkRestoreExpected", [](RenderTexture&) {}); // contents are always kept
@@ -156,13 +167,7 @@ void BindOperations()
     BindInternalCall<&RenderTexture::GenerateMips>(RENDER_TEXTURE "::GenerateMips");
     BindInternalCall<&ConvertToEquirect>(RENDER_TEXTURE "::ConvertToEquirect");
     BindInternalCall<&RenderTexture::SupportsStencil>(RENDER_TEXTURE "::SupportsStencil");
-    BindInternalCall(RENDER_TEXTURE "::SetGlobalShaderProperty",
-                     [](RenderTexture& self, const core::string* name)
-                     {
-                         if (name)
-                             GetGlobalShaderProperties().sheet.SetTextureAndScaleOffset(
-                                 FastPropertyName(name->c_str()), &self, Vector2f(1, 1), Vector2f(0, 0));
-                     });
+    BindInternalCall<&SetGlobalShaderProperty>(RENDER_TEXTURE "::SetGlobalShaderProperty");
     BindInternalCall(RENDER_TEXTURE "::GetTemporary_Internal_Injected", [](const RenderTextureDesc& desc)
                      { return RenderBufferManager::Get()->GetTempBufferFromDesc(desc); });
     BindInternalCall(RENDER_TEXTURE "::ReleaseTemporary",
@@ -171,32 +176,36 @@ void BindOperations()
 
 // --- Surfaces of their own ---
 
+void SetLoadAction(const ScriptingRenderBuffer& self, GfxLoadAction action)
+{
+    if (RenderSurfaceHandle surface = GetLivingSurface(self))
+        surface->loadAction = action;
+}
+
+void SetStoreAction(const ScriptingRenderBuffer& self, GfxStoreAction action)
+{
+    if (RenderSurfaceHandle surface = GetLivingSurface(self))
+        surface->storeAction = action;
+}
+
+int32_t GetLoadAction(const ScriptingRenderBuffer& self)
+{
+    const RenderSurfaceBase* surface = GetLivingSurface(self);
+    return surface ? int32_t(surface->loadAction) : 0;
+}
+
+int32_t GetStoreAction(const ScriptingRenderBuffer& self)
+{
+    const RenderSurfaceBase* surface = GetLivingSurface(self);
+    return surface ? int32_t(surface->storeAction) : 0;
+}
+
 void BindRenderBuffer()
 {
-    BindInternalCall("QuarnEngine.RenderBuffer::SetLoadAction_Injected",
-                     [](const ScriptingRenderBuffer& self, GfxLoadAction action)
-                     {
-                         if (RenderSurfaceHandle surface = GetLivingSurface(self))
-                             surface->loadAction = action;
-                     });
-    BindInternalCall("QuarnEngine.RenderBuffer::SetStoreAction_Injected",
-                     [](const ScriptingRenderBuffer& self, GfxStoreAction action)
-                     {
-                         if (RenderSurfaceHandle surface = GetLivingSurface(self))
-                             surface->storeAction = action;
-                     });
-    BindInternalCall("QuarnEngine.RenderBuffer::GetLoadAction_Injected",
-                     [](const ScriptingRenderBuffer& self)
-                     {
-                         const RenderSurfaceBase* surface = GetLivingSurface(self);
-                         return surface ? int32_t(surface->loadAction) : 0;
-                     });
-    BindInternalCall("QuarnEngine.RenderBuffer::GetStoreAction_Injected",
-                     [](const ScriptingRenderBuffer& self)
-                     {
-                         const RenderSurfaceBase* surface = GetLivingSurface(self);
-                         return surface ? int32_t(surface->storeAction) : 0;
-                     });
+    BindInternalCall<&SetLoadAction>("QuarnEngine.RenderBuffer::SetLoadAction_Injected");
+    BindInternalCall<&SetStoreAction>("QuarnEngine.RenderBuffer::SetStoreAction_Injected");
+    BindInternalCall<&GetLoadAction>("QuarnEngine.RenderBuffer::GetLoadAction_Injected");
+    BindInternalCall<&GetStoreAction>("QuarnEngine.RenderBuffer::GetStoreAction_Injected");
     BindInternalCall("QuarnEngine.RenderBuffer::GetNativeRenderBufferPtr_Injected",
                      [](const ScriptingRenderBuffer& self) -> void* { return GetLivingSurface(self); });
 }

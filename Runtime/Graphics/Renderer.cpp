@@ -110,7 +110,7 @@ IMPLEMENT_OBJECT_TRANSFER(Renderer)
 
 namespace
 {
-/// Who watches the parents of renderers: they may bring them under another sorting group.
+/// Watches the parents of renderers, which may bring them under another sorting group.
 TransformHierarchySystemHandle s_SystemParentHierarchy = -1;
 /// Stands where the root of a static batch is missing.
 PPtr<Transform> s_IdentityTransform;
@@ -529,7 +529,7 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
         node.SetCustomProperties(m_CustomProperties, memory);
 }
 
-/// For the materials that the node has: it may have fewer than the renderer.
+/// Takes the properties of the materials that the node has: it may have fewer than the renderer.
 void Renderer::GatherMaterialProperties(RenderNode& node, RenderNodeMemory& memory) const
 {
     dynamic_array<const ShaderPropertySheet*> sheets(kMemTempAlloc);

@@ -19,7 +19,7 @@ inline MessageIdentifier kOnBecameInvisible("OnBecameInvisible", kMessageToScrip
 inline MessageIdentifier kOnWillRenderObject("OnWillRenderObject", kMessageToScripts | kMessageSkipsDisabledBehaviours |
                                                                        kMessageInImplementedMask);
 
-/// What makes a game object visible. Concrete renderers say what there is to draw.
+/// Makes a game object visible. Derived classes say what there is to draw.
 ///
 /// While it is enabled and its game object is active, it has a node in the RendererScene, and the RendererUpdateManager
 /// keeps its matrices and bounds in step with the transform: ask for them here, and they are up to date.
@@ -28,7 +28,7 @@ inline MessageIdentifier kOnWillRenderObject("OnWillRenderObject", kMessageToScr
 ///     renderer.GetWritableCustomProperties().SetFloat(s_Glow, 1);
 ///     const AABB& box = renderer.GetWorldAABB();
 ///
-/// Main thread only, but for the data that jobs update and copy: see BaseRenderer.
+/// Main thread only, except for the data that jobs update and copy: see BaseRenderer.
 class Renderer : public Component, public BaseRenderer
 {
     DECLARE_NATIVE_CLASS(Renderer, Component, 25)
@@ -59,14 +59,15 @@ public:
     int32_t GetSceneHandle() const { return m_SceneHandle; }        ///< the index of its node
     void SetSceneHandle(int32_t handle) { m_SceneHandle = handle; } ///< for the scene, when it moves the node
 
-    /// Enters or leaves the scene, as it should by now.
+    /// Lets the renderer enter or leave the scene, as it should by now.
     void UpdateSceneRegistration(bool refreshSortingGroup);
-    /// For concrete renderers that have nothing to draw at the moment.
+    /// Concrete renderers call it with false when they have nothing to draw at the moment.
     void SetRenderable(bool renderable);
 
     // --- Place ---
 
-    /// The one by which it is drawn: of static batches that of their root. Jobs that ask hold the object registry.
+    /// The transform by which it is drawn: for static batches that of their root. Jobs that ask hold the object
+    /// registry.
     Transform& GetTransformForRendering() const;
     /// Whether it stands in for a root that is missing.
     static bool IsIdentityTransform(const Transform& transform);
@@ -77,7 +78,7 @@ public:
     const AABB& GetLocalAABB();
     virtual const AABB& GetLocalBounds() { return GetLocalAABB(); } ///< as scripts set them
 
-    /// Of the mesh or picture that it draws, also for renderers that are in no scene. False without one.
+    /// The bounds of the mesh or picture that it draws, also for renderers that are in no scene. False without one.
     virtual bool GetAssetBounds(AABB&) const { return false; }
 
     // Bounds that are set stay until they are reset.
@@ -133,7 +134,7 @@ public:
     PPtr<Transform> GetProbeAnchor() const { return m_ProbeAnchor; }
     void SetLightProbeVolumeOverride(PPtr<GameObject> gameObject);
     PPtr<GameObject> GetLightProbeVolumeOverride() const { return m_LightProbeVolumeOverride; }
-    /// Where the light probes were searched for it last.
+    /// The place where light probes were last searched for it.
     int32_t& GetLightProbeHint() { return m_LightProbeHint; }
 
     int32_t GetLightmapIndex(LightmapKind kind) const; ///< -1: none
@@ -149,13 +150,14 @@ public:
     int16_t GetSortingLayerValue() const { return m_SortingLayer; }
     void SetSortingOrder(int16_t order);
     int16_t GetSortingOrder() const { return m_SortingOrder; }
-    /// Unsigned, higher ones are drawn later.
+    /// Keys compare as unsigned numbers; renderers with higher ones are drawn later.
     static constexpr uint32_t MakeSortingKey(int16_t layer, int16_t order)
     {
         constexpr int32_t kMiddle = 0x8000;
         return uint32_t(layer + kMiddle) << 16 | uint32_t(order + kMiddle);
     }
-    /// After any of them changed. The sorting group is looked for again if there is one, or if it is asked for.
+    /// Call it after any of them has changed. The sorting group is looked for again if there is one, or if that is
+    /// asked for.
     virtual void UpdateSortingKey(bool refreshSortingGroup);
     void SetSortingGroupID(uint32_t id, uint32_t entry) override;
     void SetSortingGroupOrder(uint32_t order, uint32_t entry) override;
@@ -164,16 +166,16 @@ public:
 
     LODGroup* GetLODGroup() const { return m_LODGroup; }
     void SetLODGroup(LODGroup* group) { m_LODGroup = group; } ///< for the group. Null when the renderer leaves it.
-    /// Index 0 and no levels without a group.
+    /// Gives index 0 and no levels without a group.
     void GetLODInfo(uint32_t& groupIndex, uint8_t& levels) const;
 
     // --- For culling and drawing ---
 
     uint32_t GetLayer() const override;
-    /// What all components have in common: concrete renderers call it, then add what is to be drawn.
+    /// Does what all components have in common: concrete renderers call it, then add what is to be drawn.
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
-    /// The same for jobs, for renderers that pass CheckAllMaterials. `sameMaterials` may be a node of the queue that
-    /// has them already.
+    /// Does the same on a job, for renderers that pass CheckAllMaterials. `sameMaterials` may be a node of the queue
+    /// that has them already.
     void FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, RenderNodeMemory& memory,
                         const LightProbeContext& lightProbes, bool onJobThread,
                         const RenderNode* sameMaterials = nullptr);
@@ -195,7 +197,7 @@ protected:
 
     /// The settings changed: scripts that follow the renderer hear of it.
     void ReportChange();
-    /// Matrices and bounds are computed anew before anyone reads them.
+    /// Lets matrices and bounds be computed again before anyone reads them.
     void MarkDirty();
     void UpdateNow(); ///< before reading them
 

@@ -9,5 +9,5 @@ class Renderer;
 // renderer or nothing to draw. Main thread only.
 
 bool CalculateRendererLocalAABB(Renderer* renderer, AABB& box);
-/// Of the first renderer.
+/// Gives the box of the first renderer.
 bool GetGameObjectRendererAABB(const GameObject& gameObject, AABB& box);

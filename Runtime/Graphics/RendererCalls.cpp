@@ -169,6 +169,18 @@ void BindSorting()
     BindProperty<[](const Renderer& self) { return self.GetRendererData().sortingGroup; }>(RENDERER, "sortingGroupKey");
 }
 
+void SetPropertyBlockForMaterial(Renderer& self, PropertyBlock properties, int32_t index)
+{
+    if (HasMaterialSlot(self, index))
+        self.SetPropertyBlockForMaterial(uint32_t(index), WithHashes(properties));
+}
+
+void GetPropertyBlockForMaterial(Renderer& self, RequiredPropertyBlock destination, int32_t index)
+{
+    if (HasMaterialSlot(self, index))
+        CopyProperties(self.GetPropertyBlockForMaterial(uint32_t(index)), destination);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -196,18 +208,8 @@ const CoreInternalCalls s_Calls(
                          { self.SetPropertyBlock(WithHashes(properties)); });
         BindInternalCall(RENDERER "::Internal_GetPropertyBlock", [](Renderer& self, RequiredPropertyBlock destination)
                          { CopyProperties(self.GetCustomProperties(), destination); });
-        BindInternalCall(RENDERER "::Internal_SetPropertyBlockMaterialIndex",
-                         [](Renderer& self, PropertyBlock properties, int32_t index)
-                         {
-                             if (HasMaterialSlot(self, index))
-                                 self.SetPropertyBlockForMaterial(uint32_t(index), WithHashes(properties));
-                         });
-        BindInternalCall(RENDERER "::Internal_GetPropertyBlockMaterialIndex",
-                         [](Renderer& self, RequiredPropertyBlock destination, int32_t index)
-                         {
-                             if (HasMaterialSlot(self, index))
-                                 CopyProperties(self.GetPropertyBlockForMaterial(uint32_t(index)), destination);
-                         });
+        BindInternalCall<&SetPropertyBlockForMaterial>(RENDERER "::Internal_SetPropertyBlockMaterialIndex");
+        BindInternalCall<&GetPropertyBlockForMaterial>(RENDERER "::Internal_GetPropertyBlockMaterialIndex");
         BindInternalCall(RENDERER "::HasPropertyBlock", [](const Renderer& self)
                          { return self.GetCustomProperties() || self.HasPropertyBlockPerMaterial(); });
 

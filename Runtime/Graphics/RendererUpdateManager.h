@@ -2,7 +2,7 @@
 
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 
-/// What an update works with. Types that need more derive theirs from it.
+/// The data of an update. Types that need more derive theirs from it.
 struct RendererUpdateRecord
 {
     AABB* sceneBounds;   ///< by scene handle; null when the renderer is not in the scene
@@ -22,19 +22,20 @@ public:
     RendererUpdateManager(const RendererUpdateManager&) = delete;
     ~RendererUpdateManager();
 
-    /// For RegisterRendererType.
+    /// RegisterRendererType calls it.
     void WatchTransforms(RendererType type);
-    /// Before the renderers of each frame are updated.
+    /// Called before the renderers of each frame are updated.
     void BeginFrame(RendererScene& scene);
 
-    // When it enters or leaves the scene.
+    // These are called when a renderer enters or leaves the scene.
     void AddRenderer(Renderer& renderer);
     void RemoveRenderer(Renderer& renderer);
 
     /// The renderer's own data changed: it counts as moved.
     void DirtyRenderer(Renderer& renderer);
 
-    /// A mesh or sprite that it shows is gone. If a script has only unloaded it, the next frame loads it again.
+    /// Call it when a mesh or sprite that the renderer shows is gone. If a script has only unloaded it, the next frame
+    /// loads it again.
     void AssetWasLost(const Renderer& renderer);
 
     /// Whether some renderer has to be updated.
@@ -46,7 +47,7 @@ public:
     /// The systems of all types of renderers, as bits.
     uint64_t GetAllRenderersMask() const { return m_AllRenderersMask; }
 
-    /// By it a renderer knows whether the place that it remembers is that of the frame before.
+    /// By this count, a renderer knows whether the place that it remembers is that of the frame before.
     void AdvanceFrameCount() { m_FrameCount = (m_FrameCount + 1) & 0x7FFFFFFF; } // renderers need the last bit
     uint32_t GetFrameCount() const { return m_FrameCount; }
 
@@ -73,8 +74,8 @@ RendererUpdateManager& GetRendererUpdateManager();
 /// Whether the renderer, before its update, was updated in this frame already.
 bool IsUpdatedInFrame(const RendererData& data, const RendererUpdateRecord& record);
 
-/// What updates of most types do for each renderer: takes over the matrix, remembers the last one, and moves the bounds
-/// along.
+/// Does what the updates of most types need for each renderer: takes over the matrix, remembers the last one, and moves
+/// the bounds along.
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
                              const RendererUpdateRecord& record);
 /// The same for those that know their bounds in the world.

@@ -59,7 +59,7 @@ static bool HasOldTexelSizes(const ShaderPropertySheet* sheet)
     return hasOld;
 }
 
-/// In what the renderer has for itself.
+/// Looks at what the renderer has for itself.
 static void UpdateTexelSizesOf(Renderer& renderer)
 {
     if (HasOldTexelSizes(renderer.GetCustomProperties()))

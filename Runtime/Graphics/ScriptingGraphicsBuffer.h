@@ -4,7 +4,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 
-/// The script object of a buffer, which it destroys. Null for null.
+/// Makes the script object of a buffer, which will destroy it. Null for null.
 inline ScriptingObjectPtr CreateScriptingGraphicsBuffer(GraphicsBuffer* buffer)
 {
     if (!buffer)

@@ -14,7 +14,8 @@ static_assert(sizeof(ScriptingRenderBuffer) == 16);
 /// Null when it has gone, and for a buffer that nobody has filled in.
 RenderSurfaceHandle GetLivingSurface(const ScriptingRenderBuffer& buffer);
 
-// For drawing. When the texture has been made anew, its present ones: an old address may be another surface's by now.
+// These give the surfaces to draw into. When the texture has been made again, they are its present ones: an old address
+// may be another surface's by now.
 
 RenderSurfaceHandle GetColorTarget(const ScriptingRenderBuffer& buffer);
 RenderSurfaceHandle GetDepthTarget(const ScriptingRenderBuffer& buffer);

@@ -83,7 +83,7 @@ void SharedMeshData::ClearBoneWeightCaches()
     m_FourBoneWeights.clear_dealloc();
 }
 
-/// In place when the vertices hold just that.
+/// The weights are used in place when the vertices hold just that.
 const BoneWeights4* SharedMeshData::GetFourBoneWeights() const
 {
     const ChannelInfo& weights = vertices.GetChannel(kChannelBlendWeight);
@@ -123,7 +123,7 @@ const void* SharedMeshData::GetBoneWeights(uint32_t bonesPerVertex, size_t& size
     if (!HasBoneWeights() || (variableBoneWeights.IsEmpty() && !vertices.GetData()))
         return nullptr;
 
-    /// From the variable ones, or else vertex by vertex from four.
+    /// Makes them from the variable weights, or else vertex by vertex from four.
     const auto build = [&](auto& cache, auto convert) -> const void*
     {
         size = count * sizeof(cache[0]);

@@ -22,10 +22,10 @@ struct SubMesh
     uint32_t firstIndexByte = 0;
     uint32_t indexCount = 0;
     uint32_t baseVertex = 0; ///< added to each index
-    // What the indices reach, without the base vertex
+    // The vertices that the indices reach, not counting the base vertex
     uint32_t firstVertex = 0;
     uint32_t vertexCount = 0;
-    // Strips and quads once more, as triangles. Only the graphics device's buffer has these.
+    // The same strips or quads once more, as triangles. Only the graphics device's buffer has these.
     uint32_t triangleFirstIndexByte = 0;
     uint32_t triangleIndexCount = 0;
     AABB localAABB = AABB::kZero;
@@ -67,7 +67,7 @@ private:
 };
 
 /// A mesh's geometry. Render nodes, jobs and the render thread hold references, and go on reading it after the mesh has
-/// changed or gone: who wants to write must be the only one who has it. Mesh::UnshareMeshData sees to that.
+/// changed or gone: whoever wants to write must be the only one who has it. Mesh::UnshareMeshData sees to that.
 ///
 /// Files and scripts may say of sub-meshes what they like. Whoever follows indices uses GetSubMeshIndices, which ends
 /// where the indices do, and tests each against the number of vertices.
@@ -82,10 +82,10 @@ public:
     size_t GetIndexCount() const { return indices.size() / GetIndexSize(); }
     MeshIndices GetIndices() const { return {indices.data(), GetIndexCount(), indexFormat}; }
     MeshIndices GetSubMeshIndices(const SubMesh& subMesh) const;
-    /// Whether what the parts say of each other is so, after reading them from a file. Index values may lead anywhere.
+    /// Whether the parts agree with each other, after they were read from a file. Index values may still lead anywhere.
     bool IsSound() const;
 
-    /// Into an array with room for all vertices. Zeros when they have no such channel.
+    /// Writes into an array with room for all vertices. Zeros when they have no such channel.
     void ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension, void* out) const;
 
     bool HasBoneWeights() const { return vertices.HasChannel(kChannelBlendIndices) || !variableBoneWeights.IsEmpty(); }
@@ -100,14 +100,14 @@ public:
         size_t size;
         return static_cast<const Weights*>(GetBoneWeights(sizeof(Weights) == 4 ? 1 : sizeof(Weights) / 8, size));
     }
-    /// After vertices or bones have changed.
+    /// Call it after vertices or bones have changed.
     void ClearBoneWeightCaches();
 
-    /// New sub-meshes are empty. The indices of those that go, go too.
+    /// New sub-meshes are empty. Those that go take their indices along.
     void SetSubMeshCount(uint32_t count);
     /// Finds which vertices the indices reach. Returns how many.
     uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
-    /// The same when only some bytes of the indices are new: sub-meshes that have them reach their vertices, too.
+    /// Does the same when only some bytes of the indices are new: sub-meshes that have them reach their vertices, too.
     void IncludeIndices(size_t firstByte, size_t size);
     /// The instance ID is for the warning when positions are no floats.
     void RecalculateSubMeshBounds(uint32_t subMesh, int32_t meshID = 0);
@@ -123,7 +123,7 @@ public:
 private:
     const BoneWeights4* GetFourBoneWeights() const;
 
-    // Made of the others on demand
+    // These are made of the others on demand
     mutable dynamic_array<uint32_t> m_OneBoneWeights;
     mutable dynamic_array<BoneWeights2> m_TwoBoneWeights;
     mutable dynamic_array<BoneWeights4> m_FourBoneWeights;

@@ -17,7 +17,7 @@ struct MeshDrawBufferList
     GfxBuffer* streams[kMaxStreams] = {};
 };
 
-/// What a buffer is to be, and hold.
+/// The description and the first contents of a buffer.
 struct MeshBufferSource
 {
     GfxBufferDesc desc; ///< without a target there is to be none
@@ -45,10 +45,10 @@ public:
     void UpdateIndexBuffer(GfxDevice& device, const MeshBufferSource& source, const char* name);
     void UpdateVertexBuffer(GfxDevice& device, uint32_t stream, const MeshBufferSource& source, const char* name);
 
-    // In two steps, for owners who must know beforehand.
+    // The two steps of the call above, for owners who must know the answer beforehand.
     bool CanReuseIndexBuffer(const GfxBufferDesc& desc) const;
     bool CanReuseVertexBuffer(const GfxBufferDesc& desc, uint32_t stream) const;
-    /// Makes all buffers anew, and releases those that were there.
+    /// Remakes all buffers, and releases those that were there.
     void CreateBuffers(GfxDevice& device, const MeshBufferSource& indices, const MeshBufferSource* vertices,
                        const char* name);
     /// Takes over buffers that somebody else has made, four streams at most.
@@ -64,11 +64,11 @@ public:
 
 /// The index buffer, and the streams up to the first empty one.
 void CopyVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);
-/// Adds the streams. False when there are too many: those that fit are in.
+/// Adds the streams. False when there are too many: then the list has those that fit.
 bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);
 
-/// Buffers that a mesh makes when somebody asks, beside those that are drawn: each in a record of its own, as the first
-/// vertex buffer, so that scripts may keep it longer than the mesh does. Main thread only.
+/// Buffers that a mesh makes when somebody asks, besides those that are drawn: each in a record of its own, as the
+/// first vertex buffer, so that scripts may keep it longer than the mesh does. Main thread only.
 template <uint32_t kCount>
 class MeshExtraBuffers
 {
@@ -82,7 +82,7 @@ protected:
     SharedMeshRenderingData* m_Buffers[kCount] = {};
 };
 
-/// What moves which vertices: BlendShapeVertex records, or BlendShapeData::packedWords.
+/// The data by which blend shapes move vertices: BlendShapeVertex records, or BlendShapeData::packedWords.
 class BlendShapeGPUBuffers : public MeshExtraBuffers<2>
 {
 public:

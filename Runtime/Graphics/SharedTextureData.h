@@ -36,9 +36,9 @@ public:
         kMarked ///< every byte is 0xCD: what nobody has written can be seen
     };
 
-    /// Made under kMemTexture; the label is that of the pixels.
+    /// The record itself is made under kMemTexture; `label` is for the pixels.
     static SharedTextureData* Create(const TextureDataLayout& layout, Contents contents, MemLabelId pixelLabel);
-    /// With pixels that lie in memory already, under that label. The record takes them over.
+    /// Takes over pixels that lie in memory already, under that label.
     static SharedTextureData* Adopt(const TextureDataLayout& layout, void* data, uint64_t size, MemLabelId pixelLabel);
     SharedTextureData* Clone() const;
     static uint8_t* AllocatePixels(uint64_t size, MemLabelId pixelLabel);
@@ -46,7 +46,7 @@ public:
     // Null without pixels.
     const uint8_t* GetImageData() const { return m_Data; }
     uint8_t* GetImageData() { return m_Data; }
-    /// Of all images, in bytes.
+    /// The size of all images, in bytes.
     uint64_t GetDataSize() const { return m_Size; }
 
     const TextureDataLayout& GetLayout() const { return m_Layout; }
@@ -66,7 +66,7 @@ public:
         return image * m_Layout.imageSize +
                ComputeMipChainSize2D(m_Layout.width, m_Layout.height, m_Layout.format, mip);
     }
-    /// A view of one level. False without pixels, and for block-encoded ones.
+    /// Gives a view of one level. False without pixels, and for block-encoded ones.
     bool GetImageReference(ImageReference& out, int32_t image, int32_t mip) const;
 
     /// Scripts have the address, and write there whenever they like: no other thread may read these pixels.

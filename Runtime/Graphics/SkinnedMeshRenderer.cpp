@@ -178,7 +178,7 @@ void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
     ReportChange();
 }
 
-/// As they are when they were looked for without a mesh, or without bones.
+/// Whether the bounds were looked for without a mesh, or without bones.
 static bool AreEmpty(const AABB& bounds)
 {
     return bounds.GetExtent() == Vector3f::kZero;

@@ -24,10 +24,10 @@ struct TransformChangeRecord;
 ///     renderer.SetRootBone(&hips);                   // by which it is placed and bounded
 ///     renderer.SetBlendShapeWeight(smile, 80);
 ///
-/// Once a frame the vertices of all that are seen, or want it, are written anew by jobs: see
+/// Once a frame the vertices of all that are seen, or want it, are written again by jobs: see
 /// SkinnedMeshRendererManager.
 ///
-/// Main thread only, but for what jobs read: see BaseRenderer.
+/// Main thread only, except for what jobs read: see BaseRenderer.
 class SkinnedMeshRenderer : public Renderer
 {
     DECLARE_NATIVE_CLASS(SkinnedMeshRenderer, Renderer, 137)
@@ -47,17 +47,17 @@ public:
     // --- What moves it ---
 
     PPtr<Mesh> GetMesh() const { return m_Mesh; }
-    /// If it was unloaded, it is drawn in this frame again.
+    /// Finds a mesh again that was unloaded, so that it is drawn in this frame.
     void ResolveMesh();
     void SetMesh(PPtr<Mesh> mesh);
     const dynamic_array<PPtr<Transform>>& GetBones() const { return m_Bones; }
     void SetBones(const dynamic_array<PPtr<Transform>>& bones);
     PPtr<Transform> GetRootBone() const { return m_RootBone; }
     void SetRootBone(PPtr<Transform> root);
-    /// Its own transform when there is no other. Jobs that ask hold the object registry.
+    /// The renderer's own transform when there is no other. Jobs that ask hold the object registry.
     Transform& GetActualRootBone() const;
 
-    /// By the CRC-32 of its name. -1 when the mesh has none.
+    /// Finds a shape by the CRC-32 of its name. -1 when the mesh has none of that name.
     int32_t FindBlendShape(uint32_t nameHash) const;
     /// 0 for shapes that the mesh doesn't have.
     float GetBlendShapeWeight(uint32_t shape) const;
@@ -65,12 +65,12 @@ public:
 
     // --- Settings ---
 
-    /// How many bones may move a vertex: 1, 2, 4. 0: as many as there are.
+    /// How many bones may move a vertex: 1, 2 or 4. 0 stands for as many as there are.
     int32_t GetQuality() const { return m_Quality; }
     void SetQuality(int32_t quality);
-    /// Also by what the game's quality settings allow.
+    /// The same number, which the game's quality settings may lower.
     uint32_t GetBonesPerVertex() const;
-    /// Then its bounds follow the bones.
+    /// Whether its bounds follow the bones.
     bool GetUpdateWhenOffscreen() const { return m_UpdateWhenOffscreen; }
     void SetUpdateWhenOffscreen(bool update);
     /// Keeps the vertices of the last frame.
@@ -81,39 +81,39 @@ public:
 
     // --- The moved vertices ---
 
-    /// Writes the mesh as it stands, in the space of the renderer's transform: with `useScale` also its scale is taken
-    /// out.
+    /// Writes the mesh as it stands, in the space of the renderer's transform. With `useScale`, the transform's scale
+    /// is taken out as well.
     void BakeMesh(Mesh& target, bool useScale);
-    /// For jobs: all that it takes to deform the mesh. Null when nothing moves. The caller releases it.
+    /// Gives jobs all that it takes to deform the mesh. Null when nothing moves. The caller releases it.
     SkinMeshInfo* PrepareSkin();
-    /// With the vertices in that space.
+    /// The vertices come in that space.
     SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
-    /// The same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to the
-    /// graphics device.
+    /// Does the same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to
+    /// the graphics device.
     SkinMeshInfo* PrepareSkinInMemory();
     /// False when there are none.
     bool UploadSkinnedVertices();
     // Null when there are none. The caller owns the new object.
     GraphicsBuffer* GetVertexBuffer();
     GraphicsBuffer* GetPreviousVertexBuffer(); ///< or the present one
-    // GfxBufferTarget bits beside the usual ones.
+    // GfxBufferTarget bits besides the usual ones.
     int32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
     void SetVertexBufferTarget(int32_t target);
-    /// Shaders are going to read them: they move in this frame though nobody may see the mesh.
+    /// Call it when shaders are going to read the vertices: they move in this frame even if nobody sees the mesh.
     void SkinForReaders() { m_HasReaders = true; }
 
     static constexpr int32_t kNoCloth = -1;
-    /// Of the cloth that moves the vertices.
+    /// The slot of the cloth that moves the vertices.
     int32_t GetClothSlot() const { return m_ClothSlot; }
     void SetClothSlot(int32_t slot);
-    /// Where the cloth is, in the root's space.
+    /// Tells where the cloth is, in the root's space.
     void SetLocalAABB(const AABB& bounds);
-    /// Another one with each mesh that it gets.
+    /// The number changes with each mesh that it gets.
     uint32_t GetMeshVersion() const { return m_MeshVersion; }
 
     // --- For the manager ---
 
-    /// Whether its place must be found anew in each frame, though its own transform rests.
+    /// Whether its place must be found again in each frame, though its own transform rests.
     bool FollowsOthers() const { return m_Data.flags.isVisible || m_UpdateWhenOffscreen || m_RootBone.GetInstanceID(); }
     bool NeedsSkinningEachFrame() const
     {
@@ -155,15 +155,15 @@ private:
     bool AreBonesInRange(uint32_t boneCount) const;
     /// The space in which the vertices end up.
     Matrix4x4f GetWorldToRootMatrix() const;
-    /// From the resting vertices to the moved ones. False when bones are missing.
+    /// The matrices that lead from the resting vertices to the moved ones. False when bones are missing.
     bool GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
     /// The same after UpdateBoneTransforms: also for jobs, when BoneTransforms has all bones.
     bool ComputeSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
-    /// All but the matrices of the bones, for which there is room. Null when there is nothing to be moved.
+    /// Fills in all but the matrices of the bones, for which there is room. Null when there is nothing to be moved.
     SkinMeshInfo* DescribeSkin();
     struct Skin;
     static void PlaceBones(dynamic_array<Skin>& skins);
-    /// `computeTargets`: GfxBufferTarget bits when shaders write it. Otherwise jobs do.
+    /// `computeTargets` are GfxBufferTarget bits if shaders write the buffer, or 0 if jobs do.
     void UpdateVertexBuffer(uint32_t computeTargets = 0);
     void ReleaseVertexBuffers();
     void UploadSimulatedVertices();
@@ -204,15 +204,15 @@ private:
     // Draws may hold references.
     SharedObjectRef<SharedMeshRenderingData> m_Vertices;
     SharedObjectRef<SharedMeshRenderingData> m_PreviousVertices;
-    // When they were written, as the update manager counts. Those of another mesh have no frame.
+    // When the vertices were written, as the update manager counts. Those of another mesh have no frame.
     uint32_t m_VerticesFrame = RendererData::kNeverUpdated;
     uint32_t m_PreviousVerticesFrame = RendererData::kNeverUpdated;
     GfxBuffer* m_BoneBuffer = nullptr; // their matrices, when the device moves the vertices
 };
 
-/// Whether the device moves vertices where it can. The project's settings, the device and the boot option
-/// "disable-gpu-skinning" have a say.
+/// Whether the device moves vertices where it can. That depends on the project's settings, the device and the boot
+/// option "disable-gpu-skinning".
 bool IsGPUSkinningEnabled();
 
-/// How many of them the cameras saw when they were last skinned. Any thread may ask.
+/// How many skinned renderers the cameras saw when they were last skinned. Any thread may ask.
 uint32_t GetVisibleSkinnedMeshRendererCount();

@@ -28,6 +28,6 @@ private:
     StaticVertexFormat* const m_Next;
 };
 
-// When the engine starts and ends.
+// These are called when the engine starts and ends.
 void ResolveStaticVertexFormats();
 void ClearStaticVertexFormats();

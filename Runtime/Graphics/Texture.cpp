@@ -276,7 +276,7 @@ bool Texture::ReloadFromPersistentStorage(bool hasData, bool isReadable)
 
 namespace
 {
-/// What the build has left out already cannot come back.
+/// Mip levels that the build has left out cannot come back.
 int32_t RaiseToStrippedMips(int32_t limit, core::string_ref group)
 {
     const PlayerSettings* player = GetPlayerSettingsPtr();

@@ -48,14 +48,14 @@ struct TextureElementData
     bool isCrunched = false; ///< `data` is the one stream of all images
 };
 
-/// What shaders sample: an image or several, on the graphics device.
+/// One or several images on the graphics device, for shaders to sample.
 ///
 /// Every texture has a number, by which the device knows it: GetTextureID. It has it before the device has anything by
 /// that number. Changes of how it is sampled take effect at once:
 ///
 ///     texture->SetFilterMode(kTexFilterTrilinear);
 ///
-/// The static functions set what holds for all textures; the quality settings call them. Main thread only, save where
+/// The static functions set what holds for all textures; the quality settings call them. Main thread only, except where
 /// something else is said.
 class Texture : public NamedObject
 {
@@ -76,7 +76,7 @@ public:
     /// The graphics interface's own handle.
     void* GetNativeTexturePtr() const;
 
-    // For owners that are no objects: the last reference destroys the texture.
+    // For owners that are no objects. The last reference destroys the texture.
     void AddRef() { ++m_RefCount; }
     void Release();
 
@@ -88,13 +88,13 @@ public:
     virtual int GetSliceCount() const { return 1; } ///< of a volume or an array. A cube has 6
     virtual bool HasMipMap() const { return m_MipCount != 1; }
     virtual int GetMipmapCount() const { return m_MipCount; }
-    /// Of the data as it is stored.
+    /// The format of the data as it is stored.
     virtual GraphicsFormat GetStoredGraphicsFormat() const { return kFormatNone; }
-    /// Of the texture on the device: with the sRGB curve if the colours are stored so and the project is linear.
+    /// The texture's format on the device: with the sRGB curve if the colours are stored so and the project is linear.
     virtual GraphicsFormat GetGraphicsFormat() const;
     float GetTexelSizeX() const { return m_TexelSizeX; } ///< 1 / width
     float GetTexelSizeY() const { return m_TexelSizeY; }
-    /// Changes whenever the contents do.
+    /// The number changes whenever the contents do.
     uint32_t GetUpdateCount() const { return m_UpdateCount; }
     void IncrementUpdateCount() { ++m_UpdateCount; }
 
@@ -147,7 +147,7 @@ public:
     /// The elements are a cube's faces, or an array's slices; a volume is a single one. With `isWritten` the caller may
     /// change the pixels, until somebody else gets at the texture.
     virtual TextureElementData GetElementData(int element, bool isWritten) { return {}; }
-    /// Of a level, in bytes; of a volume's with all its slices.
+    /// The bytes of a level; of a volume's with all its slices.
     size_t GetPixelDataSize(int mip, int element = 0) const;
     size_t GetPixelDataOffset(int mip, int element = 0) const;
 
@@ -156,9 +156,9 @@ public:
     virtual bool CanReload() const { return true; }
     virtual void UnloadFromGfxDevice(bool force) {}
     virtual void UploadToGfxDevice() {}
-    /// When its own choice of levels changes.
+    /// Call it when its own choice of levels changes.
     void ReloadToGfxDevice();
-    /// Uploads the textures anew. `onlySRGBCapable`: those that look different in another colour space.
+    /// Uploads the textures again. With `onlySRGBCapable`, only those that look different in another colour space.
     static void ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable);
 
     // --- Mipmap limits: how many of the largest levels are left out ---
@@ -169,7 +169,7 @@ public:
     virtual core::string GetMipmapLimitGroupName() const { return core::string(); }
     virtual void SetMipmapLimitGroupName(core::string_ref name) {}
 
-    /// For textures without a group and for each group. `settings` has an entry for each name.
+    /// `globalLimit` is for textures without a group. `settings` has an entry for each group's name.
     static void SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
                                        const dynamic_array<MipmapLimitSettings>& settings);
     static int32_t GetGlobalMipmapLimit();
@@ -181,10 +181,11 @@ public:
 
     // --- Anisotropic filtering ---
 
-    /// `force` applies the mode anew though it stays the same.
+    /// `force` applies the mode again even if it stays the same.
     static void SetAnisotropicFiltering(AnisotropicFiltering mode, bool force = false);
     static AnisotropicFiltering GetAnisotropicFiltering();
-    /// What kAnisotropicFilteringForceEnable demands at least, and what is never exceeded. -1: 9 and 16.
+    /// `minimum` is what kAnisotropicFilteringForceEnable demands at least, and `maximum` is never exceeded. -1 stands
+    /// for 9 and 16.
     static void SetGlobalAnisotropicFilteringLimits(int32_t minimum, int32_t maximum);
 
     // --- Data in a resource file, and its way to the device: see AsyncTextureLoad.h ---
@@ -193,20 +194,20 @@ public:
     /// False without such data, and when a load is under way.
     bool StartAsyncUpload(int mipsToDrop);
     bool IsAsyncUploadPending() const;
-    /// Waits for it. False without such data.
+    /// Waits for the upload. False without such data.
     virtual bool CompleteAsyncUpload();
     void FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDrop);
-    /// Where the data lies, and what it looks like.
+    /// Tells where the data lies, and what it looks like.
     virtual void FillAsyncUploadDesc(AsyncTextureLoadData& load) {}
-    /// On any thread: the file has been read, perhaps in vain.
+    /// Called on any thread when the file has been read, even if that failed.
     static void SignalAsyncUploadDone(Texture& texture);
 
     // --- From a request to the device's texture. On any thread that may use the device. ---
 
     /// False when the device can't take it.
     static bool UploadFromRequest(GfxDevice& device, const TextureCreateRequest& request);
-    // For devices that make textures early: the device's own texture, or 0; where to write, if it lets others; a job
-    // that writes; and the end of that.
+    // Devices that make textures early call these. They give the device's own texture, or 0; the place to write to, if
+    // it lets others; a job that writes; and they end that.
     static uint64_t CreateFromRequest(const TextureCreateRequest& request, std::unique_ptr<TextureUploadDesc>& desc);
     static bool MapForWrite(GfxDevice& device, uint64_t earlyTexture, uint64_t& target);
     static void CopyData(uint64_t target, const TextureUploadDesc& desc) {}
@@ -215,17 +216,17 @@ public:
 protected:
     ~Texture() override;
 
-    /// Once the device has it: FindTextureByID finds it from now on.
+    /// Call it once the device has the texture: FindTextureByID finds it from now on.
     void RegisterTextureID() { RegisterTextureID(m_TexID); }
-    /// For textures that are known by further numbers.
+    /// Does the same for textures that are known by further numbers.
     void RegisterTextureID(TextureID id);
     static void UnregisterTextureID(TextureID id);
 
-    /// What a stored format is on the device.
+    /// The format that a stored one has on the device.
     GraphicsFormat GetColorSpaceFormat(GraphicsFormat format) const;
 
     bool IsPersistentReloadable() const;
-    /// Reads the object anew, for the sake of its pixels. False when they are in memory, or may be kept there.
+    /// Reads the object again, for the sake of its pixels. False when they are in memory, or may be kept there.
     bool ReloadFromPersistentStorage(bool hasData, bool isReadable);
 
     GLTextureSettings m_TextureSettings;

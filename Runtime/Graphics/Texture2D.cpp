@@ -612,7 +612,8 @@ struct Texture2D::StoredData
     }
 };
 
-/// After a file of the other byte order: what the pixels are made of, where that is more than a byte.
+/// Call it after reading a file of the other byte order. It swaps what the pixels are made of, if that is more than a
+/// byte.
 static void SwapPixelBytes(uint8_t* pixels, uint32_t size, GraphicsFormat format)
 {
     const auto swap = [=]<class Word>(Word)

@@ -5,7 +5,7 @@
 #include "Runtime/Graphics/TextureAccessResult.h"
 #include "Runtime/Math/RectInt.h"
 
-/// How a texture is made, beside its size and its format.
+/// How a texture is made, besides its size and its format.
 struct TextureCreationOptions
 {
     uint32_t flags = 0; ///< TextureCreationFlags
@@ -44,48 +44,47 @@ public:
                                        const TextureCreationOptions& options = {});
     bool InitTexture(int width, int height, GraphicsFormat format, int32_t colorSpace, TextureCrunchKind crunchKind,
                      const TextureCreationOptions& options);
-    /// For readable textures. Their pixels are lost.
+    /// Gives a readable texture another size and format. Its pixels are lost.
     bool Reinitialize(int width, int height, GraphicsFormat format, int32_t colorSpace, TextureCrunchKind crunchKind,
                       uint32_t flags);
 
-    /// Before it gets pixels from elsewhere: nobody shall load those of its file again.
+    /// Call it before the texture gets pixels from elsewhere: nobody shall load those of its file again.
     void ForgetStoredPixels();
 
     // --- Pixels in memory ---
 
-    /// Null without any. The caller drops the reference.
+    /// Null without pixels. The caller drops the reference.
     SharedTextureData* AcquireSharedTextureData() const;
     const SharedTextureData* GetSharedTextureData() const { return m_TexData; }
-    /// Before writing: whoever reads them now goes on with the old ones.
+    /// Call it before writing: whoever reads the pixels now goes on with the old ones.
     void UnshareTextureData();
     /// An image whose address scripts may keep: it stays while the texture has the same size and format. Null for
     /// images that are not there.
     void* LendImageData(int image);
-    /// A place to write. False for block-encoded pixels, and without any.
+    /// Gives a place to write. False for block-encoded pixels, and without any.
     bool GetWritableImageReference(ImageReference& out, int image, int mip);
-    /// Else says why.
+    /// False, with the reason in the log, when nobody can get at the pixels.
     bool CheckPixelDataAccessible() const;
 
-    // Single pixels: mistakes are logged, and read as white.
+    // These are for single pixels. Mistakes are logged, and read as white.
     void SetPixel(int image, int mip, int x, int y, const ColorRGBAf& color);
     ColorRGBAf GetPixel(int image, int mip, int x, int y) const;
     ColorRGBAf GetPixelBilinear(int image, int mip, float u, float v) const;
 
-    // Rectangles, from the lowest row on.
+    // These are for rectangles, from the lowest row on.
     TextureAccessResult SetPixels(const RectInt& rect, size_t colorCount, const ColorRGBAf* colors, int mip,
                                   int image = 0);
     TextureAccessResult GetPixels(const RectInt& rect, int mip, ColorRGBAf* out, int image = 0) const;
     TextureAccessResult GetPixelBlock32(const RectInt& rect, int mip, ColorRGBA32* out, int image = 0) const;
     TextureAccessResult SetBlockOfPixels32(const RectInt& rect, int mip, const ColorRGBA32* colors);
 
-    // Whole levels of the first image.
-    /// Compressed levels need room for whole blocks.
+    // These are for whole levels of the first image. Compressed levels need room for whole blocks.
     TextureAccessResult GetPixels32(int mip, ColorRGBA32* out, size_t colorCount) const;
     /// There must be exactly as many colours as pixels.
     TextureAccessResult SetAllPixels32(int mip, const ColorRGBA32* colors, size_t colorCount);
 
-    // Bytes as they are stored.
-    /// The first image with all its levels. Of a crunched texture, a new stream.
+    // These are for bytes as they are stored: the first image with all its levels. A crunched texture takes a new
+    // stream.
     bool LoadRawTextureData(const void* data, uint64_t size);
     TextureAccessResult SetPixelData(const void* data, int mip, int elementSize, int64_t elementCount,
                                      int64_t firstElement);
@@ -108,15 +107,15 @@ public:
     void Apply(bool updateMipMaps = true, bool makeNoLongerReadable = false);
     void UpdateImageData();
     void UpdateImageDataAndMips();
-    /// For pixels that lie elsewhere, such as a film's. False when the texture has its own, or is another size or
+    /// Uploads pixels that lie elsewhere, such as a video's. False when the texture has its own, or is another size or
     /// format. `flags` are TextureUploadFlags.
     bool UpdateFromImage(const ImageReference& image, uint32_t flags);
 
     // --- Mip levels ---
 
-    /// Loads the file from this level on. False when it has none, or is being loaded.
+    /// Loads the file from this level on. False when the texture has no file, or is being loaded.
     bool RequestStreamedMipLevel(int level);
-    /// Of the last such load.
+    /// The level from which it was loaded last.
     int32_t GetFirstLoadedLevel() const { return m_FirstLoadedLevel; }
     /// Whether it always has them all.
     bool GetLoadsAllMips() const { return m_LoadsAllMips; }
@@ -129,10 +128,10 @@ public:
     const StreamingInfo& GetStreamData() const { return m_StreamData; }
     /// How many of the largest the build has left out.
     int32_t GetMipsStripped() const { return m_MipsStripped; }
-    /// For scripts: the device gets the other levels at once.
+    /// Scripts call it: the device gets the other levels at once.
     void ChangeIgnoreMipmapLimit(bool ignore);
 
-    // Object and Texture
+    // Overrides of Object and Texture
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void AwakeFromLoadThreaded() override;
@@ -158,14 +157,14 @@ public:
 protected:
     ~Texture2D() override;
 
-    /// With `withoutPixels` the device only makes the texture.
+    /// With `withoutPixels`, the device only makes the texture.
     virtual void UploadTexture(bool withoutPixels);
     /// The pixels, or a copy if somebody may write them before the device has read them.
     SharedTextureData* AcquireDataForDevice() const;
     /// Whether there is something to upload; else says why not.
     bool HasDataToUpload(const char* message) const;
     uint32_t GetUploadFlags(bool withoutPixels) const;
-    /// Once the device has the pixels.
+    /// Call it once the device has the pixels.
     void FinishUpload();
     TextureAccessResult SetImagePixelData(const void* data, int mip, int image, int elementSize, int64_t elementCount,
                                           int64_t firstElement);

@@ -56,25 +56,26 @@ TextureFormat GetFormat(const Texture2D& self)
     return GetTextureFormat(self.GetStoredGraphicsFormat(), IsCrunched(self));
 }
 
+bool ReinitializeWithSize(Texture2D& self, int32_t width, int32_t height)
+{
+    return Reinitialize(self, width, height, self.GetStoredGraphicsFormat(), self.GetStoredColorSpace(),
+                        IsCrunched(self), self.HasMipMap());
+}
+
+bool ReinitializeWithTextureFormat(Texture2D& self, int32_t width, int32_t height, TextureFormat format, bool hasMipMap)
+{
+    return Reinitialize(self, width, height, GetGraphicsFormat(format, false), self.GetActiveTextureColorSpace(),
+                        IsCrunchedTextureFormat(format), hasMipMap);
+}
+
 void BindCreation()
 {
     BindInternalCall<&CreateTexture2D>(TEXTURE2D "::Internal_CreateImpl");
-    BindInternalCall(TEXTURE2D "::ReinitializeImpl",
-                     [](Texture2D& self, int32_t width, int32_t height)
-                     {
-                         return Reinitialize(self, width, height, self.GetStoredGraphicsFormat(),
-                                             self.GetStoredColorSpace(), IsCrunched(self), self.HasMipMap());
-                     });
+    BindInternalCall<&ReinitializeWithSize>(TEXTURE2D "::ReinitializeImpl");
     BindInternalCall(TEXTURE2D "::ReinitializeWithFormatImpl",
                      [](Texture2D& self, int32_t width, int32_t height, GraphicsFormat format, bool hasMipMap)
                      { return Reinitialize(self, width, height, format, IsSRGBFormat(format), false, hasMipMap); });
-    BindInternalCall(TEXTURE2D "::ReinitializeWithTextureFormatImpl",
-                     [](Texture2D& self, int32_t width, int32_t height, TextureFormat format, bool hasMipMap)
-                     {
-                         return Reinitialize(self, width, height, GetGraphicsFormat(format, false),
-                                             self.GetActiveTextureColorSpace(), IsCrunchedTextureFormat(format),
-                                             hasMipMap);
-                     });
+    BindInternalCall<&ReinitializeWithTextureFormat>(TEXTURE2D "::ReinitializeWithTextureFormatImpl");
     BindProperty<&GetBuiltinWhiteTexture>(TEXTURE2D, "whiteTexture");
     BindProperty<&GetBuiltinBlackTexture>(TEXTURE2D, "blackTexture");
     BindProperty<&GetBuiltinRedTexture>(TEXTURE2D, "redTexture");
@@ -94,7 +95,7 @@ void BindSinglePixels()
     BindInternalCall<&Texture2D::GetPixelBilinear>(TEXTURE2D "::GetPixelBilinearImpl_Injected");
 }
 
-/// As many as the array must have.
+/// How many pixels the array must have.
 uint64_t CountPixels(int32_t width, int32_t height)
 {
     return uint64_t(std::max(width, 0)) * uint32_t(std::max(height, 0));
@@ -143,64 +144,68 @@ ScriptingArrayPtr GetRawTextureData(Texture2D& self, ScriptingExceptionPtr* exce
     return array;
 }
 
+void SetPixels(Texture2D& self, int32_t x, int32_t y, int32_t width, int32_t height, std::span<const ColorRGBAf> colors,
+               int32_t mip, int32_t image, ScriptingExceptionPtr* exception)
+{
+    ReportTextureAccess(self.SetPixels({x, y, width, height}, colors.size(), colors.data(), mip, image), "SetPixels",
+                        self, exception);
+}
+
+void SetAllPixels32(Texture2D& self, std::span<const ColorRGBA32> colors, int32_t mip, ScriptingExceptionPtr* exception)
+{
+    WriteTexturePixels(
+        "SetPixels32", self, [&] { return self.SetAllPixels32(mip, colors.data(), colors.size()); }, exception);
+}
+
+void SetBlockOfPixels32(Texture2D& self, int32_t x, int32_t y, int32_t width, int32_t height,
+                        std::span<const ColorRGBA32> colors, int32_t mip, ScriptingExceptionPtr* exception)
+{
+    const auto write = [&]
+    {
+        return CountPixels(width, height) > colors.size()
+                   ? kTextureAccessSourceTooSmall
+                   : self.SetBlockOfPixels32({x, y, width, height}, mip, colors.data());
+    };
+    WriteTexturePixels("SetPixels32", self, write, exception);
+}
+
+bool SetPixelData(Texture2D& self, const void* data, int32_t mip, int32_t elementSize, int32_t count, int32_t first,
+                  ScriptingExceptionPtr* exception)
+{
+    return ReportTextureAccess(self.SetPixelData(data, mip, elementSize, count, first), "SetPixelData", self,
+                               exception);
+}
+
+bool SetPixelDataFromArray(Texture2D& self, Required<ScriptingArrayPtr, "data"> data, int32_t mip, int32_t elementSize,
+                           int32_t count, int32_t first, ScriptingExceptionPtr* exception)
+{
+    const void* bytes = GetScriptingArrayElements<uint8_t>(data);
+    return ReportTextureAccess(self.SetPixelData(bytes, mip, elementSize, count, first), "SetPixelData", self,
+                               exception);
+}
+
+void ReadPixels(Texture2D& self, const Rectf& rect, int32_t x, int32_t y, bool recalculateMipMaps)
+{
+    constexpr int kImage = 0;
+    self.ReadPixels(kImage, int(rect.x), int(rect.y), int(rect.width), int(rect.height), x, y,
+                    GetGfxDevice()->GetInvertProjectionMatrix(), recalculateMipMaps);
+}
+
 void BindPixels()
 {
-    BindInternalCall(
-        TEXTURE2D "::SetPixelsImpl",
-        [](Texture2D& self, int32_t x, int32_t y, int32_t width, int32_t height, std::span<const ColorRGBAf> colors,
-           int32_t mip, int32_t image, ScriptingExceptionPtr* exception)
-        {
-            ReportTextureAccess(self.SetPixels({x, y, width, height}, colors.size(), colors.data(), mip, image),
-                                "SetPixels", self, exception);
-        });
-    BindInternalCall(
-        TEXTURE2D "::SetAllPixels32",
-        [](Texture2D& self, std::span<const ColorRGBA32> colors, int32_t mip, ScriptingExceptionPtr* exception)
-        {
-            WriteTexturePixels(
-                "SetPixels32", self, [&] { return self.SetAllPixels32(mip, colors.data(), colors.size()); }, exception);
-        });
-    BindInternalCall(TEXTURE2D "::SetBlockOfPixels32",
-                     [](Texture2D& self, int32_t x, int32_t y, int32_t width, int32_t height,
-                        std::span<const ColorRGBA32> colors, int32_t mip, ScriptingExceptionPtr* exception)
-                     {
-                         const auto write = [&]
-                         {
-                             return CountPixels(width, height) > colors.size()
-                                        ? kTextureAccessSourceTooSmall
-                                        : self.SetBlockOfPixels32({x, y, width, height}, mip, colors.data());
-                         };
-                         WriteTexturePixels("SetPixels32", self, write, exception);
-                     });
+    BindInternalCall<&SetPixels>(TEXTURE2D "::SetPixelsImpl");
+    BindInternalCall<&SetAllPixels32>(TEXTURE2D "::SetAllPixels32");
+    BindInternalCall<&SetBlockOfPixels32>(TEXTURE2D "::SetBlockOfPixels32");
     BindInternalCall<&GetPixels>(TEXTURE2D "::GetPixels");
     BindInternalCall<&GetPixels32>(TEXTURE2D "::GetPixels32");
-    BindInternalCall(TEXTURE2D "::SetPixelDataImpl",
-                     [](Texture2D& self, const void* data, int32_t mip, int32_t elementSize, int32_t count,
-                        int32_t first, ScriptingExceptionPtr* exception)
-                     {
-                         return ReportTextureAccess(self.SetPixelData(data, mip, elementSize, count, first),
-                                                    "SetPixelData", self, exception);
-                     });
-    BindInternalCall(TEXTURE2D "::SetPixelDataImplArray",
-                     [](Texture2D& self, Required<ScriptingArrayPtr, "data"> data, int32_t mip, int32_t elementSize,
-                        int32_t count, int32_t first, ScriptingExceptionPtr* exception)
-                     {
-                         const void* bytes = GetScriptingArrayElements<uint8_t>(data);
-                         return ReportTextureAccess(self.SetPixelData(bytes, mip, elementSize, count, first),
-                                                    "SetPixelData", self, exception);
-                     });
+    BindInternalCall<&SetPixelData>(TEXTURE2D "::SetPixelDataImpl");
+    BindInternalCall<&SetPixelDataFromArray>(TEXTURE2D "::SetPixelDataImplArray");
     BindInternalCall<&GetRawTextureData>(TEXTURE2D "::GetRawTextureData");
     BindInternalCall(TEXTURE2D "::LoadRawTextureDataImpl", [](Texture2D& self, const void* data, uint64_t size)
                      { return self.LoadRawTextureData(data, size); });
     BindInternalCall(TEXTURE2D "::LoadRawTextureDataImplArray", [](Texture2D& self, std::span<const uint8_t> data)
                      { return self.LoadRawTextureData(data.data(), data.size()); });
-    BindInternalCall(TEXTURE2D "::ReadPixelsImpl_Injected",
-                     [](Texture2D& self, const Rectf& rect, int32_t x, int32_t y, bool recalculateMipMaps)
-                     {
-                         constexpr int kImage = 0;
-                         self.ReadPixels(kImage, int(rect.x), int(rect.y), int(rect.width), int(rect.height), x, y,
-                                         GetGfxDevice()->GetInvertProjectionMatrix(), recalculateMipMaps);
-                     });
+    BindInternalCall<&ReadPixels>(TEXTURE2D "::ReadPixelsImpl_Injected");
 }
 
 // --- Atlases ---
@@ -288,6 +293,69 @@ void BindMipLevels()
     BindProperty<&Texture2D::GetMipmapLimitSkipCount>(TEXTURE2D, "activeMipmapLimit");
 }
 
+// --- Cubemaps ---
+
+bool CreateCubemap(ScriptingObjectPtr wrapper, int32_t width, int32_t mipCount, GraphicsFormat format,
+                   int32_t colorSpace, uint32_t flags, void* nativeTexture)
+{
+    return CreateTextureForScript<Cubemap>(
+        wrapper,
+        [&](Cubemap& cube)
+        {
+            const GraphicsFormat stored = GetLinearOrSRGBFormat(format, colorSpace != 0);
+            return cube.InitTexture(width, width, stored,
+                                    {.flags = flags, .mipCount = mipCount, .nativeTexture = nativeTexture});
+        });
+}
+
+ScriptingArrayPtr GetFacePixels(Cubemap& self, int32_t face, int32_t mip, ScriptingExceptionPtr* exception)
+{
+    const auto side = int(GetLevelSide(self.GetDataWidth(), mip));
+    return ReadTexturePixels<ColorRGBAf>(
+        "GetPixels", self, CountPixels(side, side),
+        [&](ColorRGBAf* out) {
+            return self.GetPixels({0, 0, side, side}, mip, out, face);
+        },
+        exception);
+}
+
+void SetFacePixels(Cubemap& self, std::span<const ColorRGBAf> colors, int32_t face, int32_t mip,
+                   ScriptingExceptionPtr* exception)
+{
+    const auto side = int(GetLevelSide(self.GetDataWidth(), mip));
+    WriteTexturePixels(
+        "SetPixels", self,
+        [&] {
+            return self.SetPixels({0, 0, side, side}, colors.size(), colors.data(), mip, face);
+        },
+        exception);
+}
+
+bool SetFacePixelData(Cubemap& self, const void* data, int32_t mip, int32_t face, int32_t elementSize, int32_t count,
+                      int32_t first, ScriptingExceptionPtr* exception)
+{
+    return ReportTextureAccess(self.SetPixelData(data, mip, face, elementSize, count, first), "SetPixelData", self,
+                               exception);
+}
+
+bool SetFacePixelDataFromArray(Cubemap& self, Required<ScriptingArrayPtr, "data"> data, int32_t mip, int32_t face,
+                               int32_t elementSize, int32_t count, int32_t first, ScriptingExceptionPtr* exception)
+{
+    const void* bytes = GetScriptingArrayElements<uint8_t>(data);
+    return ReportTextureAccess(self.SetPixelData(bytes, mip, face, elementSize, count, first), "SetPixelData", self,
+                               exception);
+}
+
+void BindCubemap()
+{
+    BindInternalCall<&CreateCubemap>(CUBEMAP "::Internal_CreateImpl");
+    BindInternalCall<&Cubemap::SmoothEdges>(CUBEMAP "::SmoothEdges");
+    BindInternalCall<&GetFacePixels>(CUBEMAP "::GetPixels");
+    BindInternalCall<&SetFacePixels>(CUBEMAP "::SetPixels");
+    BindInternalCall<&SetFacePixelData>(CUBEMAP "::SetPixelDataImpl");
+    BindInternalCall<&SetFacePixelDataFromArray>(CUBEMAP "::SetPixelDataImplArray");
+}
+
 // --- The rest ---
 
 void Apply(Texture2D& self, bool updateMipMaps, bool makeNoLongerReadable)
@@ -295,61 +363,10 @@ void Apply(Texture2D& self, bool updateMipMaps, bool makeNoLongerReadable)
     self.Apply(updateMipMaps, makeNoLongerReadable);
 }
 
-void BindCubemap()
+int64_t GetRawImageDataSize(const Texture2D& self)
 {
-    BindInternalCall(CUBEMAP "::Internal_CreateImpl",
-                     [](ScriptingObjectPtr wrapper, int32_t width, int32_t mipCount, GraphicsFormat format,
-                        int32_t colorSpace, uint32_t flags, void* nativeTexture)
-                     {
-                         return CreateTextureForScript<Cubemap>(
-                             wrapper,
-                             [&](Cubemap& cube)
-                             {
-                                 const GraphicsFormat stored = GetLinearOrSRGBFormat(format, colorSpace != 0);
-                                 return cube.InitTexture(
-                                     width, width, stored,
-                                     {.flags = flags, .mipCount = mipCount, .nativeTexture = nativeTexture});
-                             });
-                     });
-    BindInternalCall<&Cubemap::SmoothEdges>(CUBEMAP "::SmoothEdges");
-    BindInternalCall(CUBEMAP "::GetPixels",
-                     [](Cubemap& self, int32_t face, int32_t mip, ScriptingExceptionPtr* exception)
-                     {
-                         const auto side = int(GetLevelSide(self.GetDataWidth(), mip));
-                         return ReadTexturePixels<ColorRGBAf>(
-                             "GetPixels", self, CountPixels(side, side),
-                             [&](ColorRGBAf* out) {
-                                 return self.GetPixels({0, 0, side, side}, mip, out, face);
-                             },
-                             exception);
-                     });
-    BindInternalCall(CUBEMAP "::SetPixels",
-                     [](Cubemap& self, std::span<const ColorRGBAf> colors, int32_t face, int32_t mip,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         const auto side = int(GetLevelSide(self.GetDataWidth(), mip));
-                         WriteTexturePixels(
-                             "SetPixels", self,
-                             [&] {
-                                 return self.SetPixels({0, 0, side, side}, colors.size(), colors.data(), mip, face);
-                             },
-                             exception);
-                     });
-    BindInternalCall(CUBEMAP "::SetPixelDataImpl",
-                     [](Cubemap& self, const void* data, int32_t mip, int32_t face, int32_t elementSize, int32_t count,
-                        int32_t first, ScriptingExceptionPtr* exception)
-                     {
-                         return ReportTextureAccess(self.SetPixelData(data, mip, face, elementSize, count, first),
-                                                    "SetPixelData", self, exception);
-                     });
-    BindInternalCall(CUBEMAP "::SetPixelDataImplArray",
-                     [](Cubemap& self, Required<ScriptingArrayPtr, "data"> data, int32_t mip, int32_t face,
-                        int32_t elementSize, int32_t count, int32_t first, ScriptingExceptionPtr* exception)
-                     {
-                         const void* bytes = GetScriptingArrayElements<uint8_t>(data);
-                         return ReportTextureAccess(self.SetPixelData(bytes, mip, face, elementSize, count, first),
-                                                    "SetPixelData", self, exception);
-                     });
+    const SharedTextureData* data = self.GetSharedTextureData();
+    return data ? int64_t(data->GetImageSize()) : 0;
 }
 
 const CoreInternalCalls s_Calls(
@@ -371,12 +388,7 @@ const CoreInternalCalls s_Calls(
             BindInternalCall<&UpdateExternalTexture>(name);
         for (const char* name : {TEXTURE2D "::GetWritableImageData", CUBEMAP "::GetWritableImageData"})
             BindInternalCall<&Texture2D::LendImageData>(name);
-        BindInternalCall(TEXTURE2D "::GetRawImageDataSize",
-                         [](const Texture2D& self)
-                         {
-                             const SharedTextureData* data = self.GetSharedTextureData();
-                             return data ? int64_t(data->GetImageSize()) : 0;
-                         });
+        BindInternalCall<&GetRawImageDataSize>(TEXTURE2D "::GetRawImageDataSize");
         BindInternalCall(TEXTURE2D "::get_vtOnly", [](ScriptingObjectPtr) { return false; });
         BindInternalCall<&Texture2D::Compress>(TEXTURE2D "::Compress");
         BindInternalCall<&GenerateAtlas>(TEXTURE2D "::GenerateAtlasImpl");

@@ -21,7 +21,7 @@ struct ReleaseReference
 };
 using TextureDataReference = std::unique_ptr<const SharedTextureData, ReleaseReference>;
 
-/// Of any level, also of compressed ones.
+/// Any level, also of compressed images.
 ImageReference GetLevelOf(const SharedTextureData& data, int image, int mip)
 {
     const int width = std::max(data.GetWidth() >> mip, 1), height = std::max(data.GetHeight() >> mip, 1);

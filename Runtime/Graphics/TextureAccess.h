@@ -6,13 +6,13 @@
 
 #include <algorithm>
 
-// How scripts make textures, and get at their pixels.
+// These help scripts to make textures, and to get at their pixels.
 
-/// Whether it went well. Else there is an exception that names the class and the operation: "SetPixels".
+/// Returns whether it went well. Otherwise it raises an exception that names the class and the operation: "SetPixels".
 bool ReportTextureAccess(TextureAccessResult result, const char* operation, const Texture& texture,
                          ScriptingExceptionPtr* exception);
 
-/// An array of colours, which `read` fills. Null with an exception.
+/// Makes an array of colours, which `read` fills. Null with an exception.
 template <class Color, class Read>
 ScriptingArrayPtr ReadTexturePixels(const char* operation, const Texture& texture, uint64_t count, Read read,
                                     ScriptingExceptionPtr* exception)
@@ -40,8 +40,8 @@ inline uint64_t GetLevelSide(int size, int mip)
     return mip >= 0 && mip < 32 ? uint64_t(std::max(size >> mip, 1)) : 1;
 }
 
-/// A script has made the wrapper of a new texture: makes the texture itself, which `initialize` gives its size. False,
-/// and there is none, when that fails.
+/// Call it when a script has made the wrapper of a new texture: it makes the texture itself, which `initialize` gives
+/// its size. False when that fails: then there is none.
 template <class T, class Initialize>
 bool CreateTextureForScript(ScriptingObjectPtr wrapper, Initialize initialize)
 {
@@ -58,5 +58,5 @@ bool CreateTextureForScript(ScriptingObjectPtr wrapper, Initialize initialize)
     return true;
 }
 
-/// For a texture that others made, and have made anew.
+/// Call it for a texture that others have made, and have made again.
 void UpdateExternalTexture(Texture& texture, void* native);

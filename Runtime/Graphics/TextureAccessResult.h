@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What came of reading or writing a texture's pixels. Whoever serves scripts says it in words.
+/// How reading or writing a texture's pixels has ended. Whoever serves scripts puts it into words.
 enum TextureAccessResult : int32_t
 {
     kTextureAccessOK = 0, ///< or there was nothing to do

@@ -13,7 +13,7 @@
 
 namespace
 {
-/// What all three have. Layers are told by a slice, a face and a cube, or nothing.
+/// The calls that all three classes have. A layer is named by a slice, by a face and a cube, or by nothing.
 template <class T, class... Layer>
 struct LayerCalls
 {

@@ -73,7 +73,7 @@ void RestoreUnloadedTextures(ShaderPropertySheet& sheet)
         sheet.ComputeHashes();
 }
 
-/// Leaves out what comes from the type of the renderer, such as the texture of a sprite: that is bound anew by itself.
+/// Leaves out textures that come from the type of the renderer, such as a sprite's: the renderer binds these by itself.
 static bool BlockHasUnloadedTexture(const Renderer& renderer, const ShaderPropertySheet* block)
 {
     if (!block || !HasUnloadedTexture(*block))

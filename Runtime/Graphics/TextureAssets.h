@@ -10,18 +10,18 @@ class Renderer;
 class ShaderPropertySheet;
 class Texture;
 
-/// When a script gives the texture to such a holder. Null and textures that are in no file are ignored.
+/// Call it when a script gives the texture to such a holder. Null and textures that are in no file are ignored.
 void RememberTextureAsset(const Texture* texture);
 bool IsTextureAssetRemembered(TextureID texture);
-void ForgetTextureAssets(); ///< at the end
-/// The asset that had the number before it was unloaded. It is loaded again. Null for everything else.
+void ForgetTextureAssets(); ///< when the engine ends
+/// Loads the asset again that had the number before it was unloaded. The result is null for everything else.
 Texture* FindUnloadedTexture(TextureID texture);
 
-/// Whether the sheet names such a one.
+/// Whether the sheet names a texture that was only unloaded.
 bool HasUnloadedTexture(const ShaderPropertySheet& sheet);
-/// Loads them again, and binds them. Nobody else may hold the sheet.
+/// Loads these textures again, and binds them. Nobody else may hold the sheet.
 void RestoreUnloadedTextures(ShaderPropertySheet& sheet);
-/// The same for the property blocks of a renderer that is about to be seen.
+/// Does the same for the property blocks of a renderer that is about to be seen.
 void RestoreUnloadedTextures(Renderer& renderer);
-/// The same for all renderers in the scene, and for the properties of all shaders.
+/// Does the same for all renderers in the scene, and for the properties of all shaders.
 void RestoreUnloadedTexturesInScene();

@@ -110,7 +110,7 @@ void TextureStreamingManager::SetForceLoadAll(bool force)
 
 // --- Textures ---
 
-/// For changes. A job that still reads the old state keeps it.
+/// The state may be changed. A job that still reads the old one keeps it.
 TextureStreamingData& TextureStreamingManager::GetWritableData()
 {
     if (!m_Data->IsOnlyReference())
@@ -184,7 +184,7 @@ void TextureStreamingManager::AddTexture(Texture2D& texture)
         return;
     if (texture.GetStreamingIndex() < 0)
         Register(texture);
-    else if (StreamingTextureRecord* const record = FindWritableRecord(texture)) // it has read its file anew
+    else if (StreamingTextureRecord* const record = FindWritableRecord(texture)) // it has read its file again
         record->loadingLevel = record->loadedLevel = int8_t(texture.GetFirstLoadedLevel());
 }
 

@@ -23,7 +23,7 @@ class Vector2f;
 ///     GetTextureStreamingManager().SetActive(true);
 ///
 /// Textures, renderers and materials report by themselves. Nobody is noted before streaming is switched on for the
-/// first time, or a script asks for numbers. Main thread only, save where something else is said.
+/// first time, or a script asks for numbers. Main thread only, except where something else is said.
 class TextureStreamingManager
 {
 public:
@@ -31,44 +31,44 @@ public:
     TextureStreamingManager(const TextureStreamingManager&) = delete;
     ~TextureStreamingManager();
 
-    /// Once a frame.
+    /// Call it once a frame.
     void Update();
-    /// For the next update alone.
+    /// Adds a camera for the next update alone.
     void AddCamera(const StreamingCameraRecord& camera) { m_Cameras.push_back(camera); }
-    /// All that render, if the quality settings want them.
+    /// Adds all cameras that render, if the quality settings want them.
     void AddRenderingCameras(bool (*isKnownAlready)(const Camera& camera) = nullptr);
-    /// Somebody else adds them from now on.
+    /// Call it with false if somebody else adds them from now on.
     void SetAddsRenderingCameras(bool adds) { m_AddsRenderingCameras = adds; }
 
     // --- Settings ---
 
     void SetActive(bool isActive);
     bool IsActive() const { return m_IsActive; }
-    /// 0: everything is loaded.
+    /// With a budget of 0, everything is loaded.
     void SetMemoryBudget(float megabytes);
     /// How many are looked at in a frame.
     void SetRenderersPerFrame(int32_t count);
     bool GetForceLoadAll() const { return m_ForceLoadAll; }
     void SetForceLoadAll(bool force);
-    /// Levels that nobody needs go, though there is room.
+    /// Whether levels that nobody needs go even if there is room.
     bool GetDiscardUnusedMips() const { return m_DiscardUnusedMips; }
     void SetDiscardUnusedMips(bool discard) { m_DiscardUnusedMips = discard; }
 
-    /// Whether textures come with their small levels first. Any thread.
+    /// Whether textures come with their small levels first. Any thread may ask.
     bool IsStreamingInEffect() const;
 
     // --- What there is. Adding and removing does nothing when it has been done. ---
 
     void AddTexture(Texture2D& texture);
     void RemoveTexture(Texture2D& texture);
-    /// When the number of levels that the settings leave out has changed.
+    /// Call it when the number of levels that the settings leave out has changed.
     void UpdateMipmapLimitLevel(const Texture2D& texture);
 
     void AddRenderer(Renderer& renderer);
     void RemoveRenderer(Renderer& renderer);
-    /// Or its mesh, or its lightmap.
+    /// Call it when the renderer has got other materials, another mesh, or another lightmap.
     void RendererMaterialChanged(const Renderer& renderer);
-    /// Of a renderer's own material. Whoever shares one looks at it only once.
+    /// Call it when a renderer's own material has changed. If renderers share one, the manager looks at it only once.
     void MaterialTextureChanged(const Material& material);
     void MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale);
     void LightmapsChanged();
@@ -77,21 +77,22 @@ public:
 
     static constexpr int32_t kNoLevel = -1;
 
-    // Set by scripts, which go before what cameras need. kNoLevel: not set, or the texture doesn't stream.
+    // The level that scripts have set, which goes before what cameras need. kNoLevel when none is set, or the texture
+    // doesn't stream.
     int32_t GetRequestedMipmapLevel(const Texture2D& texture) const;
     void SetRequestedMipmapLevel(const Texture2D& texture, int32_t level);
     void ClearRequestedMipmapLevel(const Texture2D& texture);
-    /// Also when there is no request.
+    /// True, too, when there is no request.
     bool IsRequestedMipmapLevelLoaded(const Texture2D& texture) const;
-    /// It never gets a smaller one.
+    /// The texture never gets a smaller level than this one.
     int32_t GetMinimumMipmapLevel(const Texture2D& texture) const;
     void SetMinimumMipmapLevel(const Texture2D& texture, int32_t level);
     void ClearMinimumMipmapLevel(const Texture2D& texture);
     bool GetLoadAllMips(const Texture2D& texture) const;
-    /// Also for one that is not known yet.
+    /// The manager need not know the texture yet.
     void SetLoadAllMips(Texture2D& texture, bool loadsAll);
 
-    // What the last job found. kNoLevel when nothing streams.
+    // The level that the last job found. kNoLevel when nothing streams.
     int32_t GetCalculatedMipmapLevel(const Texture2D& texture) const; ///< by the cameras
     int32_t GetDesiredMipmapLevel(const Texture2D& texture) const;    ///< with all settings but the budget
 
@@ -121,13 +122,13 @@ private:
         Texture2D* texture;
         uint64_t size;
     };
-    /// As the last job found them, while the next one is at work.
+    /// The levels as the last job found them, while the next one is at work.
     struct Levels
     {
         uint8_t calculated, desired, target;
     };
 
-    // What there is
+    // The textures and renderers
     TextureStreamingData& GetWritableData();
     void AddAllTextures();
     void Register(Texture2D& texture);
@@ -149,7 +150,7 @@ private:
     void ResetMipLevels();
     void RestoreMipLevels();
 
-    // What renderers show (RendererTextures.cpp)
+    // The textures that renderers show (RendererTextures.cpp)
     void LinkTexture(Texture* texture, const Mesh& mesh, int32_t uvSet, const Vector2f& scale,
                      dynamic_array<StreamingTextureLink>& links) const;
     void GatherRendererTextures(const Renderer& renderer);
@@ -162,7 +163,7 @@ private:
     uint64_t m_StreamingTextureCount = 0;
     bool m_AreTexturesGathered = false;
 
-    // Loading threads look at these.
+    // Loading threads look at these, too.
     std::atomic<bool> m_IsActive{false};
     std::atomic<bool> m_ForceLoadAll{false};
     std::atomic<uint64_t> m_MemoryBudget{0};
@@ -184,5 +185,5 @@ private:
     bool m_IsRestorePending = false; // some textures have not got back what streaming took from them
 };
 
-/// As long as the engine runs.
+/// The manager lives as long as the engine runs.
 TextureStreamingManager& GetTextureStreamingManager();

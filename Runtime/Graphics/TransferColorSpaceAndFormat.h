@@ -5,8 +5,8 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/TransferEnum.h"
 
-/// The two fields that volume textures and arrays store alike. Files older than `version`, the class's present one,
-/// hold a TextureFormat. After reading, the format is the one that the project's colour space asks for.
+/// Transfers the two fields that volume textures and arrays store alike. Files older than `version`, the class's
+/// present one, hold a TextureFormat. After reading, the format is the one that the project's colour space asks for.
 template <class TransferFunction>
 void TransferColorSpaceAndFormat(TransferFunction& transfer, int16_t version, int32_t& colorSpace,
                                  GraphicsFormat& format)

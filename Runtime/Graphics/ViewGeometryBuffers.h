@@ -20,13 +20,13 @@ class VertexFormat;
 class ViewGeometryBuffers : public SharedObject
 {
 public:
-    /// In bytes. 0: there is no such buffer.
+    /// Sizes are in bytes. With a size of 0 there is no such buffer.
     ViewGeometryBuffers(uint64_t vertexSize, uint64_t indexSize, MemLabelId label,
                         uint32_t vertexTarget = kGfxBufferVertex);
 
     void Schedule(const GeometryJobDesc& jobs);
-    /// Waits for the jobs, then draws with the state that is set. Without `indexBuffer` it is the one that the jobs
-    /// write.
+    /// Waits for the jobs, then draws with the state that is set. Without `indexBuffer`, it uses the indices that the
+    /// jobs write.
     void Draw(GfxDevice& device, const VertexFormat& format, uint32_t vertexStride, uint32_t channels,
               uint32_t indexSize, const DrawBuffersRange* ranges, uint32_t rangeCount,
               GfxBuffer* indexBuffer = nullptr) const;

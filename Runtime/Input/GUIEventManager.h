@@ -4,7 +4,7 @@
 
 #include <deque>
 
-/// What the user did since the last frame, in its order, for the immediate-mode GUI and for scripts.
+/// The user's input since the last frame, in its order, for the immediate-mode GUI and for scripts.
 ///
 /// The platform adds; the GUI takes out what it has used, and scripts may take the rest. The end of the frame empties
 /// it. Main thread only.
@@ -16,7 +16,7 @@ public:
     /// The oldest; false when there is none.
     bool PopEvent(InputEvent& event);
 
-    // From the oldest, which is 0.
+    // Events count from the oldest, which is 0.
     int32_t GetEventCount() const { return int32_t(m_Events.size()); }
     const InputEvent& GetEventAt(int32_t index) const { return m_Events[index]; }
     void RemoveEventAt(int32_t index) { m_Events.erase(m_Events.begin() + index); }

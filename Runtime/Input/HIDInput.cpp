@@ -12,7 +12,7 @@
 
 namespace
 {
-/// What the input manager knows of a joystick's buttons.
+/// The joystick's buttons as the input manager knows them.
 struct ReportedButtons
 {
     std::bitset<kJoystickButtonCount> pressed;

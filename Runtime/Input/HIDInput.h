@@ -5,7 +5,7 @@
 
 // Joysticks and game pads, for the input manager. The first one has number 1. Main thread only.
 
-/// Once. Until then there are none.
+/// Call it once. Before that there are no joysticks.
 void StartHIDInput();
 
 /// Tells the input manager where sticks are, and which buttons were pressed or let go since the last frame. One that
@@ -16,5 +16,5 @@ void PollJoysticks();
 void FlushJoystickQueues();
 
 int32_t GetJoystickCount(); ///< that are plugged in
-/// Theirs, by number.
+/// Appends the joysticks' names, by their numbers.
 void GetJoystickNames(dynamic_array<core::string>& names);

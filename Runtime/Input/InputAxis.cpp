@@ -119,6 +119,6 @@ void InputAxis::UpdateFromJoystick(const InputManager& input)
     m_RawValue = input.GetJoystickPosition(joyNum, axis);
     const float position = m_RawValue * sensitivity;
     const float strength = std::abs(position);
-    // What lies outside the dead zone is stretched to the whole range.
+    // Values outside the dead zone are stretched to the whole range.
     m_Value = std::copysign(strength >= 1 ? 1 : strength < dead ? 0 : (strength - dead) / (1 - dead), position) + 0.0F;
 }

@@ -21,7 +21,7 @@ struct InputAxis
 
     bool HasName(core::string_ref name, uint32_t hash) const { return m_NameHash == hash && m_Name == name; }
 
-    /// Once a frame.
+    /// Call it once a frame.
     void Update(const InputManager& input, float deltaTime);
 
     static const char* GetTypeString() { return "InputAxis"; }
@@ -33,7 +33,7 @@ struct InputAxis
     core::string descriptiveName;
     core::string descriptiveNegativeName;
 
-    // Keys; stored by their names.
+    // Keys, which are stored by their names.
     int32_t positiveButton = kKeyNone;
     int32_t negativeButton = kKeyNone;
     int32_t altPositiveButton = kKeyNone;

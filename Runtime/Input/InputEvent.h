@@ -48,7 +48,8 @@ struct InputEvent
         kPenEraser = 8,
     };
 
-    /// For key events whose other fields are set: keys that move or edit bring no character, and Return a line feed.
+    /// Call it for key events whose other fields are set. It gives keys that move or edit no character, and Return a
+    /// line feed.
     void NormalizeKeyEvent();
 
     uint64_t type = kIgnore;

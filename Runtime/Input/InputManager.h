@@ -13,7 +13,7 @@ enum IMECompositionMode : int32_t
     kIMECompositionOff = 2,
 };
 
-/// What the player does with keyboard, mouse and joysticks, as the game's scripts see it in a frame.
+/// The state of keyboard, mouse and joysticks, as the game's scripts see it in a frame.
 ///
 /// Between frames the platform reports what happened; a frame begins with ProcessInput, which moves the axes, and ends
 /// with InputEndFrame:
@@ -37,12 +37,12 @@ public:
 
     void ProcessInput(float deltaTime);
     void InputEndFrame();
-    /// As if everything had been let go. What is still held must be pressed again.
+    /// Makes everything count as let go. What is still held must be pressed again.
     void ResetInputAxes();
 
     // --- Keys, mouse buttons and joystick buttons ---
 
-    /// What repeats is held, but wasn't pressed now, even if the manager has forgotten it meanwhile.
+    /// A key that repeats is held, but wasn't pressed now, even if the manager has forgotten it meanwhile.
     void SetKeyState(int32_t key, bool down, bool isRepeat = false);
     /// A key that was pressed and released within the frame was held, too.
     bool GetKey(int32_t key) const { return m_CurrentKeyState.Contains(key) || m_ThisFrameKeyDown.Contains(key); }
@@ -64,7 +64,8 @@ public:
 
     // --- Joysticks are numbered from 1. Number 0 holds, for each axis, the strongest of all. ---
 
-    /// For whoever has set one joystick's key: lets go of "joystick button N" only when nobody else holds it.
+    /// Call it after setting one joystick's key: it lets go of "joystick button N" only when no other joystick holds
+    /// it.
     void SetAnyJoystickButton(int32_t button, bool isDown);
     void SetJoystickPosition(int32_t joystick, int32_t axis, float position);
     float GetJoystickPosition(int32_t joystick, int32_t axis) const;
@@ -90,12 +91,12 @@ public:
     void SetCompositionCursorPos(const Vector2f& position) { m_CompositionCursorPos = position; }
     bool GetTextFieldInput() const { return m_TextFieldInput; } ///< a text field has the focus
     void SetTextFieldInput(bool hasFocus) { m_TextFieldInput = hasFocus; }
-    /// Keys that go into a text field are not reported as pressed.
+    /// Whether keys that go into a text field are not reported as pressed.
     bool GetEatKeyPressOnTextFieldFocus() const { return m_EatKeyPressOnTextFieldFocus; }
     void SetEatKeyPressOnTextFieldFocus(bool eat) { m_EatKeyPressOnTextFieldFocus = eat; }
     int32_t GetIMECompositionMode() const { return m_IMECompositionMode; }
     void SetIMECompositionMode(int32_t mode) { m_IMECompositionMode = mode; }
-    /// For text fields that aren't the immediate GUI's, which tells of its own in each frame.
+    /// Called by text fields other than those of the immediate GUI, which tells of its own in each frame.
     void SetIMEWanted(bool wanted) { m_IsIMEWanted = wanted; }
     bool IsIMECompositionEnabled() const;
     bool GetIMEIsSelected() const { return m_IMEIsSelected; } ///< the user's keyboard is an input method
@@ -109,7 +110,7 @@ public:
     bool ShouldQuit() const { return m_ShouldQuit; }
     int32_t GetExitCode() const { return m_ExitCode; }
 
-    /// All that changes from frame to frame, for the other nodes of a cluster.
+    /// Transfers all that changes from frame to frame, for the other nodes of a cluster.
     template <class TransferFunction>
     void TransferSnapshot(TransferFunction& transfer);
 
@@ -165,7 +166,8 @@ inline bool IsUsingPhysicalKeys()
     return input && input->GetUsePhysicalKeys();
 }
 
-/// What the text of a frame holds for a UTF-16 unit of a key press: line feeds and backspaces, whatever the key sent.
+/// The character that a frame's text gets for a UTF-16 unit of a key press: line feeds and backspaces, whatever the key
+/// sent.
 constexpr uint16_t NormalizeInputCharacter(uint16_t unit)
 {
     return unit == 3 || unit == 13 ? 10 : unit == 127 ? 8 : unit;

@@ -3,8 +3,8 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
 
-// What the platform tells the input-system package, which a game may use instead of the input manager, or beside it.
-// The package's scripts know what all of it means; the engine brings it there.
+// The platform's reports to the input-system package, which a game may use instead of the input manager, or beside it.
+// The package's scripts know what they mean; the engine passes them on.
 
 /// "KEYS" as a number.
 constexpr uint32_t MakeInputCode(const char (&text)[5])
@@ -38,7 +38,7 @@ struct NativeInputEvent
 };
 static_assert(sizeof(NativeInputEvent) == 20);
 
-/// All that a device has to say, in a format that the code names.
+/// The whole state of a device, in a format that the code names.
 template <class State, uint32_t kFormat>
 struct NativeStateEvent : NativeInputEvent
 {
@@ -68,7 +68,7 @@ class InputDeviceCallbacks
 public:
     virtual ~InputDeviceCallbacks() = default;
 
-    /// What the code asks for, with a buffer for arguments and results. -1 when it cannot. Main thread.
+    /// Does what the code asks for, with a buffer for arguments and results. -1 when it cannot. Main thread only.
     virtual int64_t IOCTL(uint32_t code, void* buffer, int32_t size) { return -1; }
 
     // Devices that don't report by themselves are asked, many times a second, on a thread of its own.
@@ -87,29 +87,29 @@ public:
 ///         inputSystem->QueueEvent(event);
 ///     }
 ///
-/// Any thread may call it, save for Initialize and Shutdown. A time below 0 means now.
+/// Any thread may call it, except for Initialize and Shutdown. A time below 0 means now.
 class InputSystemInterface
 {
 public:
     virtual ~InputSystemInterface() = default;
 
-    /// Devices are going to be registered.
+    /// Called when devices are going to be registered.
     virtual void Initialize() = 0;
-    /// They are no longer asked.
+    /// Called when they are no longer asked.
     virtual void Shutdown() = 0;
 
     /// The callbacks may be null, and must live until the device is removed. 0 when there were too many devices.
     virtual uint16_t RegisterDevice(const InputDeviceDescription& description, InputDeviceCallbacks* callbacks) = 0;
     virtual uint16_t RegisterDeviceJSON(const core::string& description, InputDeviceCallbacks* callbacks) = 0;
     virtual void ReportDeviceRemoved(uint32_t deviceID, double time) = 0;
-    /// As the layout of a keyboard.
+    /// Call it when a device has changed, such as the layout of a keyboard.
     virtual void ReportDeviceConfigurationChanged(uint32_t deviceID, double time) = 0;
 
     /// Copies the event, with a number of its own, which the given one gets, too. False when it is too long, or when
     /// there is no room.
     virtual bool QueueEvent(NativeInputEvent& event) = 0;
     virtual void QueueTextEvent(uint32_t deviceID, uint32_t character, double time) = 0;
-    /// All that an input method has composed so far.
+    /// `text` is all that an input method has composed so far.
     virtual void QueueCompositionEvent(uint32_t deviceID, const char16_t* text, uint32_t length, double time) = 0;
 
     /// Scripts get the newest events just before the frame renders, for what must not lag behind. Main thread.

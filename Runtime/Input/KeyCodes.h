@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// Every key of a keyboard, of a mouse and of joysticks. Printable characters below 127 are their own code, but for
+/// Every key of a keyboard, of a mouse and of joysticks. Printable characters below 127 are their own code, except for
 /// capital letters: those have none. The numbers are those of the script API.
 enum KeyCode : int32_t
 {
@@ -78,5 +78,5 @@ int32_t StringToKey(core::string_ref name);
 /// Empty for a code without a name.
 const char* KeyToString(int32_t key);
 
-/// Joystick 0 stands for any. 0 when there is no such button.
+/// Joystick 0 stands for any. The code is 0 when there is no such button.
 int32_t GetJoystickButtonKeyCode(int32_t joystick, int32_t button);

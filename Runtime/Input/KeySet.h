@@ -27,7 +27,7 @@ public:
         return std::all_of(m_Blocks, m_Blocks + kBlockCount, [](uint32_t block) { return block == 0; });
     }
 
-    /// For the snapshots that cluster nodes exchange.
+    /// Transfers the set in the snapshots that cluster nodes exchange.
     template <class TransferFunction>
     void TransferSnapshot(TransferFunction& transfer);
 

@@ -16,7 +16,7 @@ static bool IsCursorSeen(const ScreenManager& screen)
     return screen.GetShowCursor() && screen.GetCursorLockState() != kCursorLocked;
 }
 
-/// In pixels of the display that it is on.
+/// The position is in pixels of the display that the mouse is on.
 static Vector2f GetMousePosition(int32_t& display)
 {
     const Vector2f inMainImage = GetInputManager().GetMousePosition();

@@ -11,7 +11,7 @@
 //
 // One that comes back has its old number. Main thread only.
 
-/// A name that is new is registered, as connected, or gives -1. So does null.
+/// With `create`, a new name is registered as connected; otherwise it gives -1. So does null.
 int32_t FindVirtualJoystick(const char* name, bool create);
 inline int32_t GetVirtualJoystickIndex(const char* name)
 {
@@ -20,5 +20,5 @@ inline int32_t GetVirtualJoystickIndex(const char* name)
 
 void SetVirtualJoystickConnected(core::string_ref name, bool connected);
 
-/// In their order; empty for those that are not connected.
+/// Appends the names in their order; they are empty for joysticks that are not connected.
 void GetVirtualJoystickNames(dynamic_array<core::string>& names);

@@ -34,11 +34,11 @@ public:
                                    JobFunction readyFunction = nullptr, uint32_t minimumBlockSize = 1,
                                    JobRanges* ranges = nullptr);
 
-    /// Never held back. Without a function the fence just combines the others.
+    /// This job is never held back. Without a function, the fence just combines the others.
     void ScheduleJobMultipleDependencies(JobFence& fence, JobFunction function, void* userData,
                                          const JobFence* dependsOn, size_t dependencyCount);
 
-    /// Releases what is held, also by other dispatchers.
+    /// Releases the jobs that are held, also by other dispatchers.
     void KickJobs();
 
 private:
@@ -55,5 +55,5 @@ bool GetJobBatchingEnabled();
 /// The calling thread's own dispatcher, through which scripts schedule. It lives as long as the job system.
 JobBatchDispatcher& GetThreadJobBatchDispatcher();
 
-/// For the end of the job system, when no other thread schedules any more.
+/// Called at the end of the job system, when no other thread schedules any more.
 void DestroyThreadJobBatchDispatchers();

@@ -27,7 +27,8 @@ struct JobBlock
 
 constexpr size_t kMaximumJobBlocks = 16;
 
-/// A few blocks for each worker, of at least the given size, except that the last may be smaller. One without workers.
+/// How many blocks to make: a few for each worker, of at least the given size, except that the last may be smaller. 1
+/// without workers.
 size_t CalculateJobBlockCount(uint64_t iterationCount, uint64_t minimumBlockSize);
 
 /// The same, but no more than workers.
@@ -39,11 +40,11 @@ size_t CalculateJobBlockCountWithMainThread(uint64_t iterationCount, uint64_t mi
 /// Returns how many blocks were filled in, at most kMaximumJobBlocks.
 size_t SplitIntoJobBlocks(JobBlock* blocks, uint64_t iterationCount, uint64_t minimumBlockSize);
 
-/// The same for a wanted number of blocks. There may be fewer.
+/// Does the same for a wanted number of blocks. There may be fewer.
 size_t SplitIntoJobBlocksByCount(JobBlock* blocks, uint64_t iterationCount, size_t blockCount);
 
-/// For jobs that filter: each has set its block's count to the number of items that it has left, at the block's
-/// beginning. Moves them together, and returns how many there are.
+/// For jobs that filter. Each has set its block's count to the number of items that it has left, at the block's
+/// beginning. Moves the items together, and returns how many there are.
 template <class T>
 size_t CompactJobBlocks(T* items, const JobBlock* blocks)
 {

@@ -17,7 +17,7 @@ BootConfigParameter<uint64_t> s_WorkerTempAllocatorSize("memorysetup-temp-alloca
 constexpr int32_t kMostWorkersOfMainQueue = 112;
 constexpr int32_t kMostWorkersOfOtherQueues = 128;
 
-/// What a queue without workers does with a job.
+/// Runs a job for a queue without workers.
 void RunAtOnce(const JobDescription& job)
 {
     if (job.readyFunction)

@@ -34,14 +34,14 @@ public:
 
     JobFence ScheduleJob(JobFunction function, void* userData, const JobFence& dependsOn = JobFence());
 
-    /// As the function of that name in JobFence.h. `readyFunction` is called once when the dependency is done, before
+    /// See the function of that name in JobFence.h. `readyFunction` is called once when the dependency is done, before
     /// the job starts.
     JobFence ScheduleJobForEach(JobForEachFunction function, void* userData, uint32_t iterationCount,
                                 JobFunction completion = nullptr, const JobFence& dependsOn = JobFence(),
                                 JobFunction readyFunction = nullptr, uint32_t minimumBlockSize = 1,
                                 JobRanges* ranges = nullptr);
 
-    /// Without a function the fence just combines the others.
+    /// Without a function, the fence just combines the others.
     JobFence ScheduleJobMultipleDependencies(JobFunction function, void* userData, const JobFence* dependsOn,
                                              size_t dependencyCount);
     JobFence ScheduleDifferentJobsConcurrent(const JobFunctionAndData* jobs, size_t count,

@@ -116,7 +116,7 @@ void Light::MainThreadCleanup()
 void Light::Reset()
 {
     Behaviour::Reset();
-    // What baking has found, and where it is, are no settings.
+    // The results of baking, and the light's place, are no settings.
     LightState initial;
     const SharedLightData& old = *m_Data;
     initial.ownerID = old.ownerID;

@@ -30,13 +30,13 @@ public:
     void RemoveFromManager() override;
     void MainThreadCleanup() override;
 
-    /// With the transform as the light manager has seen it last: see EnsureTransformUpToDate.
+    /// The data, with the transform as the light manager has seen it last: see EnsureTransformUpToDate.
     const SharedLightData& GetData() const { return *m_Data; }
     void EnsureTransformUpToDate();
-    /// For the light manager.
+    /// The light manager calls it.
     void OnTransformChanged();
 
-    /// How other lights are told, and what follows from a change.
+    /// The consequences of a change. Each includes those before it.
     enum Consequence
     {
         kStoreOnly,
@@ -60,7 +60,7 @@ public:
     void SetSpotAngle(float degrees) { Set(&LightState::m_SpotAngle, degrees); }
     void SetInnerSpotAngle(float degrees) { Set(&LightState::m_InnerSpotAngle, degrees); }
     void SetCookieSize(float size) { Set(&LightState::m_CookieSize, size); }
-    /// Brings all settings into their limits, too. Animations don't: what they change comes back later.
+    /// Sets a value and brings all settings into their limits. Animations don't: what they change comes back later.
     void SetLimited(float LightState::*field, float value);
     void SetColorTemperature(float kelvin) { Set(&LightState::m_ColorTemperature, kelvin); }
     void SetBounceIntensity(float intensity) { Set(&LightState::m_BounceIntensity, intensity, kNotify); }
@@ -79,10 +79,10 @@ public:
 
     /// The glow around it, which the scene's settings make stronger or weaker.
     void UpdateHalo();
-    /// What lenses show of it.
+    /// Updates what lenses show of the light.
     void UpdateFlare();
 
-    /// After a project setting has changed how colours are made.
+    /// Call it after a project setting has changed how colours are made.
     static void UpdateAllColors();
 
 protected:

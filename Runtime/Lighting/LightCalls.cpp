@@ -58,6 +58,12 @@ void BindEnum()
          }>(kName.text);
 }
 
+void Reset(Light& self)
+{
+    self.Reset();
+    self.AwakeFromLoad(kAwakeDefault); // it may shine already
+}
+
 void BindSettings()
 {
     Bind<kSetting<&LightState::m_Type>, &Light::SetType>("type");
@@ -75,12 +81,7 @@ void BindSettings()
     BindEnum<kSetting<&LightState::m_RenderMode>, 0, 2, "renderMode">();
     BindProperty<&Light::GetCookie, &Light::SetCookie>(LIGHT, "cookie");
     BindProperty<&Light::GetFlare, &Light::SetFlare>(LIGHT, "flare");
-    BindInternalCall(LIGHT "::Reset",
-                     [](Light& self)
-                     {
-                         self.Reset();
-                         self.AwakeFromLoad(kAwakeDefault); // it may shine already
-                     });
+    BindInternalCall<&Reset>(LIGHT "::Reset");
 
     BindPlain<kCullingMask, Light::kTrack>("cullingMask");
     BindPlain<kSetting<&LightState::m_RenderingLayerMask>, Light::kTrack>("renderingLayerMask");
@@ -101,6 +102,13 @@ void SetLayerShadowCullDistances(Light& self, std::span<const float> distances, 
                     { data.layerShadowCullDistances.assign(distances.begin(), distances.end()); });
 }
 
+ScriptingArrayPtr GetLayerShadowCullDistances(Light& self)
+{
+    float distances[32] = {};
+    std::ranges::copy(self.GetData().layerShadowCullDistances, distances);
+    return StructArrayToScripting(distances, std::size(distances), GetScriptingClassOf<float>());
+}
+
 void BindShadows()
 {
     BindEnum<kShadowSetting<&ShadowSettings::m_Type>, kShadowNone, kShadowSoft, "shadows">();
@@ -114,13 +122,7 @@ void BindShadows()
         "useShadowMatrixOverride");
     BindPlain<kShadowSetting<&ShadowSettings::m_CullingMatrixOverride>, Light::kStoreOnly>("shadowMatrixOverride");
 
-    BindInternalCall(LIGHT "::get_layerShadowCullDistances",
-                     [](Light& self)
-                     {
-                         float distances[32] = {};
-                         std::ranges::copy(self.GetData().layerShadowCullDistances, distances);
-                         return StructArrayToScripting(distances, std::size(distances), GetScriptingClassOf<float>());
-                     });
+    BindInternalCall<&GetLayerShadowCullDistances>(LIGHT "::get_layerShadowCullDistances");
     BindInternalCall<&SetLayerShadowCullDistances>(LIGHT "::set_layerShadowCullDistances");
 }
 
@@ -138,6 +140,22 @@ void AddCommandBuffer(Light& self, int32_t event, CommandBuffer buffer, uint32_t
                 [&](SharedLightData& data) { data.commandBuffers.AddCommandBuffer(event, *buffer, passes); });
 }
 
+void RemoveCommandBuffer(Light& self, int32_t event, CommandBuffer buffer)
+{
+    self.Modify(Light::kStoreOnly,
+                [&](SharedLightData& data) { data.commandBuffers.RemoveCommandBuffer(event, buffer); });
+}
+
+void RemoveCommandBuffers(Light& self, int32_t event)
+{
+    self.Modify(Light::kStoreOnly, [&](SharedLightData& data) { data.commandBuffers.RemoveCommandBuffers(event); });
+}
+
+void RemoveAllCommandBuffers(Light& self)
+{
+    self.Modify(Light::kStoreOnly, [](SharedLightData& data) { data.commandBuffers.RemoveAllCommandBuffers(); });
+}
+
 void BindCommandBuffers()
 {
     BindProperty<[](Light& self) { return int32_t(self.GetData().commandBuffers.GetCommandBufferCount()); }>(
@@ -147,22 +165,9 @@ void BindCommandBuffers()
     BindInternalCall(LIGHT "::AddCommandBuffer", [](Light& self, int32_t event, CommandBuffer buffer, uint32_t passes)
                      { AddCommandBuffer(self, event, buffer, passes, kGraphicsQueue); });
     BindInternalCall<&AddCommandBuffer>(LIGHT "::AddCommandBufferAsync");
-    BindInternalCall(LIGHT "::RemoveCommandBuffer",
-                     [](Light& self, int32_t event, CommandBuffer buffer)
-                     {
-                         self.Modify(Light::kStoreOnly, [&](SharedLightData& data)
-                                     { data.commandBuffers.RemoveCommandBuffer(event, buffer); });
-                     });
-    BindInternalCall(LIGHT "::RemoveCommandBuffers",
-                     [](Light& self, int32_t event) {
-                         self.Modify(Light::kStoreOnly,
-                                     [&](SharedLightData& data) { data.commandBuffers.RemoveCommandBuffers(event); });
-                     });
-    BindInternalCall(LIGHT "::RemoveAllCommandBuffers",
-                     [](Light& self) {
-                         self.Modify(Light::kStoreOnly,
-                                     [](SharedLightData& data) { data.commandBuffers.RemoveAllCommandBuffers(); });
-                     });
+    BindInternalCall<&RemoveCommandBuffer>(LIGHT "::RemoveCommandBuffer");
+    BindInternalCall<&RemoveCommandBuffers>(LIGHT "::RemoveCommandBuffers");
+    BindInternalCall<&RemoveAllCommandBuffers>(LIGHT "::RemoveAllCommandBuffers");
 }
 
 const CoreInternalCalls s_Calls(

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-/// What remains where a type computes nothing.
+/// The falloff of types that compute none.
 static constexpr float kDefaultFalloff[LightFalloffTable::kSize] = {0,
                                                                     0,
                                                                     0.0174545534F,

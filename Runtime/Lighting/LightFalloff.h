@@ -3,8 +3,8 @@
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
-/// How much of a light is left at a squared distance, in squares of its range. It fades to nothing at the end of the
-/// range.
+/// How much of a light is left at a squared distance, which is 1 at the end of the light's range. It fades to nothing
+/// there.
 inline float LegacyLightAttenuation(float squaredDistance)
 {
     constexpr float kFadeStart = 0.64000005F;

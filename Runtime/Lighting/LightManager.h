@@ -25,27 +25,28 @@ public:
     LightManager(const LightManager&) = delete;
     ~LightManager();
 
-    /// In the order in which they were switched on.
+    /// The lights in the order in which they were switched on.
     const dynamic_array<Light*>& GetLights() const { return m_Lights; }
-    /// Without those that are only baked.
+    /// The same without those that are only baked.
     const dynamic_array<Light*>& GetRealtimeLights() const { return m_RealtimeLights; }
-    /// Of that type, which shine on the layer.
+    /// The lights of that type that shine on the layer.
     dynamic_array<Light*> GetLights(int32_t type, uint32_t layer) const;
 
-    // For lights.
+    // Lights call these.
 
     void AddLight(Light& light);
     void RemoveLight(Light& light);
     void OnLightChanged(Light& light);
     void UpdateBakedState(Light& light);
 
-    /// Lights follow their game objects: all that have moved since the last time.
+    /// Moves all lights whose game objects have moved since the last time.
     void UpdateChangedTransforms();
     bool IsTransformUpToDate(const Light& light) const;
-    /// Lights whose cookie is destroyed shine as if they had none. One that was only unloaded is loaded again.
+    /// Call it when textures were destroyed. Lights that had one as their cookie shine as if they had none; a texture
+    /// that was only unloaded is loaded again.
     void ForgetDestroyedCookies();
 
-    /// It hears of those that shine already, too; and of their end when it leaves.
+    /// The listener hears of lights that shine already, too, and of the end of all when it leaves.
     void AddListener(LightListener& listener);
     void RemoveListener(LightListener& listener);
 

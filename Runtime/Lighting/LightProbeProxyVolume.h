@@ -7,7 +7,7 @@
 
 class Texture3D;
 
-/// What an author says of a volume. The numbers of the enumerations are stored.
+/// An author's settings for a volume. The numbers of the enumerations are stored.
 struct LightProbeProxyVolumeSettings
 {
     enum BoundingBoxMode : int32_t
@@ -71,7 +71,7 @@ class LightProbeProxyVolume : public Behaviour, public LightProbeProxyVolumeSett
 public:
     LightProbeProxyVolume(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
 
-    /// On this device, as far as the project allows it.
+    /// Whether this device has them, and the project allows them.
     static bool IsFeatureSupported();
 
     void MainThreadCleanup() override;
@@ -80,7 +80,7 @@ public:
     void AddToManager() override;
     void RemoveFromManager() override;
 
-    /// Finds the light anew when the value is another one.
+    /// Finds the light again when the value is another one.
     template <class T>
     void Set(T LightProbeProxyVolumeSettings::*setting, const T& value)
     {
@@ -90,11 +90,11 @@ public:
         m_IsDirty = true;
     }
     void SetDirty(bool isDirty) { m_IsDirty = isDirty; }
-    /// Something has changed that it follows only if it is to refresh by itself.
+    /// Call it when something has changed that it follows only if it is to refresh by itself.
     void OnChange() { m_IsDirty |= m_RefreshMode == kRefreshOnChange; }
     void OnAmbientLightChange() { m_IsDirty |= m_HasAmbientLight && m_RefreshMode == kRefreshOnChange; }
 
-    /// In the world, as of the last update.
+    /// The bounds in the world, as of the last update.
     const AABB& GetWorldBounds() const { return m_WorldBounds; }
 
     // --- For the manager ---
@@ -103,7 +103,7 @@ public:
     uint16_t GetFrameIndex() const { return m_FrameIndex; }
     void SetFrameIndex(uint16_t index) { m_FrameIndex = index; }
     void UpdateBounds();
-    /// After the bounds. `hasRealtimeLight`: that is kept apart, too.
+    /// Call it after the bounds are updated. With `hasRealtimeLight`, that light is kept apart.
     void UpdateTextures(bool hasRealtimeLight);
     ProbeVolumeSample GetSample() const;
 
@@ -112,7 +112,7 @@ protected:
 
 private:
     static constexpr uint32_t kLargestGrid = 32; // along each axis
-    /// One is shown while the other is written.
+    /// One of the two is shown while the other is written.
     using TexturePair = PPtr<Texture3D>[2];
 
     void InitializeCustomBox();
@@ -130,7 +130,7 @@ private:
     uint32_t m_GridSize[3] = {1, 1, 1};
     uint16_t m_FrameIndex = UINT16_MAX;
     bool m_IsDirty = true;
-    bool m_HasAmbientLight = false; // where there are no probes
+    bool m_HasAmbientLight = false;        // where there are no probes
     GraphicsFormat m_Format = kFormatNone; // none before there are textures
     TexturePair m_Light;
     TexturePair m_RealtimeLight;

@@ -6,7 +6,7 @@
 class LightProbeProxyVolume;
 
 /// Knows all light probe volumes that are enabled. Each frame it brings them up to date, and tells renderers of them.
-/// Main thread only, save for the context.
+/// Main thread only, except for the context.
 class LightProbeProxyVolumeManager
 {
 public:

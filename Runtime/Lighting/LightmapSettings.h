@@ -42,7 +42,7 @@ public:
     void Reset() override; ///< what has to do with global illumination alone
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// Lightmaps that were only unloaded are loaded again.
+    /// Loads lightmaps again that were only unloaded.
     SharedObjectRef<const LightmapSettingsData> GetSharedData();
 
     const dynamic_array<LightmapData>& GetLightmaps() const { return m_Lightmaps; }
@@ -50,18 +50,19 @@ public:
     int32_t GetLightmapsMode() const { return m_Data->mode; }
     void SetLightmapsMode(int32_t mode);
     void SetLightmapsModeChecked(int32_t mode, ScriptingExceptionPtr* exception);
-    /// Real-time global illumination has made new ones.
+    /// Call it when real-time global illumination has made new ones.
     void SetRealtimeLightmapTextures(const dynamic_array<LightmapTextureIDs>& lightmaps);
 
     // The lightmaps of several scenes
 
-    /// All that there is belongs to the scene.
+    /// Makes all that there is belong to the scene.
     void AssignAllToScene(int32_t sceneHandle);
     /// False, with an error in the log, when there would be too many.
     bool AppendLightmaps(int32_t sceneHandle, const dynamic_array<LightmapData>& lightmaps);
-    /// The first part that belongs to the scene. False when none does. `shift` is for the numbers of all renderers.
+    /// Removes the first part that belongs to the scene. False when there is none. `shift` is for the lightmap numbers
+    /// of all renderers.
     bool RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndexShift& shift);
-    /// From now on the first scene's lightmaps, and the rest, are the second's.
+    /// From now on, the first scene's lightmaps, and all else that it has here, are the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
     /// Takes over what all scenes have. Probes and settings stay our own, and the mode if we had any lightmaps.
     void CopyFrom(const LightmapSettings& other);
@@ -75,7 +76,7 @@ public:
     const PPtr<LightingSettings>& GetLightingSettings() const { return m_LightingSettings; }
     LightingSettings* GetLightingSettingsOrDefault() const; ///< null before graphics start
 
-    /// To be changed.
+    /// Call it to change them.
     GISettings& GetGISettingsForWrite() { return GetWritableData().gi; }
 
 protected:
@@ -94,7 +95,7 @@ private:
     PPtr<LightingSettings> m_LightingSettings;
 };
 
-/// Those of the active scene.
+/// The settings of the active scene.
 inline LightmapSettings* GetLightmapSettingsIfExists()
 {
     return static_cast<LightmapSettings*>(GetManagerFromContext(kLightmapSettings));
@@ -103,12 +104,12 @@ inline LightmapSettings& GetLightmapSettings()
 {
     return *GetLightmapSettingsIfExists();
 }
-/// Its lightmaps, for those who draw. Never null: without a scene there are none.
+/// The active scene's lightmaps, for those who draw. Never null: without a scene there are none in it.
 SharedObjectRef<const LightmapSettingsData> GetLightmapSettingsData();
-/// Those of the active scene, or the usual ones. Null before graphics start.
+/// The active scene's settings, or the usual ones. Null before graphics start.
 const LightingSettings* GetLightingSettings();
 
-/// For LightmapTextureIDs.
+/// Makes the IDs in LightmapTextureIDs.
 TextureID GetTextureIDOrBlack(const Texture2D* texture);
 
 /// How shaders read lightmaps that are made while the game runs.

@@ -52,7 +52,7 @@ enum LightRuntimeRole : uint32_t
     kLightRoleBaked          ///< nothing
 };
 
-/// What baking made of a light.
+/// The results of baking a light.
 struct LightBakingOutput
 {
     static const char* GetTypeString() { return "LightBakingOutput"; }
@@ -92,7 +92,7 @@ struct LightState
 
     /// Brings everything into its limits.
     void CheckConsistency();
-    /// What follows from the settings and the place.
+    /// Works out what follows from the settings and the place.
     void Recompute();
 
     int32_t ownerID = 0; ///< instance ID of the light
@@ -123,7 +123,7 @@ struct LightState
     bool m_UseViewFrustumForShadowCasterCull = true;
     float m_BounceIntensity = 1;
 
-    // What follows from them, and from the transform.
+    // Values that follow from these, and from the transform.
     float spotCotangent = 3.7320507F; ///< of half the angle
     float spotSecant = 1.0352762F;
     bool hasCookie = false;
@@ -151,14 +151,14 @@ public:
     {
     }
 
-    /// Those that are attached to the event, and run in one of the passes. A bit stands for each: from 0 on for the
-    /// sides of a point light, from 6 on for the cascades of a directional one, 10 for the others.
+    /// Runs the command buffers that are attached to the event for one of the passes. Each pass has a bit: from 0 on
+    /// for the sides of a point light, from 6 on for the cascades of a directional one, and 10 for the others.
     void ExecuteCommandBuffers(LightEvent event, uint32_t passes = CommandBufferEvents::kAllPasses) const;
 
     CommandBufferEvents commandBuffers;
 };
 
-/// From its baking.
+/// The role that baking has left to the light.
 LightRuntimeRole GetLightRuntimeRole(const LightState& light);
 /// Whether the shadows of what stands still were baked, apart from the light.
 bool HasShadowMask(const LightState& light);

@@ -38,39 +38,50 @@ ScriptingArrayPtr GetCrashReports()
     return report ? scripting_array_new(report, 0) : nullptr;
 }
 
+void ClearDeveloperConsole()
+{
+    if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+        gui->ClearDeveloperConsole();
+}
+
+bool GetDeveloperConsoleEnabled()
+{
+    IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
+    return gui && gui->IsDeveloperConsoleEnabled();
+}
+
+void SetDeveloperConsoleEnabled(bool isEnabled)
+{
+    if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+        gui->SetDeveloperConsoleEnabled(isEnabled);
+}
+
+bool GetDeveloperConsoleVisible()
+{
+    IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
+    return gui && gui->IsDeveloperConsoleVisible();
+}
+
+void SetDeveloperConsoleVisible(bool isVisible)
+{
+    if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+        gui->SetDeveloperConsoleVisible(isVisible);
+}
+
 /// The console is a part of the immediate-mode GUI.
 void BindDeveloperConsole()
 {
-    BindInternalCall("QuarnEngine.Debug::ClearDeveloperConsole",
-                     []
-                     {
-                         if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
-                             gui->ClearDeveloperConsole();
-                     });
-    BindInternalCall("QuarnEngine.Debug::get_developerConsoleEnabled",
-                     []
-                     {
-                         IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
-                         return gui && gui->IsDeveloperConsoleEnabled();
-                     });
-    BindInternalCall("QuarnEngine.Debug::set_developerConsoleEnabled",
-                     [](bool isEnabled)
-                     {
-                         if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
-                             gui->SetDeveloperConsoleEnabled(isEnabled);
-                     });
-    BindInternalCall("QuarnEngine.Debug::get_developerConsoleVisible",
-                     []
-                     {
-                         IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
-                         return gui && gui->IsDeveloperConsoleVisible();
-                     });
-    BindInternalCall("QuarnEngine.Debug::set_developerConsoleVisible",
-                     [](bool isVisible)
-                     {
-                         if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
-                             gui->SetDeveloperConsoleVisible(isVisible);
-                     });
+    BindInternalCall<&ClearDeveloperConsole>("QuarnEngine.Debug::ClearDeveloperConsole");
+    BindInternalCall<&GetDeveloperConsoleEnabled>("QuarnEngine.Debug::get_developerConsoleEnabled");
+    BindInternalCall<&SetDeveloperConsoleEnabled>("QuarnEngine.Debug::set_developerConsoleEnabled");
+    BindInternalCall<&GetDeveloperConsoleVisible>("QuarnEngine.Debug::get_developerConsoleVisible");
+    BindInternalCall<&SetDeveloperConsoleVisible>("QuarnEngine.Debug::set_developerConsoleVisible");
+}
+
+ScriptingStringPtr GetReportData(ScriptingStringPtr id, double& time)
+{
+    time = 0;
+    return ScriptingStringPtr();
 }
 
 const CoreInternalCalls s_Calls(
@@ -97,12 +108,7 @@ const CoreInternalCalls s_Calls(
 
         // The player keeps no crash reports for scripts.
         BindInternalCall<&GetCrashReports>("QuarnEngine.CrashReport::GetReports");
-        BindInternalCall("QuarnEngine.CrashReport::GetReportData",
-                         [](ScriptingStringPtr id, double& time)
-                         {
-                             time = 0;
-                             return ScriptingStringPtr();
-                         });
+        BindInternalCall<&GetReportData>("QuarnEngine.CrashReport::GetReportData");
         BindInternalCall("QuarnEngine.CrashReport::RemoveReport", [](ScriptingStringPtr id) { return false; });
 
         // This build has no switches, so that none of these gets past the check of its receiver.

@@ -16,7 +16,7 @@ enum CrashType : int32_t
     kPureVirtualFunction,
 };
 
-/// For games that test how their crashes are reported.
+/// Lets games test how their crashes are reported.
 void ForceCrash(CrashType type, ScriptingExceptionPtr* exception)
 {
     switch (type)

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What a message is, and how the sink treats it. The first group selects the log type.
+/// The kind of a message, and how the sink treats it. The first group selects the log type.
 enum LogEntryMode : uint32_t
 {
     kError = 0x1,

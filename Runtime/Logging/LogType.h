@@ -33,7 +33,7 @@ StackTraceLogType GetStackTraceLogType(LogType logType);
 /// A setting from the command line wins over this one.
 void SetStackTraceLogType(LogType logType, StackTraceLogType stackTrace);
 
-/// What the scripting runtime knows of where a message comes from.
+/// The place in scripts where a message comes from, as far as the scripting runtime knows it.
 struct ScriptStackTrace
 {
     core::string shortTrace;

@@ -38,7 +38,7 @@ public:
             closest[i] = point[i] < min[i] ? min[i] : point[i] > max[i] ? max[i] : point[i];
         return closest;
     }
-    /// 0 inside.
+    /// 0 for points inside.
     float SqrDistance(const Vector3f& point) const { return SqrMagnitude(point - ClosestPoint(point)); }
     /// Whether no part of it lies outside the other box.
     bool IsInside(const AABB& outer) const
@@ -84,7 +84,7 @@ inline bool IntersectAABBAABBInclusive(const AABB& a, const AABB& b)
 
 AABB TransformAABB(const AABB& box, const Matrix4x4f& matrix);
 AABB TransformAABBByPose(const AABB& box, const Vector3f& position, const Quaternionf& rotation);
-/// Into the space of the pose.
+/// Moves the box into the space of the pose.
 AABB InverseTransformAABBByPose(const AABB& box, const Vector3f& position, const Quaternionf& rotation);
 
 /// The box around the points, each moved by the matrix. Empty without points.

@@ -317,7 +317,7 @@ void AnimationCurveTpl<T>::ScaleTime(float factor)
 
 // --- Tangents ---
 
-/// From the key before to the one after; either may be the key itself.
+/// The slopes lead from the key before to the one after; either may be the key itself.
 template <class T>
 void AnimationCurveTpl<T>::SetSlopes(int32_t index, int32_t before, int32_t after, float bias)
 {

@@ -7,7 +7,7 @@
 
 #include <utility>
 
-/// What a curve does before its first and after its last key. Stored in files; scripts have numbers of their own.
+/// How a curve goes on before its first and after its last key. Stored in files; scripts have numbers of their own.
 enum CurveWrapMode : int32_t
 {
     kCurvePingPong,
@@ -77,7 +77,7 @@ public:
             InvalidateCache();
     }
 
-    /// Zero without keys.
+    /// Zero when there are no keys.
     T Evaluate(float time, EvalCache* cache = nullptr) const
     {
         if (m_Curve.size() == 1)
@@ -85,15 +85,15 @@ public:
         EvalCache& used = cache ? *cache : m_EvalCache;
         return used.Contains(time) ? used.Evaluate(time) : EvaluateUncached(time, used);
     }
-    /// As with kCurveClamp on both sides.
+    /// Treats both sides as kCurveClamp does.
     T EvaluateClamped(float time, EvalCache* cache = nullptr) const
     {
         EvalCache& used = cache ? *cache : m_ClampEvalCache;
         return used.Contains(time) ? used.Evaluate(time) : EvaluateClampedUncached(time, used);
     }
 
-    /// Like Evaluate, of a valid curve that many play at times of their own: each keeps no more than the key where it
-    /// was last, in place of a cache. The components come as the first lanes; the others are 0.
+    /// Does the same as Evaluate, for a valid curve that many play at times of their own. Each only remembers the key
+    /// where it was last, and needs no cache. The components are the first lanes; the others are 0.
     Float4 EvaluateFrom(int32_t& key, float time) const;
 
     // Keys are sorted by time, and no two have the same.
@@ -101,11 +101,11 @@ public:
     const dynamic_array<Key>& GetKeys() const { return m_Curve; }
     size_t GetKeyCount() const { return m_Curve.size(); }
     const Key& GetKey(size_t index) const { return m_Curve[index]; }
-    /// To change a key where it is. Call InvalidateCache afterwards.
+    /// The key may be changed where it is. Call InvalidateCache afterwards.
     Key& GetKeyForChange(size_t index) { return m_Curve[index]; }
     /// The times of the first and the last key; infinity and its opposite without keys.
     std::pair<float, float> TimeRange() const;
-    /// Has keys, and their times are numbers.
+    /// Whether it has keys, and their times are numbers.
     bool IsValid() const;
 
     /// Returns the new key's index, or -1 when there is a key at that time.
@@ -121,7 +121,7 @@ public:
     void RemoveKeys(size_t first, size_t last);
     /// Drops those whose time or value is no finite number.
     void StripInvalidKeys();
-    /// In any order. Invalid ones are left out.
+    /// Takes the keys in any order, and leaves out invalid ones.
     void AssignKeys(const Key* first, const Key* last);
     /// Stretches the curve.
     void ScaleTime(float factor);
@@ -137,7 +137,7 @@ public:
     /// the result to the caller.
     bool ExtractRange(AnimationCurveTpl& result, float start, float end) const;
 
-    // As scripts number them.
+    // The modes have the numbers of the script API.
     void SetPreWrapMode(int32_t scriptMode);
     void SetPostWrapMode(int32_t scriptMode);
     int32_t GetPreWrapMode() const;
@@ -146,7 +146,7 @@ public:
     int32_t GetPreInfinity() const { return m_PreInfinity; }
     int32_t GetPostInfinity() const { return m_PostInfinity; }
     void SetInfinities(int32_t pre, int32_t post);
-    /// Of curves that hold Euler angles. Does not matter here.
+    /// Curves that hold Euler angles store it. It does not matter here.
     int32_t GetRotationOrder() const { return m_RotationOrder; }
     void SetRotationOrder(int32_t order) { m_RotationOrder = order; }
 
@@ -156,7 +156,7 @@ public:
                m_PostInfinity == other.m_PostInfinity && m_RotationOrder == other.m_RotationOrder;
     }
 
-    /// Every call that changes the curve does it.
+    /// Every call that changes the curve does this.
     void InvalidateCache() const
     {
         m_EvalCache.Invalidate();

@@ -25,6 +25,38 @@ bool HasKey(Curve self, int32_t index, const char* operation, ScriptingException
     return false;
 }
 
+void CopyFrom(Curve self, const AnimationCurve* other)
+{
+    if (!other || self.native == other)
+        return;
+    const dynamic_array<Keyframe>& keys = other->GetKeys();
+    self->AssignKeys(keys.begin(), keys.end());
+    self->SetInfinities(other->GetPreInfinity(), other->GetPostInfinity());
+}
+
+float Evaluate(Curve self, float time)
+{
+    AnimationCurve::EvalCache own; // threads of scripts may share a curve, but not its cache
+    return self->Evaluate(time, CurrentThread::IsMainThread() ? nullptr : &own);
+}
+
+void RemoveKey(Curve self, int32_t index, ScriptingExceptionPtr* exception)
+{
+    if (HasKey(self, index, "RemoveKey", exception))
+        self->RemoveKeys(index, index + 1);
+}
+
+void SmoothTangents(Curve self, int32_t index, float weight, ScriptingExceptionPtr* exception)
+{
+    if (HasKey(self, index, "SmoothTangents", exception))
+        self->SmoothTangents(index, weight);
+}
+
+ScriptingArrayPtr GetKeys(Curve self)
+{
+    return StructArrayToScripting(self->GetKeys().data(), self->GetKeyCount(), GetCoreScriptingClasses().Keyframe);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -33,21 +65,8 @@ const CoreInternalCalls s_Calls(
                          [](AnimationCurve* curve) { DeleteWithLabel(curve, kMemAnimation); });
         BindInternalCall("QuarnEngine.AnimationCurve::Internal_Equals", [](Curve self, const AnimationCurve* other)
                          { return self.native == other || (other && *self == *other); });
-        BindInternalCall("QuarnEngine.AnimationCurve::Internal_CopyFrom",
-                         [](Curve self, const AnimationCurve* other)
-                         {
-                             if (!other || self.native == other)
-                                 return;
-                             const dynamic_array<Keyframe>& keys = other->GetKeys();
-                             self->AssignKeys(keys.begin(), keys.end());
-                             self->SetInfinities(other->GetPreInfinity(), other->GetPostInfinity());
-                         });
-        BindInternalCall("QuarnEngine.AnimationCurve::Evaluate",
-                         [](Curve self, float time)
-                         {
-                             AnimationCurve::EvalCache own; // threads of scripts may share a curve, but not its cache
-                             return self->Evaluate(time, CurrentThread::IsMainThread() ? nullptr : &own);
-                         });
+        BindInternalCall<&CopyFrom>("QuarnEngine.AnimationCurve::Internal_CopyFrom");
+        BindInternalCall<&Evaluate>("QuarnEngine.AnimationCurve::Evaluate");
 
         BindInternalCall("QuarnEngine.AnimationCurve::AddKey",
                          [](Curve self, float time, float value) { return self->AddKeyWithTangents(time, value); });
@@ -56,31 +75,17 @@ const CoreInternalCalls s_Calls(
         BindInternalCall("QuarnEngine.AnimationCurve::MoveKey_Injected",
                          [](Curve self, int32_t index, const Keyframe& key, ScriptingExceptionPtr* exception)
                          { return HasKey(self, index, "MoveKey", exception) ? self->MoveKey(index, key) : 0; });
-        BindInternalCall("QuarnEngine.AnimationCurve::RemoveKey",
-                         [](Curve self, int32_t index, ScriptingExceptionPtr* exception)
-                         {
-                             if (HasKey(self, index, "RemoveKey", exception))
-                                 self->RemoveKeys(index, index + 1);
-                         });
+        BindInternalCall<&RemoveKey>("QuarnEngine.AnimationCurve::RemoveKey");
         BindInternalCall("QuarnEngine.AnimationCurve::ClearKeys",
                          [](Curve self) { self->RemoveKeys(0, self->GetKeyCount()); });
-        BindInternalCall("QuarnEngine.AnimationCurve::SmoothTangents",
-                         [](Curve self, int32_t index, float weight, ScriptingExceptionPtr* exception)
-                         {
-                             if (HasKey(self, index, "SmoothTangents", exception))
-                                 self->SmoothTangents(index, weight);
-                         });
+        BindInternalCall<&SmoothTangents>("QuarnEngine.AnimationCurve::SmoothTangents");
 
         BindInternalCall("QuarnEngine.AnimationCurve::get_length",
                          [](Curve self) { return int32_t(self->GetKeyCount()); });
         BindInternalCall("QuarnEngine.AnimationCurve::GetKey_Injected",
                          [](Curve self, int32_t index, ScriptingExceptionPtr* exception)
                          { return HasKey(self, index, "GetKey", exception) ? self->GetKey(index) : Keyframe(); });
-        BindInternalCall("QuarnEngine.AnimationCurve::GetKeys",
-                         [](Curve self) {
-                             return StructArrayToScripting(self->GetKeys().data(), self->GetKeyCount(),
-                                                           GetCoreScriptingClasses().Keyframe);
-                         });
+        BindInternalCall<&GetKeys>("QuarnEngine.AnimationCurve::GetKeys");
         BindInternalCall("QuarnEngine.AnimationCurve::SetKeys", [](Curve self, std::span<const Keyframe> keys)
                          { self->AssignKeys(keys.data(), keys.data() + keys.size()); });
 

@@ -6,7 +6,7 @@
 
 namespace
 {
-/// In clip space. Cutting adds one vertex at most, unless broken numbers cross a plane at each edge.
+/// A face in clip space. Cutting adds one vertex at most, unless broken numbers cross a plane at each edge.
 struct ClipFace
 {
     /// Cuts off what lies where the function is below zero.

@@ -18,17 +18,17 @@ inline void StoreColors4(ColorRGBA32* to, Int4 colors)
     __builtin_memcpy(to, &colors, sizeof(colors));
 }
 
-/// `weights` go from 0 to 255, of 256 steps to the other colour.
+/// A weight of 0 to 255 takes as many of 256 steps to the other colour.
 inline Int4 BlendColors4(Int4 from, Int4 to, Int4 weights)
 {
     const auto steps = UInt16x8(weights | weights << 16);
-    // Only the low bytes count: what overflows does not matter.
+    // Only the low bytes count: it does not matter what overflows.
     const auto blend = [&](UInt16x8 a, UInt16x8 b) { return a + ((steps * (b - a) + 128) >> 8); };
     return Int4((blend(UInt16x8(from) & 255, UInt16x8(to) & 255) & 255) | blend(UInt16x8(from) >> 8, UInt16x8(to) >> 8)
                                                                               << 8);
 }
 
-/// Channel by channel, with 255 as 1.
+/// Multiplies channel by channel, where 255 counts as 1.
 inline void MultiplyColors4(const ColorRGBA32* factors, ColorRGBA32* inOut)
 {
     const auto a = UInt16x8(LoadColors4(factors)), b = UInt16x8(LoadColors4(inOut));

@@ -10,7 +10,7 @@ class ColorRGBA32
 public:
     static const char* GetTypeString() { return "ColorRGBA"; }
 
-    /// Stored as one number whose bytes are the channels; JSON names the channels.
+    /// The colour is stored as one number whose bytes are the channels; JSON names the channels.
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
@@ -26,7 +26,7 @@ public:
             transfer.SetVersion(2);
             uint32_t rgba = __builtin_bit_cast(uint32_t, *this);
             transfer.Transfer(rgba, "rgba", kMetaHidden);
-            // Swapped with the other numbers, but channels have an order of their own.
+            // The number was swapped like all others, but channels have an order of their own.
             if (TransferFunction::kIsReading && transfer.DidReadLastField() && transfer.GetFlags() & kTransferSwapBytes)
                 rgba = __builtin_bswap32(rgba);
             *this = __builtin_bit_cast(ColorRGBA32, rgba);

@@ -59,7 +59,7 @@ constexpr ColorRGBAf Lerp(const ColorRGBAf& from, const ColorRGBAf& to, float t)
     return from + (to - from) * t;
 }
 
-/// Channel by channel.
+/// Compares channel by channel.
 constexpr bool CompareApproximately(const ColorRGBAf& x, const ColorRGBAf& y, float epsilon)
 {
     const ColorRGBAf d = x - y;

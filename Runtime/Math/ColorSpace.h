@@ -9,19 +9,19 @@
 // linear always. Which space a project renders in: GetActiveColorSpace.
 
 float GammaToLinearSpace(float channel);
-/// Goes straight on below 0, where the other stops: for numbers that are no light, or less than none.
+/// Goes straight on below 0, where GammaToLinearSpace stops. It is for numbers that are no light, or less than none.
 float SignedGammaToLinearSpace(float channel);
 float LinearToGammaSpace(float channel);
 ColorRGBAf GammaToLinearSpace(const ColorRGBAf& color);
 /// Channels up to 1 come out in steps of 1/255.
 Float4 LinearToGammaSpace4(Float4 channels);
 
-/// Four colours, channel by channel.
+/// Four colours, with a register for each channel.
 struct ColorRGBx4
 {
     Float4 r, g, b;
 };
-/// To gamma space.
+/// Converts four colours to gamma space, in bytes.
 void LinearToSRGB8x4(const ColorRGBx4& linear, Float4 alpha, ColorRGBA32 (&out)[4]);
 
 /// Mixes two colours as the eye would, at four places from 0 to 1.

@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/AnimationCurve.h"
 
-// What animation clips do with their curves. T is Vector3f or Quaternionf where both kinds occur.
+// Functions of animation clips for their curves. T is Vector3f or Quaternionf where both kinds occur.
 
 /// Makes a curve of numbers one component of another curve. Each of the two gets keys at the other's times, which leave
 /// its shape as it is. Components that were not set yet have those of `defaultValue`.

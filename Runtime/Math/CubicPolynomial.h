@@ -7,7 +7,7 @@
 /// a·x³ + b·x² + c·x + d: a segment of a polynomial curve, with x = 0 at its start.
 struct CubicPolynomial
 {
-    /// At one place, or at four.
+    /// Evaluates at one place, or at four.
     template <class T>
     T Evaluate(T x) const
     {
@@ -15,12 +15,12 @@ struct CubicPolynomial
     }
     CubicPolynomial operator*(float s) const { return {a * s, b * s, c * s, d * s}; }
 
-    // With F as the result, x·F(x) is the integral from 0, and x²·F(x) the integral of that.
+    // When F is the result, x·F(x) is the integral from 0, and x²·F(x) the integral of that.
 
     CubicPolynomial Integrate() const { return {a * 0.25F, b * (1.0F / 3), c * 0.5F, d}; }
     CubicPolynomial DoubleIntegrate() const { return {a * 0.05F, b * (1.0F / 12), c * (1.0F / 6), d * 0.5F}; }
 
-    /// What an unweighted animation curve does between two keys.
+    /// The part of an unweighted animation curve between two keys.
     static CubicPolynomial BetweenKeys(const Keyframe& left, const Keyframe& right);
 
     float a, b, c, d;

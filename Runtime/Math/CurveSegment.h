@@ -4,7 +4,7 @@
 
 #include <initializer_list>
 
-// What a curve does between two keys. Without weights it is a cubic polynomial of the time; with them, a Bezier curve
+// The part of a curve between two keys. Without weights it is a cubic polynomial of the time; with them, a Bezier curve
 // whose handles also lie at times of their own.
 
 template <class T>
@@ -16,17 +16,18 @@ bool IsWeightedSegment(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right)
 template <class T>
 T SegmentValue(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, float time);
 
-/// A key on the segment, for a curve that stays the same. The time lies between the two.
+/// Makes a key on the segment that leaves the curve as it is. The time lies between the two.
 template <class T>
 KeyframeTpl<T> SplitHermiteSegment(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, float time);
 /// The same with weights, which also changes those of the two keys.
 template <class T>
 KeyframeTpl<T> SplitWeightedSegment(KeyframeTpl<T>& left, KeyframeTpl<T>& right, float time);
 
-/// Where the time handles at `a1` and `a2` put the time `u`, all from 0 to 1.
+/// Solves for the parameter at which the curve reaches the time `u`. The time handles lie at `a1` and `a2`; all go from
+/// 0 to 1.
 float SolveBezierParameter(float u, float a1, float a2);
 
-/// What an infinite slope makes of a segment.
+/// How an infinite slope turns a segment into a step.
 enum CurveStep
 {
     kNoStep,

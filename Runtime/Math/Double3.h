@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-/// For what would lose too much as floats on the way: long sums, and volumes that are all but flat.
+/// For sums that would lose too much as floats: long ones, and volumes that are all but flat.
 struct Double3
 {
     double x = 0, y = 0, z = 0;

@@ -39,7 +39,7 @@ static void AddDepth(Matrix4x4f& objectToWorld, const Vector3f& inWorld, const V
             objectToWorld.Get(row, column) += inWorld[row] * inObject[column];
 }
 
-/// Also of what is turned below a flat parent. Nothing tells whether that one is mirrored.
+/// Also restores what is turned below a flat parent. Nothing tells whether that one is mirrored.
 static bool RestoreDepthOfTurned(Matrix4x4f& objectToWorld)
 {
     const Vector3f depth = FindMissingDepth(objectToWorld);
@@ -51,7 +51,7 @@ static bool RestoreDepthOfTurned(Matrix4x4f& objectToWorld)
     return true;
 }
 
-/// Also of what is so small that its volume is taken for nothing, such as cells under a microscope.
+/// Also inverts what is so small that its volume is taken for nothing, such as cells under a microscope.
 static Matrix4x4f InvertAnySize(const Matrix4x4f& matrix)
 {
     const Vector3f x = matrix.GetAxis(0), y = matrix.GetAxis(1), z = matrix.GetAxis(2);

@@ -30,13 +30,13 @@ inline Float4 Splat(float value)
     return Float4{value, value, value, value};
 }
 
-/// Lanes by number: `Swizzle<1, 2, 0, 3>(v)` is (y, z, x, w).
+/// Picks lanes by number: `Swizzle<1, 2, 0, 3>(v)` is (y, z, x, w).
 template <int X, int Y, int Z, int W>
 inline Float4 Swizzle(Float4 v)
 {
     return __builtin_shuffle(v, Int4{X, Y, Z, W});
 }
-/// Lanes 4 to 7 are those of `b`.
+/// Picks lanes of both: 4 to 7 are those of `b`.
 template <int X, int Y, int Z, int W>
 inline Float4 Shuffle(Float4 a, Float4 b)
 {
@@ -70,7 +70,7 @@ inline uint32_t GetSetLanes(Int4 mask)
     return (mask[0] & 1) | (mask[1] & 2) | (mask[2] & 4) | (mask[3] & 8);
 #endif
 }
-/// A bit for each lane below zero. -0 and NaN are not.
+/// Gives a bit for each lane below zero. -0 and NaN are not below it.
 inline uint32_t GetNegativeLanes(Float4 v)
 {
     return GetSetLanes(v < 0);
@@ -108,7 +108,7 @@ inline Float4 Reciprocal(Float4 v)
     r = r * (2.0F - v * r);
     return r == r ? r : estimate; // that of infinity is 0
 }
-/// Very large, but a number, for 0.
+/// For 0 the result is very large, but a number.
 inline Float4 ReciprocalSquareRoot(Float4 v)
 {
     const Float4 largest = Splat(0x1.fffffep127F);

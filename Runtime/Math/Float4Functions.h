@@ -4,7 +4,8 @@
 
 #include <smmintrin.h>
 
-// Functions of four numbers at a time. The same on every machine, but for those that say they are estimates.
+// Functions of four numbers at a time. They give the same results on every machine, except for those that say they are
+// estimates.
 
 /// The nearest whole numbers, the even one of two.
 inline Float4 RoundToEven(Float4 v)
@@ -33,7 +34,7 @@ inline Float4 SineOfTurns(Float4 turns)
     return turns * (6.283185F - 41.34166F * s2 + (81.60182F - 76.56862F * s2) * s4 + 39.657032F * (s4 * s4));
 }
 
-// Quick, and good to some 2e-6. In radians.
+// These are quick, and good to some 2e-6. Angles are in radians.
 
 inline Float4 FastCosine(Float4 angle)
 {
@@ -51,9 +52,10 @@ inline Float4 FastArcTangent(Float4 y, Float4 x)
     const Float4 slope = Abs(y / x);
     const Float4 t = slope > 1 ? Reciprocal(slope) : slope, u = t * t;
     const Float4 eighth =
-        t * (0.99999946F +
-             u * (-0.33326459F +
-                  u * (0.19881524F + u * (-0.13487266F + u * (0.083871357F + u * (-0.037013143F + u * 0.0078625083F))))));
+        t *
+        (0.99999946F +
+         u * (-0.33326459F +
+              u * (0.19881524F + u * (-0.13487266F + u * (0.083871357F + u * (-0.037013143F + u * 0.0078625083F))))));
     const Float4 quarter = slope > 1 ? 1.5707964F - eighth : eighth;
     const Float4 half = Int4(x) < 0 ? 3.1415927F - quarter : quarter; // also for -0
     return Int4(y) < 0 ? -half : half;

@@ -49,7 +49,8 @@ static bool HoldsCorners(const Sphere& sphere, const FrustumCorners& corners)
                                { return Magnitude(point - sphere.center) <= kRounding * sphere.radius; });
 }
 
-/// Around four of the corners, which hold the others in views that are the same to the left and right, above and below.
+/// A sphere around four of the corners. It holds the others in views that are the same to the left and right, above and
+/// below.
 static Sphere CalculateCentredSliceSphere(const FrustumCorners& corners)
 {
     const auto& points = corners.points;

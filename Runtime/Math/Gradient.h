@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// As scripts have them. Times go from 0 to 1.
+// A key as scripts have it. Times go from 0 to 1.
 struct GradientColorKey
 {
     ColorRGBAf color; ///< its alpha does not count
@@ -19,7 +19,7 @@ struct GradientAlphaKey
     float time;
 };
 
-/// Four colours, channel by channel.
+/// Four colours, with a register for each channel.
 struct ColorRGBAx4
 {
     Float4 r, g, b, a;
@@ -46,7 +46,7 @@ public:
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    // More than eight keys are cut off, less than two become two.
+    // Keys beyond the eighth are cut off, and fewer than two become two.
     void SetKeys(const GradientColorKey* colors, size_t colorCount, const GradientAlphaKey* alphas, size_t alphaCount);
     void SetColorKeys(const GradientColorKey* keys, size_t count);
     void SetAlphaKeys(const GradientAlphaKey* keys, size_t count);
@@ -57,7 +57,7 @@ public:
 
     Mode GetMode() const { return Mode(m_Mode); }
     void SetMode(Mode mode) { m_Mode = mode; }
-    /// Of the keys: -1 not told, 0 gamma, 1 linear.
+    /// The space in which the keys' colours are given: -1 not told, 0 gamma, 1 linear.
     int GetColorSpace() const { return m_ColorSpace; }
     void SetColorSpace(int colorSpace) { m_ColorSpace = int8_t(colorSpace); }
 

@@ -44,7 +44,7 @@ ColorRGBAf Evaluate(Receiver self, float time)
     return self->Evaluate(time);
 }
 
-/// As a script's array.
+/// The keys as a script's array.
 template <class Key>
 ScriptingArrayPtr GetKeys(const Gradient& gradient, int count, Key (Gradient::*getKey)(int) const,
                           ScriptingClassPtr keyClass)
@@ -53,6 +53,34 @@ ScriptingArrayPtr GetKeys(const Gradient& gradient, int count, Key (Gradient::*g
     for (int i = 0; i < count; ++i)
         keys[i] = (gradient.*getKey)(i);
     return StructArrayToScripting(keys, count, keyClass);
+}
+
+ScriptingArrayPtr GetColorKeys(Receiver self)
+{
+    return GetKeys(*self, self->GetColorKeyCount(), &Gradient::GetColorKey, GetCoreScriptingClasses().GradientColorKey);
+}
+
+void SetColorKeys(Receiver self, std::span<const GradientColorKey> keys)
+{
+    if (AreValid(keys))
+        self->SetColorKeys(keys.data(), keys.size());
+}
+
+ScriptingArrayPtr GetAlphaKeys(Receiver self)
+{
+    return GetKeys(*self, self->GetAlphaKeyCount(), &Gradient::GetAlphaKey, GetCoreScriptingClasses().GradientAlphaKey);
+}
+
+void SetAlphaKeys(Receiver self, std::span<const GradientAlphaKey> keys)
+{
+    if (AreValid(keys))
+        self->SetAlphaKeys(keys.data(), keys.size());
+}
+
+void SetKeys(Receiver self, std::span<const GradientColorKey> colors, std::span<const GradientAlphaKey> alphas)
+{
+    if (AreValid(colors) && AreValid(alphas))
+        self->SetKeys(colors.data(), colors.size(), alphas.data(), alphas.size());
 }
 
 const CoreInternalCalls s_Calls(
@@ -65,37 +93,11 @@ const CoreInternalCalls s_Calls(
                          { return self.native == other || (other && *self == *other); });
         BindInternalCall<&Evaluate>("QuarnEngine.Gradient::Evaluate_Injected");
 
-        BindInternalCall("QuarnEngine.Gradient::get_colorKeys",
-                         [](Receiver self)
-                         {
-                             return GetKeys(*self, self->GetColorKeyCount(), &Gradient::GetColorKey,
-                                            GetCoreScriptingClasses().GradientColorKey);
-                         });
-        BindInternalCall("QuarnEngine.Gradient::set_colorKeys",
-                         [](Receiver self, std::span<const GradientColorKey> keys)
-                         {
-                             if (AreValid(keys))
-                                 self->SetColorKeys(keys.data(), keys.size());
-                         });
-        BindInternalCall("QuarnEngine.Gradient::get_alphaKeys",
-                         [](Receiver self)
-                         {
-                             return GetKeys(*self, self->GetAlphaKeyCount(), &Gradient::GetAlphaKey,
-                                            GetCoreScriptingClasses().GradientAlphaKey);
-                         });
-        BindInternalCall("QuarnEngine.Gradient::set_alphaKeys",
-                         [](Receiver self, std::span<const GradientAlphaKey> keys)
-                         {
-                             if (AreValid(keys))
-                                 self->SetAlphaKeys(keys.data(), keys.size());
-                         });
-        BindInternalCall(
-            "QuarnEngine.Gradient::SetKeys",
-            [](Receiver self, std::span<const GradientColorKey> colors, std::span<const GradientAlphaKey> alphas)
-            {
-                if (AreValid(colors) && AreValid(alphas))
-                    self->SetKeys(colors.data(), colors.size(), alphas.data(), alphas.size());
-            });
+        BindInternalCall<&GetColorKeys>("QuarnEngine.Gradient::get_colorKeys");
+        BindInternalCall<&SetColorKeys>("QuarnEngine.Gradient::set_colorKeys");
+        BindInternalCall<&GetAlphaKeys>("QuarnEngine.Gradient::get_alphaKeys");
+        BindInternalCall<&SetAlphaKeys>("QuarnEngine.Gradient::set_alphaKeys");
+        BindInternalCall<&SetKeys>("QuarnEngine.Gradient::SetKeys");
 
         BindInternalCall("QuarnEngine.Gradient::get_mode", [](Receiver self) { return int32_t(self->GetMode()); });
         BindInternalCall("QuarnEngine.Gradient::set_mode",

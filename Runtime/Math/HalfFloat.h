@@ -2,14 +2,13 @@
 
 #include <cstdint>
 
-/// Rounds to the nearest half, and ties away from zero. Too large numbers become infinite; NaN stays NaN.
+/// Rounds to the nearest half, and ties away from zero. Numbers that are too large become infinite; NaN stays NaN.
 constexpr uint16_t FloatToHalf(float value)
 {
     constexpr uint32_t kLeastNormal = 0x38800000, kInfinite = 0x47800000, kNaN = 0x7F800001;
     const uint32_t bits = __builtin_bit_cast(uint32_t, value);
     const uint32_t positive = bits & 0x7FFFFFFF;
-    // Both with one bit more than the half, for rounding. There are no branches, so that it can be done to many at
-    // once.
+    // Both have one bit more than the half, for rounding. There are no branches, so that many can be converted at once.
     const uint32_t small = positive < kLeastNormal ? positive : kLeastNormal;
     const auto subnormal = uint32_t(int32_t(__builtin_bit_cast(float, small) * 0x1p25F));
     uint32_t half = positive < kLeastNormal ? subnormal : (positive - (112 << 23)) >> 12;
@@ -18,7 +17,7 @@ constexpr uint16_t FloatToHalf(float value)
     return uint16_t(half | (bits >> 16 & 0x8000));
 }
 
-/// Exact.
+/// The result is exact.
 constexpr float HalfToFloat(uint16_t half)
 {
     const uint32_t sign = uint32_t(half & 0x8000) << 16;

@@ -4,8 +4,8 @@
 
 #include <cmath>
 
-// One infinite or undefined number spreads: in PhysX from body to body, in boxes to all that they hold. Whoever takes
-// numbers from scripts and files asks first.
+// A single number that is infinite or undefined spreads: in PhysX from body to body, in boxes to all that they hold.
+// Whoever takes numbers from scripts and files asks first.
 
 inline bool IsFinite(const Vector3f& v)
 {

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-/// Which of a key's two weights count.
+/// The weights of a key that count.
 enum WeightedMode : int32_t
 {
     kNotWeighted = 0,
@@ -59,7 +59,7 @@ struct KeyframeTpl
 using Keyframe = KeyframeTpl<float>;
 static_assert(sizeof(Keyframe) == 28); // scripts pass arrays of them
 
-/// Curves work on each component by itself.
+/// Curves treat each component by itself.
 template <class T>
 constexpr int kComponentCount = sizeof(T) / sizeof(float);
 

@@ -67,7 +67,7 @@ float GetGreatest(Float4 v)
     return std::max(std::max(v[0], v[1]), std::max(v[2], v[3]));
 }
 
-/// Of the points between two. The first one itself if all are near.
+/// The farthest of the points between two; the first one itself if all are near.
 template <class Chord>
 size_t FindFarthest(const typename Chord::Point* points, size_t first, size_t last, float tolerance)
 {
@@ -115,7 +115,7 @@ size_t FindFarthest(const typename Chord::Point* points, size_t first, size_t la
     return first; // points that are nowhere
 }
 
-/// By Ramer, Douglas and Peucker.
+/// This is the method of Ramer, Douglas and Peucker.
 template <class Chord>
 void GeneratePointsToKeep(const typename Chord::Point* points, size_t count, float tolerance,
                           dynamic_array<int32_t>& kept)

@@ -39,6 +39,20 @@ Matrix4x4f LookAt(const Vector3f& from, const Vector3f& to, const Vector3f& up)
     return matrix;
 }
 
+Matrix4x4f Inverse(const Matrix4x4f& matrix)
+{
+    Matrix4x4f inverse;
+    Matrix4x4f::Invert(matrix, inverse);
+    return inverse;
+}
+
+Matrix4x4f Transpose(const Matrix4x4f& matrix)
+{
+    Matrix4x4f transposed = matrix;
+    transposed.Transpose();
+    return transposed;
+}
+
 void BindMatrixCalls()
 {
     BindInternalCall<&Matrix4x4f::GetRotation>("QuarnEngine.Matrix4x4::GetRotation_Injected");
@@ -50,20 +64,8 @@ void BindMatrixCalls()
                      [](const Matrix4x4f& matrix) { return matrix.IsIdentity(0.00001F); });
 
     BindInternalCall<&Matrix4x4f::Invert3DAffine>("QuarnEngine.Matrix4x4::Inverse3DAffine_Injected");
-    BindInternalCall("QuarnEngine.Matrix4x4::Inverse_Injected",
-                     [](const Matrix4x4f& matrix)
-                     {
-                         Matrix4x4f inverse;
-                         Matrix4x4f::Invert(matrix, inverse);
-                         return inverse;
-                     });
-    BindInternalCall("QuarnEngine.Matrix4x4::Transpose_Injected",
-                     [](const Matrix4x4f& matrix)
-                     {
-                         Matrix4x4f transposed = matrix;
-                         transposed.Transpose();
-                         return transposed;
-                     });
+    BindInternalCall<&Inverse>("QuarnEngine.Matrix4x4::Inverse_Injected");
+    BindInternalCall<&Transpose>("QuarnEngine.Matrix4x4::Transpose_Injected");
 
     BindInternalCall("QuarnEngine.Matrix4x4::TRS_Injected",
                      [](const Vector3f& position, const Quaternionf& rotation, const Vector3f& scale)
@@ -145,7 +147,7 @@ void BindQuaternionCalls()
     BindInternalCall<&LookRotation>("QuarnEngine.Quaternion::LookRotation_Injected");
 }
 
-// As unsigned numbers: 0 and what is above 2^31 come out as 0.
+// Takes it as an unsigned number: 0 and what is above 2^31 come out as 0.
 uint32_t NextPowerOfTwo(uint32_t value)
 {
     uint32_t bits = value - 1;

@@ -10,7 +10,7 @@ class Matrix3x3f
 {
 public:
     Matrix3x3f() = default; // not initialised
-    /// By rows, as it is written on paper.
+    /// Takes the elements row by row, as a matrix is written on paper.
     constexpr Matrix3x3f(float m00, float m01, float m02, float m10, float m11, float m12, float m20, float m21,
                          float m22)
         : m_Data{m00, m10, m20, m01, m11, m21, m02, m12, m22}

@@ -7,7 +7,7 @@ struct Matrix3x4f
 {
     static const char* GetTypeString() { return "Matrix3x4f"; }
 
-    /// Stored row by row.
+    /// The elements are stored row by row.
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
@@ -19,7 +19,7 @@ struct Matrix3x4f
     }
 
     constexpr Vector3f MultiplyPoint3(const Vector3f& p) const { return MultiplyVector3(p) + columns[3]; }
-    /// Without the last column.
+    /// Leaves out the last column.
     constexpr Vector3f MultiplyVector3(const Vector3f& v) const
     {
         return columns[0] * v.x + columns[1] * v.y + columns[2] * v.z;

@@ -256,7 +256,7 @@ bool Matrix4x4f::Invert(const Matrix4x4f& source, Matrix4x4f& destination)
     return true;
 }
 
-/// Of the first three lanes.
+/// The cross product of the first three lanes.
 static Float4 Cross(Float4 a, Float4 b)
 {
     return Swizzle<1, 2, 0, 3>(a) * Swizzle<2, 0, 1, 3>(b) - Swizzle<2, 0, 1, 3>(a) * Swizzle<1, 2, 0, 3>(b);

@@ -27,13 +27,13 @@ public:
     void Transfer(TransferFunction& transfer);
 
     Matrix4x4f() = default; // not initialised
-    /// By rows, as it is written on paper.
+    /// Takes the elements row by row, as a matrix is written on paper.
     constexpr Matrix4x4f(float m00, float m01, float m02, float m03, float m10, float m11, float m12, float m13,
                          float m20, float m21, float m22, float m23, float m30, float m31, float m32, float m33)
         : m_Data{m00, m10, m20, m30, m01, m11, m21, m31, m02, m12, m22, m32, m03, m13, m23, m33}
     {
     }
-    /// Sixteen floats, column by column.
+    /// Takes sixteen floats, column by column.
     explicit Matrix4x4f(const float* data) { __builtin_memcpy(m_Data, data, sizeof(m_Data)); }
     explicit Matrix4x4f(const Matrix3x3f& other) { *this = other; }
     Matrix4x4f& operator=(const Matrix3x3f& other);
@@ -87,7 +87,7 @@ public:
 
     // Both write zeros and return false when there is no inverse. Source and destination may be the same.
     static bool Invert(const Matrix4x4f& source, Matrix4x4f& destination);
-    /// Quicker, for affine matrices.
+    /// Quicker, but only for affine matrices.
     static bool Invert3DAffine(const Matrix4x4f& source, Matrix4x4f& destination);
 
     bool IsIdentity(float epsilon) const;
@@ -99,9 +99,9 @@ public:
     /// The rotation, whatever the scale or the shear.
     Quaternionf GetRotation() const;
 
-    /// For affine matrices.
+    /// Only for affine matrices.
     constexpr Vector3f MultiplyPoint3(const Vector3f& p) const { return MultiplyVector3(p) + GetPosition(); }
-    /// Without the translation.
+    /// Leaves out the translation.
     constexpr Vector3f MultiplyVector3(const Vector3f& v) const
     {
         return GetAxis(0) * v.x + GetAxis(1) * v.y + GetAxis(2) * v.z;
@@ -156,16 +156,16 @@ enum TransformType
 };
 TransformType ComputeTransformType(const Matrix4x4f& matrix, float epsilon);
 
-// Many points or directions at once. Input and output may be the same array.
+// These transform many points or directions at once. Input and output may be the same array.
 void TransformPoints3x4(const Matrix4x4f& matrix, const Vector3f* in, Vector3f* out, int count);
 void TransformVectors(const Matrix4x4f& matrix, const Vector3f* in, Vector3f* out, int count);
-/// From one element to the next it is `stride` bytes.
+/// The elements lie `stride` bytes apart.
 void TransformPoints3x4Strided(const Matrix4x4f& matrix, const Vector3f* in, size_t inStride, Vector3f* out,
                                size_t outStride, int count);
 void TransformVectorsStrided(const Matrix4x4f& matrix, const Vector3f* in, size_t inStride, Vector3f* out,
                              size_t outStride, int count);
 
-/// Stored row by row.
+/// The elements are stored row by row.
 template <class TransferFunction>
 void Matrix4x4f::Transfer(TransferFunction& transfer)
 {

@@ -25,13 +25,13 @@ public:
 protected:
     PackedBitVector() = default;
 
-    /// All bits zero.
+    /// All bits begin as zero.
     void Allocate(uint32_t count, uint32_t bitSize);
-    /// The place is the first bit's. Bits are added to what stands there.
+    /// `place` is that of the first bit. The bits are added to what stands there.
     void Write(uint64_t place, uint32_t bitSize, uint32_t value);
     uint32_t Read(uint64_t place, uint32_t bitSize) const;
 
-    /// With as many bits for each number as the file says.
+    /// Each number has as many bits as the file says.
     template <class TransferFunction>
     void TransferDataAndBitSize(TransferFunction& transfer)
     {
@@ -58,13 +58,13 @@ public:
     void PackFloats(const float* floats, uint32_t itemsPerChunk, size_t stride, uint32_t chunkCount, int bitSize,
                     bool growBits = false);
     void UnpackFloats(float* out, uint32_t itemsPerChunk, size_t stride, uint32_t firstItem, uint32_t chunkCount) const;
-    /// All of them.
+    /// Unpacks all of them.
     void UnpackFloats(float* out, uint32_t itemsPerChunk, size_t stride) const
     {
         UnpackFloats(out, itemsPerChunk, stride, 0, m_NumItems / itemsPerChunk);
     }
 
-    /// Of the values.
+    /// The values go from the start on, as far as the range.
     float GetStart() const { return m_Start; }
     float GetRange() const { return m_Range; }
 

@@ -4,7 +4,7 @@
 
 class Gradient;
 
-/// A gradient prepared for many evaluations, four at a time. Build it anew when the gradient changes, and take the
+/// A gradient prepared for many evaluations, four at a time. Build it again when the gradient changes, and take the
 /// evaluation of the gradient's mode:
 ///
 ///     m_Packed.Build(gradient);

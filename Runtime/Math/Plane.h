@@ -42,7 +42,7 @@ inline bool IntersectAABBPlaneBoundsMasked(const AABB& box, const Plane* planes,
     return true;
 }
 
-/// Where the line between the points meets the plane.
+/// Finds where the line between the points meets the plane.
 bool IntersectSegmentPlane(const Vector3f& a, const Vector3f& b, const Plane& plane, Vector3f& point);
 
 /// Four planes side by side, for tests of many things against the same ones:
@@ -54,7 +54,7 @@ bool IntersectSegmentPlane(const Vector3f& a, const Vector3f& b, const Plane& pl
 /// The answers are those of the plain tests.
 struct OptimizedPlanes
 {
-    /// Of a point to each plane.
+    /// The distances of a point to each plane.
     Float4 GetDistances(const Vector3f& point) const { return x * point.x + y * point.y + z * point.z + distance; }
 
     Float4 x, y, z, distance;

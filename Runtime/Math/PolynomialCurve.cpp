@@ -66,7 +66,7 @@ bool PolynomialCurve::BuildFromCurve(const AnimationCurve& curve, float scale)
     return true;
 }
 
-/// While the segments are as built.
+/// Call it while the segments are as built.
 void PolynomialCurve::IntegrateUpToSegments()
 {
     for (int i = 1; i < segmentCount; ++i)

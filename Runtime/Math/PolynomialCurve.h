@@ -3,7 +3,8 @@
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Math/CubicPolynomial.h"
 
-/// As TwoSegmentPolynomialCurve, for curves of up to eight segments that may begin after 0 and end before 1.
+/// Does the same as TwoSegmentPolynomialCurve for curves of up to eight segments, which may begin after 0 and end
+/// before 1.
 struct PolynomialCurve
 {
     static constexpr int kMaxSegments = 8;
@@ -17,8 +18,8 @@ struct PolynomialCurve
     };
     static Suitability CheckSuitability(const AnimationCurve& curve);
 
-    /// Weights are left out, and the curve keeps its first and last value outside its keys. False when it takes too
-    /// many segments.
+    /// Ignores weights, and keeps the first and last value outside of the keys. False when the curve takes too many
+    /// segments.
     bool BuildFromCurve(const AnimationCurve& curve, float scale);
     void Integrate();
     void DoubleIntegrate();

@@ -7,7 +7,7 @@
 class Matrix3x3f;
 class Matrix4x4f;
 
-/// Which of the three Euler angles turns first, second and last. Curves store the number.
+/// The order in which the three Euler angles turn. Curves store the number.
 enum RotationOrder : int32_t
 {
     kOrderXYZ,
@@ -33,14 +33,14 @@ inline constexpr RotationOrderAxes kRotationOrderAxes[6] = {{0, 1, 2, 1},  {0, 2
 /// An unknown order gives the identity.
 Quaternionf EulerToQuaternion(const Vector3f& euler, RotationOrder order = kRotationOrderDefault);
 
-/// When the middle angle is a quarter turn, the first one is 0 and the last one tells the rest: QuaternionToEulerSIMD
-/// has it the other way round. An unknown order gives zero.
+/// When the middle angle is a quarter turn, the first angle is 0, and the last one holds the rest.
+/// QuaternionToEulerSIMD does it the other way round. An unknown order gives zero.
 Vector3f QuaternionToEuler(const Quaternionf& q, RotationOrder order = kRotationOrderDefault);
 
 Quaternionf MatrixToQuaternion(const Matrix3x3f& rotation);
 Quaternionf MatrixToQuaternion(const Matrix4x4f& rotation);
 
-/// The shorter way round. `t` may lie outside 0 ... 1.
+/// Takes the shorter way round. `t` may lie outside 0 ... 1.
 Quaternionf Slerp(const Quaternionf& from, const Quaternionf& to, float t);
 
 /// The angle between two rotations.
@@ -49,10 +49,10 @@ float AngularDistance(const Quaternionf& a, const Quaternionf& b);
 /// The shortest rotation between two directions of length 1.
 Matrix3x3f FromToRotation(const Vector3f& from, const Vector3f& to);
 Quaternionf FromToQuaternionNormalized(const Vector3f& from, const Vector3f& to);
-/// The same for vectors of any length. Very short ones give the identity.
+/// Does the same for vectors of any length. Very short ones give the identity.
 Quaternionf FromToQuaternion(const Vector3f& from, const Vector3f& to);
 
-/// Turns z to `forward`, and y as near to `up` as that allows. False when the two leave it open: the matrix is then the
-/// identity, and the quaternion stays as it was.
+/// Turns z to `forward`, and y as near to `up` as that allows. False when the two don't decide it: the matrix is then
+/// the identity, and the quaternion stays as it was.
 bool LookRotationToMatrix(const Vector3f& forward, const Vector3f& up, Matrix3x3f& out);
 bool LookRotationToQuaternion(const Vector3f& forward, const Vector3f& up, Quaternionf& out);

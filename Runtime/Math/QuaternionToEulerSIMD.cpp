@@ -5,7 +5,7 @@
 
 namespace
 {
-/// Of numbers that are not negative.
+/// The numbers may not be negative.
 Float4 Arctangent(Float4 t)
 {
     constexpr float kQuarterTurn = 1.57079633F;

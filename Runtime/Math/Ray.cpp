@@ -29,7 +29,7 @@ bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter, float& exit
     return enter <= exit && exit >= 0;
 }
 
-/// By Möller and Trumbore.
+/// This is the method of Möller and Trumbore.
 bool IntersectRayTriangle(const Ray& ray, const Vector3f& a, const Vector3f& b, const Vector3f& c, float& t)
 {
     const Vector3f edge1 = b - a, edge2 = c - a;

@@ -13,8 +13,8 @@ struct Ray
     Vector3f direction;
 };
 
-/// Where the ray enters the box and leaves it: it enters behind the origin when that lies inside. False when the ray
-/// misses it.
+/// Finds where the ray enters the box and leaves it. It enters behind the origin when that lies inside. False when the
+/// ray misses the box.
 bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter, float& exit);
 inline bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter)
 {
@@ -22,15 +22,15 @@ inline bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter)
     return IntersectRayAABB(ray, box, enter, exit);
 }
 
-/// From either side.
+/// The ray may come from either side.
 bool IntersectRayTriangle(const Ray& ray, const Vector3f& a, const Vector3f& b, const Vector3f& c, float& t);
 
-/// False also for planes that lie behind the origin, or through it.
+/// False, too, for planes that lie behind the origin, or through it.
 bool IntersectRayPlane(const Ray& ray, const Plane& plane, float& t);
 
 /// The nearest of the planes that the ray leaves, or -1 and a distance of -1.
 int IntersectRayPlanesNearest(const Ray& ray, const Plane* planes, int count, float& t);
 
-/// Where the segment from `a` to `b` meets the line through `c` and `d`.
+/// Finds where the segment from `a` to `b` meets the line through `c` and `d`.
 bool IntersectLineSegment2D(const Vector2f& a, const Vector2f& b, const Vector2f& c, const Vector2f& d,
                             Vector2f& point);

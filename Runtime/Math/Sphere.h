@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/AABB.h"
 
-/// As it lies in the arrays of scripts, too.
+/// Scripts have the same struct in their arrays.
 struct Sphere
 {
     Vector3f center;
@@ -16,7 +16,7 @@ inline bool IntersectAABBSphere(const AABB& box, const Sphere& sphere)
     return sphere.radius * sphere.radius > box.SqrDistance(sphere.center);
 }
 
-/// The same for a box that was moved. The bits of TransformTypeBits tell what the matrix does besides turning: with
-/// a shear, some spheres close to the box count as meeting it.
+/// Does the same for a box that was moved. The bits of TransformTypeBits tell what the matrix does besides turning.
+/// With a shear, some spheres close to the box count as meeting it.
 bool IntersectSphereTransformedBox(const AABB& localBox, const Matrix4x4f& boxToWorld, uint32_t transformType,
                                    const Sphere& sphere);

@@ -37,13 +37,13 @@ struct SphericalHarmonicsL2
     /// The direction is the one towards the light, of length 1.
     void AddDirectionalLight(const Vector3f& direction, const ColorRGBAf& color);
 
-    /// From a part of the surroundings: its brightness times its size, which is 4 pi for everything.
+    /// Adds the light from a part of the surroundings: its brightness times its size, which is 4 pi for everything.
     void AddRadiance(const Vector3f& direction, const ColorRGBAf& color);
 
-    /// What a surface gets that faces the direction. Alpha becomes 1.
+    /// Gives the light that falls on a surface that faces the direction. Alpha becomes 1.
     void Evaluate(const Vector3f* directions, int count, Vector4f* colors) const;
 
-    /// As shaders have them: the vectors from "quarn_SHAr" to "quarn_SHC".
+    /// Gives the values as shaders have them: the vectors from "quarn_SHAr" to "quarn_SHC".
     void GetShaderConstants(Vector4f (&out)[kShaderVectorCount]) const;
 
     float sh[27] = {}; // all of red, then green, then blue

@@ -6,11 +6,12 @@
 #include <memory>
 #include <tesselator.h>
 
-// For folders that link libtess2.
+// Only folders that link libtess2 may include this.
 
 using Tesselator = std::unique_ptr<TESStesselator, decltype(&tessDeleteTess)>;
 
-/// `pointCount` is that of all outlines together. More may come, but memory is taken in pieces that fit it.
+/// `pointCount` counts the points of all outlines. There may be more, but memory is taken in pieces that fit this
+/// number.
 template <MemLabelId kLabel>
 Tesselator MakeTesselator(size_t pointCount)
 {

@@ -18,12 +18,12 @@ struct TwoSegmentPolynomialCurve
 {
     static bool IsValid(const AnimationCurve& curve);
 
-    /// False, and nothing is written, when the curve does not fit.
+    /// False, and the polynomial stays as it was, when the curve does not fit.
     bool BuildFromCurve(const AnimationCurve& curve, float scale);
     void Integrate();
     void DoubleIntegrate();
 
-    /// Past 1 the last segment goes on.
+    /// After 1, the last segment goes on.
     float Evaluate(float t) const
     {
         return timeValue <= (t < kLastStart ? t : kLastStart) ? segments[1].Evaluate(t - timeValue)

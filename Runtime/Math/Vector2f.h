@@ -91,7 +91,7 @@ constexpr Vector2f operator/(const Vector2f& v, float s)
     return Vector2f(v.x / s, v.y / s);
 }
 
-/// Component by component.
+/// Multiplies component by component.
 constexpr Vector2f Scale(const Vector2f& a, const Vector2f& b)
 {
     return Vector2f(a.x * b.x, a.y * b.y);

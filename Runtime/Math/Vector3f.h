@@ -98,7 +98,7 @@ constexpr Vector3f operator/(const Vector3f& v, float s)
     return Vector3f(v.x / s, v.y / s, v.z / s);
 }
 
-/// Component by component.
+/// Multiplies component by component.
 constexpr Vector3f Scale(const Vector3f& a, const Vector3f& b)
 {
     return Vector3f(a.x * b.x, a.y * b.y, a.z * b.z);

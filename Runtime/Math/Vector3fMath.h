@@ -25,6 +25,6 @@ struct NormalizedParts
     float scale;            ///< largestComponent / length. 0 for a vector without length
     float largestComponent; ///< its amount
 };
-/// Components of no more than the threshold count as 0. The direction of zero is up.
+/// Components up to the threshold count as 0. The direction of zero is up.
 NormalizedParts NormalizeIgnoringTinyParts(const Vector3f& v, float threshold);
 Vector3f NormalizeIgnoringTiny(const Vector3f& v, float threshold, float& reciprocalLength);

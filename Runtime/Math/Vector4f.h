@@ -101,7 +101,7 @@ constexpr Vector4f operator/(const Vector4f& v, float s)
     return Vector4f(v.x / s, v.y / s, v.z / s, v.w / s);
 }
 
-/// Component by component.
+/// Multiplies component by component.
 constexpr Vector4f Scale(const Vector4f& a, const Vector4f& b)
 {
     return Vector4f(a.x * b.x, a.y * b.y, a.z * b.z, a.w * b.w);

@@ -28,7 +28,7 @@ uint64_t HashText(core::string_ref text)
     return Hash128ToUInt64(hash);
 }
 
-/// Of a rotation's two quaternions, the one that all of these return.
+/// Two quaternions stand for a rotation: this is the one that all of these return.
 Quaternionf WithPositiveW(const Quaternionf& rotation)
 {
     return rotation.w < 0 ? -rotation : rotation;

@@ -43,21 +43,21 @@ struct XorshiftRandom
         return w = w ^ (w >> 19) ^ t ^ (t >> 8);
     }
 
-    /// From 0 to 1, both included.
+    /// A number from 0 to 1, both included.
     float GetFloat() { return (Next() & 0x7FFFFF) * (1.0F / 0x7FFFFF); }
-    /// Both ends included, in either order.
+    /// Includes both ends, which may come in either order.
     float RangeFloat(float min, float max)
     {
         const float t = GetFloat();
         return t * min + (1.0F - t) * max;
     }
-    /// From `min` towards `max`, which is not included. Equal ends draw no number.
+    /// A number from `min` towards `max`, which is not included. Equal ends draw no number.
     int32_t RangeInt(int32_t min, int32_t max);
 
     Vector2f InsideUnitCircle();
     Vector3f OnUnitSphere();
     Vector3f InsideUnitSphere();
-    /// Not evenly spread: see RotationUniform.
+    /// Rotations are not evenly spread: see RotationUniform.
     Quaternionf Rotation();
     Quaternionf RotationUniform();
 };
@@ -82,7 +82,7 @@ struct XorshiftRandom4
         z = y * XorshiftRandom::kSeedMultiplier + 1;
         w = z * XorshiftRandom::kSeedMultiplier + 1;
     }
-    /// Different numbers for each of them.
+    /// Each of the four gets other numbers.
     void SetSeed(uint32_t seed) { SetSeeds(seed + UInt4{0, 367, 734, 1101}); }
 
     UInt4 Next()
@@ -94,7 +94,7 @@ struct XorshiftRandom4
         return w = w ^ (w >> 19) ^ t ^ (t >> 8);
     }
 
-    /// From 0 to 1, both included.
+    /// Numbers from 0 to 1, both included.
     Float4 GetFloats() { return __builtin_convertvector(Int4(Next() & 0x7FFFFF), Float4) * (1.0F / 0x7FFFFF); }
 };
 

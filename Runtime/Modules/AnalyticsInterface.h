@@ -7,12 +7,12 @@
 
 class JSONWrite;
 
-/// Where the engine's modules and scripts hand in events for the game's statistics. Any answer but 0 means that an
-/// event was accepted. Any thread.
+/// Here the engine's modules and scripts hand in events for the game's statistics. Any answer but 0 means that an event
+/// was accepted. Any thread may call it.
 class AnalyticsInterface
 {
 public:
-    /// Somebody uses a part of the engine that is worth counting.
+    /// Tells that somebody uses a part of the engine that is worth counting.
     virtual int32_t SendApiUsage(const core::string& apiName) = 0;
 
     /// An event with the fields that were written into `parameters`.
@@ -20,7 +20,7 @@ public:
                               const core::string& prefix) = 0;
     int32_t SendEvent(const core::string& name, JSONWrite& parameters) { return SendEvent(name, parameters, 1, {}); }
 
-    /// The same with the fields as text. What is no JSON is refused.
+    /// Does the same with the fields as text. Text that is no JSON is refused.
     virtual int32_t SendEventJson(const core::string& name, const core::string& json, uint32_t version,
                                   const core::string& prefix) = 0;
     int32_t SendEventJson(const core::string& name, const core::string& json)
@@ -28,7 +28,7 @@ public:
         return SendEventJson(name, json, 1, {});
     }
 
-    /// Allows so many events of the name an hour, of so many items each. False when that is refused.
+    /// Allows so many events of this name an hour, with so many items each. False when that is refused.
     virtual bool RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour, uint32_t maxItems,
                                         const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                         const core::string& assemblyInfo) = 0;

@@ -17,7 +17,7 @@ struct NativeTypeRecord;
 
 class AnimationBindingInterface;
 
-/// What a curve of an animation clip drives, by hashes of names.
+/// The property that a curve of an animation clip drives, named by hashes.
 struct GenericBinding
 {
     uint32_t path = 0;      ///< of the game object, below the animated one
@@ -30,13 +30,13 @@ struct GenericBinding
     uint8_t isSerializeReferenceCurve = 0; ///< the value is in an object that a script refers to
 };
 
-/// The same for one animated game object: a value that can be read and written as long as the target lives.
+/// A binding for one animated game object: a value that can be read and written as long as the target lives.
 struct BoundCurve
 {
     uint32_t propertyIndex = 0; ///< what the custom binding calls the property
     Object* target = nullptr;
 
-    // For the animation module.
+    // Only the animation module uses these.
     const AnimationBindingInterface* binding = nullptr; ///< null for what the module reads and writes itself
     uint32_t kind = 0;                                  ///< how it does that: an AnimatedPropertyKind
     void* value = nullptr;                              ///< where it lies in the target
@@ -75,11 +75,11 @@ public:
     virtual void Evaluate(ScriptingObjectPtr target, float time) const = 0;
 };
 
-/// What others ask of the animation module.
+/// The functions of the animation module for other modules.
 class AnimationModuleInterface
 {
 public:
-    /// For a class and those derived from it. Stored clips know the binding by its index.
+    /// Registers a binding for a class and those derived from it. Stored clips know it by its index.
     virtual void RegisterCustomBinding(const NativeTypeRecord& type, uint32_t index,
                                        const AnimationBindingInterface& binding) = 0;
 
@@ -87,7 +87,7 @@ public:
     virtual ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object&, ScriptingObjectPtr) const { return nullptr; }
     virtual void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*&) const {} ///< null stays null
 
-    /// The one that animates this game object: its own, or the nearest above it. Null when there is none.
+    /// The animator of this game object: its own, or the nearest above it. Null when there is none.
     virtual Component* FindAnimator(const GameObject&) const { return nullptr; }
     /// For skinned meshes whose bones are no transforms any more: the places of the bones in the animator's skeleton.
     /// False when it has transforms, or, with an error in the log, when it hasn't all of these bones.
@@ -98,10 +98,10 @@ public:
     {
         return false;
     }
-    /// For jobs that use what the animator writes: they run after this fence, and leave theirs here. Null without one.
+    /// Jobs that use what the animator writes run after this fence, and leave theirs here. Null without one.
     virtual JobFence* GetAnimatorJobFence(Component& animator) const { return nullptr; }
-    /// Before the renderer tells those who watch it. Figures that stand still while nobody sees them may not know it
-    /// yet.
+    /// Called before the renderer tells those who watch it. Figures that stand still while nobody sees them may not
+    /// know it yet.
     virtual void OnRendererBecameVisible(Renderer&) const {}
 
 protected:

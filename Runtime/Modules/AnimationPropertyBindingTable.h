@@ -13,7 +13,7 @@ public:
     using Getter = float (*)(Object& target);
     using Setter = void (*)(Object& target, float value);
 
-    /// Without a type it is a float.
+    /// Without a type, the value is a float.
     void Add(core::string_ref path, Getter getter, Setter setter, const NativeTypeRecord* valueType = nullptr);
 
     float GetFloatValue(const BoundCurve& curve) const override;

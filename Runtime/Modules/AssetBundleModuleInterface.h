@@ -15,16 +15,16 @@ struct SceneFilePaths
     core::string sharedAssetsFile;
 };
 
-/// What the core asks of asset bundles.
+/// The functions of asset bundles for the core.
 class AssetBundleModuleInterface
 {
 public:
-    /// With it begin the paths of all files in bundles.
+    /// The paths of all files in bundles begin with it.
     virtual const char* GetArchivePathPrefix() const = 0;
     virtual bool IsAssetBundle(const NativeTypeRecord& type) const = 0;
-    /// For a scene in a loaded bundle, by its name or path.
+    /// Finds a scene in a loaded bundle, by its name or path.
     virtual bool FindScene(core::string_ref nameOrPath, SceneFilePaths& paths) const = 0;
-    /// Adds the objects that a scene needs of the bundles with these names. On a loading thread.
+    /// Adds the objects that a scene needs of the bundles with these names. Called on a loading thread.
     virtual void CollectSceneLoadSet(const dynamic_array<core::string>& bundles,
                                      dynamic_array<int32_t>& instanceIDs) const = 0;
     /// Adds what must be in memory for the asset with that path in the bundle. False when the object is no bundle, or

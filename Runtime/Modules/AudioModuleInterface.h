@@ -26,7 +26,8 @@ struct WebAudioClipOptions
     bool isCompressed = false;      ///< stays as it is in memory, and is decoded while it plays
 };
 
-/// What the rest of the engine wants of the sound. Main thread only, save for what the mixer thread is said to call.
+/// The functions of the sound for the rest of the engine. Main thread only, except those that the mixer thread is said
+/// to call.
 class AudioModuleInterface
 {
 public:
@@ -39,10 +40,10 @@ public:
     virtual uint64_t GetDSPClock() = 0;
     virtual int32_t GetOutputSampleRate() = 0;
     virtual uint32_t GetDSPBufferSize() = 0; ///< the clock's steps
-    /// How far a frame that took so long moves the clock, in seconds. Who records the mix frame by frame decides that.
+    /// How far a frame that took so long moves the clock, in seconds. While the mix is recorded, the recording says it.
     virtual float GetDSPDeltaTime(float realSeconds) = 0;
 
-    // For all textures that show a camera.
+    // These three are for all textures that show a webcam's picture.
     virtual void PlayerQuits() = 0;
     virtual void UpdateVideoTextures() = 0;
     virtual void ScenesAreReplaced() = 0; ///< the objects of the old ones are about to go
@@ -50,7 +51,7 @@ public:
     /// Null, with the reason in the log, when the address does not tell the type, or the type cannot be streamed.
     virtual AudioClip* CreateAudioClip(IWWWStream& stream, core::string_ref url,
                                        const WebAudioClipOptions& options) = 0;
-    /// By the ending of the path. MPEG files may be films.
+    /// Goes by the ending of the path. MPEG files don't count, since they may be videos.
     virtual bool IsKnownNonMPEGType(core::string_ref path) = 0;
 
     // Scripts with an OnAudioFilterRead change the sound of a source or a listener next to them.
@@ -70,13 +71,14 @@ public:
     virtual bool HasDevice() = 0;
     virtual bool IsAudioDisabled() = 0;
 
-    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread.
+    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread. The caller gets a reference;
+    // null when there is none.
     /// With one more reference; null when there is none.
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
     virtual bool SampleProviderExists(uint32_t id) = 0;
     virtual void RemoveSampleProvider(uint32_t id) = 0; ///< whoever has a reference may go on
-    /// While not, what is queued into it is refused.
+    /// While it is false, samples that are queued into the provider are refused.
     virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
     /// Returns the frames that it had.
     virtual uint32_t ConsumeSampleFrames(AudioSampleProvider& provider, float* samples, uint32_t sampleCount) = 0;

@@ -6,7 +6,7 @@
 
 class Vector3f;
 
-/// What skinned renderers and the physics settings want of the cloths. Main thread only.
+/// The functions of cloths for skinned renderers and the physics settings. Main thread only.
 class ClothModuleInterface
 {
 public:
@@ -16,7 +16,7 @@ public:
     virtual bool UploadSkinData(int32_t slot) = 0;
     virtual void UnlinkRenderer(int32_t slot) = 0; ///< before the renderer is gone
 
-    /// With the physics. A module that starts later does it by itself.
+    /// Called when the physics starts. A module that starts later does this by itself.
     virtual void Initialize() = 0;
     virtual void Cleanup() = 0;
 

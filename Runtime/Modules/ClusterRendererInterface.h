@@ -7,9 +7,9 @@
 class ClusterRendererInterface
 {
 public:
-    /// Also of a player that is alone.
+    /// True, too, for a player that is alone.
     virtual bool IsMasterOfCluster() const = 0;
-    /// Some of the others are missing, or there are none.
+    /// Whether some of the others are missing, or there are none.
     virtual bool IsDisconnected() const = 0;
 
 protected:

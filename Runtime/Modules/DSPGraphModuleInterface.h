@@ -7,7 +7,7 @@
 class DSPGraph;
 struct DSPHandle;
 
-/// What the rest of the engine wants of the graphs in which scripts make and change sound.
+/// The functions for the rest of the engine of the graphs in which scripts make and change sound.
 class DSPGraphModuleInterface
 {
 public:
@@ -27,7 +27,7 @@ public:
     virtual void SetOutputFormat(uint32_t channels, uint32_t speakerMode, uint64_t dspBufferSize,
                                  uint32_t sampleRate) = 0; ///< before it mixes
     virtual void DisposeOutputHooks() = 0;                 ///< those that are no longer called, once a frame
-    // On the mixer thread, for each block. Counts are of all channels.
+    // Called on the mixer thread, for each block. Counts are of all channels.
     virtual void BeginOutputHookMix(uint32_t sampleCount) = 0;
     virtual void ReadOutputHookMix(float* mix, uint32_t sampleCount) = 0; ///< adds to what is there
 

@@ -15,15 +15,15 @@ struct ActiveLight;
 struct EnlightenSceneMapping;
 struct LightProbeData;
 
-/// What the engine wants of real-time global illumination.
+/// The functions of real-time global illumination for the rest of the engine.
 class GlobalIlluminationInterface
 {
 public:
     // Any thread that loads may call these.
 
-    /// Nothing is lit anew until LoadSceneData() has been called as often.
+    /// Nothing is lit again until LoadSceneData() has been called as often.
     virtual void BeginLoading() = 0;
-    /// Where the scene's data lie.
+    /// Tells where the scene's data lie.
     virtual void GetGIDataFolder(const RuntimeScene& scene, core::string& folder) = 0;
     virtual bool LoadSceneData(int32_t sceneHandle, core::string_ref folder, const EnlightenSceneMapping& mapping) = 0;
     virtual void UpdateAllMaterials() = 0;
@@ -31,17 +31,17 @@ public:
 
     // Main thread only.
 
-    /// Lights up what the active lighting settings and the current light probes ask for. With the handle of a scene
-    /// that has been loaded, or 0 when there is none.
+    /// Lights the scenes as the active lighting settings and the current light probes ask for. Takes the handle of a
+    /// scene that has been loaded, or 0 when there is none.
     virtual void UpdateScene(int32_t sceneHandle) = 0;
     virtual void UpdateSceneData(int32_t sceneHandle, const EnlightenSceneMapping& mapping,
                                  const LightProbeData& probes) = 0;
 
-    /// The renderer glows from now on. False when nothing changes.
+    /// Lets the renderer glow from now on. False when nothing changes.
     virtual bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color) = 0;
-    /// Its materials have changed. False when it takes no part in global illumination.
+    /// Call it when the renderer's materials have changed. False when it takes no part in global illumination.
     virtual bool UpdateMaterialsForRenderer(int32_t rendererID) = 0;
-    /// Of a part of the terrain, which goes from 0 to 1.
+    /// The same for a part of the terrain, which goes from 0 to 1.
     virtual bool UpdateMaterialsForTerrain(int32_t terrainID, const Rectf& part) = 0;
     virtual size_t GetScheduledMaterialUpdatesCount() const = 0;
     virtual bool GetAsyncMaterialUpdates() const = 0;
@@ -49,10 +49,10 @@ public:
 
     /// The lights of a cull that are no components.
     virtual void SetLights(const dynamic_array<ActiveLight>& lights) = 0;
-    /// Of a face's edge, in texels.
+    /// How many texels the edge of a face has.
     virtual int32_t GetEnvironmentResolution() const = 0;
-    /// Replaces what the scene's ambient light gives, until that changes. Six faces, four floats a texel; none for the
-    /// scene's own. False when there is another number of them, or no memory.
+    /// Replaces what the scene's ambient light gives, until that changes. Takes six faces, with four floats for a
+    /// texel; no texels bring the scene's own light back. False when there is another number of them, or no memory.
     virtual bool SetEnvironmentData(const dynamic_array<float>& texels) = 0;
 
     /// Whether light has arrived everywhere.

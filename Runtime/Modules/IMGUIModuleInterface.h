@@ -9,7 +9,7 @@
 class MonoBehaviour;
 struct ObjectGUIState;
 
-/// What the engine wants of the immediate-mode GUI, which runs the OnGUI methods of scripts.
+/// The functions of the immediate-mode GUI for the rest of the engine. It runs the OnGUI methods of scripts.
 class IMGUIModuleInterface
 {
 public:
@@ -20,7 +20,7 @@ public:
     virtual void AddGUIObject(ListNode<MonoBehaviour>& node) = 0;
     /// A bit for each display on which scripts of the class want to show something.
     virtual uint32_t GetGUITargetDisplayMask(ScriptingClassPtr scriptClass) = 0;
-    /// Above all else that the display shows.
+    /// Draws it above all else that the display shows.
     virtual void RepaintDisplay(int32_t display) = 0;
 
     virtual void ClearDeveloperConsole() = 0;

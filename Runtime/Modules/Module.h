@@ -16,8 +16,8 @@ struct ComponentRequirement
     const char* requiredClass;
 };
 
-/// What one module of the engine brings along, besides its native classes, which register themselves. Its registration
-/// function hands it over:
+/// A module of the engine, as it registers itself. Its native classes do so on their own. The registration function
+/// hands over the record:
 ///
 ///     void RegisterModule_Tilemap()
 ///     {

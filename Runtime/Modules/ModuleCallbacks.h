@@ -19,7 +19,7 @@ struct ModuleCallbacks
     /// Whoever runs a list calls this first. Only the first call does something.
     void RegisterAllModulesOnce();
 
-    /// For the registration function of a module, which must stay where it is.
+    /// The registration function of a module calls it. The module must stay where it is.
     void AddModule(Module& module);
 
     CallbackArray<> initialize;            ///< when the engine starts

@@ -2,7 +2,7 @@
 
 #include "Runtime/Modules/ModuleInterfaces.h"
 
-/// What the engine wants of the particle systems.
+/// The functions of particle systems for the rest of the engine.
 class ParticleSystemInterface
 {
 public:

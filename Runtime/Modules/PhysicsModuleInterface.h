@@ -60,14 +60,14 @@ protected:
     ~ColliderVisitor() = default;
 };
 
-/// What the rest of the engine wants of the 3D physics. Main thread only, unless said otherwise.
+/// The functions of the 3D physics for the rest of the engine. Main thread only, unless said otherwise.
 class PhysicsModuleInterface : public PhysicsSceneInterface
 {
 public:
     // --- Scenes ---
 
     virtual bool IsDefaultPhysicsScene(uint32_t handle) const = 0;
-    /// The one that the game object's scene uses. The default one for game objects in no scene.
+    /// The physics scene that the game object's scene uses, or the default one for game objects in no scene.
     virtual uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject) const = 0;
     virtual Vector3f GetGravity() const = 0;
 
@@ -79,13 +79,13 @@ public:
 
     // --- Colliders ---
 
-    /// All colliders in the layers of the mask that the box meets.
+    /// Visits all colliders in the layers of the mask that the box meets.
     virtual void OverlapBoxVisit(uint32_t physicsScene, const Vector3f& center, const Vector3f& halfExtents,
                                  const Quaternionf& orientation, uint32_t layerMask, QueryTriggerInteraction triggers,
                                  ColliderVisitor& visitor) = 0;
-    /// False for what has none of the four shapes.
+    /// False for a collider that has none of the four shapes.
     virtual bool DescribeCollider(const Component& collider, bool skipTriggers, ColliderDescription& description) = 0;
-    /// Also those of the game object itself.
+    /// Includes those of the game object itself.
     virtual void GetCollidersInChildren(const GameObject& gameObject, bool includeInactive, bool includeDisabled,
                                         dynamic_array<Collider*>& colliders) = 0;
     virtual int32_t GetColliderMaterial(const Collider& collider) const = 0;      ///< its instance ID
@@ -104,14 +104,15 @@ public:
 
     // --- What colliders of meshes and terrains are made of ---
 
-    /// The mesh's data must be in memory. Null, and an error in the log, when nothing can be made of it. Any thread.
+    /// The mesh's data must be in memory. Null, and an error in the log, when nothing can be made of it. Any thread may
+    /// call it.
     virtual CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                              const Matrix4x4f& transform, uint32_t transformType) = 0;
-    /// The same as bytes, to be stored. Empty when nothing can be made of it.
+    /// Gives the same as bytes, to be stored. Empty when nothing can be made of it.
     virtual void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                    dynamic_array<uint8_t>& bytes) = 0;
-    /// Quickly, for surfaces that change while the game runs. Three indices for each triangle, of 16 or 32 bits. Null
-    /// when nothing can be made of them. Any thread.
+    /// Works quickly, for surfaces that change while the game runs. There are three indices for each triangle, of 16 or
+    /// 32 bits. Null when nothing can be made of them. Any thread may call it.
     virtual CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, const void* indices, size_t indexCount,
                                          bool has32BitIndices) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;

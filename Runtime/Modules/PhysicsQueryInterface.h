@@ -87,13 +87,13 @@ enum ParticleTriggerMode : int32_t
     kMeetAllColliders = 2
 };
 
-/// What cameras, lens flares and particles ask the 3D physics.
+/// The queries of cameras, lens flares and particles to the 3D physics.
 class PhysicsQueryInterface
 {
 public:
     // --- Particles. Jobs may ask, several at once, while nothing changes. ---
 
-    /// Appends what they hit, and how they push it. `timeSteps`: how long each lane takes from start to end.
+    /// Appends what they hit, and how they push it. `timeSteps` tells how long each lane takes from start to end.
     virtual void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
                                            std::span<const ParticleSweeps> sweeps, int32_t particleCount,
                                            const ParticleCollisionSettings& settings,
@@ -106,7 +106,7 @@ public:
 
     // --- Rays ---
 
-    /// The nearest hit. The ray's direction has length 1.
+    /// Finds the nearest hit. The ray's direction has length 1.
     virtual bool Raycast(uint32_t physicsScene, const Ray& ray, uint32_t layerMask, QueryTriggerInteraction triggers,
                          RaycastHit& hit, float distance) = 0;
     /// Appends all hits.

@@ -10,7 +10,7 @@ class Collider2D;
 class CollisionPair2D;
 class Rigidbody2D;
 
-/// What the physics modules offer scenes: a world of their own each, in which nothing touches other scenes.
+/// The physics modules give each scene a world of its own, in which nothing touches other scenes.
 class PhysicsSceneInterface
 {
 public:
@@ -37,7 +37,8 @@ public:
     /// The Collision2D object that a script gets with a message of the collision.
     virtual ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) = 0;
 
-    /// The first thing that a ray in space meets in one of these layers: the collider's game object, or its body's.
+    /// Finds the first thing that a ray in space meets in one of these layers: the collider's game object, or its
+    /// body's.
     virtual GameObject* GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance, uint32_t layerMask)
     {
         return nullptr;
@@ -45,12 +46,15 @@ public:
 
     // The same as in PhysicsModuleInterface.
     virtual void SyncTransformsIfAutomatic() {}
-    virtual uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject) const { return GetDefaultPhysicsScene(); }
+    virtual uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject) const
+    {
+        return GetDefaultPhysicsScene();
+    }
     virtual Vector2f GetGravity() const { return {0, 0}; }
     virtual Vector2f GetBodyVelocity(const Rigidbody2D& body) const { return {0, 0}; }
     virtual bool IsKinematic(const Rigidbody2D& body) const { return false; }
 
-    // Particles, as in PhysicsQueryInterface. They are circles here, and keep their depth.
+    // Particles collide as in PhysicsQueryInterface. Here they are circles, and keep their depth.
     virtual void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
                                            std::span<const ParticleSweeps> sweeps, int32_t particleCount,
                                            const ParticleCollisionSettings& settings,

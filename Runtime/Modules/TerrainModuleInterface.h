@@ -34,37 +34,40 @@ struct TerrainMetaPass
     Vector4f lightmapScaleOffset = {1, 1, 0, 0}; ///< the terrain's own
 };
 
-/// What cameras want of terrains, which decide for themselves what of them is seen: patches of the ground, trees and
-/// grass. Main thread only.
+/// The functions of terrains for cameras. Terrains decide for themselves what is seen of them: patches of the ground,
+/// trees and grass. Main thread only.
 class TerrainModuleInterface
 {
 public:
-    /// For one cull, from when its parameters are known until it has been drawn. Null when there is nothing to see.
+    /// Made for one cull, from when its parameters are known until it has been drawn. Null when there is nothing to
+    /// see.
     virtual TerrainCulling* CreateCulling(const SceneCullingParameters& parameters) = 0;
     virtual void DestroyCulling(TerrainCulling* culling) = 0;
 
-    /// Their node lists: the one among those of all culls, then those of their own.
+    /// Gives their node lists: the one among those of all culls, then those of their own.
     virtual SceneNodeList GetTerrainNodes(TerrainCulling& culling) = 0;
     virtual void AddNodeLists(TerrainCulling& culling, dynamic_array<SceneNodeList>& lists) = 0;
 
-    /// When all other objects are culled. `visible` is that of the first list; `shadows` is null without lighting.
+    /// Called when all other objects are culled. `visible` is that of the first list; `shadows` is null without
+    /// lighting.
     virtual void Cull(TerrainCulling& culling, const ShadowCullData* shadows, IndexList& visible,
                       dynamic_array<CustomCullingOutput*>& outputs) = 0;
 
-    /// What throws a light's shadows inside the planes. `casters` are of the first list; those of the others have nodes
-    /// already.
+    /// Adds what throws a light's shadows inside the planes. `casters` are of the first list; those of the others have
+    /// nodes already.
     virtual void AddShadowCasters(TerrainCulling& culling, const IndexSlice& casters, std::span<const Plane> planes,
                                   RenderNodeQueue& nodes)
     {
     }
 
-    /// As seen from the terrain's corner.
+    /// The box around the terrain, as seen from its corner.
     virtual AABB GetBounds(const Object& terrain) const { return AABB::kZero; }
 
     /// False when there is nothing to draw.
     virtual bool GetMetaPass(const Object& terrain, TerrainMetaPass& pass) const { return false; }
 
-    /// Of these terrains, as of all renderers: scenes have come or gone.
+    /// Called when scenes have come or gone: these terrains' lightmaps have other numbers now, like those of all
+    /// renderers.
     virtual void ShiftLightmapIndices(const dynamic_array<Object*>& terrains, const LightmapIndexShift& baked,
                                       const LightmapIndexShift& realtime)
     {
@@ -75,23 +78,23 @@ public:
 
     // --- For those who walk on them ---
 
-    /// Components, from the one that came first on.
+    /// Appends the terrain components, beginning with the one that came first.
     virtual void GetActiveTerrains(dynamic_array<Object*>& terrains) const {}
     /// Null when it has none.
     virtual Object* GetTerrainData(const Object& terrain) const { return nullptr; }
     virtual Vector3f GetTerrainPosition(const Object& terrain) const { return Vector3f::kZero; }
     virtual AABB GetTerrainWorldBounds(const Object& terrain) const { return AABB::kZero; }
 
-    // Of data that stands at a place. False when it is no terrain's.
+    // These ask terrain data that stand at a place. False when the object is no terrain's data.
 
-    /// In the world. False also where the terrain isn't.
+    /// Places are in the world. False, too, where the terrain isn't.
     virtual bool SampleHeight(Object* terrainData, const Vector3f& terrainPosition, const Vector3f& point,
                               float& height) const
     {
         return false;
     }
-    /// Adds its surface inside the box, which is the world's, as the bounds of the pieces' sub-meshes are. Vertices are
-    /// as seen from the terrain's corner. The references are the caller's.
+    /// Adds the terrain's surface inside the box, which is the world's, as the bounds of the pieces' sub-meshes are.
+    /// Vertices are counted from the terrain's corner. The caller gets the references.
     virtual bool ExtractTerrainMeshes(Object* terrainData, const Vector3f& terrainPosition, const AABB& worldBox,
                                       dynamic_array<SharedMeshData*>& meshes) const
     {

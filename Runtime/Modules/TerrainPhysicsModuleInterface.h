@@ -6,15 +6,15 @@ class Component;
 class GameObject;
 class TerrainData;
 
-/// What terrains want of the physics of their ground.
+/// The functions of the physics for the ground of terrains.
 class TerrainPhysicsModuleInterface
 {
 public:
-    /// Makes a game object solid that gets a terrain. Without data it waits for some. Null, as when any component can't
-    /// be added.
+    /// Gives a game object with a new terrain its collider, which waits for data when there are none. Null when it
+    /// can't be added.
     virtual Component* AddTerrainCollider(GameObject& gameObject, const TerrainData* data) = 0;
 
-    /// A collider beside a terrain may have waited for its data, which is there now.
+    /// Call it when the terrain's data are there. A collider beside it may have waited for them.
     virtual void TerrainDataAwoke(GameObject& gameObject) = 0;
 
 protected:

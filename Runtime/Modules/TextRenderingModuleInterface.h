@@ -9,7 +9,7 @@
 class CachedText;
 class Font;
 
-/// What a text is asked for by. All of it counts: another colour is another text.
+/// Identifies a text. All fields count: another colour is another text.
 struct TextRequest
 {
     static constexpr int32_t kAnyAnchor = 9;
@@ -18,8 +18,8 @@ struct TextRequest
     const uint16_t* text = nullptr; ///< in UTF-16
     uint32_t length = 0;
     Font* font = nullptr; ///< null: the built-in one
-    /// Where it stands in its rectangle: 0 to 8, from the upper left, row by row. With kAnyAnchor, any text will do
-    /// that is there.
+    /// Where the text stands in its rectangle: 0 to 8, from the upper left, row by row. With kAnyAnchor, any such text
+    /// will do that exists already.
     int32_t anchor = 0;
     int32_t alignment = kAlignAsAnchor; ///< of its lines: 0 left, 1 center, 2 right
     bool richText = false;
@@ -34,7 +34,8 @@ struct TextRequest
     float pixelDensity = 1.0F; ///< pixels a unit: letters are drawn as large as they will be seen
 };
 
-/// What the engine asks of fonts and texts. Texts are laid out once, and kept while somebody goes on asking for them.
+/// The functions of fonts and texts for the rest of the engine. Texts are laid out once, and kept while somebody goes
+/// on asking for them.
 ///
 ///     CachedText* text = GetTextRenderingModuleInterface()->GetCachedText(request);
 ///
@@ -49,12 +50,12 @@ public:
     virtual int32_t GetCursorIndex(const CachedText& text, const Rectf& rect, const Vector2f& point) = 0;
     virtual void ClearCachedTexts() = 0;
     virtual void ExpireCachedTexts() = 0; ///< once a frame: those that nobody asks for any more go
-    /// The first character that would stick out, or else the text's length. -1: one has no width at all.
+    /// The first character that would stick out, or else the text's length. -1 when a character has no width at all.
     virtual int32_t GetCharacterIndexAtWidth(Font& font, const uint16_t* text, uint32_t length, int32_t size,
                                              int32_t style, float width) = 0;
-    /// What is seen between two characters: without markup.
+    /// The text that is seen between two characters, without markup.
     virtual core::string GetVisibleText(const CachedText& text, int32_t from, int32_t to) = 0;
-    /// Where links are; one that is wrapped has a rectangle for each line.
+    /// Where the links are. A link that is wrapped has a rectangle for each line.
     virtual dynamic_array<Rectf> GetLinkRects(const CachedText& text, const Rectf& rect) = 0;
 
 protected:

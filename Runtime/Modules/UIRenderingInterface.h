@@ -6,12 +6,12 @@
 
 class Camera;
 
-/// What the engine asks of the UI canvases. In a frame it comes in this order.
+/// The functions of the UI canvases for the rest of the engine, in the order in which a frame calls them.
 class UIRenderingInterface
 {
 public:
-    /// Canvases take their places, scripts make their last changes, and batches are made. Standalone: a script has a
-    /// camera render by itself, and some canvases don't want to be resized for that.
+    /// Canvases take their places, scripts make their last changes, and batches are made. `isStandalone` means that a
+    /// script lets a camera render by itself: some canvases don't want to be resized for that.
     virtual void UpdateCanvasesForRendering(bool isStandalone) = 0;
 
     // Canvases that stand among other things become renderers of the cameras that see them: of all, of those that draw
@@ -22,7 +22,7 @@ public:
     virtual void EmitGeometryForCamera(Camera& camera) = 0;
 
     virtual bool HasContentForDisplay(int32_t display) = 0;
-    /// After the cameras of the display.
+    /// Called after the cameras of the display.
     virtual void RenderOverlays(int32_t display) = 0;
 
 protected:

@@ -6,7 +6,7 @@
 
 class Camera;
 
-/// What the engine asks of the UI toolkit, whose panels are drawn by its scripts.
+/// The functions of the UI toolkit for the rest of the engine. Its panels are drawn by its scripts.
 class UIToolkitModuleInterface
 {
 public:

@@ -4,11 +4,11 @@
 
 struct CullResults;
 
-/// What the engine wants of visual effects.
+/// The functions of visual effects for the rest of the engine.
 class VFXModuleInterface
 {
 public:
-    /// What it keeps for the cull is no longer needed.
+    /// Call it when nobody needs what the module keeps for the cull.
     virtual void ForgetCull(const CullResults& cull) = 0;
 
 protected:

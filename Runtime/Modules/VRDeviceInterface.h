@@ -51,7 +51,7 @@ public:
     virtual void Deactivate() {}
     virtual void SetEnabled(bool isEnabled) {}
     virtual bool IsUnloadPrevented() { return false; }
-    /// The graphics card that it is connected to, as the graphics interface knows it. Null: any will do.
+    /// The graphics card that the display is connected to, as the graphics interface knows it. Null when any will do.
     virtual void* GetPreferredGraphicsDevice(GfxDeviceType type) { return nullptr; }
     virtual void* GetNativeContext() { return nullptr; } ///< for plug-ins, before GetNativePtr
     virtual bool HasCapabilities(uint32_t mask) { return false; }
@@ -61,7 +61,7 @@ public:
     virtual void HandleGraphicsDeviceEvent(int32_t event, uint64_t data) {}
     virtual void SetDeviceOption(uint64_t option) {}
 
-    // What scripts and measurements ask for beside the settings
+    // Values for scripts and measurements, besides the settings
     virtual core::string GetDeviceModel() { return {}; }
     virtual float GetAspectRatio() { return 0; }
     virtual float GetUserDeviceIPD() { return 0; } ///< between the wearer's pupils
@@ -121,7 +121,7 @@ public:
     virtual void SubmitFrame() {}
     virtual void EndFrame() {}
 
-    /// How often all cameras render for the display. 0: not in this frame.
+    /// How often all cameras render for the display. 0 when they don't in this frame.
     virtual int32_t GetRenderPassCount() { return -1; }
     /// The one after it that isn't drawn along with it.
     virtual int32_t GetNextRenderPass(int32_t pass) { return pass + 1; }
@@ -136,7 +136,7 @@ public:
     virtual bool RendersStereo() { return true; }
     virtual StereoRenderingPath GetStereoRenderingPath() { return kStereoMultiPass; }
     virtual bool CanRenderBothEyesInOnePass() { return false; }
-    /// Something keeps one cull from serving both eyes.
+    /// Whether something keeps one cull from serving both eyes.
     virtual bool ExcludesSingleCull() { return false; }
 
     // Where the eyes are, and what they see. The camera's transform is where the head began.
@@ -147,16 +147,16 @@ public:
 
     // --- A camera that is drawn for the eyes. See Camera::RenderStereo ---
 
-    /// Width by height of what the eye sees in that part of its picture.
+    /// The width of what the eye sees in that part of its picture, divided by its height.
     virtual float GetEyeAspect(const Rectf& viewport, StereoEye eye, SinglePassStereo mode) { return 0; }
-    /// `isCulledOnce`: for both eyes together.
+    /// `isCulledOnce` means for both eyes together.
     virtual void BeginCamera(Camera& camera, bool isCulledOnce) {}
     virtual void PrepareCulling(StereoEye eye) {}
-    /// What holds all that both eyes see, and how far these are apart.
+    /// Gives the matrices of a view that holds all that both eyes see, and the distance between the eyes.
     virtual void GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix4x4f& projection, float& separation)
     {
     }
-    /// May have the camera draw in another part of its target, for this eye.
+    /// May let the camera draw in another part of its target, for this eye.
     virtual void BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode) {}
     virtual void EndEye(Camera& camera, StereoEye eye) {}
     virtual bool IsRenderingEye() { return false; } ///< between these two
@@ -166,11 +166,12 @@ public:
     virtual void DrawOcclusionMesh(const Rectf& viewport) {}
     virtual bool DrawsSkyAtInfinity() { return true; }
 
-    /// The part of an eye's texture that is drawn into. For textures that are not the eyes' own, `startsAtOrigin`.
+    /// The part of an eye's texture that is drawn into. `startsAtOrigin` is for textures that are not the eyes' own.
     virtual Rectf GetTextureViewport(bool startsAtOrigin) { return Rectf(0, 0, 1, 1); }
-    /// Its size alone.
+    /// The size of that part alone.
     virtual Vector2f GetEyeTextureScale() { return Vector2f(1, 1); }
-    /// Turns a part of the picture into that part of a target which both eyes share. False: it stays as it is.
+    /// Turns a part of the picture into that part of a target which both eyes share. Returns false when it stays as it
+    /// is.
     virtual bool GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& viewport) { return false; }
     /// Only stacks that render forward may leave a part of the eyes' textures out.
     virtual void SetStackRendersForward(bool isForward) {}
@@ -178,9 +179,9 @@ public:
 
     // --- What the eyes' pictures are drawn into ---
 
-    /// It shows frames: each one has to be rendered.
+    /// Whether it shows frames, so that each one has to be rendered.
     virtual bool HasEyeTexture() { return false; }
-    /// For eyes below 2, of the present render pass. The display keeps it.
+    /// Only for eyes below 2, and the present render pass. The display keeps the texture.
     virtual RenderTexture* GetEyeTexture(StereoEye eye) { return nullptr; }
     virtual RenderTexture* GetEyeRenderTarget(StereoEye eye) { return nullptr; }
     virtual int32_t GetEyeTextureDimension() { return -1; } ///< TextureDimension
@@ -189,28 +190,29 @@ public:
     virtual RenderTextureDesc GetStereoTextureDesc() { return {}; }
     virtual GraphicsFormat GetEyeTextureDepthStencilFormat() { return kFormatNone; }
     virtual bool WantsDepthExposed() { return false; } ///< the display reads it
-    /// They have to be made anew.
+    /// Notes that they have to be made again.
     virtual void MarkEyeTexturesDirty() {}
 
-    /// The pictures of a stack of cameras are ready. `needsResolve`: their samples have yet to be brought together.
+    /// Called when the pictures of a stack of cameras are ready. With `needsResolve`, their samples have yet to be
+    /// brought together.
     virtual void SubmitStack(const StereoRenderTexture& pictures, bool needsResolve) {}
     /// The eyes' textures have as many samples from now on as the camera wants.
     virtual void ApplyCameraMSAA(Camera* camera) {}
-    /// Nothing more is drawn into the eyes' textures. The game's window may show them now.
+    /// Called when nothing more is drawn into the eyes' textures. The game's window may show them now.
     virtual void MirrorToGameView() {}
 
     // --- Memory of textures with kSurfaceCreateStorageFromXR. Render thread ---
 
-    /// The display's own texture for a surface. False: there is none. `present` is an OpenGL texture's name up to now,
-    /// or the Metal device. What may be null isn't filled in then.
+    /// Gives a surface the display's own texture. False when there is none. `present` is the name of the OpenGL texture
+    /// that the surface has up to now, or the Metal device. What may be null isn't filled in then.
     virtual bool CreateEyeTextureResources(uint64_t present, const RenderSurfaceBase* surface, bool* flag,
                                            void** nativeTexture, uint32_t* textureSet, uint32_t* eye)
     {
         return false;
     }
-    /// True: the display releases the texture itself.
+    /// True when the display releases the texture itself.
     virtual bool DestroyEyeTextureResources(void* reserved, const RenderSurfaceBase* surface) { return false; }
-    /// How finely the parts of an eye's picture are drawn.
+    /// Tells how finely the parts of an eye's picture are drawn.
     virtual bool GetFoveationImage(uint64_t argument, uint32_t width, uint32_t height, void** nativeImage)
     {
         return false;

@@ -12,7 +12,8 @@ struct TextureStackReference;
 /// Tiles that the commands of a command buffer make.
 class TextureStackCompletions;
 
-/// What the engine asks of textures that are in memory only tile by tile. Main thread only, unless it says otherwise.
+/// The functions for the rest of the engine of textures that are in memory only tile by tile. Main thread only, unless
+/// a comment says otherwise.
 class VirtualTexturingModuleInterface
 {
 public:
@@ -22,19 +23,19 @@ public:
     /// Null when the stack can't be had.
     virtual TextureStackReference* CreateTextureStackReference(const BuildTextureStackReference& stack) = 0;
     virtual void IncRefTextureStackHandle(TextureStackReference& stack) = 0;
-    /// Any thread. Null is ignored.
+    /// Does nothing for null. Any thread may call it.
     virtual void DecRefTextureStackHandle(TextureStackReference* stack) = 0;
     /// False while shaders can't read it.
     virtual bool GetShaderParametersOfReference(const TextureStackReference* stack,
                                                 TextureStackBindingParams& params) = 0;
 
-    /// By which commands name what a script's resolver holds. 0 when there is no such thing.
+    /// The number by which commands name what a script's resolver holds. 0 when there is no such thing.
     virtual uint32_t FindResolverID(const void* resolver) const = 0;
-    /// The part of a picture tells which tiles were looked at. Unknown resolvers do nothing.
+    /// This part of a picture tells which tiles were looked at. Does nothing for an unknown resolver.
     virtual void ProcessFeedback(uint32_t resolver, RenderTexture& texture, int32_t slice, int32_t mip,
                                  const RectInt& part) = 0;
 
-    /// The commands that make the tiles have been given to the device. Empties the list.
+    /// Called when the commands that make the tiles have been given to the device. Empties the list.
     virtual void ExecuteCompletionList(TextureStackCompletions& tiles) = 0;
 
 protected:

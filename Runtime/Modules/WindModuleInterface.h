@@ -22,7 +22,7 @@ struct WindZoneSettings
     float pulseMagnitude = 0.5F;
     float pulseFrequency = 0.01F;
 
-    /// By how much the strength is another than usual. The phase tells places apart.
+    /// By how much the strength differs from the usual one. The phase tells places apart.
     float GetPulse(double time, float phase = 0) const;
 };
 
@@ -45,11 +45,11 @@ protected:
 class WindModuleInterface
 {
 public:
-    /// What all zones do to a box at present: the wind, and in w the turbulence.
+    /// The force of all zones on a box at present: the wind, and the turbulence in w.
     virtual Vector4f ComputeWindForce(const AABB& box) const = 0;
     /// The steady wind of the zones of one mode that reach the box.
     virtual Vector3f ComputeWindVector(const AABB& box, WindZoneMode mode) const = 0;
-    /// From the one that came first on.
+    /// The zones, beginning with the one that came first.
     virtual const IntrusiveList<WindZoneInterface>& GetActiveZones() const = 0;
 
 protected:

@@ -10,7 +10,7 @@ class XRCaptureInterface
 {
 public:
     virtual bool IsActive() { return false; }
-    /// For one eye, or for both side by side, as scripts number these modes.
+    /// Captures one eye, or both side by side, as scripts number these modes.
     virtual void SetCaptureParameters(int32_t width, int32_t height, int32_t stereoMode) {}
     virtual std::unique_ptr<Image> Capture() { return nullptr; } ///< null when there is none
 

@@ -2,7 +2,7 @@
 
 #include "Runtime/Modules/ModuleInterfaces.h"
 
-/// What a head-mounted display does by itself. Any thread.
+/// Tells what a head-mounted display does by itself. Any thread may call it.
 class XRDeviceInfoInterface
 {
 public:

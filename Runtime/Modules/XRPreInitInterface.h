@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// What an XR runtime wants of the engine before there is a graphics device, and later. Any thread.
+/// The demands of an XR runtime on the engine, before there is a graphics device and later. Any thread may call it.
 class XRPreInitInterface
 {
 public:

@@ -15,7 +15,7 @@ protected:
     ~XRProviderMatrixHookInterface() = default;
 };
 
-// As those in ModuleInterfaces.h
+// It is set in the same way as the pointers in ModuleInterfaces.h
 inline XRProviderMatrixHookInterface* s_XRProviderMatrixHookInterface = nullptr;
 inline XRProviderMatrixHookInterface* GetXRProviderMatrixHookInterface()
 {

@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-/// What scripts and the engine may know of a head-mounted display, and set. Main thread only.
+/// The settings of a head-mounted display that scripts and the engine may read and change. Main thread only.
 ///
 /// What a display does not override it does not have: this holds for all five interfaces of VRDeviceInterface.h.
 class XRSettingsInterface
@@ -15,7 +15,7 @@ public:
     virtual bool IsDeviceActive() { return false; }
     virtual bool GetEnabled() { return false; }
 
-    // What the game's window shows of the eyes' pictures, as scripts number these modes
+    // The part of the eyes' pictures that the game's window shows, as scripts number these modes
     virtual int32_t GetGameViewRenderMode() { return 0; }
     virtual bool SetGameViewRenderMode(int32_t mode) { return false; }
     virtual bool GetShowDeviceView() { return false; }
@@ -29,7 +29,7 @@ public:
     virtual RenderTextureDesc GetEyeTextureDesc() { return {}; }
     virtual int32_t GetDeviceEyeTextureDimension() { return -1; } ///< TextureDimension
 
-    /// Of an eye's texture, in each direction, the part that is drawn into.
+    /// The part of an eye's texture that is drawn into, in each direction.
     virtual float GetRenderViewportScale() { return 0; }
     virtual void SetRenderViewportScale(float scale) {}
 

@@ -7,7 +7,7 @@ class XRStartupInterface
 {
 public:
     virtual bool HandlesSplashScreen() { return false; }
-    /// Later it calls PlayerLoadFirstScene.
+    /// Shows the splash screen. When it is over, the display calls PlayerLoadFirstScene.
     virtual void BeginSplashScreen() {}
     virtual void UpdateSplashScreen() {}
 

@@ -339,7 +339,8 @@ static void CancelResumptions(int32_t behaviourID, Predicate predicate)
         &predicate);
 }
 
-/// Of the coroutine that was asked to stop, or of the one that it started and waits for: only one of them has any.
+/// Cancels the delayed call that would run the coroutine again, or the one that it started and waits for: only one of
+/// them has any.
 void Coroutine::CancelResumption(int32_t behaviourID)
 {
     Coroutine* const running = m_WaitingFor && m_WaitingFor->m_IsNested ? m_WaitingFor : this;

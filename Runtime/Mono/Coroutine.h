@@ -20,9 +20,9 @@ public:
               ScriptingMethodPtr getCurrent);
     Coroutine(const Coroutine&) = delete;
 
-    /// One step, and what follows from it at once. False when the step ended in an exception.
+    /// Runs one step, and what follows from it at once. False when the step ended in an exception.
     bool Run();
-    /// It never goes on. Cancel the delayed calls that would run it first.
+    /// Ends it for good. Cancel the delayed calls that would run it first.
     void Stop();
     void CancelResumption(int32_t behaviourID);
 
@@ -36,10 +36,10 @@ public:
 
     /// The script object for it.
     ScriptingObjectPtr CreateWrapper();
-    /// Its finalizer.
+    /// The script object's finalizer calls it.
     static void ReleaseFromManaged(Coroutine* coroutine);
 
-    /// For the delayed calls that run a coroutine.
+    /// The callback of the delayed calls that run a coroutine.
     static int32_t ContinueCallback(Object* behaviour, void* coroutine);
 
 private:
@@ -78,7 +78,7 @@ struct CoroutineStart
 CoroutineStart TryCreateAndRunCoroutine(MonoBehaviour& behaviour, ScriptingObjectPtr enumerator,
                                         ScriptingMethodPtr method);
 
-// What scripts call. They get the script object; null when nothing was started, or it is over already.
+// Scripts call these. They get the script object; null when nothing was started, or it is over already.
 ScriptingObjectPtr StartCoroutineManaged(MonoBehaviour& behaviour, core::string_ref methodName,
                                          ScriptingObjectPtr argument);
 ScriptingObjectPtr StartCoroutineFromEnumerator(MonoBehaviour& behaviour, ScriptingObjectPtr enumerator);

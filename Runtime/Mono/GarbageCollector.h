@@ -9,8 +9,8 @@
 void SetGarbageCollectorMode(int32_t mode);
 int32_t GetGarbageCollectorMode();
 
-/// While one of these exists nothing is collected, so that native memory may hold the only reference to a script
-/// object. A mode that is set meanwhile takes effect when the last one is gone. From any thread.
+/// While one of these exists, nothing is collected, so that native memory may hold the only reference to a script
+/// object. A mode that is set meanwhile takes effect when the last one is gone. Any thread may have one.
 class GarbageCollectorPause
 {
 public:
@@ -27,5 +27,5 @@ bool CollectIncrementalFor(int64_t nanoseconds);
 /// The same, but begins a new collection.
 bool GarbageCollectorCollectIncremental(int64_t nanoseconds);
 
-/// For frames that don't wait: as long as the runtime's own time slice.
+/// For frames that don't wait: collects for as long as the runtime's own time slice.
 bool GarbageCollectorFrameStep();

@@ -322,7 +322,7 @@ void MonoBehaviour::WillDestroyComponent()
 
 // --- Start, and the methods that run every frame ---
 
-/// Before the first update at the latest.
+/// Called before the first update at the latest.
 bool MonoBehaviour::StartOnce()
 {
     if (m_DidStart)

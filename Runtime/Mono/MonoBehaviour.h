@@ -48,11 +48,11 @@ public:
     core::string GetScriptClassName() const { return m_Host.GetScriptClassName(); }
     bool IsDestroying() const { return m_IsDestroying; }
 
-    /// For a behaviour that code has just made, not one that was loaded.
+    /// Call it for a behaviour that code has just made, not for one that was loaded.
     void ResetAndAwake(bool awake);
 
-    /// For an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy. False when
-    /// the script has destroyed it.
+    /// Call it for an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy. False
+    /// when the script has destroyed it.
     bool PrepareForUnload();
 
     bool GetUseGUILayout() const { return m_UseGUILayout; }
@@ -63,8 +63,8 @@ public:
     IntrusiveList<Coroutine>& GetCoroutines() { return m_Coroutines; } ///< running, the oldest first
     void StopAllCoroutines();
 
-    // For cameras, the immediate-mode GUI and the sound, which call some methods of scripts themselves. The first two
-    // start the script if it has not started.
+    // Cameras, the immediate-mode GUI and the sound call some methods of scripts themselves. The first two start the
+    // script if it has not started.
     void CallOnRenderObject();
     bool CallOnGUI(int32_t display, int32_t layoutType, int32_t skinMode); ///< true: the event is used up
     ObjectGUIState& GetGUIState();
@@ -73,7 +73,8 @@ public:
     SoundKit::DSP* GetAudioFilterDSP(Object& sourceOrListener);
     AudioCustomFilter* GetAudioFilter() const { return m_AudioFilter; } ///< null while nobody has asked for it
 
-    /// Adds the script's OnRenderImage to the camera next to it, if there are both. For cameras, when they come later.
+    /// Adds the script's OnRenderImage to the camera next to it, if there are both. Cameras call it when they come
+    /// later.
     void AddImageEffect();
 
     static void InitializeClass();
@@ -84,7 +85,7 @@ private:
     bool IsScriptableObject() const;
     bool IsLiveStateMachineBehaviour() const;
 
-    // What follows returns false when the script has destroyed the behaviour: then `this` is gone.
+    // The following return false when the script has destroyed the behaviour: then `this` is gone.
     bool Call(ScriptMessage message);
     bool CallAwake();
     bool CallOnDisable();

@@ -18,7 +18,7 @@ MonoBehaviour& MakeScriptableObject()
     return static_cast<MonoBehaviour&>(*Object::Produce(type, type, 0, kMemBaseObject, kCreateObjectDefault));
 }
 
-/// As a component does when it is added.
+/// Does what a component does when it is added.
 void ResetAndApplyDefaultInstances(Object& object)
 {
     if (object.Is<MonoBehaviour>())

@@ -12,7 +12,7 @@
 struct MonoScriptCache;
 
 /// Opens the game's script assemblies when "globalgamemanagers" is loaded, and knows from then on which script class
-/// belongs to which native class. Main thread, but for the lookups.
+/// belongs to which native class. Main thread, except for the lookups.
 class MonoManager final : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(MonoManager, GlobalGameManager, 116)
@@ -33,26 +33,27 @@ public:
         return type.runtimeTypeIndex < m_ClassesByNativeType.size() ? m_ClassesByNativeType[type.runtimeTypeIndex]
                                                                     : nullptr;
     }
-    /// Of this very class; null for one that derives from it.
+    /// The native class that has this very script class; null for one that derives from it.
     const NativeTypeRecord* FindNativeTypeForClass(ScriptingClassPtr scriptClass) const;
 
     ScriptingImagePtr GetAssemblyImage(int32_t index) const;
     core::string GetAssemblyName(int32_t index) const;
     int32_t GetAssemblyIndexFromImage(ScriptingImagePtr image) const; ///< -1 for images that are no script assembly
 
-    // What the game was built with; zero when unknown. Bundles built with other scripts are refused by these.
+    // Hashes of what the game was built with; zero when unknown. Bundles that were built with other scripts are
+    // refused.
     Hash128 FindScriptHash(const Hash128& key) const;
     Hash128 FindRuntimeClassHash(const NativeTypeRecord& type) const;
 
     MonoScriptManager& GetScriptManager() { return m_ScriptManager; }
-    /// What is known of a script class; see GetOrCreateMonoScriptCache.
+    /// Keeps what is known of a script class; see GetOrCreateMonoScriptCache.
     std::weak_ptr<MonoScriptCache>& GetScriptCacheOfClass(ScriptingClassPtr scriptClass)
     {
         return m_ScriptCaches[scriptClass];
     }
     const dynamic_array<ScriptingImagePtr>& GetAssemblyImages() const { return m_AssemblyImages; }
 
-    /// Scripts must not be called any more.
+    /// Whether scripts must not be called any more.
     bool IsDestroying() const { return m_IsDestroying; }
 
 private:

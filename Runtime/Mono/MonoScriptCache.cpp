@@ -39,7 +39,7 @@ ScriptingMethodPtr ValidateOnAudioFilterRead(ScriptingMethodPtr method, Scriptin
                                                                                                         : nullptr;
 }
 
-/// By ScriptMessage.
+/// Indexed by ScriptMessage.
 MessageSlot s_Messages[kScriptMessageCount] = {
     {"Update"},
     {"LateUpdate"},

@@ -10,7 +10,7 @@
 
 class Object;
 
-/// What a class can be as a script. Negative kinds have no instances.
+/// The kinds of script classes. Negative kinds have no instances.
 enum ScriptClassKind : int32_t
 {
     kScriptClassMissing = -7,
@@ -53,8 +53,8 @@ enum ScriptMessage : uint32_t
     kScriptMessageCount = 27,
 };
 
-/// What the engine knows of one script class. Made once and shared by all objects with that script, so that calling a
-/// method is a look into an array.
+/// The engine's description of one script class. It is made once and shared by all objects with that script, so that
+/// calling a method is a look into an array.
 struct MonoScriptCache
 {
     /// Null when the class has no such method.
@@ -74,21 +74,21 @@ struct MonoScriptCache
 };
 using MonoScriptCachePtr = std::shared_ptr<MonoScriptCache>;
 
-/// The class's cache, as long as anybody uses it. From any attached thread. An execution order other than 0 takes the
-/// place of the class's own. `context` is named in the log when a method doesn't fit its message.
+/// The class's cache, as long as anybody uses it. Any attached thread may call it. An execution order other than 0
+/// replaces the class's own. `context` is named in the log when a method doesn't fit its message.
 MonoScriptCachePtr GetOrCreateMonoScriptCache(ScriptingClassPtr scriptClass, const Object* context,
                                               int32_t executionOrder);
 
 /// Why a class of this kind cannot be used; empty when it can.
 core::string GetScriptClassKindError(ScriptClassKind kind, const char* scriptName);
 
-/// Answers the method, or null when it cannot take the message.
+/// Returns the method, or null when it cannot take the message.
 using ScriptMessageValidator = ScriptingMethodPtr (*)(ScriptingMethodPtr method, ScriptingClassPtr scriptClass,
                                                       const Object* context);
-/// For modules, when they start. The name must last.
+/// Modules call it when they start. The name must last.
 void RegisterScriptMessage(uint32_t message, const char* name, ScriptMessageValidator validator);
 
-/// For validators: logs what is wrong. A parameter may be of a base class of the expected one.
+/// Validators call it: it logs what is wrong. A parameter may be of a base class of the expected one.
 bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scriptClass,
                               std::initializer_list<ScriptingClassPtr> expected, const Object* context);
 

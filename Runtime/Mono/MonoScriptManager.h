@@ -12,11 +12,11 @@ class MonoScript;
 class MonoScriptManager
 {
 public:
-    /// Null when the class has no script. Without a class: the first script that has none either.
+    /// Null when the class has no script. Without a class, it finds the first script that has none either.
     MonoScript* FindMonoScriptForClass(ScriptingClassPtr scriptClass);
-    /// "Door" or "Game.Door".
+    /// The name is "Door" or "Game.Door".
     MonoScript* FindMonoScriptByName(core::string_ref name);
-    /// For a class that has none in the game's data.
+    /// Makes a script for a class that has none in the game's data.
     MonoScript* CreateMonoScriptForClass(ScriptingClassPtr scriptClass);
 
     dynamic_array<PPtr<MonoScript>>& GetScripts() { return m_Scripts; }
@@ -27,7 +27,7 @@ private:
 
     dynamic_array<PPtr<MonoScript>> m_Scripts; // stored with the MonoManager
 
-    // Found before. An asset may be gone since then.
+    // The scripts that were found before. An asset may be gone since then.
     core::hash_map<ScriptingClassPtr, PPtr<MonoScript>> m_ScriptsByClass;
     core::hash_map<core::string, PPtr<MonoScript>> m_ScriptsByName;
 };

@@ -7,9 +7,10 @@
 template <class T>
 class dynamic_array;
 
-// What attributes on a script class ask of the engine. Main thread, unless it says otherwise.
+// These read the attributes of a script class that ask something of the engine. Main thread, unless a comment says
+// otherwise.
 //
-// What the first two answer is found once for a class and then kept, until the scripts are set up anew.
+// What the first two answer is found once for a class and then kept, until the scripts are set up again.
 
 /// The classes that RequireComponent names on the class and on its base classes. Replaces what the array holds.
 void GetRequiredComponents(ScriptingClassPtr scriptClass, dynamic_array<ScriptingClassPtr>& required);
@@ -18,7 +19,8 @@ void GetRequiredComponents(ScriptingClassPtr scriptClass, dynamic_array<Scriptin
 /// components that derive from it. Null when there is none.
 ScriptingClassPtr GetParentTypeDisallowingMultipleInclusion(ScriptingClassPtr scriptClass);
 
-/// Of DefaultExecutionOrder; 0 without it. From any attached thread. The class's MonoScriptCache keeps it.
+/// The order that DefaultExecutionOrder names; 0 without it. Any attached thread may ask. The class's MonoScriptCache
+/// keeps it.
 int32_t GetDefaultExecutionOrder(ScriptingClassPtr scriptClass);
 
 void ClearScriptAttributeCaches();

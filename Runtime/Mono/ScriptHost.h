@@ -44,7 +44,7 @@ public:
 
     /// Null when the script has no such method.
     ScriptingMethodPtr GetMethod(uint32_t message) const { return m_Cache ? m_Cache->GetMethod(message) : nullptr; }
-    /// With the owner as context. False when the script threw an exception, which is logged.
+    /// Calls a method, with the owner as context. False when the script threw an exception, which is logged.
     bool Invoke(ScriptingMethodPtr method) const;
 
     std::unique_ptr<ManagedReferenceRegistry>& GetReferences() { return m_References; }

@@ -149,6 +149,12 @@ inline void SetCachedPtrOnScriptingWrapper(ScriptingObjectPtr wrapper, Object* o
     GetScriptingObjectData<Object*>(wrapper) = object;
 }
 
+/// Whether the field belongs to the class, and not to each object.
+inline bool IsStaticScriptingField(ScriptingFieldPtr field)
+{
+    constexpr uint32_t kStatic = 0x10;
+    return scripting_field_get_flags(field) & kStatic;
+}
 /// Where the field lies in its object, read without a call.
 inline size_t GetScriptingFieldOffsetDirect(ScriptingFieldPtr field)
 {
@@ -180,7 +186,8 @@ T* GetScriptingArrayElements(ScriptingArrayPtr array)
 {
     return reinterpret_cast<T*>(reinterpret_cast<char*>(array) + kScriptingArrayHeaderSize);
 }
-/// For an array that is lent again and again. It keeps its memory: never more than it was made with.
+/// Changes the length of an array that is lent again and again. It keeps its memory, and can't become longer than it
+/// was made.
 inline void SetScriptingArrayLength(ScriptingArrayPtr array, size_t length)
 {
     GetScriptingArrayElements<uint64_t>(array)[-1] = length;
@@ -205,7 +212,7 @@ inline bool scripting_class_is_subclass_of(ScriptingClassPtr scriptClass, Script
 /// The type object by which scripts name the class; null when there is none.
 ScriptingObjectPtr scripting_class_get_object(ScriptingClassPtr scriptClass);
 ScriptingClassPtr scripting_class_from_system_type(ScriptingObjectPtr typeObject);
-/// Without the header.
+/// The size without the header.
 inline size_t GetScriptingValueSize(ScriptingClassPtr valueClass)
 {
     return scripting_class_instance_size(valueClass) - kScriptingObjectHeaderSize;
@@ -225,7 +232,7 @@ template <class Function>
 void scripting_add_internal_call(const char* name, Function* function);
 void AddInternalCall(const char* name, void (*function)());
 
-/// Told of every internal call before the runtime is.
+/// Is told of every internal call before the runtime is.
 using InternalCallHook = void (*)(const char* name, void (*function)());
 void scripting_add_internal_call_hook(InternalCallHook hook);
 

@@ -8,7 +8,7 @@
 
 struct TrenoxAttributes;
 
-/// Which attributes a scanner looks for, and where.
+/// Tells a scanner which attributes to look for, and where.
 class ScriptingAttributeFilter
 {
 public:
@@ -22,7 +22,7 @@ public:
     };
 
     explicit ScriptingAttributeFilter(uint32_t places) : m_Places(places) {}
-    /// For one attribute.
+    /// Looks for one attribute only.
     ScriptingAttributeFilter(uint32_t places, ScriptingClassPtr attributeClass) : m_Places(places)
     {
         Add(attributeClass);
@@ -95,7 +95,7 @@ public:
     ScriptingAttributeScanner(ScriptingClassPtr scriptClass, const ScriptingAttributeFilter& filter);
     ScriptingAttributeScanner(ScriptingImagePtr image, const ScriptingAttributeFilter& filter);
 
-    /// Null at the end. What it returned before is no longer valid.
+    /// Null at the end. The list that the last call returned is no longer valid then.
     ScriptingAttributeList* Next();
 
 private:

@@ -4,8 +4,8 @@
 #include "Runtime/Core/StringRef.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
-// Finding script classes and methods by name. A search costs; keep what you find, and look it up anew when the classes
-// are set up again: see RegisterScriptingClassCacheCallbacks.
+// These find script classes and methods by name. A search costs time: keep what you find, and look it up anew when the
+// classes are set up again: see RegisterScriptingClassCacheCallbacks.
 
 constexpr int32_t kAnyParameterCount = -1;
 
@@ -25,7 +25,7 @@ inline ScriptingMethodPtr scripting_class_get_method_from_name(ScriptingClassPtr
 {
     return FindScriptingMethod(scriptClass, name, parameterCount);
 }
-/// Any parameters; a null class has no methods.
+/// Takes a method with any parameters. A null class has no methods.
 ScriptingMethodPtr FindScriptingMethodByName(ScriptingClassPtr scriptClass, const char* name, uint32_t options = 0);
 /// Searches the class, then its base classes below `stop`.
 ScriptingMethodPtr FindScriptingMethodUpTo(const char* name, ScriptingClassPtr scriptClass, ScriptingClassPtr stop);
@@ -52,7 +52,7 @@ bool IsScriptingDictionaryClass(ScriptingClassPtr scriptClass);
 /// Whether the type holds no references, nor do the structs in it.
 bool IsUnmanagedScriptingType(ScriptingTypePtr type);
 
-/// What keeps a type out of the containers of jobs.
+/// The properties that keep a type out of the containers of jobs.
 enum ScriptingTypeFlags : int32_t
 {
     kHoldsReferences = 1,
@@ -99,7 +99,8 @@ struct CommonScriptingClasses
 };
 const CommonScriptingClasses& GetCommonScriptingClasses();
 
-/// For those who keep classes: called when scripts are set up and torn down. The same function is added once.
+/// For those who keep classes: `fill` is called when scripts are set up, and `clear` when they are torn down. The same
+/// functions are only added once.
 void RegisterScriptingClassCacheCallbacks(void (*fill)(), void (*clear)());
 void SetupScriptingClassCaches();
 void CleanupScriptingClassCaches();

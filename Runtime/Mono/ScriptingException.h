@@ -32,7 +32,8 @@ ScriptingExceptionPtr CreateIndexOutOfRangeException(const char* format, ...) __
 ScriptingExceptionPtr CreateNotSupportedException(const char* format, ...) __attribute__((format(printf, 1, 2)));
 ScriptingExceptionPtr CreateQuarnException(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// For lists with an element missing: makes a NullReferenceException when the object is null, and says whether it was.
+/// Call it when an element of a list is missing: it makes a NullReferenceException when the object is null, and returns
+/// whether it was.
 bool StoreNullReferenceException(const void* object, ScriptingExceptionPtr& exception, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 

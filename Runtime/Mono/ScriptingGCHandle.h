@@ -5,13 +5,13 @@
 #include <atomic>
 #include <cstdint>
 
-/// Keeps a script object alive, or watches one without doing so. Its owner releases it before acquiring anew, and
+/// Keeps a script object alive, or watches one without doing so. Its owner releases it before acquiring again, and
 /// before it goes. Plain data.
 class ScriptingGCHandle
 {
 public:
     constexpr ScriptingGCHandle() = default;
-    /// Adopts a handle that scripts made.
+    /// Takes over a handle that scripts made.
     explicit constexpr ScriptingGCHandle(uint32_t rawHandle) : m_Handle(rawHandle) {}
 
     void AcquireStrong(ScriptingObjectPtr object);
@@ -19,7 +19,7 @@ public:
     void Release();
     void ReleaseAndClear();
 
-    /// For scripts to keep, who bring it back to the constructor above.
+    /// Scripts keep the number, and bring it back to the constructor above.
     uint64_t GetRawHandle() const { return m_Handle; }
     bool HasHandle() const { return m_Handle != 0; }
     bool HasTarget() const;

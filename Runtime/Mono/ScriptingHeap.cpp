@@ -21,7 +21,7 @@ uintptr_t GetPool(void* block)
     return reinterpret_cast<uintptr_t>(block) & ~(kPoolSize - 1);
 }
 
-/// Before a block that has no place in a pool.
+/// Lies before a block that has no place in a pool.
 struct LargeBlockHeader
 {
     size_t size;

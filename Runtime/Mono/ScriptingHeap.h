@@ -22,7 +22,7 @@ public:
     void* Reallocate(void* block, size_t size, size_t alignment);
     void Free(void* block);
 
-    /// Of the pools.
+    /// How much memory the pools have.
     size_t GetReservedMemory();
 
 private:

@@ -285,7 +285,7 @@ struct ScriptingProxyName
     size_t index;
 
 private:
-    /// What follows a script's name in that of its proxy; null when that goes another way.
+    /// The rest of a proxy's name behind that of its script; null when it begins differently.
     static consteval const char* Skip(const char* name, const char* scriptName)
     {
         for (; name && *scriptName; ++scriptName)

@@ -23,7 +23,7 @@ private:
     ManagedTempMemScope m_TemporaryMemory{kTrimManagedTempMem};
 };
 
-/// The same for threads that must leave the runtime again: the last scope on a thread detaches it.
+/// Does the same for threads that must leave the runtime again: the last scope on a thread detaches it.
 class ScopedThreadAttachCounted
 {
 public:

@@ -16,12 +16,11 @@ bool IsPlainValue(ScriptingTypePtr type)
 
 dynamic_array<ScriptingTypePtr> GetInstanceFieldTypes(ScriptingClassPtr scriptClass)
 {
-    constexpr int kStaticField = 0x10;
     dynamic_array<ScriptingFieldPtr> fields(kMemTempAlloc);
     scripting_class_get_fields_list(scriptClass, fields);
     dynamic_array<ScriptingTypePtr> types(kMemTempAlloc);
     for (const ScriptingFieldPtr field : fields)
-        if (!(scripting_field_get_flags(field) & kStaticField))
+        if (!IsStaticScriptingField(field))
             types.push_back(scripting_field_get_type(field));
     return types;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-// The scripting runtime's things as the engine holds them: plain addresses, never looked into but where Scripting.h
-// says so. Objects do not move. An address in native memory keeps nothing alive: that takes a ScriptingGCHandle.
+// The scripting runtime's objects, classes and so on, as the engine holds them: plain addresses. Only Scripting.h says
+// where the engine may look into them. Objects do not move. An address in native memory keeps nothing alive: that takes
+// a ScriptingGCHandle.
 
 struct TrenoxArray;
 struct TrenoxClass;

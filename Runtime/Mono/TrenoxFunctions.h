@@ -9,6 +9,6 @@
 TRENOX_API(ENGINE_DECLARE_TRENOX_FUNCTION)
 #undef ENGINE_DECLARE_TRENOX_FUNCTION
 
-/// Opens the game's compiled scripts with the runtime they bring along, and finds every function. Without one of them
-/// nothing works: each that is missing gets a line on the console. The library stays open for good.
+/// Opens the game's compiled scripts with the runtime they bring along, and finds every function. Nothing works if one
+/// is missing: each of those gets a line on the console. The library stays open for good.
 bool LoadTrenoxAPI(core::string_ref path);

@@ -8,7 +8,7 @@ namespace
 {
 using Ping = NativeReceiver<PingTime>;
 
-/// For the script, which releases it.
+/// The script releases the result.
 PingTime* StartPing(const core::string& ip)
 {
     PingTime* ping = PingTime::Create(ip);

@@ -14,7 +14,7 @@
 
 namespace
 {
-// In place of a time or a descriptor.
+// These stand in place of a time or a descriptor.
 constexpr int32_t kNoAnswer = -1;
 constexpr int32_t kNeverDone = -2;
 

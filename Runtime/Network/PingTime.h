@@ -43,6 +43,6 @@ void PingJob(void* pingTime);
 
 struct sockaddr;
 
-/// For tests, since not every machine lets its users send echo requests: what makes a socket that is connected to the
-/// address. Null is the engine's own way.
+/// Lets tests replace the function that makes a socket connected to the address, since not every machine lets its users
+/// send echo requests. Null is the engine's own way.
 void SetPingSocketOpener(int (*opener)(const sockaddr* address, uint32_t addressLength));

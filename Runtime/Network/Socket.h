@@ -4,7 +4,8 @@
 
 struct sockaddr_in;
 
-/// What the engine's own TCP sockets share. Each owns its descriptor and closes it. One thread at a time may use one.
+/// The base class of the engine's own TCP sockets. Each owns its descriptor and closes it. One thread at a time may use
+/// one.
 class Socket
 {
 public:
@@ -24,7 +25,7 @@ protected:
     explicit Socket(int descriptor) : m_Descriptor(descriptor) {}
     ~Socket();
 
-    // About errno, after a call that failed.
+    // These explain errno after a call that failed.
     static bool WouldBlock();
     static bool TimedOut();
 

@@ -17,22 +17,23 @@ public:
         kClosedByPeer = 5 ///< only noticed when reading, without blocking
     };
 
-    /// Takes over the descriptor. One of -1 makes a stream that is not connected.
+    /// Takes over the descriptor. A descriptor of -1 makes a stream that is not connected.
     SocketStream(int descriptor, bool blocking);
 
     bool IsConnected() const { return m_Connected; }
 
-    /// As the system's calls: the bytes done, or -1 with errno. After an error that no retry can mend the stream is no
-    /// longer connected, nor when the other side has closed it.
+    /// These return what the system's calls do: how many bytes were handled, or -1 with errno. After an error that no
+    /// retry can mend, and when the other side has closed the stream, it is no longer connected.
     int64_t Send(const void* data, size_t length);
     int64_t Recv(void* buffer, size_t length);
 
-    /// False unless everything has been done. The time-out, in milliseconds, is for each wait on the way; 0 is none.
+    /// These return false unless everything has been handled. The time-out, in milliseconds, is for each wait on the
+    /// way; 0 means none.
     bool SendAll(const void* data, size_t length, int64_t timeout = 0);
     bool RecvAll(void* buffer, size_t length, int64_t timeout = 0);
 
     PollResult GetPollResult(bool forReading, uint64_t timeoutMilliseconds);
-    /// True when there is nothing to be done: not ready, or closed.
+    /// True when there is nothing to be done, because the stream is not ready, or closed.
     bool Poll(bool forReading, uint64_t timeoutMilliseconds);
 
     /// Ends the connection in both directions.

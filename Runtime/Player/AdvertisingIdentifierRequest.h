@@ -4,8 +4,8 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
-/// What advertisers know the user by, for scripts that ask. They are answered once the system has said it; macOS never
-/// does. Main thread only.
+/// Asks for the identifier by which advertisers know the user, for scripts that want it. They are answered once the
+/// system has said it; macOS never does. Main thread only.
 class AdvertisingIdentifierRequest
 {
 public:

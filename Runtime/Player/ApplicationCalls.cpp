@@ -89,6 +89,20 @@ public:
     float GetProgress() const override { return 0; }
 };
 
+bool CanStreamedLevelBeLoaded(const core::string& name)
+{
+    SceneBuildLocation location;
+    return ResolveSceneBuildPath(name, -1, location);
+}
+
+ScriptingObjectPtr RequestUserAuthorization(int32_t mode)
+{
+    auto* operation = NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault);
+    const ScriptingObjectPtr wrapper = CreateAsyncOperationWrapper(operation);
+    operation->ReleaseScriptingObject(); // nothing will complete it, and let go then
+    return wrapper;
+}
+
 void BindLoading()
 {
     BindInternalCall<&GetTargetFrameRate>("QuarnEngine.Application::get_targetFrameRate");
@@ -101,20 +115,8 @@ void BindLoading()
                      [](int32_t priority) { GetPreloadManager().SetThreadPriority(priority); });
     BindInternalCall("QuarnEngine.Application::get_isLoadingLevel",
                      [] { return GetPreloadManager().IsLoadingOrQueued(); });
-    BindInternalCall("QuarnEngine.Application::CanStreamedLevelBeLoaded",
-                     [](const core::string& name)
-                     {
-                         SceneBuildLocation location;
-                         return ResolveSceneBuildPath(name, -1, location);
-                     });
-    BindInternalCall("QuarnEngine.Application::RequestUserAuthorization",
-                     [](int32_t mode)
-                     {
-                         auto* operation = NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault);
-                         const ScriptingObjectPtr wrapper = CreateAsyncOperationWrapper(operation);
-                         operation->ReleaseScriptingObject(); // nothing will complete it, and let go then
-                         return wrapper;
-                     });
+    BindInternalCall<&CanStreamedLevelBeLoaded>("QuarnEngine.Application::CanStreamedLevelBeLoaded");
+    BindInternalCall<&RequestUserAuthorization>("QuarnEngine.Application::RequestUserAuthorization");
 }
 
 void BindLifeCycle()
@@ -187,7 +189,7 @@ void BindIdentity()
     BindInternalCall("QuarnEngine.Application::RequestAdvertisingIdentifierAsync", [](ScriptingObjectPtr callback)
                      { return AdvertisingIdentifierRequest::Get().Request(callback, GetTimeSinceStartup()); });
 
-    // What this player answers on every machine.
+    // Calls whose answer is the same on every machine.
     BindInternalCall<&GetRuntimePlatform>("QuarnEngine.Application::get_platform");
     BindInternalCall("QuarnEngine.Application::get_installerName", [] { return ""; });
     BindInternalCall("QuarnEngine.Application::get_installMode", [] { return 0; });

@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/String.h"
 
-// What the application's bundle says of the game.
+// The description of the game in the application's bundle.
 
 core::string GetApplicationName();    ///< as the user sees it
 core::string GetBundleIdentifier();   ///< such as "com.example.game"; empty outside any bundle

@@ -32,7 +32,7 @@ public:
         Mutex::AutoLock lock(m_Mutex);
         m_Holders.erase(holder);
     }
-    /// Which may neither add nor remove any.
+    /// The function may neither add nor remove any.
     template <class Function>
     void ForEach(const Function& function)
     {

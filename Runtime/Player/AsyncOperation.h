@@ -12,7 +12,7 @@ class Object;
 /// It is counted by references and starts with one. Whoever drives the operation keeps one, and so does the wrapper
 /// that scripts see, so that either may let go first:
 ///
-///     auto* operation = NewWithLabel<LoadSceneOperation>(kMemFile, kMemFile);
+///     auto* operation = NewWithLabel<LoadSceneOperation>(kMemFile, kMemFile, scene, sceneFile, options);
 ///     operation->SetCompletionCallback(&ContinueCoroutine, behaviour, coroutine, &ReleaseCoroutine);
 ///     ...
 ///     operation->InvokeCompletionEvent();
@@ -52,7 +52,7 @@ public:
     void SetCompletionCallback(CompletionCallback callback, const Object* object, void* userData, Cleanup cleanup);
     void SetCallbackObject(const Object* object);
     bool HasCompletionCallback() const { return m_Completion.callback != nullptr; }
-    /// Nobody waits any more.
+    /// Call it when nobody waits any more.
     void ClearCompletionCallback();
 
 private:

@@ -23,17 +23,18 @@ namespace
 {
 using Operation = NativeReceiver<AsyncOperation>;
 
+void Destroy(AsyncOperation* operation)
+{
+    if (!operation)
+        return;
+    operation->ReleaseScriptingObject();
+    operation->Release();
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
-        BindInternalCall("QuarnEngine.AsyncOperation::InternalDestroy",
-                         [](AsyncOperation* operation)
-                         {
-                             if (!operation)
-                                 return;
-                             operation->ReleaseScriptingObject();
-                             operation->Release();
-                         });
+        BindInternalCall<&Destroy>("QuarnEngine.AsyncOperation::InternalDestroy");
         BindInternalCall("QuarnEngine.AsyncOperation::get_isDone", [](Operation self) { return self->IsDone(); });
         BindInternalCall("QuarnEngine.AsyncOperation::get_progress",
                          [](Operation self) { return self->GetProgress(); });

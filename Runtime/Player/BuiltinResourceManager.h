@@ -16,10 +16,10 @@ public:
     explicit BuiltinResourceManager(MemLabelId label) : m_Resources(label) {}
 
     void RegisterResources();
-    /// From here on there are none.
+    /// Destroys them all: from here on there are none.
     void DestroyLoadedResources();
 
-    /// Of this very class. 0 when there is none; nothing is loaded.
+    /// Only finds resources of this very class. 0 when there is none; nothing is loaded.
     int32_t FindInstanceID(const NativeTypeRecord& type, core::string_ref name) const;
 
     /// Null when there is none, which is logged, except before the graphics are there.

@@ -20,7 +20,7 @@
 
 namespace
 {
-/// Of those that are in memory. Each may take others along.
+/// Visits the objects of the type that are in memory. Each may take others along.
 template <class Visit>
 void ForEachObject(const NativeTypeRecord& type, Visit visit)
 {
@@ -44,7 +44,7 @@ void DestroyRootGameObjects(bool evenThoseThatSurviveScenes)
                   });
 }
 
-/// Of scriptable objects, above all: they learn that they end.
+/// Tells scripts that they end. Scriptable objects, above all, learn it only here.
 void EndScripts()
 {
     dynamic_array<Object*> scripts(kMemTempAlloc);

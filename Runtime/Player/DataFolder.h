@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/String.h"
 
-/// Where the game's data lies: in the application's bundle, else beside it. Empty when it cannot be found. The first
-/// call searches, within the engine scope; the answer then holds until the scope ends.
+/// Where the game's data lies: in the application's bundle, or else beside it. Empty when it cannot be found. The first
+/// call searches; the answer then holds until the engine scope ends.
 core::string GetDataFolder();
 
 /// Whether the folder holds a file by which a game's data can be told.

@@ -6,5 +6,5 @@
 
 void WaitForNativeDebugger();
 
-/// For one that knows scripts.
+/// Waits for a debugger that knows scripts.
 void WaitForManagedDebugger();

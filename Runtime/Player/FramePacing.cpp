@@ -134,7 +134,7 @@ double TimeManager::GetVSyncInterval() const
     return shortest;
 }
 
-/// Until the frame is due, or only so much time is left.
+/// Waits until the frame is due, or only so much time is left.
 void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
 {
     constexpr double kCollectorMargin = 0.001; // its steps end late

@@ -7,7 +7,7 @@
 
 inline int32_t s_TargetFrameRate = -1;
 
-/// In frames a second; without a target, 0 or less.
+/// The target in frames a second; 0 or less when there is none.
 inline int32_t GetTargetFrameRate()
 {
     return s_TargetFrameRate;
@@ -20,7 +20,7 @@ inline void SetTargetFrameRate(int32_t rate)
 /// The rate that frames are held to, by whichever means; -1 without one.
 float GetActualTargetFrameRate();
 
-/// Scripts may have only every second frame rendered, or every third, and so on.
+/// 1 when every frame is rendered. With 2, only every second frame is, and so on; scripts set it.
 int32_t GetRenderFrameInterval();
 /// How many frames a second that leaves; -1 without a target.
 float GetEffectiveRenderFrameRate();

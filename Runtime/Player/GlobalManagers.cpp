@@ -33,7 +33,7 @@ bool LoadManager(core::string_ref file, ManagerSlot slot)
     return fits;
 }
 
-/// With its defaults.
+/// The manager has its defaults.
 void MakeManager(ManagerSlot slot)
 {
     const NativeTypeRecord& type = *GetManagerType(slot);

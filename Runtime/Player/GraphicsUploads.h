@@ -6,13 +6,13 @@
 
 class Object;
 
-/// Lets the graphics device take over assets that have been read, for so long at most; the quality settings say how.
-/// Once a frame, and again and again while the main thread waits for loading: objects may wait for their upload.
+/// Lets the graphics device take over what has been read, for no longer than this: the quality settings say how. Called
+/// every frame, and again and again while the main thread waits for loading: objects may wait for their upload.
 void UploadToGraphicsDevice(uint32_t milliseconds);
-/// For as long as the quality settings allow in a frame.
+/// Does so for as long as the quality settings allow in a frame.
 void UploadToGraphicsDevice();
 
-/// Of the object's own data, as long as the graphics device does not have it yet. The object should not awake before.
-/// Nothing when it need not wait. Any thread, as long as nobody else knows the object.
+/// The upload of the object's own data, for which the object should wait before it awakes. There is none when the
+/// device has them already. Any thread may ask, as long as nobody else knows the object.
 AsyncUploadHandle GetPendingUpload(Object& object);
 bool IsUploadPending(const AsyncUploadHandle& upload);

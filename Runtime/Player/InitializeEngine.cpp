@@ -57,7 +57,7 @@ void InitializeEngine()
     InstallPlayerLoopCallbacks();
 }
 
-/// They draw what belonged to the scenes.
+/// Intermediate renderers draw what belonged to the scenes.
 static void ForgetIntermediateRenderers()
 {
     GetRendererScene().ClearIntermediateRenderers();

@@ -12,15 +12,15 @@
 //
 // Main thread only.
 
-/// Everything that needs no graphics: threads, types, files, modules.
+/// Starts everything that needs no graphics: threads, types, files, modules.
 void InitializeEngine();
 
-/// The graphics device and what needs it. False without a device; the next call then tries again. Does nothing once it
-/// has succeeded.
+/// Starts the graphics device and what needs it. False without a device; the next call then tries again. Does nothing
+/// once it has succeeded.
 bool InitializeEngineGraphics();
 void CleanupEngineGraphics();
 
 void CleanupEngine();
 
-/// Scenes first, then assets, then managers.
+/// Destroys scenes first, then assets, then managers.
 void CleanupAllObjects();

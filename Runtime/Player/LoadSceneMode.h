@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What a scene's load means for the scenes that are there. Scripts know the first two numbers.
+/// How the load of a scene treats the scenes that are there. Scripts know the first two numbers.
 enum LoadSceneMode : int32_t
 {
     kLoadSceneSingle = 0, ///< takes the place of all others

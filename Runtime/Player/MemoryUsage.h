@@ -4,9 +4,9 @@
 
 // How short the machine's memory is. Scripts can pretend, to see how their game copes.
 
-/// From any thread: tells the player loop, whose next frame tells everybody. `overwrite`: also when it knows the level
-/// already.
+/// Tells the player loop, whose next frame tells everybody. With `overwrite`, it does so even if it knows the level
+/// already. Any thread may call it.
 void RequestSimulatedMemoryUsage(int32_t level, bool overwrite = false);
 
-/// Once a frame.
+/// Called once a frame.
 void DeliverPendingMemoryUsage();

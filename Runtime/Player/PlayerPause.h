@@ -13,17 +13,18 @@ enum PlayerPauseState : uint32_t
 };
 PlayerPauseState GetPlayerPauseState();
 
-/// While paused, losing the focus changes nothing. `notify`: scripts are told, unless it is for the lost focus.
+/// While the game is paused, losing the focus changes nothing. With `notify`, scripts are told, unless the game pauses
+/// for the lost focus.
 void SetPlayerPause(PlayerPauseState state, bool notify);
 
-/// `force`: scripts are told although nothing changes.
+/// With `force`, scripts are told although nothing changes.
 void SetApplicationFocus(bool focused, bool force);
 bool IsApplicationFocused();
 
 /// Tells scripts how things stand, once the first scene is there.
 void SendInitialPauseAndFocus();
 
-/// The game goes on while the application is inactive, because the player settings or a VR device want it.
+/// Whether the game goes on while the application is inactive, because the player settings or a VR device want it.
 bool ShouldRunInBackground();
 bool GetRunInBackground(); ///< the player settings alone
 void SetRunInBackground(bool value);

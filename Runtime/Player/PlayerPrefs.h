@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/String.h"
 
-/// What the game and the player remember between their runs, by name. A value is found only as the kind it was stored
-/// as; otherwise the caller gets the default. "@" in a name is the same as "_".
+/// Values that the game and the player keep between their runs, by name. A value is found only as the kind it was
+/// stored as; otherwise the caller gets the default. "@" in a name is the same as "_".
 namespace PlayerPrefs
 {
 // These always answer true.
@@ -22,6 +22,6 @@ void DeleteAll();
 /// Writes the changes to the disk.
 void Sync();
 
-/// Tells the log what keeps the file from being read or written: once, until it is something else.
+/// Logs what keeps the file from being read or written: once, until it is something else.
 void ReportProblem();
 } // namespace PlayerPrefs

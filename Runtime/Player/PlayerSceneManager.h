@@ -14,7 +14,7 @@ struct SceneBuildLocation
     core::string sharedAssetsFile;
     int32_t buildIndex = -1; ///< -1 for a scene of an asset bundle
 };
-/// By name or path, or by build index when the name is empty.
+/// Finds a scene by its name or path, or by its build index when the name is empty.
 bool ResolveSceneBuildPath(core::string_ref nameOrPath, int32_t buildIndex, SceneBuildLocation& location);
 bool CanLoadSceneFromAssetBundle(core::string_ref nameOrPath, SceneBuildLocation& location);
 
@@ -25,7 +25,7 @@ struct SceneLoadParameters
     bool mustComplete = false; ///< in the next frame
 };
 
-/// Says whether scripts may unload a scene, and why not. One at most; null takes it away.
+/// Says whether scripts may unload a scene, and why not. There is one such function at most; null takes it away.
 using SceneUnloadCheck = bool (*)(const RuntimeScene& scene, core::string& reason, void* userData);
 void SetSceneUnloadCheck(SceneUnloadCheck check, void* userData);
 bool CheckSceneUnloadAllowed(const RuntimeScene& scene, core::string& reason);
@@ -51,7 +51,7 @@ public:
 
     // Null when there is none. Letters match in any case.
     RuntimeScene* GetSceneByPath(core::string_ref path) const;
-    /// By its name, or by its path with or without the first folder; never with the extension.
+    /// Finds a scene by its name, or by its path with or without the first folder; never with the extension.
     RuntimeScene* GetSceneByName(core::string_ref nameOrPath) const;
     RuntimeScene* GetSceneByBuildIndex(int32_t buildIndex) const;
 
@@ -63,7 +63,7 @@ public:
     /// The settings of all scenes, by instance ID.
     void CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const;
 
-    /// While there is none, the one whose objects are being integrated. Null when there is none of these either.
+    /// The active scene. While none is active, the scene whose objects are being integrated, or null.
     RuntimeScene* GetActiveScene() const;
     bool CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const;
     bool SetActiveScene(RuntimeScene* scene);
@@ -71,11 +71,11 @@ public:
     bool SwitchActiveScene();
 
     RuntimeScene* CreateScene(uint32_t localPhysicsScenes);
-    /// Stands in until the first scene is loaded, and goes with it.
+    /// Makes a scene that stands in until the first one is loaded, and goes with it.
     void CreateStartupScene();
     bool IsStartupSceneFirst() const;
 
-    /// With the game object and all its descendants.
+    /// Moves the game object and all its descendants.
     static void MoveRootToScene(Transform& root, RuntimeScene& scene);
     /// Takes a root game object, or a component of one.
     bool DontDestroyOnLoad(Object& object);
@@ -83,7 +83,7 @@ public:
 
     // --- Loading. The operations belong to the caller: release them. ---
 
-    /// By the name or path of a scene in the build or in a loaded asset bundle, or with an empty name by its build
+    /// Loads a scene in the build or in a loaded asset bundle by its name or path, or with an empty name by its build
     /// index. Null, with a line in the log, when there is no such scene.
     LoadSceneOperation* LoadSceneAsyncByNameOrIndex(core::string_ref name, int32_t buildIndex,
                                                     SceneLoadParameters parameters);
@@ -92,9 +92,9 @@ public:
     /// Finishes all loading before it returns.
     RuntimeScene* LoadSceneImmediate(const SceneBuildLocation& location, SceneLoadParameters parameters);
 
-    // For whoever integrates a scene's objects:
+    // Whoever integrates a scene's objects calls these
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
-    /// The one that awaking objects belong to. Null outside of loads.
+    /// The scene that awaking objects belong to. Null outside of loads.
     RuntimeScene* GetIntegratingScene() const
     {
         return m_IntegratingScenes.empty() ? nullptr : m_IntegratingScenes.back();
@@ -104,11 +104,11 @@ public:
 
     // --- Unloading ---
 
-    /// One scene must remain loaded.
+    /// False for the last one: one scene must remain loaded.
     bool CanUnloadScene(const RuntimeScene* scene) const;
-    /// At once. `destroySceneObjects`: also what else was read from the scene's file.
+    /// Unloads the scene at once. With `destroySceneObjects`, also what else was read from its file.
     bool UnloadScene(RuntimeScene* scene, bool destroySceneObjects = false);
-    /// When the loading that is queued already is through. Null when it cannot be unloaded.
+    /// Unloads the scene when the loading that is queued already is through. Null when it cannot be unloaded.
     PreloadManagerOperation* UnloadSceneAsync(RuntimeScene* scene, bool destroySceneObjects = false);
     void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
     bool RemoveScene(RuntimeScene& scene);

@@ -23,7 +23,7 @@ bool PlayerInitEngineGraphics();
 /// False when the file of the first scene is missing or damaged: the log says so.
 bool PlayerHasFirstScene();
 
-/// Waits for the scene, unless `async`: then the answer is its operation, with a reference for the caller. It is null
-/// when somebody else begins the game, who then calls PlayerLoadFirstScene.
+/// Waits for the scene, unless `async` is true: then it returns the scene's operation, with a reference for the caller.
+/// Null when somebody else begins the game, who then calls PlayerLoadFirstScene.
 AsyncOperation* PlayerStartFirstScene(bool async);
 AsyncOperation* PlayerLoadFirstScene(bool async);

@@ -138,17 +138,18 @@ void InstanceIDsToValidArray(const int32_t* instanceIDs, int32_t count, uint8_t*
         areValid[i] = DoesObjectWithInstanceIDExist(instanceIDs[i]);
 }
 
+ScriptingObjectPtr LoadAsync(const core::string& path, ScriptingObjectPtr type)
+{
+    return CreateAsyncOperationWrapper(CreateResourceRequest(ToResourcePath(path)),
+                                       GetCoreScriptingClasses().ResourceRequest);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
         BindInternalCall<&Load>("QuarnEngine.ResourcesAPIInternal::Load");
         BindInternalCall<&LoadAll>("QuarnEngine.ResourcesAPIInternal::LoadAll");
-        BindInternalCall("QuarnEngine.ResourcesAPIInternal::LoadAsyncInternal",
-                         [](const core::string& path, ScriptingObjectPtr type)
-                         {
-                             return CreateAsyncOperationWrapper(CreateResourceRequest(ToResourcePath(path)),
-                                                                GetCoreScriptingClasses().ResourceRequest);
-                         });
+        BindInternalCall<&LoadAsync>("QuarnEngine.ResourcesAPIInternal::LoadAsyncInternal");
         BindInternalCall(
             "QuarnEngine.ResourcesAPIInternal::FindObjectsOfTypeAll", [](ScriptingObjectPtr type)
             { return FindObjectsOfTypeForScripting(type, kFindEverything, false, kSortObjectsByInstanceID); });

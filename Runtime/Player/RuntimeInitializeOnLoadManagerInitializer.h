@@ -3,7 +3,7 @@
 /// Reads the build's lists of script assemblies and of the script methods that run while the player starts.
 namespace RuntimeInitializeOnLoadManagerInitializer
 {
-/// Once, when the engine starts: before scripts are there. A missing or damaged file is told on the console.
+/// Called once, when the engine starts, before scripts are there. The console names a missing or damaged file.
 void ReadDataFiles();
 
 /// False when the list of assemblies was there but damaged: without its scripts, a game would stand still for ever.

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/String.h"
 
-// What the player says of the machine that it was built for. Scripts know platforms and languages by numbers; the
-// engine's services know them by names.
+// The platform that the player was built for. Scripts know platforms and languages by numbers; the engine's services
+// know them by names.
 
 constexpr int32_t GetRuntimePlatform()
 {
@@ -13,7 +13,7 @@ core::string GetRuntimePlatformName();
 /// "Unknown" for a number that no platform has.
 core::string RuntimePlatformName(int32_t platform);
 
-/// Such as "de". Empty for a number that no language has.
+/// A code such as "de". Empty for a number that no language has.
 core::string SystemLanguageCode(int32_t language);
 
 constexpr int32_t GetOperatingSystemFamily()

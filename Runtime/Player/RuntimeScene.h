@@ -29,7 +29,7 @@ enum LocalPhysicsScenes : uint32_t
 /// One scene: the root transforms of its game objects, and the managers that hold its settings. Scripts know it by its
 /// handle. See PlayerSceneManager, which has all of them.
 ///
-/// Main thread only, save for the references, which loads in the background hold too. The last one frees the scene.
+/// Main thread only, except for the references, which loads in the background hold too. The last one frees the scene.
 class RuntimeScene
 {
 public:
@@ -89,7 +89,7 @@ public:
 
     const IntrusiveList<Transform>& GetRoots() const { return m_Roots; }
     uint32_t GetRootCount() const { return uint32_t(m_Roots.Count()); }
-    /// Nothing happens when the transform is in a scene already.
+    /// Does nothing when the transform is in a scene already.
     void AttachRootTransform(Transform& transform);
     /// The other takes its place in the order.
     void ReplaceRootTransform(Transform& replaced, Transform& replacement);
@@ -104,7 +104,7 @@ public:
     void ApplyLevelManagersToContext() const;
     void DestroyLevelManagers();
 
-    /// What was read from the scene's file, by instance ID.
+    /// The instance IDs of the objects that were read from the scene's file.
     dynamic_array<int32_t>& GetLoadedObjectIDs() { return m_LoadedObjectIDs; }
     void DestroyLoadedObjects();
 
@@ -129,5 +129,5 @@ private:
 
 void DetachTransformFromScene(Transform& transform);
 
-/// After a root game object went from one scene to another; either may be null.
+/// Call it after a root game object went from one scene to another; either may be null.
 void NotifyGameObjectSceneChanged(GameObject& gameObject, RuntimeScene* newScene, RuntimeScene* oldScene);

@@ -66,6 +66,18 @@ void BindSceneGetter(const char* name, Answer)
     BindInternalCall(name, [](int32_t handle) { return Answer()(FindScene(handle)); });
 }
 
+void SetPathAndGUID(int32_t handle, const core::string& path, const core::string& guid)
+{
+    if (RuntimeScene* scene = FindScene(handle))
+        scene->SetPathAndGUID(path, StringToGUID(guid));
+}
+
+void SetIsSubScene(int32_t handle, bool isSubScene)
+{
+    if (RuntimeScene* scene = FindScene(handle))
+        scene->SetIsSubScene(isSubScene);
+}
+
 void BindScene()
 {
     BindSceneGetter("QuarnEngine.SceneManagement.Scene::IsValidInternal",
@@ -91,18 +103,8 @@ void BindScene()
     BindInternalCall<&GetRootGameObjects>("QuarnEngine.SceneManagement.Scene::GetRootGameObjectsInternal");
 
     BindInternalCall<&SetSceneName>("QuarnEngine.SceneManagement.Scene::SetNameInternal");
-    BindInternalCall("QuarnEngine.SceneManagement.Scene::SetPathAndGUIDInternal",
-                     [](int32_t handle, const core::string& path, const core::string& guid)
-                     {
-                         if (RuntimeScene* scene = FindScene(handle))
-                             scene->SetPathAndGUID(path, StringToGUID(guid));
-                     });
-    BindInternalCall("QuarnEngine.SceneManagement.Scene::SetIsSubScene",
-                     [](int32_t handle, bool isSubScene)
-                     {
-                         if (RuntimeScene* scene = FindScene(handle))
-                             scene->SetIsSubScene(isSubScene);
-                     });
+    BindInternalCall<&SetPathAndGUID>("QuarnEngine.SceneManagement.Scene::SetPathAndGUIDInternal");
+    BindInternalCall<&SetIsSubScene>("QuarnEngine.SceneManagement.Scene::SetIsSubScene");
 }
 
 // --- Finding scenes ---

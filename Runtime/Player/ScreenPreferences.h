@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What the command line asks of the first window. It goes before what the last run has left behind.
+/// The command line's settings for the first window. They go before those that the last run has left behind.
 struct ScreenStartupOverrides
 {
     static constexpr int32_t kNotGiven = -1;
@@ -18,7 +18,7 @@ struct ScreenStartupOverrides
 inline ScreenStartupOverrides g_ScreenStartupOverrides;
 
 /// Opens the game on the display, in the mode and at the resolution of its last run, or as the player settings say when
-/// these have changed since. False when the screen does not take the resolution. Once, when there are graphics.
+/// these have changed since. False when the screen does not take the resolution. Called once, when there are graphics.
 bool ReadScreenPreferences(const ScreenStartupOverrides& overrides);
 
 /// The same for a player without a window.

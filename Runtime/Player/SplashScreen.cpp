@@ -41,7 +41,7 @@ void EnterStage(SplashScreenStage stage)
 
 // --- Images and materials ---
 
-/// What is shown stays in memory. The settings alone keep no image there, and the game may use the same ones.
+/// Images that are shown stay in memory. The settings alone keep no image there, and the game may use the same ones.
 void KeepImages(dynamic_array<int32_t>& instanceIDs)
 {
     for (const PPtr<Sprite>& logo : {s_State.m_CurrentLogo, s_State.m_EngineLogo})
@@ -60,7 +60,7 @@ void LetImagesGo()
             material->SetTexture(FastPropertyName("_MainTex"), nullptr);
 }
 
-/// Once for the whole process.
+/// Makes it once for the whole process.
 void CreateMaterial(PPtr<Material>& material, const char* name, const char* shaderName)
 {
     if (material)

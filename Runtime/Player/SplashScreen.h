@@ -2,8 +2,9 @@
 
 #include <cstdint>
 
-// What the player shows while its first scene loads: the logos of the player settings, one after another, before a
-// background that fades out over the running game. Scripts may show it again, and from any moment. Main thread only.
+// The splash screen, which the player shows while its first scene loads: the logos of the player settings, one after
+// another, before a background that fades out over the running game. Scripts may show it again, and from any moment.
+// Main thread only.
 //
 //     BeginSplashScreen(false);
 //     ...
@@ -18,17 +19,17 @@ enum SplashScreenStage : int32_t
     kSplashScreenFinished = 3,
 };
 
-/// Also anew. What scripts have started is drawn even in frames that show nothing else.
+/// Starts it from the beginning. What scripts have started is drawn even in frames that show nothing else.
 void BeginSplashScreen(bool startedByScript);
-/// For scripts: begins, and goes to a moment, in seconds.
+/// Scripts call it: it begins the splash screen, and goes to a moment, in seconds.
 void SetSplashScreenTime(float time);
 void BeginSplashScreenFade();
-/// At once, without fading.
+/// Ends it at once, without fading.
 void CancelSplashScreen();
 
 /// Also true when the project has none.
 bool IsSplashScreenFinished();
-/// From here on the game is to be seen behind it.
+/// From then on, the game can be seen behind it.
 bool IsSplashScreenFadingOrDone();
 
 /// False when this frame shows nothing.

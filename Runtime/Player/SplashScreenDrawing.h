@@ -10,7 +10,7 @@ class Rectf;
 class Sprite;
 class Texture2D;
 
-/// What the splash screen shows, and since when. Times are in seconds since the start-up.
+/// The pictures of the splash screen, and since when they are shown. Times are in seconds since the start-up.
 struct SplashScreenState
 {
     SplashScreenStage m_Stage = kSplashScreenNotStarted;
@@ -33,10 +33,10 @@ struct SplashScreenState
 
 constexpr float kSplashScreenFadeDuration = 0.5F;
 
-// Screens are in pixels, with the device's projection to match.
+// For these, screens are in pixels, with the device's projection to match.
 
-/// Images stay as they are. The project's colour is made darker or lighter for the logos to stand out, as far as the
-/// project wants it.
+/// The colour with which the background is drawn. Images stay as they are. The project's colour is made darker or
+/// lighter, so that the logos stand out, as far as the project wants it.
 ColorRGBAf GetSplashScreenBackgroundColor(const Texture2D* image);
 
 void ClearSplashScreen(GfxDevice& device);

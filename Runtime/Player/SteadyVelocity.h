@@ -11,9 +11,9 @@
 class SteadyVelocity
 {
 public:
-    /// `way`: since the last time. Times of 0 don't count.
+    /// `way` is the way since the last call. Times of 0 don't count.
     void Measure(const Vector3f& way, std::initializer_list<float> times);
-    /// Who is put elsewhere, alone or with the whole world, keeps his velocity.
+    /// Something that is put elsewhere, alone or with the whole world, keeps its velocity.
     const Vector3f& Get() const { return m_Velocity; }
     const Vector3f& GetWithJumps() const { return m_VelocityWithJumps; }
 

@@ -48,7 +48,7 @@ public:
     bool StepFixedTime();
     bool HasFixedStepThisFrame() const;
 
-    /// What scripts read: the frame's values, and the fixed clock's while a fixed step runs.
+    /// The clock that scripts read: the frame's values, and the fixed clock's while a fixed step runs.
     const TimeHolder& GetActiveTime() const { return m_ActiveTime; }
     const TimeHolder& GetDynamicTime() const { return m_DynamicTime; }
     const TimeHolder& GetFixedTime() const { return m_FixedTime; }
@@ -68,7 +68,7 @@ public:
     void SetMaximumParticleDeltaTime(float delta);
     float GetTimeScale() const { return m_TimeScale; }
     void SetTimeScale(float scale);
-    /// Above 0: every frame lasts exactly this long, for captures.
+    /// Above 0, every frame lasts exactly this long, for captures.
     float GetCaptureDeltaTime() const { return m_CaptureDeltaTime; }
     void SetCaptureDeltaTime(float delta) { m_CaptureDeltaTime = delta; }
 
@@ -76,10 +76,10 @@ public:
     void DidLoadLevel();          ///< the time it took does not count
     void ResetDeltaAfterPause();  ///< nor does a pause
 
-    /// Whoever comes to one of these moments tells so, and may be held up: see FramePacing.h.
+    /// Whoever comes to one of these moments calls this, and may be held up: see FramePacing.h.
     void NotifyFramePhase(FramePhase phase);
 
-    /// Everything but the settings, packed without gaps, for clusters whose nodes share one clock.
+    /// Transfers everything but the settings, packed without gaps, for clusters whose nodes share one clock.
     template <class TransferFunction>
     void TransferRuntimeState(TransferFunction& transfer);
 
@@ -108,7 +108,7 @@ private:
     float m_MaximumParticleTimestep = 0.03f;
     double m_LastFrameStamp = 0;
     double m_FrameStamps[100] = {}; // of the last frames, in turn
-    bool m_HasWaited = false;       // for the next frame, but for what little time was left
+    bool m_HasWaited = false;       // for the next frame, except for what little time was left
 };
 
 inline TimeManager* GetTimeManagerPtr()

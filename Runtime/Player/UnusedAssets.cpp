@@ -101,7 +101,7 @@ void RunInParallel(size_t count, Work work)
     SyncFence(fence);
 }
 
-/// From instance IDs to indices. Many threads may fill it at once, each ID once.
+/// Leads from instance IDs to indices. Many threads may fill it at once, each ID once.
 class InstanceIDTable
 {
 public:

@@ -4,16 +4,16 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Threads/Mutex.h"
 
-// Assets stay in memory until nothing refers to them any more: no game object, no script, nobody who registered here.
+// Assets stay in memory as long as something refers to them: a game object, a script, or somebody who registered here.
 
 /// Destroys those that are unused. Main thread only; it follows every reference there is.
 void UnloadUnusedAssets();
 
-/// Keeps one object, and everything that it refers to. From any thread.
+/// Keeps one object, and everything that it refers to. Any thread may call it.
 void AddAssetGCRoot(int32_t instanceID);
 void RemoveAssetGCRoot(int32_t instanceID);
 
-/// Called at each collection for those who hold assets by their instance IDs: they append them.
+/// These are called at each collection. Whoever holds assets by their instance IDs appends them.
 CallbackArray<dynamic_array<int32_t>&>& GetGCRootCallbacks();
 
 /// Held while assets are collected. Whoever inspects loaded objects on another thread takes it.

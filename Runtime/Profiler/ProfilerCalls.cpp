@@ -14,7 +14,7 @@ ProfilerManager& GetProfiler()
     return *ProfilerManager::Get();
 }
 
-// Beside strings, names come as UTF-8 with a number of bytes, and as UTF-16 with a number of units.
+// Besides strings, names come as UTF-8 with a number of bytes, and as UTF-16 with a number of units.
 
 core::string ToName(const uint8_t* bytes, int32_t count)
 {
@@ -30,7 +30,7 @@ core::string ToName(const uint16_t* units, int32_t count)
 
 // --- Categories ---
 
-/// As scripts see it.
+/// A category as scripts see it.
 struct CategoryDescription
 {
     uint16_t id;
@@ -183,32 +183,41 @@ ProfilerCounter* CreateCounter(ProfilerCounter*& result, const core::string& nam
     return result;
 }
 
+ProfilerCounter* CreateUnmanagedCounter(ProfilerCounter*& result, const uint8_t* name, int32_t length,
+                                        uint16_t category, uint16_t flags, uint8_t dataType, uint8_t unit,
+                                        int32_t valueSize, uint16_t options)
+{
+    return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options);
+}
+
+ProfilerCounter* CreateUnsafeCounter(ProfilerCounter*& result, const uint16_t* name, int32_t length, uint16_t category,
+                                     uint16_t flags, uint8_t dataType, uint8_t unit, int32_t valueSize,
+                                     uint16_t options)
+{
+    return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options);
+}
+
+void FlushCounterValue(ProfilerCounter* counter)
+{
+    if (counter)
+        counter->Flush();
+}
+
 void BindCounterCalls()
 {
     BindInternalCall<&CreateCounter>("Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue");
-    BindInternalCall(
-        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue__Unmanaged",
-        [](ProfilerCounter*& result, const uint8_t* name, int32_t length, uint16_t category, uint16_t flags,
-           uint8_t dataType, uint8_t unit, int32_t valueSize, uint16_t options)
-        { return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options); });
-    BindInternalCall(
-        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue_Unsafe",
-        [](ProfilerCounter*& result, const uint16_t* name, int32_t length, uint16_t category, uint16_t flags,
-           uint8_t dataType, uint8_t unit, int32_t valueSize, uint16_t options)
-        { return CreateCounter(result, ToName(name, length), category, flags, dataType, unit, valueSize, options); });
-    BindInternalCall("Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::FlushCounterValue",
-                     [](ProfilerCounter* counter)
-                     {
-                         if (counter)
-                             counter->Flush();
-                     });
+    BindInternalCall<&CreateUnmanagedCounter>(
+        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue__Unmanaged");
+    BindInternalCall<&CreateUnsafeCounter>(
+        "Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::CreateCounterValue_Unsafe");
+    BindInternalCall<&FlushCounterValue>("Quarn.Profiling.LowLevel.Unsafe.ProfilerUnsafeUtility::FlushCounterValue");
 }
 
 // --- What recorders can record: markers, and among them those of counters ---
 
 ProfilerMarker* const kNoMarker = reinterpret_cast<ProfilerMarker*>(-1);
 
-/// As scripts see it.
+/// A marker as scripts see it.
 struct MarkerDescription
 {
     uint16_t category;

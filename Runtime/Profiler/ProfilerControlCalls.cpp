@@ -47,6 +47,12 @@ int64_t GetRuntimeMemorySize(const Object* object, ScriptingExceptionPtr* except
     return 0;
 }
 
+int64_t GetTotalUnusedReservedMemoryLong()
+{
+    const MemoryManager& manager = GetMemoryManager();
+    return int64_t(manager.GetTotalReservedMemory() - manager.GetTotalAllocatedMemory());
+}
+
 void BindMemoryCalls()
 {
     for (const char* name : {"QuarnEngine.Profiling.Profiler::get_usedHeapSizeLong",
@@ -54,12 +60,8 @@ void BindMemoryCalls()
         BindInternalCall(name, [] { return int64_t(GetMemoryManager().GetTotalAllocatedMemory()); });
     BindInternalCall("QuarnEngine.Profiling.Profiler::GetTotalReservedMemoryLong",
                      [] { return int64_t(GetMemoryManager().GetTotalReservedMemory()); });
-    BindInternalCall("QuarnEngine.Profiling.Profiler::GetTotalUnusedReservedMemoryLong",
-                     []
-                     {
-                         const MemoryManager& manager = GetMemoryManager();
-                         return int64_t(manager.GetTotalReservedMemory() - manager.GetTotalAllocatedMemory());
-                     });
+    BindInternalCall<&GetTotalUnusedReservedMemoryLong>(
+        "QuarnEngine.Profiling.Profiler::GetTotalUnusedReservedMemoryLong");
     // No allocator reports how scattered its free memory is.
     BindInternalCall("QuarnEngine.Profiling.Profiler::InternalGetTotalFragmentationInfo",
                      [](void* statistics, int32_t count) { return int64_t(0); });

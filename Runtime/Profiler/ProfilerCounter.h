@@ -63,12 +63,12 @@ struct ProfilerCounterDescription
     void* userData = nullptr;
 };
 
-/// How much memory the scripts have, with and without what is free for them. For the counters; null while there are no
+/// Tells the counters how much memory the scripts have, with and without what is free for them. Null while there are no
 /// scripts.
 using ScriptMemoryGetter = uint64_t (*)();
 void SetScriptMemoryGetters(ScriptMemoryGetter used, ScriptMemoryGetter reserved);
 
-/// What the engine itself counts; the order of creation.
+/// The engine's own counters, in the order of creation.
 enum MemoryCounter
 {
     kSystemUsedMemory,
@@ -90,17 +90,17 @@ enum MemoryCounter
     kMemoryCounterCount
 };
 
-/// All counters. They live as long as the profiler manager, to which this belongs.
+/// All counters. They live as long as the profiler manager, which owns this.
 class ProfilerCounters
 {
 public:
     explicit ProfilerCounters(ProfilerManager& manager);
 
-    /// The one of that name and category, if there is one, as it is. Null for a value of more than 8 bytes.
+    /// If there is a counter of that name and category, it is returned as it is. Null for a value of more than 8 bytes.
     ProfilerCounter* Create(const ProfilerCounterDescription& description);
     ProfilerCounter& GetMemoryCounter(MemoryCounter counter) { return *m_MemoryCounters[counter]; }
 
-    /// At the end of each frame.
+    /// Called at the end of each frame.
     void Flush();
 
 private:

@@ -46,24 +46,24 @@ public:
     uint16_t GetCategoryByName(const char* name);
     /// An unknown ID answers as `kProfilerScripts` does.
     const ProfilerCategory& GetCategory(uint16_t id);
-    /// In memory: red, green, blue, alpha.
+    /// The bytes in memory are red, green, blue and alpha.
     static uint32_t GetCategoryColor(uint16_t colorIndex);
 
     static constexpr uint16_t kAnyCategory = 0xFFFF;
 
-    /// Null when there is none. Of several in any category, the first that was registered.
+    /// Null when there is none. With kAnyCategory, it finds the first of that name that was registered.
     ProfilerMarker* FindMarker(uint16_t category, const char* name);
-    /// With `kMarkerPlaceholder` among the flags this is a look-up that is never in vain: the marker may be created
-    /// later, and is then the same.
+    /// With `kMarkerPlaceholder` among the flags, the marker may be looked up before anybody has created it; it is the
+    /// same later.
     ProfilerMarker& GetOrCreateMarker(uint16_t category, const char* name, uint16_t flags);
-    /// Static markers come here by themselves. One with the name and the category of another takes the other's number.
+    /// Static markers register themselves. If another marker has the same name and category, they share its number.
     void RegisterMarker(ProfilerMarker& marker);
     /// Describes the value at `index` of the marker's samples.
     void SetMarkerMetadata(ProfilerMarker& marker, int32_t index, const char* name, uint8_t type, uint8_t unit);
     dynamic_array<ProfilerMarker*> GetMarkers();
 
-    // Callbacks that hear of all there is, at once, and of what is new. They may look things up, and must not change
-    // the list that calls them.
+    // These callbacks hear at once of all that there is, and later of what is new. They may look things up, and must
+    // not change the list that calls them.
     using CategoryCallback = void (*)(void* userData, const ProfilerCategory& category);
     using MarkerCallback = void (*)(void* userData, ProfilerMarker& marker);
     using FrameCallback = void (*)(void* userData);
@@ -77,7 +77,7 @@ public:
     ProfilerCounters& GetCounters() { return m_Counters; }
     ProfilerRecorders& GetRecorders() { return m_Recorders; }
 
-    /// Memory for what must last as long as the manager.
+    /// Gives memory for what must last as long as the manager.
     void* AllocateRecord(size_t size) { return m_Pool.Allocate(size); }
 
     void StartFrame();
@@ -142,6 +142,6 @@ private:
 /// Stands in for null where scripts hand over a marker.
 extern ProfilerMarker g_UninitializedProfilerMarker;
 
-// At the start and at the end of every frame of the player loop.
+// These are called at the start and at the end of every frame of the player loop.
 void StartProfilerFrame();
 void EndProfilerFrame();

@@ -90,7 +90,7 @@ struct ProfilerMetadataValue
     const void* data;
 };
 
-/// What a value in a marker's samples means.
+/// The type and the unit of a value in a marker's samples.
 struct ProfilerMetadataDescriptor
 {
     std::atomic<ProfilerMetadataDescriptor*> next{nullptr}; // describes the value that follows
@@ -139,7 +139,7 @@ public:
     }
     void Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data);
 
-    /// Of the graphics device, when it has the times.
+    /// The graphics device calls it when it has the times.
     void EmitGpuSample(uint16_t event, uint64_t value);
 
     /// The listener stays its caller's. A thread may still be calling it when RemoveListener returns: keep it until
@@ -154,7 +154,7 @@ public:
     const char* GetName() const { return m_Name; }
     const ProfilerMetadataDescriptor* GetMetadata() const { return m_Metadata.load(std::memory_order_acquire); }
 
-    // What samples measure: time, unless the marker belongs to a counter.
+    // The type of the samples' values: time, unless the marker belongs to a counter.
     uint8_t GetDataType() const;
     uint8_t GetUnit() const;
 

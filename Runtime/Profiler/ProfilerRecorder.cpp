@@ -23,7 +23,7 @@ uint64_t ToNanoseconds(uint64_t ticks)
     return (ticks * ratio.numerator + ratio.denominator / 2) / ratio.denominator;
 }
 
-/// Of two values as counters write them.
+/// Adds two values as counters write them.
 uint64_t Add(uint64_t a, uint64_t b, uint8_t dataType)
 {
     if (dataType == kProfilerFloat)

@@ -31,7 +31,7 @@ enum ProfilerRecorderOptions : uint32_t
 class ProfilerRecorder
 {
 public:
-    /// As scripts see it.
+    /// A value as scripts see it.
     struct Value
     {
         int64_t value;
@@ -44,7 +44,7 @@ public:
     void Reset();
     void Release(); ///< the last reference stops it and gives it up
 
-    /// Null: of all threads. Otherwise of the calling one.
+    /// With false, it records all threads; otherwise only the calling one.
     void SetThreadFilter(bool onlyThisThread);
 
     bool IsValid() const; ///< whether what it records exists, and is not only wanted
@@ -55,7 +55,7 @@ public:
 
     int64_t GetLastValue() const { return ToInteger(GetLastRawValue()); }
     double GetLastValueAsDouble() const { return ToDouble(GetLastRawValue()); }
-    /// What the frame has brought so far, what the counter shows, or the time since the start.
+    /// The sum of the frame so far, the value of the counter, or the time since the start.
     int64_t GetCurrentValue() const { return ToInteger(GetCurrentRawValue()); }
     double GetCurrentValueAsDouble() const { return ToDouble(GetCurrentRawValue()); }
 
@@ -78,7 +78,7 @@ private:
         std::atomic<uint32_t> count{0};
     };
 
-    /// Of the present frame.
+    /// The sum of the present frame.
     struct Sum
     {
         uint64_t value = 0;
@@ -132,7 +132,8 @@ public:
 
     ~ProfilerRecorders();
 
-    /// Without a marker it measures the time between start and stop. Null for the reason above. The caller releases it.
+    /// Without a marker, it measures the time between start and stop. Null for the reason above. The caller releases
+    /// it.
     ProfilerRecorder* Create(ProfilerMarker* marker, int32_t capacity, uint32_t options);
 
     enum FrameKind
@@ -141,13 +142,14 @@ public:
         kCpuFrameOfGpu,     ///< of the graphics device, for its own markers
         kMeasuredFrameOfGpu ///< when the device delivers its times
     };
-    /// What the recorders of one kind have summed becomes a sample.
+    /// Makes a sample of what the recorders of one kind have summed.
     void CloseFrame(FrameKind kind, uint64_t boundary);
 
-    /// Before the scripts are unloaded: stops what would not go on. Whoever still holds one releases it as usual.
+    /// Called before the scripts are unloaded: it stops recorders that would not go on. Whoever still holds one
+    /// releases it as usual.
     void StopForUnloading();
 
-    /// At the start of each frame.
+    /// Called at the start of each frame.
     void DeleteReleased();
 
 private:

@@ -1,4 +1,4 @@
 #pragma once
 
-/// Seconds since the first call: the clock of frames, waits and statistics. Any thread.
+/// Seconds since the first call: the clock of frames, waits and statistics. Any thread may ask.
 double GetTimeSinceStartup();

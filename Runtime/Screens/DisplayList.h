@@ -21,9 +21,9 @@ struct DisplayRecord
     bool isActive = false;  ///< the game draws for it
 };
 
-/// After the displays have changed. What was active stays so.
+/// Call it after the displays have changed. Active displays stay active.
 void UpdateDisplayList();
-/// Scripts get theirs.
+/// Gives scripts their list.
 void RecreateScriptDisplayList();
 
 int32_t GetDisplayCount();
@@ -34,16 +34,16 @@ constexpr int32_t GetMainDisplayIndex()
 }
 bool IsDisplayActive(int32_t index);
 
-// Without such a display these change nothing.
+// These change nothing when there is no such display.
 void GetDisplaySystemSize(int32_t index, int32_t& width, int32_t& height);
 void GetDisplayRenderingSize(int32_t index, int32_t& width, int32_t& height);
 
-/// What Metal draws into for this display. Nothing changes with other renderers.
+/// Gives the surfaces that Metal draws into for this display. Changes nothing with other renderers.
 void GetDisplayRenderingBuffers(int32_t index, RenderSurfaceHandle& color, RenderSurfaceHandle& depth);
 
 /// From now on the game draws for this display, too.
 bool ActivateDisplay(int32_t index);
 
-/// The active display that a pixel of the main image lies on, and the pixel of that display's image. Without one, all
-/// is 0.
+/// Finds the active display that a pixel of the main image lies on, and the pixel of that display's image. All is 0
+/// when there is none.
 int32_t RelativeMouseAt(int32_t x, int32_t y, int32_t& relativeX, int32_t& relativeY);

@@ -5,10 +5,10 @@
 #include "Runtime/Math/RectInt.h"
 #include "Runtime/Screens/ScreenManager.h"
 
-// What the machine's displays are like. A display is known by its id, which is never 0, and stays the same while it is
+// Properties of the machine's displays. A display is known by its id, which is never 0, and stays the same while it is
 // connected. Main thread only.
 
-/// For scripts. In pixels.
+/// A display as scripts see it. Sizes are in pixels.
 struct DisplayInfo
 {
     uint64_t handle = 0; ///< the display's id
@@ -20,13 +20,14 @@ struct DisplayInfo
 };
 dynamic_array<DisplayInfo> BuildDisplayInfoList();
 
-/// By its place in the system's list; without such a screen the main one's, and 0 without any.
+/// Finds the display by its place in the system's list. If there is no such screen, it is the main one, or 0 without
+/// any.
 uint32_t GetDisplayIDForScreenIndex(uint32_t index);
 
-/// Null, and a line on the console, without such a screen.
+/// Null, and a line on the console, when there is no such screen.
 const Host::Screen* ScreenByDisplayID(uint32_t display);
 
-/// On the screens, but from the upper left corner of the main one, downwards.
+/// Where the display is on the screens, counted from the upper left corner of the main one, downwards.
 Host::Rect GetDisplayBounds(uint32_t display);
 
 RefreshRate GetDisplayRefreshPeriod(uint32_t display);
@@ -34,7 +35,7 @@ RefreshRate GetDisplayRefreshPeriod(uint32_t display);
 /// The screen without what a camera housing takes away.
 Host::Rect GetScreenSafeAreaFrame(const Host::Screen& screen);
 
-/// In pixels; {640, 480, {60, 1}} for a display without a screen.
+/// The size in pixels; {640, 480, {60, 1}} for a display without a screen.
 Resolution GetDisplaySizeInPixels(uint32_t display);
 
 bool IsRetinaDisplay(uint32_t display);
@@ -42,8 +43,8 @@ bool IsRetinaDisplay(uint32_t display);
 /// Whether the player uses all pixels of a display that has several for a point: the settings and the user want it so.
 bool IsRetinaReady();
 
-/// Pixels a point, as far as the player is concerned: 1 unless it is retina-ready, or the true scale is wanted. Without
-/// a window, the display's.
+/// How many pixels a point has, as far as the player is concerned: 1 unless it is retina-ready, or `force` asks for the
+/// true scale. Without a window, it is the display's scale.
 float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool force);
 
 /// Empty for null.

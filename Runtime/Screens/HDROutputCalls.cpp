@@ -20,7 +20,8 @@ HDROutputSettings* GetSettings(ScriptingExceptionPtr* exception)
     return nullptr;
 }
 
-/// For what depends on the display: an exception, too, when it can't show HDR. What a script sets then holds anyway.
+/// For what depends on the display: raises an exception, too, when it can't show HDR. What a script sets then holds
+/// anyway.
 HDROutputSettings* GetCheckedHDROutputSettings(ScriptingExceptionPtr* exception)
 {
     HDROutputSettings* settings = GetSettings(exception);
@@ -74,17 +75,30 @@ void BindColorGamuts()
                      });
 }
 
+bool GetAvailable(int32_t display, ScriptingExceptionPtr* exception)
+{
+    const HDROutputSettings* settings = GetSettings(exception);
+    return settings && settings->IsAvailable();
+}
+
+void SetPaperWhiteNits(int32_t display, float nits, ScriptingExceptionPtr* exception)
+{
+    if (HDROutputSettings* settings = GetCheckedHDROutputSettings(exception))
+        settings->m_PaperWhiteNits = nits;
+}
+
+void RequestHDRModeChange(int32_t display, bool enable, ScriptingExceptionPtr* exception)
+{
+    if (HDROutputSettings* settings = GetCheckedHDROutputSettings(exception))
+        settings->RequestHDRModeChange(enable);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
         BindColorGamuts();
         BindGetter<&HDROutputSettings::m_Active, &GetSettings>("QuarnEngine.HDROutputSettings::GetActive");
-        BindInternalCall("QuarnEngine.HDROutputSettings::GetAvailable",
-                         [](int32_t display, ScriptingExceptionPtr* exception)
-                         {
-                             const HDROutputSettings* settings = GetSettings(exception);
-                             return settings && settings->IsAvailable();
-                         });
+        BindInternalCall<&GetAvailable>("QuarnEngine.HDROutputSettings::GetAvailable");
         BindGetter<&HDROutputSettings::m_AutomaticHDRTonemapping, &GetSettings>(
             "QuarnEngine.HDROutputSettings::GetAutomaticHDRTonemapping");
         BindInternalCall<&SetAutomaticTonemapping>("QuarnEngine.HDROutputSettings::SetAutomaticHDRTonemapping");
@@ -96,19 +110,9 @@ const CoreInternalCalls s_Calls(
         BindGetter<&HDROutputSettings::m_MaxToneMapLuminance>("QuarnEngine.HDROutputSettings::GetMaxToneMapLuminance");
         BindGetter<&HDROutputSettings::m_MinToneMapLuminance>("QuarnEngine.HDROutputSettings::GetMinToneMapLuminance");
         BindGetter<&HDROutputSettings::m_PaperWhiteNits>("QuarnEngine.HDROutputSettings::GetPaperWhiteNits");
-        BindInternalCall("QuarnEngine.HDROutputSettings::SetPaperWhiteNits",
-                         [](int32_t display, float nits, ScriptingExceptionPtr* exception)
-                         {
-                             if (HDROutputSettings* settings = GetCheckedHDROutputSettings(exception))
-                                 settings->m_PaperWhiteNits = nits;
-                         });
+        BindInternalCall<&SetPaperWhiteNits>("QuarnEngine.HDROutputSettings::SetPaperWhiteNits");
         BindGetter<&HDROutputSettings::m_HDRModeChangeRequested>(
             "QuarnEngine.HDROutputSettings::GetHDRModeChangeRequested");
-        BindInternalCall("QuarnEngine.HDROutputSettings::RequestHDRModeChangeInternal",
-                         [](int32_t display, bool enable, ScriptingExceptionPtr* exception)
-                         {
-                             if (HDROutputSettings* settings = GetCheckedHDROutputSettings(exception))
-                                 settings->RequestHDRModeChange(enable);
-                         });
+        BindInternalCall<&RequestHDRModeChange>("QuarnEngine.HDROutputSettings::RequestHDRModeChangeInternal");
     });
 } // namespace

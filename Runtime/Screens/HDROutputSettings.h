@@ -13,13 +13,13 @@ struct DisplayChromacities
     Vector2f white = {0.3127F, 0.329F};
 };
 
-/// What the display can show beyond white, and whether the game makes use of it. The screen manager keeps it. Main
+/// The display's abilities beyond white, and whether the game makes use of them. The screen manager keeps them. Main
 /// thread only.
 struct HDROutputSettings
 {
     static constexpr int32_t kUnknownLuminance = -1;
 
-    /// What the platform can do at all: bits of GraphicsCaps::m_HDRDisplaySupportFlags.
+    /// The abilities of the platform: bits of GraphicsCaps::m_HDRDisplaySupportFlags.
     enum Support : uint32_t
     {
         kSupported = 1,
@@ -33,7 +33,7 @@ struct HDROutputSettings
     uint32_t m_DisplayColorGamut = 0;
     uint32_t m_GraphicsFormat = 0;
     float m_PaperWhiteNits = 160;
-    // In nits.
+    // These are in nits.
     int32_t m_MaxFullFrameToneMapLuminance = kUnknownLuminance;
     int32_t m_MaxToneMapLuminance = kUnknownLuminance;
     int32_t m_MinToneMapLuminance = kUnknownLuminance;
@@ -44,9 +44,10 @@ struct HDROutputSettings
     /// The display can, and the project wants to.
     bool IsAvailable() const;
 
-    /// From one of the next frames on. Nothing while an earlier request waits.
+    /// Takes effect in one of the next frames. Does nothing while an earlier request waits.
     void RequestHDRModeChange(bool enable);
 
-    /// After a display has told its luminances: what makes no sense becomes unknown, with a warning if it matters.
+    /// Call it after a display has told its luminances: values that make no sense become unknown, with a warning if it
+    /// matters.
     void ValidateLuminance();
 };

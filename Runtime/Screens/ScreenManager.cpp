@@ -49,7 +49,7 @@ void ScreenManager::SetIsFullscreenImmediate(bool isFullscreen)
         SetResolutionImmediate(m_Width, m_Height, isFullscreen ? GetPreferredFullscreenMode() : kWindowed, {});
 }
 
-/// What was not asked for stays as it is.
+/// Settings that were not asked for stay as they are.
 ScreenManager::ResolutionRequest ScreenManager::FillRequest() const
 {
     return {m_Request.width != kNotRequested ? m_Request.width : m_Width,

@@ -9,7 +9,7 @@
 class LowerResBlitTexture;
 class Material;
 
-/// In frames a second, as a fraction: {0, 1} when it is unknown or does not matter.
+/// Frames a second, as a fraction: {0, 1} when it is unknown or does not matter.
 struct RefreshRate
 {
     uint32_t numerator = 0;
@@ -18,7 +18,7 @@ struct RefreshRate
     bool operator==(const RefreshRate&) const = default;
 };
 
-/// What a display can show. In pixels.
+/// A size that a display can show, in pixels.
 struct Resolution
 {
     int32_t width = 0;
@@ -88,25 +88,25 @@ public:
 
     virtual void RequestResolution(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate refreshRate);
     void SetFullscreenMode(int32_t mode);
-    /// As the player settings like it best.
+    /// Full screen is in the mode that the player settings prefer.
     void SetIsFullscreen(bool isFullscreen);
     /// False when nothing was asked for, or it cannot be had.
     virtual bool ApplyPendingRequests() { return ApplyResolutionRequest(); }
-    /// At once: for the platform, between two frames.
+    /// Changes it at once. The platform calls it between two frames.
     void SetIsFullscreenImmediate(bool isFullscreen);
-    /// Makes the surfaces that are drawn into anew.
+    /// Remakes the surfaces that are drawn into.
     virtual void ReapplyResolution();
 
-    /// Through it an image that is smaller than the window gets there. Made on first use.
+    /// An image that is smaller than the window gets there through this texture, which is made on first use.
     LowerResBlitTexture& GetLowerResBlitTexture();
     /// Makes ready what copies that image into the window, for GfxDevice::PresentFrameWithParam. -1 when nothing can.
     int32_t PrepareLowerResBlit();
 
     HDROutputSettings& GetHDROutputSettings() { return m_HDROutputSettings; }
-    /// The surfaces are made anew for it.
+    /// The surfaces are made again for it.
     void RequestHDRMode(bool enable) { m_Request.hdrMode = enable; }
 
-    /// Windowed, 640 by 480. Everybody is told.
+    /// Sets a window of 640 by 480. Everybody is told.
     void SetupBatchModeResolution();
 
     // --- The displays ---
@@ -115,12 +115,12 @@ public:
     {
         int32_t width, height;
     };
-    /// By display; the first is the main one.
+    /// The sizes by display; the first is the main one.
     virtual dynamic_array<Size> GetDisplaySizes() const { return {}; }
-    /// The window's upper left corner goes that far from the display's. ApplyPendingRequests does it.
+    /// Moves the window so that its upper left corner is that far from the display's. ApplyPendingRequests does it.
     virtual void MoveMainWindow(int32_t display, int32_t x, int32_t y) {}
 
-    /// What the window's display offers, from the smallest on.
+    /// The resolutions that the window's display offers, from the smallest on.
     virtual dynamic_array<Resolution> GetResolutions() const { return {}; }
     virtual Resolution GetDesktopResolution() const { return GetCurrentResolution(); }
     virtual Resolution GetCurrentResolution() const { return {m_Width, m_Height}; }
@@ -141,7 +141,7 @@ public:
     int32_t GetCursorLockState() const { return m_RequestedCursorLock; } ///< as scripts want it
     void SetCursorLockState(int32_t state);
     void SetCursorLockSuspended(bool isSuspended, CursorLockSuspension reason);
-    /// Once a frame. A cursor that is to be locked waits for it; one that is to be free does not.
+    /// Called once a frame. A cursor that is to be locked waits for it; one that is to be free does not.
     void UpdateCursorLock();
     /// The first movements behind a lock are the lock's own.
     virtual bool ConsumeSuppressedMouseDelta(float x, float y) { return false; }
@@ -167,9 +167,9 @@ protected:
     bool ApplyResolutionRequest();
     void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
     void UpdateCameras();  ///< after that
-    void TellScreenSize(); ///< in the end
+    void TellScreenSize(); ///< at the end
 
-    /// What the graphics device has of the texture, if there is one.
+    /// Releases what the graphics device has of the texture, if there is one.
     void ReleaseLowerResBlitTexture();
 
 private:
@@ -207,7 +207,7 @@ private:
     Material* m_BlitMaterial = nullptr;
 };
 
-/// The platform's, for the engine's start, which deletes it in the end.
+/// The platform's, for the engine's start, which deletes it at the end.
 ScreenManager* CreateScreenManager();
 
 /// Null before the engine starts and after it has stopped.

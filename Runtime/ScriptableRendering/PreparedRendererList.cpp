@@ -114,8 +114,8 @@ void PreparedRendererList::CollectNode(uint32_t nodeIndex)
     const auto layer = int32_t(place.sortingKey >> 16) - int32_t(kBias);
     if (layer < m_Filter.firstSortingLayer || layer > m_Filter.lastSortingLayer)
         return;
-    const bool hasOwnMotion =
-        node.flags.motionVectorMode == kMotionVectorsForceNone || HasMoved(node, m_Frame); // apart from the camera's
+    // Apart from the camera's
+    const bool hasOwnMotion = node.flags.motionVectorMode == kMotionVectorsForceNone || HasMoved(node, m_Frame);
     for (uint32_t slot = 0; slot < node.materialCount; ++slot)
         CollectMaterial(nodeIndex, slot, place, hasOwnMotion);
 }

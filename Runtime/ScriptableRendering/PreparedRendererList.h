@@ -59,7 +59,7 @@ private:
 
     MaterialOverride FindMaterial(int32_t materialID, int32_t pass) const;
 
-    // On a job
+    // These run on a job
     void CollectItems();
     void SortItems();
     void CollectNode(uint32_t nodeIndex);

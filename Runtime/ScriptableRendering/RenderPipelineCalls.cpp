@@ -12,7 +12,7 @@
 
 namespace
 {
-/// What scripts have of a context. They may keep it for longer than it lives.
+/// The scripts' reference to a context. They may keep it for longer than the context lives.
 struct ContextHandle
 {
     ScriptingExceptionPtr CheckForScript() const
@@ -62,87 +62,108 @@ RendererListDescription Describe(void* results, const RendererDrawingSettings& d
     return {FindResults(results), drawing, filter, tag, isPassTag, {tagValues, count}, stateBlocks};
 }
 
+void DrawRenderers(Context self, void* results, const RendererDrawingSettings& drawing,
+                   const RendererFilterSettings& filter, const int32_t& tag, bool isPassTag, const int32_t* tagValues,
+                   const RenderStateBlock* blocks, int32_t count)
+{
+    self->DrawRenderers(Describe(results, drawing, filter, tag, isPassTag, tagValues, blocks, count));
+}
+
+RendererList CreateRendererList(Context self, void* results, const RendererDrawingSettings& drawing,
+                                const RendererFilterSettings& filter, const int32_t& tag, bool isPassTag,
+                                const int32_t* tagValues, const RenderStateBlock* blocks, int32_t count)
+{
+    return self->CreateRendererList(Describe(results, drawing, filter, tag, isPassTag, tagValues, blocks, count));
+}
+
+RendererList CreateSkyboxRendererList(Context self, CameraArgument camera,
+                                      ScriptableRenderContext::SkyboxSettings::Matrices mode, const Matrix4x4f& a,
+                                      const Matrix4x4f& b, const Matrix4x4f& c, const Matrix4x4f& d)
+{
+    return self->CreateSkyboxRendererList({camera->GetInstanceID(), mode, {a, b, c, d}});
+}
+
+void PrepareRendererListsAsync(Context self, ListResults<RendererList, "rendererLists"> lists)
+{
+    // All others are prepared since they were made.
+    const std::span<const RendererList> elements = lists.GetElements();
+    for (size_t i = 0; i < elements.size(); ++i)
+        if (elements[i].type != kRendererListRenderers)
+            LogError("Trying to async prepare a RendererList of type %s (index %d). This is only "
+                     "valid for RendererList of type `Renderers`",
+                     GetRendererListTypeName(elements[i].type), int32_t(i));
+}
+
 void BindLists()
 {
-    BindInternalCall(
-        CONTEXT "DrawRenderers_Internal_Injected",
-        [](Context self, void* results, const RendererDrawingSettings& drawing, const RendererFilterSettings& filter,
-           const int32_t& tag, bool isPassTag, const int32_t* tagValues, const RenderStateBlock* blocks, int32_t count)
-        { self->DrawRenderers(Describe(results, drawing, filter, tag, isPassTag, tagValues, blocks, count)); });
-    BindInternalCall(CONTEXT "CreateRendererList_Internal_Injected",
-                     [](Context self, void* results, const RendererDrawingSettings& drawing,
-                        const RendererFilterSettings& filter, const int32_t& tag, bool isPassTag,
-                        const int32_t* tagValues, const RenderStateBlock* blocks, int32_t count) {
-                         return self->CreateRendererList(
-                             Describe(results, drawing, filter, tag, isPassTag, tagValues, blocks, count));
-                     });
+    BindInternalCall<&DrawRenderers>(CONTEXT "DrawRenderers_Internal_Injected");
+    BindInternalCall<&CreateRendererList>(CONTEXT "CreateRendererList_Internal_Injected");
     BindInternalCall(CONTEXT "DrawShadows_Internal_Injected",
                      [](Context self, const ShadowDrawingSettings& settings) { self->DrawShadows(settings); });
     BindInternalCall(CONTEXT "CreateShadowRendererList_Internal_Injected",
                      [](Context self, const ShadowDrawingSettings& settings)
                      { return self->CreateShadowRendererList(settings); });
-    BindInternalCall(CONTEXT "CreateSkyboxRendererList_Internal_Injected",
-                     [](Context self, CameraArgument camera, ScriptableRenderContext::SkyboxSettings::Matrices mode,
-                        const Matrix4x4f& a, const Matrix4x4f& b, const Matrix4x4f& c, const Matrix4x4f& d) {
-                         return self->CreateSkyboxRendererList({camera->GetInstanceID(), mode, {a, b, c, d}});
-                     });
-    BindInternalCall(CONTEXT "PrepareRendererListsAsync_Internal_Injected",
-                     [](Context self, ListResults<RendererList, "rendererLists"> lists)
-                     {
-                         // All others are prepared since they were made.
-                         const std::span<const RendererList> elements = lists.GetElements();
-                         for (size_t i = 0; i < elements.size(); ++i)
-                             if (elements[i].type != kRendererListRenderers)
-                                 LogError("Trying to async prepare a RendererList of type %s (index %d). This is only "
-                                          "valid for RendererList of type `Renderers`",
-                                          GetRendererListTypeName(elements[i].type), int32_t(i));
-                     });
+    BindInternalCall<&CreateSkyboxRendererList>(CONTEXT "CreateSkyboxRendererList_Internal_Injected");
+    BindInternalCall<&PrepareRendererListsAsync>(CONTEXT "PrepareRendererListsAsync_Internal_Injected");
     BindInternalCall(CONTEXT "QueryRendererListStatus_Internal_Injected",
                      [](Context self, const RendererList& list) { return self->QueryStatus(list); });
     BindInternalCall("QuarnEngine.Rendering.RendererList::get_isValid_Injected",
                      [](const RendererList& self) { return ScriptableRenderContext::IsValid(self); });
 }
 
+using Buffer = Held<RenderingCommandBuffer>;
+
+void Cull(const ScriptableCullingParameters& parameters, Context self, CullingResultsHandle& out)
+{
+    if (const ScriptableCullResults* results = self->Cull(parameters))
+        out = {results, &results->GetTables()};
+}
+
+void GetCameras(Context self, ScriptingObjectPtr type, ScriptingObjectPtr list)
+{
+    if (list)
+        ListResults<Camera, "resultList">{list}.Fill(self->GetCameras());
+    else
+        LogStringOnce("Can't get cameras with uninitialized list", kWarning);
+}
+
+void ExecuteBuffer(Context self, Buffer buffer)
+{
+    if (buffer)
+        self->ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+}
+
+void ExecuteBufferAsync(Context self, Buffer buffer, uint32_t queue)
+{
+    if (buffer)
+        self->ExecuteCommandBuffer(*buffer, queue);
+}
+
+void SetupCameraProperties(Context self, CameraArgument camera, bool isStereo, StereoEye eye)
+{
+    if (isStereo)
+        self->SetupStereoCameraProperties(*camera, eye);
+    else
+        self->SetupCameraProperties(*camera);
+}
+
+void EmitGeometryForCamera(Camera* camera)
+{
+    UIRenderingInterface* const canvases = GetUIRenderingInterface();
+    if (camera && canvases)
+        canvases->EmitGeometryForCamera(*camera);
+}
+
 void BindContext()
 {
-    BindInternalCall(CONTEXT "Internal_Cull_Injected",
-                     [](const ScriptableCullingParameters& parameters, Context self, CullingResultsHandle& out)
-                     {
-                         if (const ScriptableCullResults* results = self->Cull(parameters))
-                             out = {results, &results->GetTables()};
-                     });
-    BindInternalCall(CONTEXT "GetCameras_Internal_Injected",
-                     [](Context self, ScriptingObjectPtr type, ScriptingObjectPtr list)
-                     {
-                         if (list)
-                             ListResults<Camera, "resultList">{list}.Fill(self->GetCameras());
-                         else
-                             LogStringOnce("Can't get cameras with uninitialized list", kWarning);
-                     });
+    BindInternalCall<&Cull>(CONTEXT "Internal_Cull_Injected");
+    BindInternalCall<&GetCameras>(CONTEXT "GetCameras_Internal_Injected");
     BindInternalCall<&InitializeSortSettings>(CONTEXT "InitializeSortSettings");
 
-    using Buffer = Held<RenderingCommandBuffer>;
-    BindInternalCall(CONTEXT "ExecuteCommandBuffer_Internal_Injected",
-                     [](Context self, Buffer buffer)
-                     {
-                         if (buffer)
-                             self->ExecuteCommandBuffer(*buffer, kGraphicsQueue);
-                     });
-    BindInternalCall(CONTEXT "ExecuteCommandBufferAsync_Internal_Injected",
-                     [](Context self, Buffer buffer, uint32_t queue)
-                     {
-                         if (buffer)
-                             self->ExecuteCommandBuffer(*buffer, queue);
-                     });
+    BindInternalCall<&ExecuteBuffer>(CONTEXT "ExecuteCommandBuffer_Internal_Injected");
+    BindInternalCall<&ExecuteBufferAsync>(CONTEXT "ExecuteCommandBufferAsync_Internal_Injected");
 
-    BindInternalCall(CONTEXT "SetupCameraProperties_Internal_Injected",
-                     [](Context self, CameraArgument camera, bool isStereo, StereoEye eye)
-                     {
-                         if (isStereo)
-                             self->SetupStereoCameraProperties(*camera, eye);
-                         else
-                             self->SetupCameraProperties(*camera);
-                     });
+    BindInternalCall<&SetupCameraProperties>(CONTEXT "SetupCameraProperties_Internal_Injected");
     BindInternalCall(CONTEXT "StereoEndRender_Internal_Injected",
                      [](Context self, CameraArgument camera, StereoEye eye, bool isLastPass)
                      { self->EndStereoRender(*camera, eye, isLastPass); });
@@ -156,58 +177,54 @@ void BindContext()
                      [](Context self, CameraArgument camera) { self->DrawUIOverlay(*camera); });
     BindInternalCall(CONTEXT "InvokeOnRenderObjectCallback_Internal_Injected",
                      [](Context self) { self->InvokeOnRenderObject(); });
-    // What only people who make games see.
+    // Gizmos are for people who make games.
     BindInternalCall(CONTEXT "DrawGizmos_Internal_Injected",
                      [](Context self, CameraArgument camera, int32_t subset) {});
     BindInternalCall(CONTEXT "DrawWireOverlay_Impl_Injected", [](Context self, CameraArgument camera) {});
-    BindInternalCall(CONTEXT "EmitGeometryForCamera",
-                     [](Camera* camera)
-                     {
-                         UIRenderingInterface* const canvases = GetUIRenderingInterface();
-                         if (camera && canvases)
-                             canvases->EmitGeometryForCamera(*camera);
-                     });
+    BindInternalCall<&EmitGeometryForCamera>(CONTEXT "EmitGeometryForCamera");
     BindInternalCall(CONTEXT "Submit_Internal_Injected", [](Context self) { self->Submit(); });
+}
+
+// --- Passes: these calls get the context itself. ---
+
+dynamic_array<uint32_t> GetIndices(const uint32_t* indices, int32_t count)
+{
+    dynamic_array<uint32_t> result;
+    if (indices && count > 0)
+        result.assign(indices, indices + count);
+    return result;
+}
+
+void BeginRenderPass(ScriptableRenderContext* self, int32_t width, int32_t height, int32_t volumeDepth, int32_t samples,
+                     const ScriptableRenderPass::Attachment* attachments, int32_t count, int32_t depthAttachment)
+{
+    if (ScriptableRenderContext::IsAlive(self))
+        self->BeginRenderPass({width, height, volumeDepth, samples},
+                              {attachments, attachments ? size_t(std::max(count, 0)) : 0}, depthAttachment);
+}
+
+void BeginSubPass(ScriptableRenderContext* self, const uint32_t* colors, int32_t colorCount, const uint32_t* inputs,
+                  int32_t inputCount, bool isDepthReadOnly, bool isStencilReadOnly)
+{
+    if (ScriptableRenderContext::IsAlive(self))
+        self->BeginSubPass({.colors = GetIndices(colors, colorCount),
+                            .inputs = GetIndices(inputs, inputCount),
+                            .isDepthReadOnly = isDepthReadOnly,
+                            .isStencilReadOnly = isStencilReadOnly});
+}
+
+void EndRenderPass(ScriptableRenderContext* self)
+{
+    if (ScriptableRenderContext::IsAlive(self))
+        self->EndRenderPass();
 }
 
 void BindPasses()
 {
-    // These get the context itself.
-    using Pass = ScriptableRenderPass;
-    const auto getIndices = [](const uint32_t* indices, int32_t count)
-    {
-        dynamic_array<uint32_t> result;
-        if (indices && count > 0)
-            result.assign(indices, indices + count);
-        return result;
-    };
-    static constexpr auto kGetIndices = getIndices;
-    BindInternalCall(CONTEXT "BeginRenderPass_Internal",
-                     [](ScriptableRenderContext* self, int32_t width, int32_t height, int32_t volumeDepth,
-                        int32_t samples, const Pass::Attachment* attachments, int32_t count, int32_t depthAttachment)
-                     {
-                         if (ScriptableRenderContext::IsAlive(self))
-                             self->BeginRenderPass({width, height, volumeDepth, samples},
-                                                   {attachments, attachments ? size_t(std::max(count, 0)) : 0},
-                                                   depthAttachment);
-                     });
-    BindInternalCall(CONTEXT "BeginSubPass_Internal",
-                     [](ScriptableRenderContext* self, const uint32_t* colors, int32_t colorCount,
-                        const uint32_t* inputs, int32_t inputCount, bool isDepthReadOnly, bool isStencilReadOnly)
-                     {
-                         if (ScriptableRenderContext::IsAlive(self))
-                             self->BeginSubPass({.colors = kGetIndices(colors, colorCount),
-                                                 .inputs = kGetIndices(inputs, inputCount),
-                                                 .isDepthReadOnly = isDepthReadOnly,
-                                                 .isStencilReadOnly = isStencilReadOnly});
-                     });
+    BindInternalCall<&BeginRenderPass>(CONTEXT "BeginRenderPass_Internal");
+    BindInternalCall<&BeginSubPass>(CONTEXT "BeginSubPass_Internal");
     BindInternalCall(CONTEXT "EndSubPass_Internal", [](ScriptableRenderContext* self) {}); // the next one begins
-    BindInternalCall(CONTEXT "EndRenderPass_Internal",
-                     [](ScriptableRenderContext* self)
-                     {
-                         if (ScriptableRenderContext::IsAlive(self))
-                             self->EndRenderPass();
-                     });
+    BindInternalCall<&EndRenderPass>(CONTEXT "EndRenderPass_Internal");
     BindInternalCall(CONTEXT "SubmitForRenderPassValidation_Internal_Injected",
                      [](Context self) { return self->AreRenderPassesValid(); });
 }

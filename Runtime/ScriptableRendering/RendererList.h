@@ -11,8 +11,8 @@ enum RendererListType : uint32_t
     kRendererListSkybox
 };
 
-/// What a scripted render pipeline wants to draw, once, in the frame in which it was made. Scripts have the same
-/// record.
+/// The objects that a scripted render pipeline wants to draw, once, in the frame in which the list was made. Scripts
+/// have the same record.
 struct RendererList
 {
     ScriptableRenderContext* context = nullptr; ///< may be gone by now. Null: there is nothing to draw.
@@ -22,8 +22,8 @@ struct RendererList
 };
 static_assert(sizeof(RendererList) == 24);
 
-/// For messages.
+/// The name for messages.
 const char* GetRendererListTypeName(uint32_t type);
 
-/// Draws it, for a command buffer. A list that can't be drawn any more is told in the log.
+/// Draws the list for a command buffer. If it can't be drawn any more, the log says so.
 void ExecuteRendererList(const RendererList& list);

@@ -8,7 +8,7 @@
 
 class ScriptableCullResults;
 
-// What render pipelines say of the objects that they want drawn. Scripts have the same structs.
+// The settings by which render pipelines choose the objects that they want to draw. Scripts have the same structs.
 
 enum RendererSortingCriteria : uint32_t
 {
@@ -38,7 +38,7 @@ struct RendererSortSettings
 };
 static_assert(sizeof(RendererSortSettings) == 96);
 
-/// What shaders learn of each object.
+/// The properties of each object that shaders get.
 enum PerObjectData : uint32_t
 {
     kPerObjectLightProbe = 1,
@@ -64,11 +64,11 @@ struct RendererDrawingSettings
     static constexpr int kMaximumPassNames = 16;
 
     RendererSortSettings sorting;
-    /// Tags of passes, each of which is drawn; below 0: none.
+    /// The tags of the passes, each of which is drawn. Below 0 there is none.
     int32_t passNames[kMaximumPassNames] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
     uint32_t perObjectData; ///< PerObjectData
     uint32_t flags;
-    // Instance IDs, and passes of them; 0: none
+    // Instance IDs, and passes of them; 0 stands for none
     int32_t overrideShader;
     int32_t overrideShaderPass;
     int32_t overrideMaterial;
@@ -89,7 +89,7 @@ struct RendererFilterSettings
 };
 static_assert(sizeof(RendererFilterSettings) == 24);
 
-/// States in the place of those that the pass has.
+/// States that replace those of the pass.
 struct RenderStateBlock
 {
     GfxBlendState blend;
@@ -106,7 +106,7 @@ struct RendererListDescription
     const ScriptableCullResults* cullResults;
     const RendererDrawingSettings& drawing;
     const RendererFilterSettings& filter;
-    // The states of objects whose shader, or pass, has the block's value for the tag. 0: all.
+    // The states are for objects whose shader, or pass, has the block's value for this tag. 0 stands for all.
     int32_t stateTag = 0;
     bool isPassTag = false;
     std::span<const int32_t> stateTagValues = {};

@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-/// From the one place that sees all that both eyes see.
+/// The view from the one place that sees everything that both eyes see.
 static bool GetStereoCullingParameters(Camera& camera, VRDeviceInterface& device, ScriptableCullingParameters& out)
 {
     Matrix4x4f view, projection;

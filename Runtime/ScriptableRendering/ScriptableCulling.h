@@ -19,8 +19,8 @@ enum ScriptableCullingOptions : uint32_t
     kScriptableCullShadowCasters = 64
 };
 
-/// What a render pipeline of the game's own wants to see. Scripts have the same struct, get it from a camera, and may
-/// change it before they cull.
+/// The settings of a cull for a render pipeline of the game's own. Scripts have the same struct, get it from a camera,
+/// and may change it before they cull.
 struct ScriptableCullingParameters
 {
     uint32_t reserved = 0;
@@ -57,12 +57,12 @@ static_assert(offsetof(ScriptableCullingParameters, shadowDistance) == 424);
 static_assert(offsetof(ScriptableCullingParameters, cameraID) == 1416);
 static_assert(sizeof(ScriptableCullingParameters) == 1584);
 
-/// What the camera sees now. False when it can't render. `isStereoAware`: what both eyes see, if it draws for a
-/// headset.
+/// Gives what the camera sees now. False when it can't render. With `isStereoAware`, it is what both eyes see, if the
+/// camera draws for a headset.
 bool GetScriptableCullingParameters(Camera& camera, ScriptableCullingParameters& parameters,
                                     bool isStereoAware = false);
 
-/// What a render pipeline has culled. Scripts hold its address until their rendering ends, and read the tables in
+/// The results of a render pipeline's cull. Scripts hold its address until their rendering ends, and read the tables in
 /// place. Their lights are known by their places in the tables. Main thread only.
 class ScriptableCullResults
 {
@@ -119,10 +119,10 @@ public:
     const dynamic_array<int32_t>& GetProbeIndexMap() const { return m_Cull.reflectionProbeIndexMap; }
     void SetLightIndexMap(const int32_t* map);
     void SetProbeIndexMap(const int32_t* map);
-    /// First all lights, then all probes. Not into a buffer that is too small, as the log tells.
+    /// Writes all lights first, then all probes. Does nothing when the buffer is too small, as the log tells.
     void FillIndices(GraphicsBuffer* buffer) const;
 
-    // Shadows: ScriptableShadowMatrices.cpp. False without shadows, and for lights of another type.
+    // Shadows: ScriptableShadowMatrices.cpp. These return false without shadows, and for lights of another type.
 
     bool GetShadowCasterBounds(int32_t light, AABB& bounds) const;
     struct ShadowMatrices
@@ -132,7 +132,7 @@ public:
         ShadowSplitData split;
     };
     bool GetSpotShadowMatrices(int32_t light, ShadowMatrices& out) const;
-    /// `fieldOfViewBias` is what a face sees more than its part, in degrees.
+    /// `fieldOfViewBias` tells by how many degrees a face sees more than its part.
     bool GetPointShadowMatrices(int32_t light, int32_t face, float fieldOfViewBias, ShadowMatrices& out) const;
     struct Cascade
     {

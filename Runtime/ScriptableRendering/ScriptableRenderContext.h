@@ -13,7 +13,7 @@
 class Camera;
 enum StereoEye : uint32_t;
 
-/// How a game's own render pipeline draws. It lives for one call of the pipeline, and scripts hold its address
+/// Lets a game's own render pipeline draw. It lives for one call of the pipeline, and scripts hold its address
 /// meanwhile: they cull, say what is to be drawn, and then have it done:
 ///
 ///     const ScriptableCullResults* seen = context.Cull(parameters);
@@ -30,10 +30,10 @@ public:
     ScriptableRenderContext(const ScriptableRenderContext&) = delete;
     ~ScriptableRenderContext();
 
-    /// Those that the pipeline is to draw.
+    /// The cameras that the pipeline is to draw.
     const dynamic_array<Camera*>& GetCameras() const { return m_Cameras; }
 
-    /// Stays until the context goes. Null, with an error in the log, when the parameters are no good.
+    /// The results stay until the context goes. Null, with an error in the log, when the parameters are no good.
     ScriptableCullResults* Cull(const ScriptableCullingParameters& parameters);
 
     // --- Lists, for command buffers. Each can be drawn once, until the next Submit has ended. Jobs prepare them at
@@ -54,7 +54,7 @@ public:
         Matrix4x4f matrices[4]; ///< view and projection, for one eye or both
     };
     RendererList CreateSkyboxRendererList(const SkyboxSettings& settings);
-    /// From any context: whether it can still be drawn.
+    /// Whether the list can still be drawn. It may come from any context.
     static bool IsValid(const RendererList& list);
     enum ListStatus : int32_t
     {
@@ -63,14 +63,14 @@ public:
         kListPopulated = 1
     };
     ListStatus QueryStatus(const RendererList& list) const;
-    /// As it stands in the command buffer that Submit carries out.
+    /// Draws it where it stands in the command buffer that Submit carries out.
     void DrawList(const RendererList& list);
 
     // --- What Submit does, one after the other. Cameras may be gone by then: that does nothing. ---
 
     void DrawRenderers(const RendererListDescription& description);
     void DrawShadows(const ShadowDrawingSettings& settings);
-    /// As it is now.
+    /// The buffer's commands as they are now: what is added later doesn't count.
     void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, uint32_t queue);
     void SetupCameraProperties(const Camera& camera);
     void SetupStereoCameraProperties(const Camera& camera, StereoEye eye);
@@ -81,18 +81,18 @@ public:
     void DrawUIOverlay(const Camera& camera);
     void InvokeOnRenderObject();
 
-    // Passes, whose sub-passes draw into some of the pass's targets each. What can't be done is told in the log.
+    // Passes, whose sub-passes draw into some of the pass's targets each. The log names what can't be done.
 
     void BeginRenderPass(const ScriptableRenderPass::Size& size,
                          std::span<const ScriptableRenderPass::Attachment> attachments, int32_t depthAttachment);
     void BeginSubPass(const SubPass& subPass);
     void EndRenderPass();
-    /// False, with a warning in the log, when command buffers do what would end a pass, in the middle of one.
+    /// False, with a warning in the log, when command buffers do something in the middle of a pass that would end it.
     bool AreRenderPassesValid() const;
 
     void Submit();
 
-    // For scripts, which may keep addresses for too long.
+    // Scripts may keep addresses for too long: ask before using one.
     static bool IsAlive(const ScriptableRenderContext* context);
     /// Null when no living context has them.
     static ScriptableCullResults* FindCullResults(const ScriptableCullResults* results);
@@ -100,13 +100,13 @@ public:
     static ScriptableRenderContext* FindContext(const RendererList& list);
 
 private:
-    /// Lists that were drawn, or can't be, are null.
+    /// The entries of lists that were drawn, or can't be, are null.
     struct RenderersEntry
     {
         PreparedRendererList* list;
         bool isDrawn;
     };
-    /// One for each light, which all parts of its shadow map share.
+    /// There is an entry for each light, which all parts of its shadow map share.
     struct CastersEntry
     {
         const ScriptableCullResults* cullResults;

@@ -36,7 +36,7 @@ public:
         int32_t samples;
     };
 
-    /// False, with an error in the log, for what can't be a pass.
+    /// False, with an error in the log, when this can't be a pass.
     static bool Check(const Size& size, int32_t attachmentCount, int32_t depthAttachment);
 
     ScriptableRenderPass(const Size& size, std::span<const Attachment> attachments, int32_t depthAttachment);
@@ -74,5 +74,5 @@ private:
     dynamic_array<RenderTexture*> m_LentTextures;
     /// Where the samples of attachments go outside of the pass.
     dynamic_array<std::pair<RenderSurfaceHandle, RenderSurfaceHandle>> m_OwnResolveSurfaces;
-    RenderTexture* m_Screen = nullptr; // lent, too: shown in the end
+    RenderTexture* m_Screen = nullptr; // lent, too: shown at the end
 };

@@ -123,7 +123,7 @@ struct ShadowCasterList::Job final : SharedObject
         device.SetForceCullMode(kCullUnknown);
     }
 
-    /// What it draws is no longer among the passes.
+    /// Takes those that it draws out of `passes`.
     void DrawBatches(GfxDevice& device, const ShadowCasterList& list)
     {
         const DeviceSample sample(device, s_DrawBatches);

@@ -41,10 +41,10 @@ public:
     /// Null, with an error in the log, when the light throws no shadows.
     static SharedObjectRef<ShadowCasterList> Prepare(const ShadowDrawingSettings& settings);
 
-    /// Into what is the target, with the device's matrices.
+    /// Draws them into the present target, with the device's matrices.
     void Draw(const ShadowSplitData& split);
 
-    /// Made by Prepare.
+    /// Prepare makes these objects.
     explicit ShadowCasterList(const ShadowDrawingSettings& settings);
 
 private:

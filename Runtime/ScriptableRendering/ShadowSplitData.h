@@ -6,7 +6,7 @@
 
 #include <limits>
 
-/// What throws shadows into a part of a light's shadow map. Scripts have the same struct.
+/// Selects the objects that throw shadows into a part of a light's shadow map. Scripts have the same struct.
 struct ShadowSplitData
 {
     static constexpr int32_t kMaximumPlanes = 10;

@@ -103,7 +103,7 @@ void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
     const bool isChecked = queue == kGameObjectQueue || queue == kTransformQueue;
     const bool needsCheck = !isChecked && (mode == kAwakeFromFile || s_FilesAwaking > 0);
     s_FilesAwaking += mode == kAwakeFromFile;
-    // Each is looked up anew: it may be gone by its turn.
+    // Each is looked up again: it may be gone by its turn.
     ForEachInQueue(queue,
                    [&](Object& object)
                    {

@@ -27,13 +27,14 @@ public:
     /// Enters all of them into the object registry. Components that no game object lists are destroyed.
     void RegisterLoadedObjects();
 
-    /// For those who look at the transforms before they awake.
+    /// Call it for those who look at the transforms before they awake.
     void PrepareTransformHierarchies();
 
-    /// After a load: by instance ID within each class.
+    /// Awakes them after a load: by instance ID within each class.
     void PersistentManagerAwakeFromLoad();
 
-    /// After cloning or activation: in the order in which they were added, and scripts by their execution order.
+    /// Awakes them after cloning or activation: in the order in which they were added, and scripts by their execution
+    /// order.
     void AwakeFromLoad(AwakeFromLoadMode mode);
 
     /// Calls `visit(Object&)` for all, by class.
@@ -44,7 +45,7 @@ public:
             for (const Item& item : queue)
                 visit(*item.object);
     }
-    /// Those of one queue that still live.
+    /// Visits the objects of one queue that still live.
     template <class Visit>
     void ForEachInQueue(uint32_t queue, Visit visit)
     {

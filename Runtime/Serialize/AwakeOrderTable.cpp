@@ -22,26 +22,26 @@ struct ClassPlace
 };
 
 constexpr ClassPlace kPlaces[] = {
-    {"Animator", 19},
     {"GameObject", 1},
-    {"Material", 5},
-    {"Rigidbody", 11},
     {"Shader", 4},
-    {"SortingGroup", 20},
-    {"Canvas", 8},
-    {"CompositeCollider2D", 12},
-    {"Grid", 9},
-    {"MeshFilter", 14},
-    {"ParticleSystem", 16},
-    {"ParticleSystemForceField", 15},
-    {"Rigidbody2D", 11},
+    {"Material", 5},
     {"TerrainData", 6},
+    {"Canvas", 8},
+    {"Grid", 9},
     {"Tilemap", 10},
+    {"Rigidbody", 11},
+    {"Rigidbody2D", 11},
+    {"CompositeCollider2D", 12},
+    {"MeshFilter", 14},
+    {"ParticleSystemForceField", 15},
     {"WindZone", 15},
+    {"ParticleSystem", 16},
     {"AnimatorController", 17},
+    {"Animator", 19},
+    {"SortingGroup", 20},
 };
 
-/// For classes without a place of their own: the first base that fits.
+/// Classes without a place of their own take that of the first base that fits.
 constexpr ClassPlace kPlacesOfDerivedClasses[] = {
     {"Collider2D", 13}, {"Collider", 13},   {"RuntimeAnimatorController", 17},
     {"Component", 18},  {"GameManager", 0}, {"Texture", 3},

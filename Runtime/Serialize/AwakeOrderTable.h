@@ -11,7 +11,7 @@ namespace AwakeOrderTable
 {
 constexpr uint32_t kScriptQueue = 22; ///< near the end: all that scripts may want is awake
 
-/// Filled once the classes have their runtime indices.
+/// Fills the table. Call it once the classes have their runtime indices.
 void Initialize();
 void Cleanup();
 
@@ -20,6 +20,6 @@ void Set(const NativeTypeRecord& type, uint32_t queue, int32_t executionOrder);
 
 uint32_t GetQueue(const NativeTypeRecord& type);
 
-/// That of its script, or else that of its class.
+/// The order of the object's script, or else that of its class.
 int32_t GetExecutionOrder(Object& object);
 } // namespace AwakeOrderTable

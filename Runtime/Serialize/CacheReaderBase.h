@@ -12,7 +12,7 @@ class CacheReaderBase
 public:
     virtual ~CacheReaderBase() = default;
 
-    /// Copies past the blocks. False when not all bytes could be had; the missing ones are 0.
+    /// Copies without using the blocks. False when not all bytes could be had; the missing ones are 0.
     virtual bool DirectRead(void* destination, uint64_t position, uint64_t size) = 0;
 
     /// Makes the block's bytes available until it is unlocked. False when they could not be had; the missing ones are

@@ -28,7 +28,7 @@ public:
         return entry != m_Table.end() ? std::optional<Value>(entry->second) : std::nullopt;
     }
 
-    /// Of several threads that have made the same value, all get the first one.
+    /// If several threads have made the same value, all get the first one.
     Value FindOrInsert(const Key& key, const Value& value)
     {
         SimpleLock::AutoLock writer(m_WriterLock);

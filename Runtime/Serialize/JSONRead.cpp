@@ -213,7 +213,7 @@ double JSONRead::GetDouble() const
     return value.IsString() ? core::StringToFloat(value.GetString()) : 0;
 }
 
-/// Of which the field keeps the low bits.
+/// The field keeps the low bits of the result.
 int64_t JSONRead::GetInteger(bool isUnsigned, size_t size) const
 {
     const JSONValue& value = m_Document->Value();

@@ -64,16 +64,17 @@ public:
     bool IsCurrentVersion();
     bool DidReadLastField() const { return m_DidRead; }
 
-    // For those who read fields by hand. Between the two calls, fields are looked up inside the open one.
+    // These are for those who read fields by hand. Between the two calls, fields are looked up inside the open one.
 
     /// False when there is none to open.
     bool BeginField(const char* name, const char* typeName, uint32_t metaFlags = kMetaNone);
     void EndField();
 
-    /// Old names of the fields inside are looked up under this type from here on.
+    /// From here on, old names of the fields inside are looked up under this type.
     void SetRequestedTypeName(const char* typeName);
 
-    /// For those who don't know what to expect. Include "Runtime/Serialize/JSONDocument.h" to look into it.
+    /// This is for those who don't know what to expect. Include "Runtime/Serialize/JSONDocument.h" to look into the
+    /// value.
     const JSONValue& GetValue() const;
     bool IsNull() const;
     bool IsObject() const;

@@ -5,10 +5,11 @@
 
 #include <functional>
 
-// For those who hold JSON as text, or do not know its names. Few do: so these lie beside the two families, not in them.
+// These are for those who hold JSON as text, or do not know its names. Few do, so that they lie beside the two
+// families, and not in them.
 
-/// What is JSON already becomes part of a JSONWrite, as it stands. It must be compact and right: MinifyJSON sees to
-/// that.
+/// Text that is JSON already. It becomes part of a JSONWrite as it stands. It must be compact and right: MinifyJSON
+/// sees to that.
 ///
 ///     const JSONText json{parameters};
 ///     transfer.Transfer(json, "custom_params");
@@ -26,7 +27,7 @@ inline void JSONText::Transfer(JSONWrite& transfer)
     transfer.TransferBasicData(*this);
 }
 
-/// The members of an object, beside those that the open field has or will have:
+/// The members of an object, besides those that the open field has or will have:
 ///
 ///     transfer.TransferBasicData(JSONMembers{parameters});
 struct JSONMembers
@@ -36,7 +37,7 @@ struct JSONMembers
 template <>
 void JSONWrite::TransferBasicData(const JSONMembers& members);
 
-/// False when the text is no JSON. Else `compact` is the same without white space.
+/// False when the text is no JSON. Otherwise `compact` is the same without white space.
 bool MinifyJSON(core::string_ref text, core::string& compact);
 
 /// Visits the members of the present object in their order, also those whose name comes again. During the visit, the

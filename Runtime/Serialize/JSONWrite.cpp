@@ -50,7 +50,7 @@ bool IsPlainText(core::string_ref text)
 
 using PlainWriter = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
 
-/// Only the values: whoever calls it knows what stands between them.
+/// Only writes the values: whoever calls it knows what stands between them.
 class Writer : PlainWriter
 {
 public:
@@ -137,7 +137,7 @@ struct JSONWrite::Document
     dynamic_array<Field> open{kMemSerialization}; // the root, and the fields that are being written
     static inline std::atomic<Document*> s_Waiting[4];
 
-    /// Where the open field's value goes. Null when it has one already.
+    /// Gives the writer for the open field's value. Null when it has one already.
     Writer* BeginValue(Kind kind = kValue)
     {
         if (open.back().kind != kUndecided)
@@ -148,7 +148,7 @@ struct JSONWrite::Document
         open.back().kind = kind;
         return &writer;
     }
-    /// Of the open object or array.
+    /// Begins the next member of the open object or array.
     void BeginMember()
     {
         if (open.back().hasMembers)

@@ -56,8 +56,8 @@ public:
     /// The first thing that a type with a version transfers.
     void SetVersion(int16_t version);
 
-    // For those who write fields by hand. Between the two calls, what is transferred goes into the field; one that gets
-    // no other value is an object.
+    // These are for those who write fields by hand. Between the two calls, what is transferred goes into the field; a
+    // field that gets no other value is an object.
 
     /// False when the flags leave the field out: then it is not ended. In an array the name does not matter.
     bool BeginField(const char* name, uint32_t metaFlags = kMetaNone);
@@ -69,7 +69,7 @@ public:
     void SetInteger(int64_t value);
     void SetDouble(double value);
 
-    /// With `pretty`, on several lines.
+    /// With `pretty`, the text has several lines.
     void OutputToString(core::string& text, bool pretty) const;
 
 private:

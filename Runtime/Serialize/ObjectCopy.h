@@ -14,5 +14,5 @@ void ReadObjectFromVector(Object& object, const dynamic_array<uint8_t>& data, ui
 /// Gives one object the stored state of another of the same class. A component stays with its own game object.
 void CopySerialized(Object& source, Object& destination);
 
-/// Adds the object and all that hangs on it: components, children and their components.
+/// Adds the object and everything that belongs to it: components, children and their components.
 void CollectHierarchyInstanceIDs(const Object& object, core::hash_set<int32_t>& instanceIDs);

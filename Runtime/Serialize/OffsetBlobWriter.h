@@ -64,7 +64,7 @@ public:
         if (isRoot)
             PopBlock();
     }
-    /// So many structures, one behind the other.
+    /// Transfers so many structures, one behind the other.
     template <class T>
     void TransferOffsetArray(T* elements, size_t count)
     {
@@ -80,12 +80,13 @@ public:
     }
     void Align() { AlignBlock(4); }
 
-    // The steps, for routines that place several structures behind one pointer. Fields go to the block allocated last.
+    // These are the single steps, for routines that place several structures behind one pointer. Fields go to the block
+    // allocated last.
 
     void AllocateBlock(uint64_t size, uint64_t alignment);
     void PopBlock() { m_Blocks.pop_back(); }
     OffsetInfo WriteOffset(bool isNonNull, uint64_t alignment);
-    /// Called once the target is complete.
+    /// Call it once the target is complete.
     void Deduplicate(const OffsetInfo& info, uint64_t alignment);
 
 private:

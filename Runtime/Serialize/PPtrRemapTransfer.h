@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Serialize/TransferBase.h"
 
-/// Answers for a reference which one shall stand in its place.
+/// Says which reference shall replace another one.
 class InstanceIDRemapper
 {
 public:

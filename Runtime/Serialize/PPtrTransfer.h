@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-/// "PPtr<Class>", made when compiling.
+/// The text "PPtr<Class>", made at compile time.
 template <class T>
 struct PPtrTypeString
 {
@@ -24,8 +24,8 @@ struct PPtrTypeString
     }();
 };
 
-/// The stored form of a reference: the file, by its number in the file that holds the reference, and the object's
-/// path ID in it.
+/// Transfers a reference as it is stored: the file, by its number in the file that holds the reference, and the
+/// object's path ID in it.
 template <class TransferFunction>
 void TransferReference(int32_t& instanceID, TransferFunction& transfer);
 

@@ -11,7 +11,7 @@ namespace
 {
 constexpr unsigned kFlags = rapidjson::kParseInsituFlag | rapidjson::kParseNanAndInfFlag;
 
-/// What may stand in a string as it is. The zero behind the text is not.
+/// The characters that may stand in a string as they are. The zero behind the text is none of them.
 constexpr std::array<bool, 256> kIsPlain = []
 {
     std::array<bool, 256> isPlain{};
@@ -116,7 +116,7 @@ private:
     }
     bool ParseName() { return PeekBehindSpace() == '"' && ParseString() && Accept(':'); }
 
-    /// To the next value, past all that ends with this one.
+    /// Goes to the next value, past all that ends with this one.
     bool GoOn()
     {
         while (!m_Open.empty())

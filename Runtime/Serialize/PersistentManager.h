@@ -64,7 +64,7 @@ public:
 
     // --- Objects: both halves ---
 
-    /// The load behind a first dereference. Null when the object cannot be had.
+    /// Loads an object when a reference to it is first followed. Null when the object cannot be had.
     Object* ReadObject(int32_t instanceID);
     void LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted);
     /// False when the file cannot be opened.
@@ -79,15 +79,16 @@ public:
     Object* PreallocateObjectThreaded(int32_t instanceID);
     void LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress, bool sorted,
                              bool loadReferencedObjects);
-    /// `pathIDs` null: every object of the file. `instanceIDs` takes what was loaded, when not null.
+    /// With null as `pathIDs`, it loads every object of the file. `instanceIDs` takes what was loaded, unless it is
+    /// null.
     bool LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,
                                     dynamic_array<int32_t>* instanceIDs, uint32_t options, LoadProgress& progress);
-    /// What a loading thread has read and nobody has integrated yet.
+    /// Finds an object that a loading thread has read and nobody has integrated yet.
     Object* FindInThreadedActivationQueue(int32_t instanceID);
     void LoadRemainingPreallocatedObjects();
 
-    /// Asked about every object that is made from a file: gives the script object that shall stand for it, or null for
-    /// a new one. `scriptID`: that of a script component. Null ends it.
+    /// Called for every object that is made from a file: gives the script object that shall stand for it, or null for a
+    /// new one. `scriptID` is that of a script component. Null removes the hook.
     using ScriptingObjectHook = ScriptingObjectPtr (*)(Object& object, int32_t scriptID, void* userData);
     void SetScriptingObjectHook(ScriptingObjectHook hook, void* userData);
 
@@ -103,7 +104,7 @@ public:
     ///         manager.LoadFromActivationQueue(instanceID);
     void LoadFromActivationQueue(int32_t instanceID);
     bool TryLockIntegrationMutex() { return m_IntegrationMutex.TryLock(); }
-    /// What waits to be taken over, in the order in which it should awake.
+    /// Appends what waits to be taken over, in the order in which it should awake.
     void GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs);
 
     // --- Identities ---
@@ -112,7 +113,7 @@ public:
     int32_t GetInstanceIDFromPathAndFileID(core::string_ref path, int64_t pathID);
     bool InstanceIDToSerializedObjectIdentifier(int32_t instanceID, SerializedObjectIdentifier& identifier);
 
-    /// References are stored relative to the file that holds them: without a file, the one that is being read.
+    /// References are stored relative to the file that holds them. Without a file, that is the one that is being read.
     int32_t LocalSerializedObjectIdentifierToInstanceID(const LocalSerializedObjectIdentifier& identifier,
                                                         int32_t fileIndex = -1);
     LocalSerializedObjectIdentifier InstanceIDToLocalSerializedObjectIdentifier(int32_t instanceID);
@@ -143,10 +144,10 @@ public:
     /// Null when it is not open. The caller has the turn as long as he uses it.
     const SerializedFile* GetOpenFile(core::string_ref path) { return FindOpenFile(path); }
 
-    /// Opens under a path name what lies in another file, or in a part of one. The caller unloads it again.
+    /// Opens, under a path name, something that lies in another file, or in a part of one. The caller unloads it again.
     bool LoadExternalStream(core::string_ref pathName, SerializedFile::Source source);
-    /// Until the file is unloaded, nothing more is read from it. For those who destroy what came from it: whoever hears
-    /// that an object goes, and still refers to it, would load it again.
+    /// Reads nothing more from the file until it is unloaded. Call it before destroying what came from the file:
+    /// otherwise somebody who hears that an object goes, and still refers to it, would load it again.
     void StopServing(core::string_ref path);
     void UnloadStream(core::string_ref path, bool forgetDestroyedObjects);
     void UnloadUnusedStreams();
@@ -154,15 +155,15 @@ public:
     /// From now on the path name is opened at another place. The first one stays; an empty one ends it.
     void SetPathRemap(core::string_ref pathName, core::string_ref replacement);
 
-    /// For those who keep a file open, or take what they have loaded out of the queue before a dereference on the main
-    /// thread integrates it.
+    /// Take the turn to keep a file open, or to take what you have loaded out of the queue before a dereference on the
+    /// main thread integrates it.
     LoadingTurn& GetLoadingTurn() { return m_Turn; }
 
     /// Keeps files open or closed over several calls: meanwhile nobody opens, closes or reads any.
     class FilesLock
     {
     public:
-        /// `entry`: between objects, no file may be closed that others have opened.
+        /// With kBetweenObjects, you may not close files that others have opened.
         explicit FilesLock(PersistentManager& manager, LoadingTurn::Entry entry = LoadingTurn::kBetweenBatches)
             : m_Turn(manager.m_Turn, entry), m_Files(manager.m_Mutex)
         {
@@ -237,7 +238,7 @@ private:
 
     static inline thread_local constinit int32_t s_ReadingFile = -1; // whose object the thread is reading
 
-    // Of those who have the turn.
+    // Only those who have the turn use these.
     Interlude* m_Interlude = nullptr;
     int32_t m_SceneFile = -1; // which is being read with preallocated IDs
     bool m_LoadReferencedObjects = false;

@@ -74,8 +74,8 @@ struct PersistentManager::PendingObject
     bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
 };
 
-/// What the main thread reads between two objects of a loading thread. Only that is integrated then: the rest of the
-/// queue is half read.
+/// The objects that the main thread reads between two objects of a loading thread. Only these are integrated then: the
+/// rest of the queue is half read.
 struct PersistentManager::Interlude
 {
     core::hash_set<int32_t> instanceIDs{kMemTempAlloc};
@@ -140,7 +140,7 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     return object;
 }
 
-/// In an interlude, of an object that is needed and waits in the queue: whether the loading thread has brought it.
+/// Whether an object that is needed in an interlude is left to others. The interlude then notes that it needs them.
 bool PersistentManager::IsOfOthers(int32_t instanceID)
 {
     if (!m_Interlude || m_Interlude->instanceIDs.contains(instanceID))
@@ -354,8 +354,8 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
     ReadObjects(pending, true, progress);
 }
 
-/// To the objects of a file, in the same order. False when they are to follow from the path IDs, and these leave no
-/// room.
+/// Gives the objects of a file their instance IDs, in the same order. False when these are to follow from the path IDs,
+/// which leave no room.
 bool PersistentManager::AssignInstanceIDs(const SerializedFile& file, int32_t fileIndex,
                                           const dynamic_array<int64_t>& pathIDs, bool preallocate,
                                           dynamic_array<int32_t>& instanceIDs)

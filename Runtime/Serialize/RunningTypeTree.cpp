@@ -16,7 +16,7 @@
 
 namespace
 {
-// Without padding, so that its bytes can be hashed.
+// The key has no padding, so that its bytes can be hashed.
 struct __attribute__((packed, aligned(4))) TypeTreeCacheKey
 {
     uint64_t transferFlags;

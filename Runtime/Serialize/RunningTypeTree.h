@@ -12,8 +12,8 @@ class Object;
 /// False when the object has no script object where it should: the tree then tells of the native fields alone.
 bool GenerateTypeTree(Object& object, uint64_t flags, TypeTree& tree);
 
-/// The layout of a script object on its own, or of any object of a class. False when there is none; a class without
-/// objects is named in the log.
+/// Makes the layout of a script object on its own, or of any object of a class. False when there is none; a class
+/// without objects is named in the log.
 bool GenerateTypeTreeForManagedObject(ScriptingObjectPtr instance, uint64_t flags, TypeTree& tree);
 bool GenerateTypeTreeForManagedClass(ScriptingClassPtr scriptClass, uint64_t flags, TypeTree& tree);
 

@@ -69,7 +69,7 @@ inline TypeTreeIterator SafeBinaryRead::FindField(const char* name)
     return child;
 }
 
-/// Where a child of the open field lies.
+/// Finds where a child of the open field lies.
 inline uint64_t SafeBinaryRead::MoveCursor(TypeTreeIterator child)
 {
     Field& parent = Top();

@@ -96,7 +96,7 @@ public:
     /// Opens a sequence and tells how many elements were stored. False when there is none.
     bool BeginArrayTransfer(const char* name, const char* typeName, int32_t& count);
     void EndArrayTransfer();
-    /// For those who read the elements of an open sequence one by one: 0 when so many cannot be there.
+    /// For those who read the elements of an open sequence one by one. Gives 0 when there cannot be so many.
     uint32_t CheckElementCount(int32_t count);
 
     /// Opens a value that lies at a position and was stored by a type of its own. The present field stays as it is.
@@ -126,7 +126,7 @@ public:
         }
     }
 
-    /// Old names of the fields inside are looked up under this type from here on.
+    /// From here on, old names of the fields inside are looked up under this type.
     void SetRequestedTypeName(const char* typeName) { Top().typeName = typeName; }
 
     /// Moves the position behind a stored field. Stops inside at a node with one of these flags, and clears the mask.
@@ -161,8 +161,8 @@ private:
         bool isStructElement;
     };
 
-    /// An open sequence. The last element is kept, and which of its fields was read last: the next element lies behind
-    /// what follows there.
+    /// An open sequence. It remembers the last element, and which of its fields was read last, because the next element
+    /// lies behind what follows there.
     struct Array
     {
         uint32_t index = 0; // of the element that is asked for next
@@ -190,7 +190,7 @@ private:
     bool ReadCount(TypeTreeIterator array, int32_t& count);
     bool CheckStoredCount(int32_t count, uint64_t smallestElement);
     void PlaceElement(uint64_t position);
-    /// Whether the field lies there as it would in memory, but for the byte order.
+    /// Whether the field lies there as it would in memory, except for the byte order.
     template <class T>
     static bool IsPlainData(const StoredField& stored)
     {

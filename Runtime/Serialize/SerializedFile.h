@@ -51,7 +51,7 @@ struct SerializedType
     int32_t layout = kUnknown;           ///< shared by loading threads: see SerializedFile::GetLayout
     dynamic_array<int32_t> dependencies; ///< referenced script types that may occur in the data
 
-    // Referenced script types only.
+    // Only referenced script types have these.
     core::string className;
     core::string nameSpace;
     core::string assemblyName;
@@ -101,7 +101,7 @@ public:
     /// as many as the smallest file has. 0 for a file that is damaged.
     static uint64_t GetMetadataEnd(const uint8_t* start, uint64_t fileSize);
 
-    /// Logs why a file is refused, except that it is missing.
+    /// Logs why a file is refused, unless it is missing.
     SerializedFileLoadError InitializeRead(Source source);
 
     bool IsAvailable(int64_t pathID) const { return Find(pathID) != nullptr; }
@@ -112,16 +112,16 @@ public:
     int64_t GetHighestID() const { return m_Objects.empty() ? 0 : m_Objects.back().pathID; }
     /// Whether all path IDs are positive, as those of scenes must be.
     bool HasOnlyPositiveIDs() const { return m_Objects.empty() || m_Objects[0].pathID > 0; }
-    /// Those of which objects can be made.
+    /// The objects whose classes this build has.
     void GetAllFileIDs(dynamic_array<int64_t>& pathIDs) const;
     std::span<const ObjectInfo> GetObjects() const { return m_Objects; } ///< all, by path ID
 
-    /// Fills the object with what is stored. Nothing happens when there is no such path ID.
+    /// Fills the object with what is stored. Does nothing when there is no such path ID.
     void ReadObject(int64_t pathID, bool isThreaded, bool isPersistent, Object& object);
 
     std::span<const FileIdentifier> GetExternals() const { return m_Externals; }
     size_t AddExternalRef(FileIdentifier identifier); ///< returns its number
-    /// Of script objects that others hold by reference. Null when the file has none of that class.
+    /// The type of script objects that others hold by reference. Null when the file has none of that class.
     const SerializedType* FindReferenceType(const ManagedTypeName& name) const;
     std::span<const SerializedType> GetTypes() const { return m_Types; }
     bool HasTypeTrees() const { return m_HasTypeTrees; }
@@ -132,7 +132,7 @@ public:
     /// The folder of the resource files that objects name, when it is not part of the names.
     core::string streamedDataPrefix;
 
-    /// Opened by somebody who also closes it: see PersistentManager::LoadExternalStream.
+    /// True when somebody has opened it who also closes it: see PersistentManager::LoadExternalStream.
     bool isExternallyLoaded = false;
 
 private:

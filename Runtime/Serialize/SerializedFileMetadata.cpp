@@ -328,7 +328,7 @@ bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t 
 
         if (version <= 16)
         {
-            // What newer files say of the type, old ones say of each object.
+            // Old files store with each object what newer ones store with the type.
             hasObject.resize(m_Types.size());
             const SerializedType& type = m_Types[object.typeIndex];
             if (!hasObject[object.typeIndex])
@@ -409,7 +409,7 @@ bool SerializedFile::ExtractScript(const ObjectInfo& object, const TypeTree& typ
     return true;
 }
 
-/// In the order in which they are compared.
+/// The names, in the order in which they are compared.
 template <class Type>
 static std::tuple<core::string_ref, core::string_ref, core::string_ref> GetNames(const Type& type)
 {
@@ -495,7 +495,7 @@ bool SerializedFile::IsBuiltInTerrain(const SerializedType& type) const
             m_Externals[external].guid == kDefaultResources);
 }
 
-/// A type like the source, but for these.
+/// A type like the source, except for these.
 uint32_t SerializedFile::FindOrAddType(const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex,
                                        uint32_t sourceIndex, TypeIndex& types)
 {

@@ -24,7 +24,7 @@ public:
         return m_SwapBytes ? SwapBytes(value) : value;
     }
 
-    /// As they are stored. Null when so many are not there.
+    /// Gives the bytes as they are stored. Null when there are not so many.
     const uint8_t* ReadBytes(uint64_t size)
     {
         const uint8_t* bytes = m_Cursor;
@@ -48,7 +48,7 @@ public:
         return text;
     }
 
-    /// How many elements follow. 0, and failure, when so many of at least so many bytes cannot.
+    /// How many elements follow. Gives 0, and fails, when there cannot be so many of at least that size.
     uint32_t ReadCount(uint64_t smallestElement)
     {
         const int32_t count = Read<int32_t>();
@@ -58,7 +58,7 @@ public:
         return 0;
     }
 
-    /// Up to a multiple of 4 from the start.
+    /// Moves on to a multiple of 4 from the start.
     void Align() { ReadBytes(-(m_Cursor - m_Begin) & 3); }
 
     bool Has(uint64_t size)

@@ -4,7 +4,7 @@
 #include "Runtime/Serialize/SerializeTraits.h"
 #include "Runtime/Serialize/TransferFlags.h"
 
-/// What every transfer family holds, and the traits by which a routine asks what it is run for:
+/// The base of all transfer families, with the traits by which a routine asks what it is run for:
 ///
 ///     if constexpr (TransferFunction::kIsReading)
 ///         m_Cache.Rebuild();
@@ -22,11 +22,11 @@ public:
     uint64_t GetFlags() const { return m_Flags; }
     bool HasFlag(TransferFlags flag) const { return (m_Flags & flag) != 0; }
 
-    /// Handed through by the caller for the routines to read.
+    /// The caller hands it through for the routines to read.
     uint64_t GetUserData() const { return m_UserData; }
     void SetUserData(uint64_t userData) { m_UserData = userData; }
 
-    /// Where the paths of streamed data start. Null: they stand as they are.
+    /// Where the paths of streamed data start. Null when they stand as they are.
     const char* GetStreamedDataPrefix() const { return m_StreamedDataPrefix; }
     void SetStreamedDataPrefix(const char* prefix) { m_StreamedDataPrefix = prefix; }
 

@@ -36,4 +36,5 @@ public:                                                                         
                                                                                                                        \
 private:
 
-// IMPLEMENT_OBJECT_TRANSFER(Class), in "Runtime/Serialize/ObjectTransfer.h", defines them in the class's source file.
+// IMPLEMENT_OBJECT_TRANSFER(Class), in "Runtime/Serialize/ObjectTransfer.h", defines these entries in the class's
+// source file.

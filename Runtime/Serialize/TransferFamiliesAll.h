@@ -1,6 +1,6 @@
 #pragma once
 
-// For source files that run a routine with every family.
+// Include it in source files that run a routine with every family.
 
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/SafeBinaryRead.h"

@@ -2,7 +2,8 @@
 
 #include <cstdint>
 
-/// What a transfer is for. The word goes unchanged to every routine; classes give further bits a meaning of their own.
+/// The purpose of a transfer. The word goes unchanged to every routine; classes give further bits a meaning of their
+/// own.
 enum TransferFlags : uint64_t
 {
     kTransferOfObject = 0x1,            ///< a whole object is read from a file
@@ -18,7 +19,7 @@ enum TransferFlags : uint64_t
     kTransferForUnusedAssets = 0x2000000, ///< only references that keep their objects in memory count
 };
 
-/// What is known of one field. Type trees store the word, and hand it down to everything inside the field.
+/// Properties of one field. Type trees store the word, and hand it down to everything inside the field.
 enum TransferMetaFlags : uint32_t
 {
     kMetaNone = 0,

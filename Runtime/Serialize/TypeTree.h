@@ -91,7 +91,7 @@ public:
     TypeTreeIterator Last() const; ///< the last sibling
     TypeTreeIterator Parent() const;
 
-    // For those who build a tree.
+    // These are for those who build a tree.
     void SetType(core::string_ref text) { GetNode().m_TypeStrOffset = StoreText(text); }
     void SetName(core::string_ref text) { GetNode().m_NameStrOffset = StoreText(text); }
     void SetByteOffset(int32_t offset);

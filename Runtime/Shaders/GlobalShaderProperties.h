@@ -23,5 +23,5 @@ struct GlobalShaderProperties
     bool remapsMaterialKeywords = false; ///< for materials that are drawn with another shader
 };
 
-/// Everybody's. Main thread only.
+/// The properties that everybody shares. Main thread only.
 GlobalShaderProperties& GetGlobalShaderProperties();

@@ -31,7 +31,7 @@ FastPropertyName GetTextureName(const ShaderPass& pass)
     return pass.GetGrabTexture() == FastPropertyName() ? s_GrabTexture : pass.GetGrabTexture();
 }
 
-/// Like the target, but for its size, its depth and its samples.
+/// The texture is like the target, except for its size, its depth and its samples.
 RenderTextureDesc GetGrabTextureDesc(Camera& camera, int32_t width, int32_t height)
 {
     RenderTextureDesc desc;
@@ -82,7 +82,8 @@ RenderTexture* GetTempGrabTexture(Camera& camera, int32_t width, int32_t height)
     return texture;
 }
 
-/// For what `rect` holds. Null when it cannot be had. `outIsGrabbed`: the camera has met this name before.
+/// Finds the texture for what `rect` holds. Null when it cannot be had. `outIsGrabbed` tells that the camera has met
+/// this name before.
 RenderTexture* GetGrabTexture(Camera& camera, const RectInt& rect, FastPropertyName name, bool& outIsGrabbed)
 {
     outIsGrabbed = false;
@@ -128,7 +129,7 @@ bool PrepareGrabPass(GrabPassRecordMap& records, const ShaderPass& pass, Camera&
     const FastPropertyName name = GetTextureName(pass);
     if (records.Find(name))
         return true;
-    // What the camera draws fills the texture, for shaders know places in the camera's view alone.
+    // The camera's view fills the texture, since shaders only know places in that view.
     RectInt rect;
     if (!camera.GetStereoEnabled())
         rect = RectfToRectInt(camera.GetRenderRectangle());

@@ -14,16 +14,16 @@ class ShaderPropertySheet;
 //     ...
 //     ReleaseGrabTextures();                     // when the camera is done
 //
-// On the main thread, but for ApplyPreparedGrabPass.
+// On the main thread, except for ApplyPreparedGrabPass.
 
 /// False when there is no texture for it. The camera's target must be active.
 bool PrepareGrabPass(GrabPassRecordMap& records, const ShaderPass& pass, Camera& camera);
-/// On the thread that draws. `outProperties` gets the texture.
+/// Called on the thread that draws. `outProperties` gets the texture.
 void ApplyPreparedGrabPass(const ShaderPass& pass, const GrabPassRecordMap& records,
                            ShaderPropertySheet& outProperties);
-/// For those who have prepared nothing.
+/// Does both at once, for those who have prepared nothing.
 void ApplyGrabPassImmediate(const ShaderPass& pass, ShaderPropertySheet& outProperties);
 
 void ReleaseGrabTextures();
-/// After all borrowed textures are gone.
+/// Call it after all borrowed textures are gone.
 void ForgetGrabTextures();

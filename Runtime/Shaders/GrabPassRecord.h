@@ -13,7 +13,7 @@ struct GrabPassRecord
     ShaderPropertySheet properties; ///< the texture, by its name
     RenderSurfaceHandle surface = nullptr;
     RectInt rectangle;          ///< in pixels of the camera's target
-    bool isDefaultName = false; ///< then each pass grabs anew
+    bool isDefaultName = false; ///< then each pass grabs again
     bool isGrabbed = false;
 };
 

@@ -60,17 +60,17 @@ public:
     void Reset() override;
     size_t GetRuntimeMemorySize() const override;
 
-    /// Named after its shader.
+    /// The material is named after its shader.
     static Material* CreateMaterial(Shader& shader, uint32_t hideFlags);
     static Material* CreateMaterialCopy(const Material& source, uint32_t hideFlags);
     /// The object's own copy of the material, or of the default one: the source itself when it is that already. Unless
     /// `quiet`, the log warns while the game is not playing. Null when there is no default.
     static Material* InstantiateForOwner(Material* source, const Object& owner, bool quiet);
-    /// Of the object that it was instantiated for; 0 when anybody may use it.
+    /// The object that it was instantiated for; 0 when anybody may use it.
     int32_t GetOwnerInstanceID() const { return m_OwnerInstanceID; }
-    /// Keywords, tags, left out passes and how it is drawn; no values.
+    /// Copies keywords, tags, the passes that are left out, and how it is drawn; no values.
     void CopySettingsFromOther(Material& source);
-    /// Of all that is stored, so that equal materials are known.
+    /// A checksum of all that is stored, by which equal materials are known.
     uint32_t ComputeCRC() const;
 
     // MaterialDefaults.cpp: the engine's own. Null when there is no shader for them.
@@ -89,27 +89,27 @@ public:
     int32_t GetShaderInstanceID() const { return m_Shader.GetInstanceID(); }
     /// Keeps the saved values and the names of the keywords. The render queue becomes the shader's.
     void SetShader(Shader* shader);
-    /// Then nobody is told about missing properties.
+    /// If this is true, nobody is told about missing properties.
     bool ShaderMissingOrUnsupported() const;
 
-    /// Brought up to date. Whoever keeps it takes a reference: see AcquireSharedMaterialData.
+    /// The data are up to date. Whoever keeps them takes a reference: see AcquireSharedMaterialData.
     const SharedMaterialData& GetSharedMaterialData();
     /// Null while something must be worked out first, which only the main thread can do.
     const SharedMaterialData* GetSharedMaterialDataIfReady() const;
-    /// With a reference for the caller.
+    /// The caller gets a reference.
     SharedMaterialData* AcquireSharedMaterialData();
     bool IsReadyForRendering() const;
-    /// For changing it, until others may look at it again.
+    /// The data may be changed until others may look at them again.
     SharedMaterialData& GetWritableSharedData();
 
-    /// A shader goes. Its materials take the error shader.
+    /// Called when a shader goes. Its materials take the error shader.
     static void DetachShaderFromAllMaterials(const Shader& shader);
-    /// Textures have gone. Shaders get their defaults in the place of those; the numbers are sorted.
+    /// Called when textures have gone. Shaders get their defaults in place of those; the numbers are sorted.
     static void ForgetTextures(const dynamic_array<TextureID>& textures);
-    /// Shaders have got more keywords.
+    /// Called when shaders have got more keywords.
     static void ResizeAllKeywordStates();
 
-    // MaterialProperties.cpp. Values of missing properties are 0, and are told in the log.
+    // MaterialProperties.cpp. Values of missing properties are 0, and the log names these properties.
 
     void SetFloat(FastPropertyName name, float value);
     void SetInt(FastPropertyName name, int32_t value);
@@ -130,7 +130,7 @@ public:
     void SetTextureScaleAndOffset(FastPropertyName name, const Vector2f& scale, const Vector2f& offset);
     void SetTextureScale(FastPropertyName name, const Vector2f& scale);
     void SetTextureOffset(FastPropertyName name, const Vector2f& offset);
-    /// 0 and 1 are the scale, 2 and 3 the offset.
+    /// Components 0 and 1 are the scale, 2 and 3 the offset.
     void SetTextureScaleOffsetComponent(FastPropertyName name, uint32_t component, float value);
 
     float GetFloat(FastPropertyName name) const;
@@ -142,23 +142,23 @@ public:
     GfxBufferID GetBuffer(FastPropertyName name) const;
     GfxBufferID GetConstantBuffer(FastPropertyName name) const;
 
-    /// Everything that it is drawn with. Holds until something changes.
+    /// Everything that the material is drawn with. The reference holds until something changes.
     const ShaderPropertySheet& GetProperties() const;
-    /// Those that are stored.
+    /// Only the properties that are stored with the material.
     const QuarnPropertySheet& GetSavedProperties() const { return m_SavedProperties; }
     bool HasProperty(FastPropertyName name) const;
     bool HasProperty(FastPropertyName name, ShaderPropertyType type) const;
     dynamic_array<core::string> GetPropertyNames(ShaderPropertyType type) const;
-    /// Also of textures that the shader does not read.
+    /// Also has the names of textures that the shader does not read.
     dynamic_array<FastPropertyName> GetTexturePropertyNames() const;
     /// The first declared property with one of these flags; none when there is none. See SerializedProperty.
     FastPropertyName GetFirstPropertyNameByAttribute(uint32_t flags) const;
 
-    /// All values and settings. The shader stays.
+    /// Copies all values and settings. The shader stays.
     void CopyPropertiesFromMaterial(Material& source);
-    /// Its numbers and colours become what lies between those of the others. They are not saved.
+    /// Sets its numbers and colours to values between those of the two materials. They are not saved.
     void Lerp(const Material& start, const Material& end, float t);
-    /// Those that both have.
+    /// Copies the values of properties that both have.
     void CopyMatchingPropertiesFromMaterial(Material& source);
 
     // MaterialKeywords.cpp. Keywords that the shader doesn't know are kept by their names, and count as off.
@@ -166,7 +166,8 @@ public:
     void EnableKeyword(core::string_ref name);
     void DisableKeyword(core::string_ref name);
     bool IsKeywordEnabled(core::string_ref name) const;
-    // By their numbers in the shader's own space. Those that it doesn't have are ignored, and off.
+    // Keywords are given by their numbers in the shader's own space. Those that it doesn't have are ignored, and count
+    // as off.
     void SetLocalKeyword(uint32_t keyword, bool enabled);
     bool IsLocalKeywordEnabled(uint32_t keyword) const;
     dynamic_array<core::string> GetShaderKeywords() const;
@@ -184,7 +185,7 @@ public:
 
     // MaterialPasses.cpp. Passes are those of the shader's active subshader.
 
-    /// What is drawn next is drawn by this pass. Gives the ShaderChannel bits of what it reads of each vertex.
+    /// Lets this pass draw what comes next. Returns the ShaderChannel bits of what it reads of each vertex.
     static constexpr uint32_t kCannotBeSet = 0xFFFFFFFF;
     uint32_t SetPass(int32_t pass);
     uint32_t SetPass(int32_t pass, GlobalShaderProperties& globalProperties, int32_t subShader);
@@ -193,15 +194,15 @@ public:
                                int32_t subShader);
 
     core::string GetPassName(int32_t pass) const;
-    /// -1 when there is none of that name, in any case.
+    /// -1 when there is none of that name. Letters match in any case.
     int32_t FindPass(core::string_ref name) const;
     int32_t GetPassCount() const;
 
-    /// Passes are left out by the ids of their "LightMode" tags.
+    /// Passes are left out by the IDs of their "LightMode" tags.
     void SetShaderPassEnabled(int32_t lightModeTag, bool enabled);
     bool GetShaderPassEnabled(int32_t lightModeTag) const;
 
-    /// The value's id, or 0. The material's own tags go before the shader's.
+    /// The ID of the tag's value, or 0. The material's own tags go before the shader's.
     int32_t GetTagValueID(int32_t tag, bool activeSubShaderOnly) const;
     core::string GetTag(core::string_ref name, bool activeSubShaderOnly, core::string_ref missing) const;
     /// An empty value removes it.
@@ -210,7 +211,7 @@ public:
 
     /// The material's own, or the shader's.
     int32_t GetActualRenderQueue() const;
-    /// -1: the shader's.
+    /// -1 stands for the shader's.
     void SetCustomRenderQueue(int32_t queue);
     int32_t GetCustomRenderQueue() const { return m_CustomRenderQueue; }
     void SetLightmapFlags(uint32_t flags);
@@ -241,7 +242,7 @@ private:
 
     template <class T>
     void SetSaved(QuarnPropertySheet::Map<T>& map, FastPropertyName name, const T& value);
-    /// For writing one of the values that are drawn with.
+    /// Lets `write` change one of the values that are drawn with.
     template <class Write>
     void WriteRuntime(FastPropertyName name, const Write& write);
     template <class Write>
@@ -269,7 +270,7 @@ private:
     dynamic_array<BuildTextureStackReference> m_BuildTextureStacks{kMemMaterial};
 
     int32_t m_OwnerInstanceID = 0;
-    // What GetFirstPropertyNameByAttribute has found for the present shader.
+    // The results of GetFirstPropertyNameByAttribute for the present shader.
     mutable std::optional<FastPropertyName> m_MainTextureProperty;
     mutable std::optional<FastPropertyName> m_MainColorProperty;
     SharedMaterialData* m_SharedData;

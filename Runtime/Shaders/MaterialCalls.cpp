@@ -23,48 +23,52 @@ void Attach(ScriptingObjectPtr wrapper, Material* material)
         AttachManagedWrapper(wrapper, material);
 }
 
+void CreateWithString(ScriptingObjectPtr wrapper)
+{
+    LogError("Trying to create a material from string - this is no longer supported.");
+    if (Shader* const shader = Shader::GetErrorShader())
+        Attach(wrapper, Material::CreateMaterial(*shader, 0));
+}
+
+void CopyPropertiesFromMaterial(Material& self, Material* source)
+{
+    if (source)
+        self.CopyPropertiesFromMaterial(*source);
+    else
+        LogError("Trying to copy properties from null material.");
+}
+
+void CopyMatchingPropertiesFromMaterial(Material& self, Material* source)
+{
+    if (source)
+        self.CopyMatchingPropertiesFromMaterial(*source);
+    else
+        LogError("Trying to copy properties from null material.");
+}
+
+void LerpProperties(Material& self, Material* start, Material* end, float t, ScriptingExceptionPtr* exception)
+{
+    if (start && end)
+        self.Lerp(*start, *end, t);
+    else
+        *exception = CreateNullReferenceExceptionFormat("Material has not been assigned");
+}
+
 void BindLife()
 {
     BindInternalCall(MATERIAL "CreateWithShader", [](ScriptingObjectPtr wrapper, Required<Shader, "shader"> shader)
                      { Attach(wrapper, Material::CreateMaterial(*shader, 0)); });
     BindInternalCall(MATERIAL "CreateWithMaterial", [](ScriptingObjectPtr wrapper, Required<Material, "source"> source)
                      { Attach(wrapper, Material::CreateMaterialCopy(*source, 0)); });
-    BindInternalCall(MATERIAL "CreateWithString",
-                     [](ScriptingObjectPtr wrapper)
-                     {
-                         LogError("Trying to create a material from string - this is no longer supported.");
-                         if (Shader* const shader = Shader::GetErrorShader())
-                             Attach(wrapper, Material::CreateMaterial(*shader, 0));
-                     });
+    BindInternalCall<&CreateWithString>(MATERIAL "CreateWithString");
     BindInternalCall<&Material::GetDefaultMaterial>(MATERIAL "GetDefaultMaterial");
     BindInternalCall<&Material::GetDefaultParticleMaterial>(MATERIAL "GetDefaultParticleMaterial");
     BindInternalCall<&Material::GetDefaultLineMaterial>(MATERIAL "GetDefaultLineMaterial");
     BindProperty<&Material::GetShader, &Material::SetShader>("QuarnEngine.Material", "shader");
 
-    BindInternalCall(MATERIAL "CopyPropertiesFromMaterial",
-                     [](Material& self, Material* source)
-                     {
-                         if (source)
-                             self.CopyPropertiesFromMaterial(*source);
-                         else
-                             LogError("Trying to copy properties from null material.");
-                     });
-    BindInternalCall(MATERIAL "CopyMatchingPropertiesFromMaterial",
-                     [](Material& self, Material* source)
-                     {
-                         if (source)
-                             self.CopyMatchingPropertiesFromMaterial(*source);
-                         else
-                             LogError("Trying to copy properties from null material.");
-                     });
-    BindInternalCall(MATERIAL "Lerp",
-                     [](Material& self, Material* start, Material* end, float t, ScriptingExceptionPtr* exception)
-                     {
-                         if (start && end)
-                             self.Lerp(*start, *end, t);
-                         else
-                             *exception = CreateNullReferenceExceptionFormat("Material has not been assigned");
-                     });
+    BindInternalCall<&CopyPropertiesFromMaterial>(MATERIAL "CopyPropertiesFromMaterial");
+    BindInternalCall<&CopyMatchingPropertiesFromMaterial>(MATERIAL "CopyMatchingPropertiesFromMaterial");
+    BindInternalCall<&LerpProperties>(MATERIAL "Lerp");
     BindInternalCall<&Material::ComputeCRC>(MATERIAL "ComputeCRC");
 }
 
@@ -212,7 +216,7 @@ void BindKeywords()
 
 // --- Passes ---
 
-/// What the script draws next is drawn by it.
+/// The script's next draws use the pass.
 bool SetPass(Material& self, int32_t pass)
 {
     Shader* const shader = self.GetShader();

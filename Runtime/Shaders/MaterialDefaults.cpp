@@ -19,7 +19,8 @@ enum DefaultMaterial
 };
 PPtr<Material> s_DefaultMaterials[kDefaultMaterialCount];
 
-/// With the first of the shaders that the game has, or with the error shader. Made when it is first asked for.
+/// Uses the first of the shaders that the game has, or the error shader. The material is made when it is first asked
+/// for.
 Material* GetOrCreate(DefaultMaterial which, std::initializer_list<const char*> shaderNames)
 {
     if (Material* const material = s_DefaultMaterials[which])

@@ -42,7 +42,7 @@ void Material::ValidateKeywords()
     data.needsUpdate = true;
 }
 
-/// After bits have changed.
+/// Call it after bits have changed.
 void Material::RefreshValidKeywords()
 {
     SharedMaterialData& data = GetWritableSharedData();

@@ -175,10 +175,10 @@ int32_t Material::GetActualRenderQueue() const
     if (m_CustomRenderQueue >= 0)
         return m_CustomRenderQueue;
     const Shader* const shader = GetShader();
-    return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kGeometryQueue;
+    return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kRenderQueueGeometry;
 }
 
-/// Whether it was another one.
+/// Returns whether it was another one.
 template <class T>
 static bool SetAndReport(Object& material, T& member, T value)
 {

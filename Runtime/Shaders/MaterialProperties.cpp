@@ -22,7 +22,7 @@ static constexpr char kSetSecondaryTextureOfStack[] = "SetSecondaryIdTexture cal
 
 // --- Writing ---
 
-/// Only what is stored already.
+/// Only changes what is stored already.
 template <class T>
 void Material::SetSaved(QuarnPropertySheet::Map<T>& map, FastPropertyName name, const T& value)
 {
@@ -64,7 +64,7 @@ void Material::SetInt(FastPropertyName name, int32_t value)
     WriteRuntime(name, [&](ShaderPropertySheet& sheet) { sheet.SetInt(name, value); });
 }
 
-/// Without the "_ST" at its end; none when it has another.
+/// Gives the name without the "_ST" at its end; none when it has another end.
 static FastPropertyName GetTiledTexture(FastPropertyName name)
 {
     constexpr core::string_ref kSuffix = "_ST";

@@ -33,6 +33,18 @@ T Get(Block self, FastPropertyName name)
     return property ? *static_cast<const T*>(property.data) : T();
 }
 
+Vector4f GetVector(Block self, FastPropertyName name)
+{
+    const ShaderProperty property = self->FindProperty(name, kShaderPropVector);
+    return property ? property.GetVector() : Vector4f(0, 0, 0, 0);
+}
+
+Matrix4x4f GetMatrix(Block self, FastPropertyName name)
+{
+    const ShaderProperty property = self->FindProperty(name, kShaderPropMatrix);
+    return property ? *static_cast<const Matrix4x4f*>(property.data) : Matrix4x4f::identity;
+}
+
 void BindValues()
 {
     BindInternalCall(BLOCK "SetIntImpl",
@@ -47,20 +59,10 @@ void BindValues()
                      [](Block self, FastPropertyName name, const Matrix4x4f& value) { self->SetMatrix(name, value); });
     BindInternalCall<&Get<int32_t, kShaderPropInt>>(BLOCK "GetIntImpl");
     BindInternalCall<&Get<float, kShaderPropFloat>>(BLOCK "GetFloatImpl");
-    BindInternalCall(BLOCK "GetVectorImpl_Injected",
-                     [](Block self, FastPropertyName name)
-                     {
-                         const ShaderProperty property = self->FindProperty(name, kShaderPropVector);
-                         return property ? property.GetVector() : Vector4f(0, 0, 0, 0);
-                     });
+    BindInternalCall<&GetVector>(BLOCK "GetVectorImpl_Injected");
     BindInternalCall(BLOCK "GetColorImpl_Injected",
                      [](Block self, FastPropertyName name) { return self->GetColor(name); });
-    BindInternalCall(BLOCK "GetMatrixImpl_Injected",
-                     [](Block self, FastPropertyName name)
-                     {
-                         const ShaderProperty property = self->FindProperty(name, kShaderPropMatrix);
-                         return property ? *static_cast<const Matrix4x4f*>(property.data) : Matrix4x4f::identity;
-                     });
+    BindInternalCall<&GetMatrix>(BLOCK "GetMatrixImpl_Injected");
 }
 
 void BindResources()
@@ -94,42 +96,45 @@ std::span<const T> GetSource(std::span<const T> list, int32_t start, int32_t cou
     return list.subspan(first, std::min(list.size() - first, size_t(std::max(count, 0))));
 }
 
+using TheBlock = Required<ShaderPropertySheet, "properties">;
+
+void CopySHCoefficientArraysFrom(TheBlock block, std::span<const SphericalHarmonicsL2> probes, int32_t start,
+                                 int32_t destStart, int32_t count)
+{
+    const auto source = GetSource(probes, start, count);
+    if (!source.empty())
+        block->CopySHCoefficientArraysFrom(source.data(), uint32_t(destStart), uint32_t(source.size()));
+}
+
+void CopyProbeOcclusionArrayFrom(TheBlock block, std::span<const Vector4f> occlusion, int32_t start, int32_t destStart,
+                                 int32_t count)
+{
+    const auto source = GetSource(occlusion, start, count);
+    if (!source.empty())
+        block->CopyProbeOcclusionArrayFrom(source.data(), uint32_t(destStart), uint32_t(source.size()));
+}
+
 void BindProbes()
 {
-    using TheBlock = Required<ShaderPropertySheet, "properties">;
-    BindInternalCall(BLOCK "Internal_CopySHCoefficientArraysFrom",
-                     [](TheBlock block, std::span<const SphericalHarmonicsL2> probes, int32_t start, int32_t destStart,
-                        int32_t count)
-                     {
-                         const auto source = GetSource(probes, start, count);
-                         if (!source.empty())
-                             block->CopySHCoefficientArraysFrom(source.data(), uint32_t(destStart),
-                                                                uint32_t(source.size()));
-                     });
-    BindInternalCall(
-        BLOCK "Internal_CopyProbeOcclusionArrayFrom",
-        [](TheBlock block, std::span<const Vector4f> occlusion, int32_t start, int32_t destStart, int32_t count)
-        {
-            const auto source = GetSource(occlusion, start, count);
-            if (!source.empty())
-                block->CopyProbeOcclusionArrayFrom(source.data(), uint32_t(destStart), uint32_t(source.size()));
-        });
+    BindInternalCall<&CopySHCoefficientArraysFrom>(BLOCK "Internal_CopySHCoefficientArraysFrom");
+    BindInternalCall<&CopyProbeOcclusionArrayFrom>(BLOCK "Internal_CopyProbeOcclusionArrayFrom");
 }
 
 AssetHolders<ShaderPropertySheet> s_Blocks(&AppendTextures);
+
+void Destroy(ShaderPropertySheet* block)
+{
+    s_Blocks.Remove(block);
+    if (block)
+        block->Release();
+}
 
 const CoreInternalCalls s_Calls(
     []
     {
         BindInternalCall(BLOCK "CreateImpl",
                          [] { return s_Blocks.Add(NewWithLabel<ShaderPropertySheet>(kMemMaterial, kMemMaterial)); });
-        BindInternalCall(BLOCK "DestroyImpl",
-                         [](ShaderPropertySheet* block)
-                         {
-                             s_Blocks.Remove(block);
-                             if (block)
-                                 block->Release();
-                         });
+        BindInternalCall<&Destroy>(BLOCK "DestroyImpl");
         BindInternalCall(BLOCK "get_isEmpty", [](Block self) { return self->IsEmpty(); });
         BindInternalCall(BLOCK "Clear", [](Block self, bool) { self->Clear(); });
         BindValues();

@@ -2,5 +2,5 @@
 
 class ShaderPropertySheet;
 
-/// Calls the function for each property block that scripts have made. Main thread.
+/// Calls the function for each property block that scripts have made. Main thread only.
 void ForEachMaterialPropertyBlock(void (*function)(ShaderPropertySheet& block));

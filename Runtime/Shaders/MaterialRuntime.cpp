@@ -163,7 +163,7 @@ void Material::EnsureBuilt() const
         self.AssignTextures();
 }
 
-/// Once they are needed: until then, memory is what they were unloaded for.
+/// Called once the textures are needed: until then, memory is what they were unloaded for.
 void Material::AssignTextures()
 {
     SharedMaterialData& data = GetWritableSharedData();

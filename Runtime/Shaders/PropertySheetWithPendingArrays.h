@@ -14,7 +14,7 @@ class PropertySheetWithPendingArrays
 public:
     explicit PropertySheetWithPendingArrays(MemLabelId label) : sheet(label), m_Arrays(label), m_Vectors(label) {}
 
-    /// Where to write the vectors, until the next array is added.
+    /// Returns where to write the vectors, until the next array is added.
     Vector4f* AddPendingArray(FastPropertyName name, uint32_t count);
     /// The first of that name, or an empty one.
     std::span<Vector4f> FindPendingArray(FastPropertyName name);

@@ -5,14 +5,14 @@
 class Shader;
 class SharedMaterialData;
 
-/// A shader that draws many materials in the place of their own. Each is drawn by the sub-shader that has the same
-/// value for the tag, so that what glows or is transparent can look otherwise than the rest.
+/// A shader that draws many materials in place of their own. Each is drawn by the subshader that has the same value for
+/// the tag, so that what glows or is transparent can look different from the rest.
 struct ReplacementShader
 {
     const Shader* shader = nullptr; ///< null: materials are drawn with their own
     int32_t tag = 0;                ///< 0: by the first sub-shader, all of them
 };
 
-/// For a material and its shader. -1: it is not drawn at all.
+/// The subshader that draws a material with this shader. -1 when it is not drawn at all.
 int32_t GetReplacementSubShaderIndex(const Shader& shader, const ReplacementShader& replacement,
                                      const SharedMaterialData& material);

@@ -43,7 +43,7 @@ struct ShadersWithErrors
 LazyStaticObject<ShadersWithErrors> s_ShadersWithErrors(kMemShader, "Rendering", "ShadersWithErrors");
 LazyStaticObject<core::string> s_GlobalRenderPipeline(kMemShader, "Rendering", "GlobalRenderPipeline");
 
-/// Before something changes that jobs read while they draw.
+/// Call it before something changes that jobs read while they draw.
 void WaitForRenderJobs()
 {
     if (GfxDevice* device = GetUncheckedGfxDevice())

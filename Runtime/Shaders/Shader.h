@@ -16,7 +16,8 @@ struct SerializedProperty;
 struct SerializedShader;
 struct ShaderBatching;
 
-/// What the graphics device runs to draw something. Materials use it by its name, its properties and its keywords:
+/// The programs that the graphics device runs to draw something. Materials use a shader by its name, its properties and
+/// its keywords:
 ///
 ///     Shader* shader = GetShaderNameRegistry().FindShader("Standard");
 ///     const RuntimeShader* runtime = shader->GetRuntimeShader();
@@ -35,14 +36,14 @@ public:
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void AwakeFromLoadThreaded() override;
-    /// That of the stored shader; of one without a name, what it was given here.
+    /// The stored shader's name, or, when it has none, the one that was given here.
     const char* GetName() const override;
     void SetName(const char* name) override { m_GivenName = name; }
 
-    /// For shaders that may not have awoken yet.
+    /// Call it for shaders that may not have awoken yet.
     void EnsureParsed();
 
-    /// Its compiled programs for this device, while they are still to be read; else null.
+    /// Its compiled programs for this device, while they are still to be read; null otherwise.
     ShaderBlobStore* GetBlobStore() const { return m_BlobStore; }
 
     /// The shader as it is stored. Changes count when it awakes the next time.
@@ -58,9 +59,9 @@ public:
     void ResolvePassIndices(int32_t& subShader, int32_t& pass) const;
     /// The first whose tag has that value; -1 when there is none.
     int32_t FindSubShaderWithTag(int32_t tag, int32_t value) const;
-    /// With which the shadow of an object is drawn whose other passes are of that subshader. Null: it has none.
+    /// The pass that draws the shadow of an object whose other passes are of that subshader. Null when there is none.
     ShaderPass* GetShadowCasterPass(int32_t subShader, int32_t& outPass, int32_t& outSubShader) const;
-    /// Takes over how the same pass of another shader's active subshader blends, tests depth and uses the stencil.
+    /// Copies how the same pass of another shader's active subshader blends, tests depth and uses the stencil.
     void CopyPassStateFrom(int32_t subShader, int32_t pass, const Shader& source);
     /// Whether the first pass of all writes no colors.
     bool TestFirstPassDeviceState() const;
@@ -68,7 +69,7 @@ public:
     /// How the batcher of render pipelines draws with it: also see SubShader::GetBatching.
     const ShaderBatching& GetBatching() const { return *m_Batching; }
 
-    /// Up to which level of detail subshaders are used. -1: as the global one says.
+    /// The highest level of detail whose subshaders are used. -1 stands for the global one.
     int32_t GetMaximumLOD() const;
     void SetMaximumLOD(int32_t maximum);
 
@@ -78,45 +79,46 @@ public:
     int32_t FindPropertyIndex(core::string_ref name) const; ///< -1 when there is none
     const SerializedProperty& GetPropertyInfo(uint32_t index) const;
 
-    /// Of properties with attributes that say so.
+    /// The stacks of those properties whose attributes ask for them.
     const ShaderTextureStacks& GetTextureStacks() const { return m_TextureStacks; }
-    /// That materials have from the shader, whatever they say, by property.
+    /// The textures that materials have from the shader, whatever they say, by property.
     const std::map<core::string, PPtr<Texture>>& GetNonModifiableTextures() const { return m_NonModifiableTextures; }
 
     // Keywords.
 
     LocalKeywordSpace& GetKeywordSpace() { return m_KeywordSpace; }
     const LocalKeywordSpace& GetKeywordSpace() const { return m_KeywordSpace; }
-    /// What global keywords, and those of `local`, turn on here.
+    /// The keywords that global keywords, and those of `local`, turn on here.
     ShaderKeywordSet MapGlobalKeywordState(const GlobalKeywordState& state,
                                            const ShaderKeywordSet* local = nullptr) const;
-    /// Those of a shader whose passes this one uses. Shaders that have told their own keywords keep to these.
+    /// Adds the keywords of a shader whose passes this one uses. Shaders that have told their own keywords keep to
+    /// these.
     void MergeKeywords(const dynamic_array<core::string>& names);
-    /// To all shaders: these global keywords exist. The names are in the order of their numbers.
+    /// Tells all shaders that these global keywords exist. The names are in the order of their numbers.
     static void SyncKeywordSpaces(const dynamic_array<core::string>& names);
-    /// To all shaders: plug-ins have variants for these.
+    /// Tells all shaders that plug-ins have variants for these.
     static void RegisterExtraKeywords(const dynamic_array<core::string>& names);
-    /// From any thread. Other threads than the main one leave it to HandleShaderErrors.
+    /// Any thread may call it. Threads other than the main one leave the work to HandleShaderErrors.
     static void NotifyPluginKeywordsAdded();
 
     // Other shaders.
 
-    /// The one that this shader knows by a role, like "BaseMapShader". Null when there is none.
+    /// The shader that this one knows by a role, like "BaseMapShader". Null when there is none.
     Shader* GetDependency(core::string_ref role);
-    /// By its name, among those that this shader may use.
+    /// Finds a shader by its name, among those that this one may use.
     Shader* FindShaderForDependency(core::string_ref name);
-    /// "Folder/Shader/PASS" into "Folder/Shader" and "PASS".
+    /// Splits "Folder/Shader/PASS" into "Folder/Shader" and "PASS".
     static bool SplitUsePassName(core::string_ref text, core::string_ref& outShader, core::string_ref& outPass);
 
-    // For all shaders.
+    // These are for all shaders.
 
     static int32_t GetGlobalMaximumLOD() { return s_GlobalMaximumLOD; }
     static void SetGlobalMaximumLOD(int32_t maximum);
-    /// Names, between commas, of render pipelines for which subshaders may be.
+    /// The names of the render pipelines that subshaders may be for, with commas between them.
     static const core::string& GetGlobalRenderPipeline();
     static void SetGlobalRenderPipeline(core::string_ref names);
 
-    // The engine's own. Each is loaded when it is first asked for, and null when the game hasn't got it.
+    // The engine's own shaders. Each is loaded when it is first asked for, and null when the game hasn't got it.
 
     static Shader* GetErrorShader(); ///< instead of those that are missing or broken
     static Shader* GetLoadingShader();
@@ -128,9 +130,10 @@ public:
     static void ClearDefaultShaders(); ///< their objects are gone
     static void ReleaseErrorRuntimeShader();
 
-    /// After one of its programs has failed. Any thread.
+    /// Call it after one of the shader's programs has failed. Any thread may call it.
     static void AddShaderWithErrors(const Shader& shader);
-    /// Once a frame, for what other threads have found: these shaders do without the subshaders that cannot be drawn.
+    /// Called once a frame for what other threads have found: these shaders do without the subshaders that cannot be
+    /// drawn.
     static void HandleShaderErrors();
 
 protected:
@@ -152,11 +155,11 @@ private:
 
     RuntimeShader* m_RuntimeShader = nullptr;
     bool m_NeedsParse = false;              ///< the runtime form is not made yet
-    bool m_WasBuiltOnLoadingThread = false; ///< it is, but for what the main thread must do
+    bool m_WasBuiltOnLoadingThread = false; ///< it is, except for what the main thread must do
     ShaderDeviceWorkQueue m_DeviceWork;
     core::string m_GivenName;
 
-    // As stored. Transfers fill them.
+    // The shader as it is stored. Transfers fill it.
     SerializedShader* m_ParsedForm;
     ShaderBlobStore* m_BlobStore = nullptr; ///< the compiled programs for this device; null: in memory, or none
     dynamic_array<PPtr<Shader>> m_Dependencies;

@@ -34,6 +34,36 @@ int32_t FindPassTagValue(const Shader& shader, int32_t subShader, int32_t pass, 
     return found && uint32_t(pass) < found->GetPassCount() ? found->GetPass(pass).GetTags().Get(tag) : 0;
 }
 
+int32_t GetRenderQueue(Shader& self)
+{
+    const RuntimeShader* runtime = self.GetRuntimeShader();
+    return runtime ? runtime->GetRenderQueue() : 0;
+}
+
+RuntimeShader::DisableBatching GetDisableBatching(Shader& self)
+{
+    const RuntimeShader* runtime = self.GetRuntimeShader();
+    return runtime ? runtime->GetDisableBatching() : RuntimeShader::kBatchingAllowed;
+}
+
+uint32_t GetSubshaderCount(Shader& self)
+{
+    const RuntimeShader* runtime = self.GetRuntimeShader();
+    return runtime ? runtime->GetSubShaderCount() : 0;
+}
+
+int32_t GetPassCountInSubshader(Shader& self, int32_t subShader)
+{
+    const SubShader* found = GetSubShader(self, subShader);
+    return found ? int32_t(found->GetPassCount()) : -1;
+}
+
+int32_t FindSubshaderTagValue(Shader& self, int32_t subShader, int32_t tag)
+{
+    const SubShader* found = GetSubShader(self, subShader);
+    return found ? found->GetTags().Get(tag) : 0;
+}
+
 void BindStructure()
 {
     BindProperty<&Shader::IsSupported>("QuarnEngine.Shader", "isSupported");
@@ -44,41 +74,16 @@ void BindStructure()
                                                                                      "globalRenderPipeline");
     BindProperty<&ShaderBlobStore::GetMaximumChunksOverride, &ShaderBlobStore::SetMaximumChunksOverride>(
         "QuarnEngine.Shader", "maximumChunksOverride");
-    BindInternalCall(SHADER "get_renderQueue",
-                     [](Shader& self)
-                     {
-                         const RuntimeShader* runtime = self.GetRuntimeShader();
-                         return runtime ? runtime->GetRenderQueue() : 0;
-                     });
-    BindInternalCall(SHADER "get_disableBatching",
-                     [](Shader& self)
-                     {
-                         const RuntimeShader* runtime = self.GetRuntimeShader();
-                         return runtime ? runtime->GetDisableBatching() : RuntimeShader::kBatchingAllowed;
-                     });
-    BindInternalCall(SHADER "get_subshaderCount",
-                     [](Shader& self)
-                     {
-                         const RuntimeShader* runtime = self.GetRuntimeShader();
-                         return runtime ? runtime->GetSubShaderCount() : 0;
-                     });
-    BindInternalCall(SHADER "GetPassCountInSubshader",
-                     [](Shader& self, int32_t subShader)
-                     {
-                         const SubShader* found = GetSubShader(self, subShader);
-                         return found ? int32_t(found->GetPassCount()) : -1;
-                     });
+    BindInternalCall<&GetRenderQueue>(SHADER "get_renderQueue");
+    BindInternalCall<&GetDisableBatching>(SHADER "get_disableBatching");
+    BindInternalCall<&GetSubshaderCount>(SHADER "get_subshaderCount");
+    BindInternalCall<&GetPassCountInSubshader>(SHADER "GetPassCountInSubshader");
     BindInternalCall(SHADER "Internal_FindPassTagValue", [](Shader& self, int32_t pass, int32_t tag)
                      { return FindPassTagValue(self, self.GetActiveSubShaderIndex(), pass, tag); });
     BindInternalCall(SHADER "Internal_FindPassTagValueInSubShader",
                      [](Shader& self, int32_t subShader, int32_t pass, int32_t tag)
                      { return FindPassTagValue(self, subShader, pass, tag); });
-    BindInternalCall(SHADER "Internal_FindSubshaderTagValue",
-                     [](Shader& self, int32_t subShader, int32_t tag)
-                     {
-                         const SubShader* found = GetSubShader(self, subShader);
-                         return found ? found->GetTags().Get(tag) : 0;
-                     });
+    BindInternalCall<&FindSubshaderTagValue>(SHADER "Internal_FindSubshaderTagValue");
     BindInternalCall<&GetShaderTagID>(SHADER "TagToID");
     BindInternalCall<&GetShaderTagName>(SHADER "IDToTag");
     BindInternalCall<&Shader::GetDependency>(SHADER "GetDependency");
@@ -104,6 +109,30 @@ void BindField(const char* name)
     BindInternalCall(name, [](TheShader shader, int32_t index) { return GetProperty(*shader, index).*kField; });
 }
 
+int32_t GetPropertyDefaultIntValue(TheShader shader, int32_t index)
+{
+    int32_t value;
+    memcpy(&value, GetProperty(*shader, index).m_DefValue, sizeof(value));
+    return value;
+}
+
+Vector4f GetPropertyDefaultValue(TheShader shader, int32_t index)
+{
+    const float* value = GetProperty(*shader, index).m_DefValue;
+    return Vector4f(value[0], value[1], value[2], value[3]);
+}
+
+bool FindTextureStack(Required<Shader, "s"> shader, int32_t index, ScriptingStringPtr& stackName, int32_t& layer)
+{
+    uint32_t found = 0;
+    const FastPropertyName property(GetProperty(*shader, index).m_Name.c_str());
+    const TextureStackInfo* stack = shader->GetTextureStacks().FindStackOfProperty(property, found);
+    if (stack)
+        StoreScriptingReference(&stackName, scripting_string_new(stack->name.GetName()));
+    layer = int32_t(found);
+    return stack != nullptr;
+}
+
 void BindDeclaredProperties()
 {
     BindInternalCall<&Shader::GetPropertyCount>(SHADER "GetPropertyCount");
@@ -115,35 +144,13 @@ void BindDeclaredProperties()
     BindField<&SerializedProperty::m_Flags>(SHADER "GetPropertyFlags");
     BindInternalCall(SHADER "GetPropertyNameId", [](TheShader shader, int32_t index)
                      { return PropertyNameToID(GetProperty(*shader, index).m_Name.c_str()); });
-    BindInternalCall(SHADER "GetPropertyDefaultIntValue",
-                     [](TheShader shader, int32_t index)
-                     {
-                         int32_t value;
-                         memcpy(&value, GetProperty(*shader, index).m_DefValue, sizeof(value));
-                         return value;
-                     });
-    BindInternalCall(SHADER "GetPropertyDefaultValue_Injected",
-                     [](TheShader shader, int32_t index)
-                     {
-                         const float* value = GetProperty(*shader, index).m_DefValue;
-                         return Vector4f(value[0], value[1], value[2], value[3]);
-                     });
+    BindInternalCall<&GetPropertyDefaultIntValue>(SHADER "GetPropertyDefaultIntValue");
+    BindInternalCall<&GetPropertyDefaultValue>(SHADER "GetPropertyDefaultValue_Injected");
     BindInternalCall(SHADER "GetPropertyTextureDimension",
                      [](TheShader shader, int32_t index) { return GetProperty(*shader, index).m_DefTexture.m_TexDim; });
     BindInternalCall(SHADER "GetPropertyTextureDefaultName", [](TheShader shader, int32_t index)
                      { return GetProperty(*shader, index).m_DefTexture.m_DefaultName; });
-    BindInternalCall(SHADER "FindTextureStackImpl",
-                     [](Required<Shader, "s"> shader, int32_t index, ScriptingStringPtr& stackName, int32_t& layer)
-                     {
-                         uint32_t found = 0;
-                         const FastPropertyName property(GetProperty(*shader, index).m_Name.c_str());
-                         const TextureStackInfo* stack =
-                             shader->GetTextureStacks().FindStackOfProperty(property, found);
-                         if (stack)
-                             StoreScriptingReference(&stackName, scripting_string_new(stack->name.GetName()));
-                         layer = int32_t(found);
-                         return stack != nullptr;
-                     });
+    BindInternalCall<&FindTextureStack>(SHADER "FindTextureStackImpl");
 }
 
 // Global keywords.
@@ -183,15 +190,15 @@ ScriptingArrayPtr GetAllGlobalKeywords()
     return KeywordsToScripting(keywords);
 }
 
+void EnableKeyword(core::string_ref name)
+{
+    GlobalKeywordSpace& space = GetGlobalKeywordSpace();
+    space.EnableKeyword(space.FindOrCreateAndNotify(name, &GetGlobalKeywords()), GetGlobalKeywords());
+}
+
 void BindGlobalKeywords()
 {
-    BindInternalCall(SHADER "EnableKeyword",
-                     [](core::string_ref name)
-                     {
-                         GlobalKeywordSpace& space = GetGlobalKeywordSpace();
-                         space.EnableKeyword(space.FindOrCreateAndNotify(name, &GetGlobalKeywords()),
-                                             GetGlobalKeywords());
-                     });
+    BindInternalCall<&EnableKeyword>(SHADER "EnableKeyword");
     BindInternalCall(SHADER "DisableKeyword",
                      [](core::string_ref name) { GetGlobalKeywordSpace().DisableKeyword(name, GetGlobalKeywords()); });
     BindInternalCall(SHADER "IsKeywordEnabled", [](core::string_ref name)
@@ -259,26 +266,28 @@ Matrix4x4f GetGlobalMatrix(FastPropertyName name)
     return property ? *static_cast<const Matrix4x4f*>(property.data) : Matrix4x4f::identity;
 }
 
+int32_t GetGlobalInt(FastPropertyName name)
+{
+    const ShaderProperty property = GetSheet().FindProperty(name, kShaderPropInt);
+    return property ? *static_cast<const int32_t*>(property.data) : 0;
+}
+
+float GetGlobalFloat(FastPropertyName name)
+{
+    const ShaderProperty property = GetSheet().FindProperty(name, kShaderPropFloat);
+    return property ? property.GetFloat() : 0.0F;
+}
+
 void BindGlobalValues()
 {
     BindInternalCall(SHADER "PropertyToID", [](const core::string* name)
                      { return name ? PropertyNameToID(name->c_str()) : FastPropertyName::kNone; });
     BindInternalCall(SHADER "SetGlobalIntImpl",
                      [](FastPropertyName name, int32_t value) { GetSheet().SetInt(name, value); });
-    BindInternalCall(SHADER "GetGlobalIntImpl",
-                     [](FastPropertyName name)
-                     {
-                         const ShaderProperty property = GetSheet().FindProperty(name, kShaderPropInt);
-                         return property ? *static_cast<const int32_t*>(property.data) : 0;
-                     });
+    BindInternalCall<&GetGlobalInt>(SHADER "GetGlobalIntImpl");
     BindInternalCall(SHADER "SetGlobalFloatImpl",
                      [](FastPropertyName name, float value) { GetSheet().SetFloat(name, value); });
-    BindInternalCall(SHADER "GetGlobalFloatImpl",
-                     [](FastPropertyName name)
-                     {
-                         const ShaderProperty property = GetSheet().FindProperty(name, kShaderPropFloat);
-                         return property ? property.GetFloat() : 0.0F;
-                     });
+    BindInternalCall<&GetGlobalFloat>(SHADER "GetGlobalFloatImpl");
     BindInternalCall<&SetGlobalVector>(SHADER "SetGlobalVectorImpl_Injected");
     BindInternalCall<&GetGlobalVector>(SHADER "GetGlobalVectorImpl_Injected");
     BindInternalCall<&SetGlobalMatrix>(SHADER "SetGlobalMatrixImpl_Injected");

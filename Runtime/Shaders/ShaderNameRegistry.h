@@ -25,7 +25,7 @@ public:
     using GlobalGameManager::GlobalGameManager;
 
     Shader* FindShader(core::string_ref name) const;
-    /// What a shader is called today that had this name once. Empty when it has it still, or there is none.
+    /// The present name of a shader that once had this name. Empty when it still has it, or there is none.
     static core::string_ref GetPresentName(core::string_ref oldName);
 
     void AddShader(PPtr<Shader> shader, core::string_ref name);

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// Stored with each pass.
+/// The type is stored with each pass.
 enum ShaderPassType : int32_t
 {
     kPassTypeNormal,

@@ -3,8 +3,8 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
-// What materials and property blocks have in common: they hold values by the names of shader properties. `Values` says
-// how to get at them:
+// These are the calls that materials and property blocks share: both hold values by the names of shader properties.
+// `Values` says how to get at them:
 //
 //     struct MaterialValues
 //     {

@@ -11,9 +11,10 @@
 //     static const int32_t s_Outline = GetShaderTagID("Outline");
 //     if (pass.GetTags().Get(kShaderTagLightMode) == s_Outline) ...
 
-/// The same for names that differ only in their ASCII case, as long as the engine runs. Any thread. 0 for no name.
+/// Names that differ only in their ASCII case have the same ID, as long as the engine runs. 0 for no name. Any thread
+/// may ask.
 int32_t GetShaderTagID(core::string_ref name);
-/// As it was first written; "<unknown tag>" for a number that nobody has.
+/// The name as it was first written; "<unknown tag>" for a number that nobody has.
 core::string GetShaderTagName(int32_t id);
 
 /// The tags that the engine itself knows.
@@ -51,7 +52,7 @@ enum ShaderTag : int32_t
     kShaderTagCount
 };
 
-/// For what a pass is drawn, from its "LightMode" tag. Variant collections store the numbers.
+/// The purpose of a pass, from its "LightMode" tag. Variant collections store the numbers.
 enum ShaderLightMode : int32_t
 {
     kLightModeAlways,

@@ -26,7 +26,7 @@ TextureBindingInfo NoTexture()
     return info;
 }
 
-/// What shaders can sample of it: a texture that is kept in tiles only has nothing.
+/// The part of a texture that shaders can sample: one that is kept in tiles only has none.
 TextureBindingInfo GetInfo(const Texture* texture, TextureID id)
 {
     if (!texture || texture->IsMemoryless() || id == kNoTextureID)
@@ -37,7 +37,7 @@ TextureBindingInfo GetInfo(const Texture* texture, TextureID id)
     return info;
 }
 
-/// Of its colours, its depth or its stencil.
+/// The texture with which shaders sample its colours, its depth or its stencil.
 TextureBindingInfo GetPartInfo(const RenderTexture* texture, TextureID id)
 {
     TextureBindingInfo info = GetInfo(texture, id);

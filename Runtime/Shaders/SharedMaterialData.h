@@ -16,7 +16,7 @@ class ShaderSubProgram;
 struct GlobalShaderProperties;
 struct RenderStateOverride;
 
-/// What is needed to draw with a material. Renderers and jobs hold a reference while they draw:
+/// The data for drawing with a material. Renderers and jobs hold a reference while they draw:
 ///
 ///     const SharedMaterialData* data = material->AcquireSharedMaterialData();
 ///     ...
@@ -27,10 +27,10 @@ class SharedMaterialData final : public SharedObject
 {
 public:
     explicit SharedMaterialData(MemLabelId label = kMemMaterial);
-    /// For changing what others hold.
+    /// Makes a copy that can be changed while others hold the source.
     SharedMaterialData(const SharedMaterialData& source);
 
-    /// Scripts may switch passes off, by their "LightMode".
+    /// False for passes that scripts have switched off, by their "LightMode".
     bool IsPassEnabled(int32_t lightModeTag) const;
 
     Shader* shader = nullptr;                                         ///< whose properties and keywords these are
@@ -38,7 +38,7 @@ public:
     dynamic_array<core::string> unresolvedKeywordNames{kMemMaterial}; ///< that the shader doesn't know
     ShaderPropertySheet* const properties;
 
-    // Hashes; 0 until they are worked out.
+    // These are hashes; 0 until they are worked out.
     uint32_t layoutHash = 0;            ///< of the programs and where their properties lie
     uint32_t perMaterialLayoutHash = 0; ///< of the constant buffer alone
     uint32_t stateKey = 0;              ///< of the values that decide the fixed-function state: see ShaderState
@@ -53,7 +53,7 @@ public:
     dynamic_array<int32_t> disabledPassTags{kMemMaterial}; ///< see IsPassEnabled
     ShaderTagMap overrideTags{kMemMaterial};
 
-    // For batches: see ShaderBatching. Kept up to date while the batcher is active.
+    // These are for batches: see ShaderBatching. They are kept up to date while the batcher is active.
     GfxBuffer* constantBuffer = nullptr;               ///< null: the shader has none
     dynamic_array<TextureID> textureIDs{kMemMaterial}; ///< by the shader's numbers
     bool needsBatchUpdate = true;                      ///< the two are old

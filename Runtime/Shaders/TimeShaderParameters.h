@@ -1,4 +1,4 @@
 #pragma once
 
-/// Sets what shaders read of the time, on the current device. A negative time is that since the level was loaded.
+/// Tells shaders the time, on the current device. With a negative time, it is the time since the level was loaded.
 void SetTimeShaderParameters(float time);

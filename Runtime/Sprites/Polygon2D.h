@@ -33,19 +33,19 @@ public:
     void SetPoints(const Vector2f* points, size_t count);
     /// New paths are empty. Negative counts mean 0.
     void SetPathCount(int32_t count);
-    /// Of a polygon without paths, number 0 makes the first. Other numbers that there are not are an error in the log.
+    /// In a polygon without paths, number 0 makes the first. Other numbers that don't exist are an error in the log.
     void SetPath(int32_t index, const Path2D& points);
     void CopyFrom(const Polygon2D& other);
 
     /// The sprite's own physics shape; if it has none, what its pixels show.
     void GenerateFromSprite(Sprite& sprite, const Vector2f& offset, uint8_t alphaTolerance, bool holeDetection,
                             float detail);
-    /// On an ellipse, from the top on, counter-clockwise.
+    /// The corners lie on an ellipse, from the top on, counter-clockwise.
     void GenerateRegularPolygon(int32_t sides, const Vector2f& scale, const Vector2f& offset);
     /// Adds the corners of a square from -1 to 1 to the first path.
     void SetDefaultSquare();
 
-    /// Points that are nowhere go to the origin.
+    /// Moves points to the origin whose coordinates are no finite numbers.
     void ZeroNonFinitePoints();
 
     static const char* GetTypeString() { return "Polygon2D"; }
@@ -62,5 +62,5 @@ private:
     PathList2D m_Paths;
 };
 
-/// To polygon colliders: take this shape.
+/// Tells polygon colliders to take this shape.
 inline MessageIdentifier kOnSetPolygon2D("OnSetPolygon2D", 0, "Polygon2D");

@@ -217,7 +217,7 @@ Vector4f Sprite::GetPadding() const
                     m_Rect.height - (m_RD.textureRect.height + offset.y));
 }
 
-/// Of a rectangle by its corners, in pixels.
+/// The texture coordinates of a rectangle's corners, which are in pixels.
 static Vector4f GetCornerUVs(const SpriteRenderData& data, const Vector2f& min, const Vector2f& max)
 {
     const Texture2D* texture = data.texture;

@@ -41,7 +41,7 @@ class SpriteListener
 public:
     /// The sprite is gone.
     virtual void OnSpriteDestroyed() = 0;
-    /// It has another texture, or lies elsewhere in it.
+    /// Called when the sprite has another texture, or lies elsewhere in it.
     virtual void OnSpriteChanged() = 0;
 
 protected:
@@ -53,7 +53,7 @@ private:
     ListNode<SpriteListener> m_SpriteNode{this};
 };
 
-/// Of what, and how, Sprite::Initialize makes a sprite. Lengths are in pixels of the texture.
+/// The settings from which Sprite::Initialize makes a sprite. Lengths are in pixels of the texture.
 struct SpriteDescription
 {
     PPtr<Texture2D> texture;
@@ -92,7 +92,7 @@ public:
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
     void Initialize(const SpriteDescription& description);
-    /// Of one colour, unless there is a texture. Scripts give it a shape.
+    /// Makes a sprite of one colour, unless there is a texture. Scripts give it a shape.
     void InitializeWithoutTexture(const Rectf& rect, const Vector2f& pivot, PPtr<Texture2D> texture,
                                   float pixelsToUnits);
 
@@ -106,11 +106,11 @@ public:
     float GetPixelsToUnits() const { return m_PixelsToUnits; }
     Vector2f GetSizeInUnits() const { return m_Rect.GetSize() / m_PixelsToUnits; }
 
-    /// Around the pivot, in units. The flip-independent box is large enough for all flips.
+    /// The box lies around the pivot, in units. The flip-independent one is large enough for all flips.
     AABB GetBounds(bool flipX = false, bool flipY = false, bool flipIndependent = false) const;
-    /// Between the rectangle and what the mesh covers, in pixels: left, bottom, right, top.
+    /// The distance between the rectangle and what the mesh covers, in pixels: left, bottom, right, top.
     Vector4f GetPadding() const;
-    // Texture coordinates of the two corners, of all that is covered and of what lies inside the borders.
+    // These are texture coordinates of two corners: of all that is covered, and of what lies inside the borders.
     Vector4f GetOuterUVs() const;
     Vector4f GetInnerUVs() const;
 
@@ -118,13 +118,13 @@ public:
 
     const SpriteRenderData& GetRenderData() const { return m_RD; }
     SpriteRenderData& GetRenderDataForWriting() { return m_RD; }
-    /// Before they are drawn or read: brings texture coordinates up to date, and what the device has, if asked for.
-    /// False when there is nothing to draw with.
+    /// Call it before the triangles are drawn or read: it brings texture coordinates up to date, and what the device
+    /// has, if asked for. False when there is nothing to draw with.
     bool RefreshRenderData(bool uploadBuffers);
     bool IsRenderDataUpToDate() const { return m_RD.IsUpToDate(); }
     void SetRenderDataDirty() { m_RD.SetDirty(); }
 
-    /// In pixels from the rectangle's corner on. What can't be is logged, and changes nothing.
+    /// Positions are in pixels from the rectangle's corner on. Wrong ones are logged, and change nothing.
     bool OverrideGeometry(const Vector2f* vertices, size_t vertexCount, const uint16_t* indices, size_t indexCount);
 
     const dynamic_array<SpriteBone>& GetBones() const { return m_Bones; }
@@ -133,13 +133,13 @@ public:
     // --- Its physics shape: closed paths in units, around the pivot ---
 
     const PathList2D& GetPhysicsShapes() const { return m_PhysicsShape; }
-    /// What the pixels show, whatever shape is stored. A negative extrusion means the sprite's own.
+    /// Makes a shape of what the pixels show, whatever shape is stored. A negative extrusion means the sprite's own.
     void GeneratePhysicsShape(uint8_t alphaTolerance, bool holeDetection, PathList2D& shapes, int32_t extrude,
                               float detail) const;
-    /// 0 for a shape that there is not, with an error in the log.
+    /// 0, with an error in the log, when there is no such shape.
     uint32_t GetPhysicsShapePointCount(int32_t index) const;
     void SetPhysicsShapeCount(int32_t count);
-    /// In pixels from the rectangle's corner on.
+    /// Points are in pixels from the rectangle's corner on.
     void SetPhysicsShape(const Vector2f* points, size_t count, int32_t index);
 
     // --- Its atlas ---
@@ -148,22 +148,23 @@ public:
     const RenderDataKey& GetRenderDataKey() const { return m_RenderDataKey; } ///< in atlases
     const dynamic_array<core::string>& GetAtlasTags() const { return m_AtlasTags; }
     PPtr<SpriteAtlas> GetAtlas() const { return m_SpriteAtlas; }
-    /// Its picture is that of the atlas from now on. Listeners hear of it.
+    /// From now on the sprite shows its picture in the atlas. Listeners hear of it.
     void SetAtlas(PPtr<SpriteAtlas> atlas);
 
-    /// It leaves the sprite that it was at.
+    /// The listener leaves the sprite that it listened to before.
     void AddListener(SpriteListener& listener) { m_Listeners.PushBack(listener.m_SpriteNode); }
     /// Listeners may do anything, also with this sprite.
     void NotifyListeners();
 
-    /// Properties for those who show it. Whoever asks for equal ones gets the same sheet, which nobody changes. Their
-    /// hashes must be up to date.
+    /// Shares properties among those who show the sprite: whoever asks for equal ones gets the same sheet, which nobody
+    /// changes. Their hashes must be up to date.
     ShaderPropertySheet& ShareProperties(const ShaderPropertySheet& properties);
 
-    /// Since the start. Who keeps triangles of many sprites looks for destroyed ones once there are more.
+    /// How many sprites were destroyed since the start. Whoever keeps triangles of many sprites looks for destroyed
+    /// ones once there are more.
     static uint32_t GetDestroyedCount();
 
-    /// Nodes with the same one are drawn with the same triangles. From 1 on.
+    /// Nodes with the same ID are drawn with the same triangles. IDs begin at 1.
     uint32_t GetSpriteID() const { return m_SpriteID; }
 
 private:

@@ -41,15 +41,15 @@ struct SpriteAtlasData
     PPtr<Texture2D> texture;
     PPtr<Texture2D> alphaTexture;          ///< alpha, when it is not in the first
     Rectf textureRect = Rectf(0, 0, 0, 0); ///< the pixels of the texture that the mesh covers
-    Vector2f textureRectOffset =
-        Vector2f::kZero;                   ///< from the corner of the sprite's rectangle to that of the covered one
-    Vector2f atlasRectOffset = kNotPacked; ///< of the sprite in the atlas page
+    /// Leads from the corner of the sprite's rectangle to that of the covered one.
+    Vector2f textureRectOffset = Vector2f::kZero;
+    Vector2f atlasRectOffset = kNotPacked;       ///< of the sprite in the atlas page
     Vector4f uvTransform = Vector4f(1, 0, 1, 0); ///< a local x times x plus y gives pixels; y likewise with z and w
     float downscaleMultiplier = 1;               ///< factor of all texture coordinates
     uint32_t settingsRaw = 0;                    ///< see below
     dynamic_array<SecondarySpriteTexture> secondaryTextures{kMemSprites};
 
-    // What the settings say.
+    // These read the settings.
     bool IsPacked() const { return settingsRaw & 1; }
     uint32_t GetPackingMode() const { return settingsRaw >> 1 & 1; }
     uint32_t GetPackingRotation() const { return settingsRaw >> 2 & 0xF; }

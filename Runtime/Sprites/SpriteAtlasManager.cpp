@@ -172,7 +172,7 @@ static bool RequestAtlas(const core::string& tag)
     return isTaken && !exception;
 }
 
-/// What is not taken stays in the list, and all of it is asked for again with the next new request.
+/// Requests that no script takes stay in the list, and all are sent again with the next new one.
 void SpriteAtlasManager::SendAtlasRequests()
 {
     std::sort(m_RequestedTags.begin(), m_RequestedTags.end());

@@ -18,7 +18,7 @@ public:
     SpriteAtlasManager(const SpriteAtlasManager&) = delete;
     ~SpriteAtlasManager();
 
-    /// Of several, the one with the lowest instance ID.
+    /// If several atlases have the sprite, this is the one with the lowest instance ID.
     SpriteAtlas* FindAtlasForSprite(Sprite& sprite);
 
     /// Sprites that found another atlas of the same tag before get this one, too.

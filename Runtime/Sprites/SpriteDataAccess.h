@@ -4,10 +4,10 @@
 
 class SpriteRenderer;
 
-// For scripts that deform sprites: the vertices, indices and bones where they lie. Whoever writes gets triangles that
+// Scripts that deform sprites get the vertices, indices and bones where they lie. Whoever writes gets triangles that
 // belong to the sprite alone; channels are ShaderChannel numbers. Main thread only.
 
-/// Scripts read it as it is.
+/// Scripts have the same struct.
 struct SpriteDataBufferInfo
 {
     const void* buffer = nullptr;
@@ -16,29 +16,29 @@ struct SpriteDataBufferInfo
     int32_t stride = 0; ///< from one to the next
 };
 
-// Where things lie until somebody changes the sprite's triangles. A new texture or atlas leaves them there.
+// These tell where things lie until somebody changes the sprite's triangles. A new texture or atlas leaves them there.
 
-/// Texture coordinates are up to date.
+/// The texture coordinates are up to date.
 SpriteDataBufferInfo GetSpriteChannelInfo(Sprite& sprite, int32_t channel);
 SpriteDataBufferInfo GetSpriteIndicesInfo(Sprite& sprite);
 SpriteDataBufferInfo GetSpriteBindPoseInfo(Sprite& sprite);
-/// Of all positions, normals and tangents.
+/// The bytes of all positions, normals and tangents.
 uint32_t GetSpritePrimaryVertexStreamSize(const Sprite& sprite);
 
-// Negative counts mean 0.
+// For these, negative counts mean 0.
 
 /// The channels stay. New vertices hold anything until they are written.
 void SetSpriteVertexCount(Sprite& sprite, int32_t count);
-/// An element for each vertex, back to back. The sprite keeps texture coordinates that are written so.
+/// There is an element for each vertex, back to back. The sprite keeps texture coordinates that are written like this.
 void SetSpriteChannelData(Sprite& sprite, int32_t channel, const void* elements);
 void SetSpriteIndicesData(Sprite& sprite, const uint16_t* indices, int32_t count);
 void SetSpriteBindPoseData(Sprite& sprite, const Matrix4x4f* poses, int32_t count);
 
-/// Around the vertices that scripts give the renderer, before or after these. It still flips both.
+/// Sets the box around the vertices that scripts give the renderer, before or after these. It still flips both.
 void SetDeformedSpriteBounds(SpriteRenderer& renderer, AABB bounds);
 
-/// What deforms many renderers at once. An entry without vertices is left out; one of another size than the sprite's
-/// only gets its bounds.
+/// The arguments for deforming many renderers at once. An entry without vertices is left out; one of another size than
+/// the sprite's only gets its bounds.
 struct SpriteDeformation
 {
     SpriteRenderer* renderer;

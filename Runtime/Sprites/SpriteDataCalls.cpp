@@ -68,15 +68,16 @@ void DeformSprites(std::span<const ScriptingObjectPtr> renderers, const void* co
                       sizes[i], bounds[i]});
 }
 
+bool HasVertexAttribute(TheSprite sprite, int32_t channel)
+{
+    return uint32_t(channel) < kShaderChannelCount &&
+           sprite->GetRenderData().GetMeshData().vertices.HasChannel(uint32_t(channel));
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
-        BindInternalCall(SPRITE_DATA "::HasVertexAttribute",
-                         [](TheSprite sprite, int32_t channel)
-                         {
-                             return uint32_t(channel) < kShaderChannelCount &&
-                                    sprite->GetRenderData().GetMeshData().vertices.HasChannel(uint32_t(channel));
-                         });
+        BindInternalCall<&HasVertexAttribute>(SPRITE_DATA "::HasVertexAttribute");
         BindInternalCall(SPRITE_DATA "::GetVertexCount", [](TheSprite sprite)
                          { return int32_t(sprite->GetRenderData().GetMeshData().vertices.GetVertexCount()); });
         BindInternalCall(SPRITE_DATA "::GetPrimaryVertexStreamSize",

@@ -12,6 +12,6 @@ enum SpriteMaskInteraction : int32_t
     kSpriteVisibleOutsideMask
 };
 
-/// What is drawn next is hidden so. Renderers that ignore masks keep the state of their shader's pass: so that it is
-/// applied anew for them, the interaction is part of a node's geometryFlags.
+/// Hides what is drawn next as the interaction says. Renderers that ignore masks keep the state of their shader's pass.
+/// That state must be applied again for them, and so the interaction is part of a node's geometryFlags.
 void SetMaskInteractionStencilState(GfxDevice& device, SpriteMaskInteraction interaction);

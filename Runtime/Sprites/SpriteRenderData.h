@@ -31,15 +31,15 @@ public:
     const SharedMeshData& GetMeshData() const { return *m_MeshData; }
     /// The caller drops the reference.
     SharedMeshData* AcquireSharedMeshData() const;
-    /// For writing.
+    /// Call it before writing.
     SharedMeshData& UnshareMeshData();
-    /// For scripts that keep an address in it: it stays until somebody writes, also when the texture coordinates are
-    /// made anew.
+    /// For scripts that keep an address in the mesh: it stays until somebody writes, even if the texture coordinates
+    /// are made again.
     const SharedMeshData& LendMeshData();
     /// Whether there is exactly one part, and what it takes to draw it.
     bool HasCompleteMesh() const;
 
-    /// Two triangles. Lengths are in pixels; `offset` leads from the rectangle's centre to the pivot.
+    /// Makes two triangles. Lengths are in pixels; `offset` leads from the rectangle's centre to the pivot.
     void GenerateFullRectMesh(const Rectf& rect, const Vector2f& offset, float pixelsToUnits);
 
     /// How closely a mesh follows what the pixels show.
@@ -54,14 +54,14 @@ public:
     Rectf GenerateTightMesh(const Rectf& rect, const Vector2f& offset, float pixelsToUnits,
                             const TightMeshOptions& options);
 
-    /// In pixels; the origin is where the pivot is.
+    /// Positions are in pixels; the origin is where the pivot is.
     void SetVertices(const Vector2f* vertices, uint32_t count, const Vector2f& pivot, float pixelsToUnits);
     void SetIndices(const uint16_t* indices, uint32_t count);
     /// Removes all parts but a new one, which has all vertices and indices.
     void SetSingleSubMesh();
 
-    /// Makes the texture coordinates, if they are out of date. `force` does it anyhow, and overwrites those of scripts.
-    /// Both others are the sprite's.
+    /// Makes the texture coordinates, if they are out of date. `force` does it in any case, and overwrites those of
+    /// scripts. The other arguments are the sprite's.
     void RefreshUVs(bool force, const Vector2f& pivot, const Rectf& spriteRect);
     /// The device gets the triangles, if it has others.
     void UpdateGPUBuffers();
@@ -76,9 +76,9 @@ public:
     bool AreUVsDirty() const { return m_AreUVsDirty; }
     bool IsUpToDate() const { return !m_AreUVsDirty && !m_IsUploadDirty; }
 
-    /// For whoever draws it, on any thread. It is said once, not with each picture.
+    /// Whoever draws it calls this, on any thread. It is logged once, not with each picture.
     void TellWhetherIncomplete() const;
-    /// What the device has.
+    /// The mesh as the device has it.
     DrawMeshData GetDrawData() const;
     bool IsDrawnWith(const DrawMeshData& mesh) const
     {
@@ -88,13 +88,13 @@ public:
     static const char* GetTypeString() { return "SpriteRenderData"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
-    /// For whoever has read it, before anything else. False: its triangles were damaged, and there are none now.
+    /// Call it after reading, before anything else. False when its triangles were damaged: there are none now.
     bool NormalizeStoredMesh();
 
 private:
     template <class TransferFunction>
     void TransferMesh(TransferFunction& transfer);
-    /// As UnshareMeshData, but what scripts have been lent stays.
+    /// Does the same as UnshareMeshData, but leaves what scripts have been lent where it is.
     SharedMeshData& CopySharedMeshData();
 
     SharedMeshData* m_MeshData;
@@ -106,9 +106,9 @@ private:
     mutable bool m_HasToldOfMesh = false;
 };
 
-// For everyone who makes triangles of sprites, on any thread.
+// Everyone who makes triangles of sprites may use these, on any thread.
 
-/// What it takes to find the pixels below a local position.
+/// The data for finding the pixels below a local position.
 struct SpriteUVSource
 {
     const Texture& texture;
@@ -120,21 +120,21 @@ struct SpriteUVSource
 bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
                        StrideIterator<Vector2f> uvs, size_t count);
 
-/// By how much the texture coordinates that are drawn stay off the edges of their picture: less than anybody sees.
-/// Where an edge lies in the middle of a pixel, rounding would else show a line of what lies beside the picture.
+/// How far the texture coordinates that are drawn stay off the edges of their picture: less than anybody sees. If an
+/// edge lies in the middle of a pixel, rounding would otherwise show a line of what lies beside the picture.
 Vector2f GetUVInset(const Texture& texture);
 
-/// As vertices have it: in the colour space in which the project renders.
+/// Gives the colour as vertices have it: in the colour space in which the project renders.
 ColorRGBA32 ToActiveColorSpaceRGBA32(const ColorRGBAf& color);
 
-/// With positions and texture coordinates, and nothing else.
+/// The vertices have positions and texture coordinates, and nothing else.
 void ResizeSpriteVertexData(SharedMeshData& mesh, uint32_t vertexCount);
-/// With these channels, in their default formats, besides those that are there.
+/// Adds these channels, in their default formats, to those that are there.
 void ResizeSpriteVertexChannels(SharedMeshData& mesh, uint32_t vertexCount, uint32_t channels);
 /// Writes a channel of all vertices from packed elements, and adds it if it is missing. Blend weights come with the
 /// bones, as BoneWeights4. False for channels that can't be written so.
 bool WriteSpriteChannel(SharedMeshData& mesh, int32_t channel, const void* elements);
 void ResizeSpriteIndexBuffer(SharedMeshData& mesh, uint32_t indexCount);
 
-/// After all textures may have changed: every sprite makes its texture coordinates anew. Main thread only.
+/// Call it after all textures may have changed: every sprite makes its texture coordinates again. Main thread only.
 void InvalidateAllSprites();

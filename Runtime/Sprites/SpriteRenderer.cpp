@@ -227,7 +227,7 @@ void SpriteRenderer::WriteShaderProperties(const Renderer& renderer, ShaderPrope
     properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
 }
 
-/// Somebody has set others beside those that come from the sprite.
+/// Somebody has set others besides those that come from the sprite.
 bool SpriteRenderer::HasOwnProperties() const
 {
     return GetCustomProperties() != m_SpriteProperties.Get() || HasPropertyBlockPerMaterial();
@@ -438,7 +438,7 @@ const SpriteRenderData& SpriteRenderer::GetDrawnRenderData() const
     return tiled ? *tiled : m_CachedSprite->GetRenderData();
 }
 
-/// For job threads: whether the device has all that is to be drawn.
+/// Job threads ask whether the device has all that is to be drawn.
 bool SpriteRenderer::IsGeometryReady() const
 {
     return (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty) && !m_HasLostTextures &&
@@ -466,7 +466,7 @@ SharedMeshData* SpriteRenderer::AcquireCurrentMeshData()
     return m_CachedSprite ? GetDrawnRenderData().AcquireSharedMeshData() : nullptr;
 }
 
-/// Of the vertices' first stream, or 0 when it has more than what moves with the vertices.
+/// How many bytes the vertices' first stream has, or 0 when it holds more than what moves with the vertices.
 static size_t GetDeformableSize(const Sprite* sprite)
 {
     constexpr uint32_t kMovable = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent;

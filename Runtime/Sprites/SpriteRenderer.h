@@ -11,7 +11,7 @@ struct RenderNodeQueuePrepareContext;
 struct RenderQueueExtractionContext;
 struct SpriteDraw;
 
-/// By which point of it a sprite is sorted.
+/// The point of a sprite by which it is sorted.
 enum SpriteSortPoint : int32_t
 {
     kSpriteSortsByCenter,
@@ -27,7 +27,7 @@ enum SpriteSortPoint : int32_t
 ///
 /// Sliced and tiled sprites have triangles of their own, which a job makes once a camera sees the renderer.
 ///
-/// Main thread only, but for what jobs read: see BaseRenderer.
+/// Main thread only, except for what jobs read: see BaseRenderer.
 class SpriteRenderer : public Renderer, private SpriteListener
 {
     DECLARE_NATIVE_CLASS(SpriteRenderer, Renderer, 212)
@@ -64,7 +64,7 @@ public:
     // --- Its size. The simple mode takes no notice. ---
 
     SpriteDrawMode GetDrawMode() const { return m_DrawMode; }
-    /// What it covers in the world stays as it is.
+    /// The area that the sprite covers in the world stays as it is.
     void SetDrawMode(SpriteDrawMode mode);
     const Vector2f& GetSize() const { return m_Size; } ///< in units
     void SetSize(const Vector2f& size);
@@ -74,27 +74,27 @@ public:
     void SetAdaptiveModeThreshold(float threshold);
     bool ShouldSupportTiling() const { return !m_CachedSprite || !m_CachedSprite->GetRenderData().HasTightMesh(); }
 
-    /// For colliders that follow the shape. Without a sprite only the draw mode is set.
+    /// Colliders that follow the shape ask for it. Without a sprite, only the draw mode is set.
     void GetTilingProperty(SpriteTilingProperty& property) const;
-    /// As they would be in a draw mode.
+    /// The bounds as they would be in a draw mode.
     AABB ComputeLocalBounds(SpriteDrawMode mode) const;
 
     // --- Its triangles ---
 
-    /// Complete, with a reference that the caller drops. Null without a sprite.
+    /// The mesh is complete, and comes with a reference that the caller drops. Null without a sprite.
     SharedMeshData* AcquireCurrentMeshData();
 
-    /// Positions from outside, in place of the first stream of the sprite's vertices: of a skeleton, say. They must
-    /// stay until they are replaced, and are read whenever the sprite is drawn. Refused when that stream has other
+    /// Takes positions from outside, such as a skeleton's, in place of the first stream of the sprite's vertices. They
+    /// must stay until they are replaced, and are read whenever the sprite is drawn. Refused when that stream has other
     /// things.
     void SetDeformableBuffer(const void* vertices);
-    /// Refused as well when it is not just as large.
+    /// Refused as well when the size is not just the same.
     void SetDeformableBufferChecked(const void* vertices, size_t size);
     const void* GetDeformableBuffer() const { return m_DeformableBuffer; }
     void DeactivateDeformableBuffer();
 
     static void InitializeClass();
-    /// Some were destroyed. Sprites that are seen load theirs again.
+    /// Call it when some textures were destroyed. Sprites that are seen load theirs again.
     static void ForgetTextures();
 
 private:
@@ -150,6 +150,6 @@ private:
     bool m_IsTilingDirty = false;
     bool m_HasLostTextures = false;
     static inline int32_t s_DirtyTilingCount = 0; // of all sprite renderers
-    SpriteRenderData* m_TiledData = nullptr; // made when first needed
-    JobFence m_TilingFence;                  // of the job that writes its triangles
+    SpriteRenderData* m_TiledData = nullptr;      // made when first needed
+    JobFence m_TilingFence;                       // of the job that writes its triangles
 };

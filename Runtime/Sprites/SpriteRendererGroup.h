@@ -3,7 +3,7 @@
 #include "Runtime/Camera/RenderNodes/SceneNode.h"
 #include "Runtime/Math/ColorRGBAf.h"
 
-/// A sprite that is shown without a game object. Scripts write it as it is.
+/// A sprite that is shown without a game object. Scripts have the same struct.
 struct SpriteIntermediateRendererInfo
 {
     int32_t sprite; ///< instance IDs
@@ -28,7 +28,7 @@ static_assert(sizeof(SpriteIntermediateRendererInfo) == 168);
 /// Main thread only, and not while cameras draw.
 namespace SpriteRendererGroup
 {
-/// In place of those that there were.
+/// Replaces those that there were.
 void AddRenderers(const SpriteIntermediateRendererInfo* infos, size_t count);
 void Clear();
 

@@ -39,7 +39,7 @@ struct SpriteTilingRule
 {
     bool isTiled = false;    ///< else it is stretched
     bool isAdaptive = false; ///< whole tiles, stretched to fit; else the last may be cut off
-    /// There is one more tile when the rest, in tiles, is longer than this, times the part's length.
+    /// The rest, measured in tiles, becomes one more tile when it is greater than this, times the part's length.
     float adaptiveThreshold = 0;
 };
 
@@ -57,6 +57,6 @@ private:
     float m_Count = 1;
 };
 
-/// As many as 16-bit indices can name. Beyond it, the sprite is drawn as one that is stretched.
+/// As many tiles as 16-bit indices can name. Beyond that, the sprite is drawn as one that is stretched.
 constexpr double kMostSpriteTiles = 16383;
 double CountSpriteTiles(const SpriteSlices& slices, const SpriteTilingRule& rule);

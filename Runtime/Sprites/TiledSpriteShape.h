@@ -16,6 +16,6 @@
 /// Adds to the paths that there are.
 void ScheduleTiledPolygonShape(JobFence& fence, const SpriteTilingProperty& property, const PathList2D& shape,
                                PathList2D& tiled);
-/// Gives the corners of rectangles, in place of the paths that there were. When nothing of the box is left, those stay.
+/// Gives the corners of rectangles, which replace the paths. When nothing of the box is left, the paths stay.
 void ScheduleTiledBoxShape(JobFence& fence, const SpriteTilingProperty& property, const Vector2f& min,
                            const Vector2f& max, PathList2D& tiled);

@@ -10,7 +10,7 @@ namespace
 {
 constexpr int kMostFrames = 128;
 
-/// By the address of the linker's name: all addresses in a function have the same.
+/// Names by the address of the linker's name: all addresses in a function have the same.
 using FunctionNames = core::hash_map<const void*, core::string>;
 FunctionNames* s_Names; // null while the engine is not running; guarded by the mutex
 

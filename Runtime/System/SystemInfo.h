@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/String.h"
 
-// What the machine is like, in the form that scripts and reports want. What it does not tell has a fixed value. Any
-// thread may ask.
+// Properties of the machine, in the form that scripts and reports want. Those that it does not tell have fixed values.
+// Any thread may ask.
 
 float GetBatteryLevel(); ///< 0 to 1; -1 without a battery
 
@@ -19,6 +19,15 @@ BatteryStatus GetBatteryStatus();
 
 core::string GetOperatingSystem();
 int32_t GetOperatingSystemVersionNumber(); ///< two digits for each part: 10.15.7 is 101507
+/// Versions of macOS that the engine tells apart.
+enum MacVersion : int32_t
+{
+    kMacSierra = 101200,
+    kMacHighSierra = 101300,
+    kMacMojave = 101400,
+    kMacCatalina = 101500,
+    kMacBigSur = 110000
+};
 
 core::string GetProcessorType();    ///< as its maker calls it, or "Unknown"
 int32_t GetProcessorFrequencyMHz(); ///< 0: unknown

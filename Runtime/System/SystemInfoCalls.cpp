@@ -16,7 +16,7 @@
 
 namespace
 {
-// What formats can do. Scripts may pass numbers that name no format: it can do nothing.
+// Capabilities of formats. Scripts may pass numbers that name no format: these have none.
 
 /// Formats that are neither packed nor of floating point may be replaced by others.
 bool IsSupported(GraphicsFormat format, FormatUsage usage)
@@ -214,6 +214,11 @@ void BindComputeAndBufferCalls()
     BindCaps<&GraphicsCaps::m_HasIndirectArgumentsBuffer>("QuarnEngine.SystemInfo::SupportsIndirectArgumentsBuffer");
 }
 
+GraphicsFormat GetDefaultFormat(DefaultFormat kind)
+{
+    return uint32_t(kind) < kDefaultFormatCount ? GetGraphicsCaps().GetDefaultGraphicsFormat(kind) : kFormatNone;
+}
+
 void BindFormatCalls()
 {
     BindInternalCall<&HasRenderTexture>("QuarnEngine.SystemInfo::HasRenderTextureNative");
@@ -225,11 +230,7 @@ void BindFormatCalls()
                      { return GetGraphicsCaps().HasUsage(format, FormatUsage(usage % 32)); });
     BindInternalCall("QuarnEngine.SystemInfo::GetCompatibleFormat", [](GraphicsFormat format, uint32_t usage)
                      { return GetGraphicsCaps().GetCompatibleFormat(format, FormatUsage(usage % 32)); });
-    BindInternalCall("QuarnEngine.SystemInfo::GetGraphicsFormat",
-                     [](DefaultFormat kind) {
-                         return uint32_t(kind) < kDefaultFormatCount ? GetGraphicsCaps().GetDefaultGraphicsFormat(kind)
-                                                                     : kFormatNone;
-                     });
+    BindInternalCall<&GetDefaultFormat>("QuarnEngine.SystemInfo::GetGraphicsFormat");
     BindInternalCall<&GetSupportedMSAASampleCount>(
         "QuarnEngine.SystemInfo::GetRenderTextureSupportedMSAASampleCount_Injected");
 }

@@ -2,5 +2,5 @@
 
 #include <cstdint>
 
-/// The user's first language, by the number that scripts know it by. 43: none of these.
+/// The number by which scripts know the user's first language. 43 stands for all other languages.
 int32_t GetSystemLanguage();

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <type_traits>
 
-/// What AtomicStack links: derive from it. Nodes belong to the caller.
+/// The nodes that AtomicStack links: derive from it. Nodes belong to the caller.
 ///
 /// Another thread may still read the link of a node that has just been popped. So the memory of a node must outlive
 /// every call on the containers it was in: keep nodes in a pool, and free them when the containers go.
@@ -20,7 +20,7 @@ protected:
     std::atomic<AtomicNode*> m_Next{nullptr};
 };
 
-/// What AtomicQueue links: a node with a value that the queue copies.
+/// The nodes that AtomicQueue links: each has a value that the queue copies.
 struct AtomicQueueNode : AtomicNode
 {
     template <class T>

@@ -42,7 +42,7 @@ AtomicQueueNode* AtomicQueue::Dequeue()
         const auto next = static_cast<AtomicQueueNode*>(head.pointer->m_Next.load(std::memory_order_acquire));
         if (!next)
         {
-            // The node may have been dequeued and used anew meanwhile: then its missing link says nothing.
+            // The node may have been dequeued and used again meanwhile: then its missing link says nothing.
             const CountedPointer<AtomicQueueNode>::Value now = m_Head.Load();
             if (now.count == head.count)
                 return nullptr;

@@ -11,7 +11,7 @@
 class AtomicStack
 {
 public:
-    /// Forgets all nodes. Not for use while other threads look on.
+    /// Forgets all nodes. Call it only while no other thread uses the stack.
     void Clear() { m_Top.Reset(nullptr); }
 
     bool IsEmpty() const { return !m_Top.Load().pointer; }

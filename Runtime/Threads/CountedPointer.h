@@ -32,7 +32,7 @@ public:
         return false;
     }
 
-    /// Not for use while other threads look on.
+    /// Call it only while no other thread uses the pointer.
     void Reset(T* pointer)
     {
         __atomic_store_n(&m_Halves[0], reinterpret_cast<uint64_t>(pointer), __ATOMIC_RELEASE);

@@ -28,7 +28,7 @@ inline bool IsCurrent(ThreadID id)
 void SetAffinity(uint32_t processorMask);
 } // namespace CurrentThread
 
-/// For functions whose header says "main thread only".
+/// Call it in functions whose header says "main thread only".
 inline void AssertMainThread(const char* file = __builtin_FILE(), int line = __builtin_LINE())
 {
     Assert(CurrentThread::IsMainThread(), "main thread only", file, line);

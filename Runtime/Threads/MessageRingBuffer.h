@@ -39,7 +39,7 @@ public:
     /// Fills the message in, then waits for those reserved before it.
     void Commit(const Message& message, const void* source);
 
-    /// Of the next message, for the reader; 0 when there is none.
+    /// The length of the next message, for the reader; 0 when there is none.
     uint32_t PeekLength() const;
 
     /// Takes the next message. False when there is none.

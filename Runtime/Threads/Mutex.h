@@ -35,7 +35,7 @@ public:
         return isLocked;
     }
 
-    /// For functions whose header says that the caller holds the lock.
+    /// Call it in functions whose header says that the caller holds the lock.
     void AssertHeld(const char* file = __builtin_FILE(), int line = __builtin_LINE()) const;
 
     /// Waits until the present holder lets go.

@@ -42,7 +42,7 @@ public:
     bool IsRunning() const { return m_Running; }
     CurrentThread::ThreadID GetID() const { return m_Handle; } ///< 0 while there is no thread
 
-    /// A level from 0 to 5. Applied as far as the system allows.
+    /// The level goes from 0 to 5. It is applied as far as the system allows.
     void SetPriority(int32_t level);
     int32_t GetPriority() const { return m_Priority; }
 

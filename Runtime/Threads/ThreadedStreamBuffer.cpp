@@ -15,8 +15,8 @@ uint32_t RoundUpChunk(uint32_t size, uint32_t alignment)
     return (size + alignment - 1) & ~(alignment - 1);
 }
 
-/// Before a waiting side looks again. Each look takes the other side's total out of its cache, and so holds up the very
-/// thread that is waited for.
+/// Called before a waiting side looks again. Each look takes the other side's total out of its cache, and so holds up
+/// the very thread that is waited for.
 void PauseBetweenLooks(uint32_t& spins)
 {
     constexpr uint32_t kPauses = 64;

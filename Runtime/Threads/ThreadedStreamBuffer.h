@@ -28,7 +28,7 @@ public:
         kBlocks = 3          ///< see ThreadedBlockAllocatingBuffer
     };
 
-    /// Told of waits: with true before the thread sleeps, with false afterwards.
+    /// Called with true before the thread sleeps, and with false afterwards.
     using WaitHook = void (*)(bool beginWait);
 
     explicit ThreadedStreamBuffer(MemLabelId label) : m_Label(label) {}
@@ -43,7 +43,7 @@ public:
 
     // --- The writer's side ---
 
-    /// Room for one item. Fill it before you ask for the next.
+    /// Gives room for one item. Fill it before you ask for the next.
     void* GetWriteSpace(uint32_t size, uint32_t alignment = kMinimumAlignment)
     {
         Range range = MakeRange(m_Writer, size, alignment);
@@ -76,8 +76,9 @@ public:
         SignalReader();
     }
 
-    /// The same for one of many items, without waiting until all processors see it. A reader that falls asleep at this
-    /// very moment may learn of it only by the next SubmitWrite: that must come before the writer waits for anything.
+    /// Does the same for one of many items, without waiting until all processors see it. A reader that falls asleep at
+    /// this very moment may learn of it only by the next SubmitWrite: that must come before the writer waits for
+    /// anything.
     void OfferWrite()
     {
         m_WriteTotal.store(m_Writer.position + m_Writer.lapBase, std::memory_order_release);
@@ -142,7 +143,7 @@ protected:
         uint32_t end;
     };
 
-    /// What one side knows without asking the other.
+    /// The positions that one side knows without asking the other.
     struct alignas(64) View
     {
         uint8_t* buffer = nullptr;
@@ -152,7 +153,7 @@ protected:
         uint32_t lapBase = 0; ///< bytes in the laps before this one
     };
 
-    /// Called when the range passes the limit. They wait until it may be used, perhaps elsewhere.
+    /// Called when the range passes the limit. Waits until it may be used, perhaps elsewhere.
     virtual Range HandleReadOverflow(Range range);
     virtual Range HandleWriteOverflow(Range range);
 
@@ -160,7 +161,7 @@ protected:
     void PublishWrite() { m_WriteTotal.store(m_Writer.position + m_Writer.lapBase); }
     void WaitForData(uint32_t end);
 
-    /// Wakes the reader if it waits, or in any case.
+    /// Wakes the reader if it waits, or in any case with `always`.
     friend void ThreadedBufferSignalReader(ThreadedStreamBuffer& buffer, bool always);
     friend void ThreadedBufferSignalWriter(ThreadedStreamBuffer& buffer, bool always);
     void SignalReader()

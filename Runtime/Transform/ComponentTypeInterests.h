@@ -5,8 +5,8 @@
 class Component;
 class Transform;
 
-/// Which systems watch the transforms of all game objects that have a component of some class. `Mask` has a bit for
-/// each system.
+/// Knows which systems watch the transforms of all game objects that have a component of some class. `Mask` has a bit
+/// for each system.
 template <class Mask>
 class ComponentTypeInterests
 {
@@ -15,11 +15,11 @@ public:
     void Add(const NativeTypeRecord& type, Mask system);
     void Remove(Mask system);
 
-    /// All that watch by class.
+    /// All systems that watch by class.
     Mask GetSystems() const { return m_Systems; }
     Mask GetSystemsFor(const Component& component) const;
 
-    /// The mask that a transform should have: who watches it for another reason goes on.
+    /// The mask that a transform should have. Systems that watch it for another reason go on.
     Mask Update(Mask mask, const Transform& transform) const;
 
 private:

@@ -42,19 +42,19 @@ inline Float4 MultiplyQuaternions(Float4 a, Float4 b)
            Swizzle<2, 2, 2, 2>(a) * Float4(Int4(Swizzle<1, 0, 3, 2>(b)) ^ minusXW);
 }
 
-/// What a mirroring scale makes of a rotation inside it. -0 mirrors, too.
+/// Turns a rotation into what a mirroring scale around it makes of it. -0 mirrors, too.
 inline Float4 MirrorRotation(Float4 q, Float4 scale)
 {
     return Float4(Int4(q) ^ SignBits(Float4(Int4(Swizzle<1, 2, 0, 3>(scale)) ^ Int4(Swizzle<2, 0, 1, 3>(scale)))));
 }
 
-/// What a mirroring scale makes of a direction inside it. -0 does not mirror.
+/// Turns a direction into what a mirroring scale around it makes of it. -0 does not mirror.
 inline Float4 MirrorDirection(Float4 direction, Float4 scale)
 {
     return scale < Float4{} ? -direction : direction;
 }
 
-/// Where a scale has crushed everything, there is no way back: 0.
+/// If a scale has crushed everything, there is no way back: the result is 0.
 inline Float4 InvertScale(Float4 scale)
 {
     return Abs(scale) < Splat(1e-9F) ? Float4{} : Reciprocal(scale);

@@ -36,7 +36,7 @@ struct Nesting
     ~Nesting() { --s_Nesting; }
 };
 
-/// Up to 10 floats lie between them.
+/// Up to 10 floats may lie between them.
 bool IsNearlyEqual(float a, float b)
 {
     if (std::signbit(a) != std::signbit(b))
@@ -188,7 +188,7 @@ void RectTransform::SendReapplyDrivenProperties()
 
 // --- Layout ---
 
-/// In the space of the parent, which has no size when it is no rectangle.
+/// The layout is in the space of the parent, which has no size when it is no rectangle.
 RectTransform::Layout RectTransform::ComputeLayout() const
 {
     Rectf parentRect(0, 0, 0, 0);
@@ -203,7 +203,7 @@ RectTransform::Layout RectTransform::ComputeLayout() const
     return {low + Scale(high - low, m_Pivot), high - low + m_SizeDelta};
 }
 
-/// Only the anchored position is known to be right.
+/// Called when only the anchored position is known to be right.
 Vector2f RectTransform::ComputeLocalPositionFromAnchors() const
 {
     return ComputeLayout().anchorReference + m_AnchoredPosition;
@@ -230,7 +230,7 @@ bool RectTransform::UpdatePositionAndRect()
     return isOther;
 }
 
-/// With everything inside. Scripts that hear of it may destroy the transform.
+/// Updates everything inside, too. Scripts that hear of it may destroy the transform.
 void RectTransform::UpdateRectTransform(bool notify)
 {
     if (!UpdatePositionAndRect())

@@ -33,9 +33,9 @@ public:
     void ResetAfterReplacement() override;
     void Deactivate(DeactivateOperation operation) override;
 
-    // These two work out first what has changed. Scripts hear of it: when they destroy the transform, the answer is 0.
+    // These two work out first what has changed. Scripts hear of it. If they destroy the transform, the result is 0.
 
-    /// In its own space: the pivot is at (0, 0).
+    /// The rectangle in the transform's own space: the pivot is at (0, 0).
     Rectf GetRect();
     Vector2f GetAnchoredPosition();
 
@@ -44,13 +44,13 @@ public:
     const Vector2f& GetSizeDelta() const { return m_SizeDelta; }
     const Vector2f& GetPivot() const { return m_Pivot; }
 
-    // False, and nothing happens, when the value is almost the same.
+    // False when the value is almost the same: then nothing happens.
     bool SetAnchorMin(const Vector2f& anchorMin) { return SetLayoutValue(m_AnchorMin, anchorMin); }
     bool SetAnchorMax(const Vector2f& anchorMax) { return SetLayoutValue(m_AnchorMax, anchorMax); }
     bool SetAnchoredPosition(const Vector2f& position) { return SetLayoutValue(m_AnchoredPosition, position); }
     bool SetSizeDelta(const Vector2f& sizeDelta) { return SetLayoutValue(m_SizeDelta, sizeDelta); }
     bool SetPivot(const Vector2f& pivot) { return SetLayoutValue(m_Pivot, pivot); }
-    /// Without any consequences.
+    /// Only stores the value, without any consequences.
     void SetAnchoredPositionRaw(const Vector2f& position) { m_AnchoredPosition = position; }
 
     /// The third coordinate of the local position, for animations.
@@ -60,21 +60,21 @@ public:
     /// Lets scripts that drive some of the values set them again.
     void SendReapplyDrivenProperties();
 
-    // Keep position and size in the world while the parent changes.
+    // These keep position and size in the world while the parent changes.
     void GetWorldPositionAndRectSize(Vector3f& position, Vector2f& size);
     void RestoreWorldPositionAndSize(const Vector3f& position, const Vector2f& size, bool notify);
 
     /// Works out the anchored positions of this hierarchy where transforms were moved, from the highest one on that is
     /// above this one. False when scripts that heard of it have destroyed this one.
     bool SyncAnchoredPositions(bool notify);
-    /// The same for all hierarchies. At the end of each frame.
+    /// Does so for all hierarchies. Called at the end of each frame.
     static void UpdateChangedRectTransforms();
-    /// For those that have another parent.
+    /// Does so for those that have another parent.
     static void UpdateReparentedRectTransforms();
 
     static void InitializeClass();
     static void CleanupClass();
-    /// When there is an animation module.
+    /// Called when there is an animation module.
     static void RegisterAnimationBinding();
     static void UnregisterAnimationBinding();
 
@@ -86,7 +86,7 @@ private:
     };
     Layout ComputeLayout() const;
     Vector2f ComputeLocalPositionFromAnchors() const;
-    /// What GetAnchoredPosition would say, but nobody hears of it.
+    /// Gives what GetAnchoredPosition would, but nobody hears of it.
     Vector2f ComputeAnchoredPosition() const;
     bool SetLayoutValue(Vector2f& stored, const Vector2f& value);
     void ResetLayout();

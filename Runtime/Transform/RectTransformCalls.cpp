@@ -20,7 +20,7 @@ static const CoreInternalCalls s_Calls(
         BindInternalCall("QuarnEngine.RectTransform::ForceUpdateRectTransforms",
                          [](RectTransform&) { RectTransform::UpdateChangedRectTransforms(); });
 
-        // Which object drives what is a matter of the editor.
+        // Only an editor knows which object drives a transform.
         BindInternalCall("QuarnEngine.RectTransform::get_drivenByObject",
                          [](RectTransform&) -> Object* { return nullptr; });
         BindInternalCall("QuarnEngine.RectTransform::set_drivenByObject", [](RectTransform&, Object*) {});

@@ -284,7 +284,7 @@ void Transform::PrepareHierarchyForChanges()
     TransformChangeDispatch::Get().QueueHierarchy(*GetTransformAccess().hierarchy);
 }
 
-/// After slots were copied with their Transform objects.
+/// Called after slots were copied with their Transform objects.
 void Transform::AdoptSlots(TransformHierarchy& hierarchy, uint32_t firstSlot)
 {
     hierarchy.ForEachInSubtree(firstSlot,

@@ -14,7 +14,7 @@ inline MessageIdentifier kOnBeforeTransformParentChanged("OnBeforeTransformParen
 inline MessageIdentifier kOnTransformParentChanged("OnTransformParentChanged", kMessageToScripts);
 inline MessageIdentifier kOnTransformChildrenChanged("OnTransformChildrenChanged", kMessageToScripts);
 
-/// Where a game object is, and its place in the tree of game objects.
+/// The position, rotation and scale of a game object, and its place in the tree of game objects.
 ///
 ///     transform.SetPosition(Vector3f(0, 1, 0));                          // in the world
 ///     transform.SetParent(&other.GetTransform(), Transform::kKeepWorldPose);
@@ -46,7 +46,7 @@ public:
     Quaternionf GetLocalRotation() const { return GetTransformAccess().GetLocalRotation(); }
     Vector3f GetLocalScale() const { return GetTransformAccess().GetLocalScale(); }
     void GetLocalPositionAndRotation(Vector3f& position, Quaternionf& rotation) const;
-    /// In degrees.
+    /// Angles are in degrees.
     Vector3f GetLocalEulerAngles(RotationOrder order = kRotationOrderDefault) const;
 
     void SetLocalPosition(const Vector3f& position);
@@ -62,17 +62,17 @@ public:
     Vector3f GetPosition() const { return GetTransformAccess().GetPosition(); }
     Quaternionf GetRotation() const { return GetTransformAccess().GetRotation(); }
     void GetPositionAndRotation(Vector3f& position, Quaternionf& rotation) const;
-    /// See TransformAccess: not diagonal when a parent's uneven scale shears.
+    /// See TransformAccess. The matrix is not diagonal when a parent's uneven scale shears.
     Matrix3x3f GetWorldScale() const { return GetTransformAccess().GetWorldScale(); }
-    /// Without the shear.
+    /// Leaves out the shear.
     Vector3f GetWorldScaleLossy() const;
-    /// TransformTypeBits of the way to the root.
+    /// The TransformTypeBits of all transforms up to the root.
     uint8_t GetTransformType() const;
 
     void SetPosition(const Vector3f& position);
     void SetRotation(const Quaternionf& rotation);
     void SetPositionAndRotation(const Vector3f& position, const Quaternionf& rotation);
-    /// For a system that writes back what it computed, and need not hear of it.
+    /// For a system that writes back what it has computed, and need not hear of it.
     void SetPositionAndRotationExcluding(const Vector3f& position, const Quaternionf& rotation,
                                          uint64_t excludedSystems);
     /// The point `localOffset` of the transform comes to lie at `position`.
@@ -136,7 +136,7 @@ public:
     uint32_t GetSiblingIndex() const; ///< 0 for a root
     /// An index that is negative or too large means the last place. Roots stay where they are in their scene.
     void SetSiblingIndex(int32_t index, bool notify = true);
-    /// Null means the first place. Nothing happens when the other has another parent.
+    /// Null means the first place. Does nothing when the other transform has another parent.
     void MoveAfterSibling(const Transform* sibling, bool notify = true);
 
     /// The message goes to the game objects of the whole subtree, parents first.
@@ -148,7 +148,7 @@ public:
 
     // --- Watching ---
 
-    /// For scripts: whether it moved, turned or changed its scale since the flag was cleared.
+    /// Tells scripts whether the transform moved, turned or changed its scale since the flag was cleared.
     bool GetHasChanged() const;
     void SetHasChanged(bool hasChanged);
     static uint64_t GetHasChangedMask(); ///< the bit of the flag among the changes
@@ -172,20 +172,21 @@ public:
         return {m_Hierarchy, m_HierarchyIndex};
     }
 
-    /// For those who write through the access: once for each hierarchy, when all changes are marked.
+    /// Whoever writes through the access calls it once for each hierarchy, when all changes are marked.
     void PrepareHierarchyForChanges();
 
     uint32_t GetHierarchyCapacity() const { return GetTransformAccess().hierarchy->capacity; }
     uint32_t GetHierarchyCount() const { return GetTransformAccess().hierarchy->GetCount(); }
-    /// Not below the count.
+    /// The capacity must not be below the count.
     void SetHierarchyCapacity(uint32_t capacity);
-    /// A request below the count gives the count, and a warning. One for millions more gets a part of them.
+    /// If the request is below the count, the capacity becomes the count, with a warning. A request for millions more
+    /// gets a part of them.
     void SetHierarchyCapacityFromScript(int32_t capacity);
     /// Makes room for more transforms in the same tree.
     void EnsureHierarchyCapacity(uint32_t extra);
 
-    /// Makes one for the whole tree, which has none yet. Happens by itself when the first of its transforms awakes, or
-    /// is asked for anything.
+    /// Makes a hierarchy for the whole tree, which has none yet. This happens by itself when the first of its
+    /// transforms awakes, or is asked for anything.
     void RebuildHierarchy();
     /// The last in the order of the hierarchy.
     uint32_t GetLastDescendantIndex() const;
@@ -203,13 +204,13 @@ public:
 
     // --- For game objects that are put together or destroyed ---
 
-    /// In its father or scene, over its children and in the hierarchy.
+    /// Takes the other's place in its father or scene, over its children and in the hierarchy.
     void TakePlaceOf(Transform& replaced);
-    /// With all its descendants. Its father hears of it.
+    /// Removes the transform with all its descendants. Its father hears of it.
     void RemoveFromParentOnDestroy();
     /// Leaves its father, which is destroyed while this one must stay. Its rectangle is for the caller to update.
     void DetachAsSceneRoot();
-    /// They have no father any more.
+    /// Gives the children, which have no father any more.
     dynamic_array<Transform*> TakeChildrenForDestruction();
 
     static void InitializeClass();

@@ -87,7 +87,7 @@ const LocalTransform& GetLocal(const TransformAccess& transform)
     return transform.hierarchy->localTransforms[transform.index];
 }
 
-/// From the parent to the root.
+/// Goes from the parent up to the root.
 template <class Visit>
 void ForEachAncestor(const TransformAccess& transform, Visit visit)
 {
@@ -96,7 +96,7 @@ void ForEachAncestor(const TransformAccess& transform, Visit visit)
         visit(hierarchy.localTransforms[i]);
 }
 
-/// From the root to the transform itself.
+/// Goes from the root down to the transform itself.
 template <class Visit>
 void ForEachFromRoot(const TransformHierarchy& hierarchy, uint32_t index, Visit& visit)
 {
@@ -410,7 +410,7 @@ bool SetWorldPoseOfTransformAccess(const TransformAccess& transform, const Vecto
     Float4 scale = {worldScale.Get(0, 0), worldScale.Get(1, 1), worldScale.Get(2, 2), 0.0F};
     if (transform.index != 0)
     {
-        // What the scale would be if the local one were 1.
+        // The scale that there would be if the local one were 1.
         const TransformAccess parent = {transform.hierarchy, transform.hierarchy->parentIndices[transform.index]};
         const Affine inParent = GetRotationAndScaleAffine(parent) * RotationToAffine(GetLocal(transform).rotation);
         const Matrix3x3f inherited = SeenFromRotation(rotation, inParent);

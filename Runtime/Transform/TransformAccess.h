@@ -7,7 +7,7 @@
 
 struct TransformHierarchy;
 
-/// Who hears of a write besides, or does not hear of it: bits of systems of the TransformChangeDispatch.
+/// Systems of the TransformChangeDispatch, as bits, that hear of a write besides, or don't.
 struct TransformWriteOptions
 {
     uint64_t excludedSystems = 0;
@@ -36,7 +36,7 @@ struct TransformAccess
     Vector3f GetPosition() const;
     Quaternionf GetRotation() const;
     void GetPositionAndRotation(Vector3f& position, Quaternionf& rotation) const;
-    /// What the transform does to vectors, as seen from the world rotation: diagonal, unless a parent's uneven scale
+    /// The scale of vectors by the transform, as seen from the world rotation: diagonal, unless a parent's uneven scale
     /// shears.
     Matrix3x3f GetWorldScale() const;
     Matrix4x4f GetLocalToWorldMatrix() const;
@@ -62,7 +62,7 @@ struct TransformAccess
 };
 static_assert(sizeof(TransformAccess) == 16);
 
-// From world space into that of the transform. An axis without extent gives 0.
+// These lead from world space into that of the transform. An axis without extent gives 0.
 void InverseTransformPosition(const TransformAccess& transform, Vector3f& position);
 void InverseTransformRotation(const TransformAccess& transform, Quaternionf& rotation);
 void InverseTransformPositionAndRotation(const TransformAccess& transform, Vector3f& position, Quaternionf& rotation);

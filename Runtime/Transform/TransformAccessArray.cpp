@@ -14,7 +14,7 @@
 
 static ProfilerMarker s_Sort("TransformAccessArray.Sort", kProfilerScripts);
 
-/// Which elements stand for a transform, by its instance ID. Hears what becomes of the transforms.
+/// Finds the elements that stand for a transform, by its instance ID. It is told when transforms change or go.
 struct TransformAccessArray::Registry
 {
     struct Element

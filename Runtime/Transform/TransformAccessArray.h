@@ -25,7 +25,7 @@ struct JobRanges;
 class TransformAccessArray
 {
 public:
-    /// Below 1, the number of groups follows from the capacity.
+    /// If `desiredGroupCount` is below 1, the number of groups follows from the capacity.
     TransformAccessArray(uint32_t capacity, int32_t desiredGroupCount);
     TransformAccessArray(const TransformAccessArray&) = delete;
     ~TransformAccessArray();
@@ -53,7 +53,7 @@ public:
     /// numbers a group, and must last as long as the job.
     void FillJobRanges(JobRanges& ranges, uint32_t* ends) const;
 
-    // What a job must wait for, and what must wait for it.
+    // The fences that a job must wait for, and into which it puts its own.
     void CollectGroupFences(uint32_t group, dynamic_array<JobFence>& fences) const;
     void CollectFences(dynamic_array<JobFence>& fences) const; ///< of all groups
     void RecordGroupJobs(const JobFence* groupFences, const JobFence& allGroups);

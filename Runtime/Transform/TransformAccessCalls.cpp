@@ -14,6 +14,12 @@ void Set(const TransformAccess& self, const A&... values)
     (self.*kSet)(values..., {});
 }
 
+void GetLocalPositionAndRotation(const TransformAccess& self, Vector3f& position, Quaternionf& rotation)
+{
+    position = self.GetLocalPosition();
+    rotation = self.GetLocalRotation();
+}
+
 /// On the threads of jobs: these have their transforms to themselves.
 void BindTransformAccess()
 {
@@ -35,12 +41,8 @@ void BindTransformAccess()
         "QuarnEngine.Jobs.TransformAccess::GetPositionAndRotation_Internal");
     BindInternalCall<&Set<&TransformAccess::SetPositionAndRotation, Vector3f, Quaternionf>>(
         "QuarnEngine.Jobs.TransformAccess::SetPositionAndRotation_Internal");
-    BindInternalCall("QuarnEngine.Jobs.TransformAccess::GetLocalPositionAndRotation_Internal",
-                     [](const TransformAccess& self, Vector3f& position, Quaternionf& rotation)
-                     {
-                         position = self.GetLocalPosition();
-                         rotation = self.GetLocalRotation();
-                     });
+    BindInternalCall<&GetLocalPositionAndRotation>(
+        "QuarnEngine.Jobs.TransformAccess::GetLocalPositionAndRotation_Internal");
     BindInternalCall<&Set<&TransformAccess::SetLocalPositionAndRotation, Vector3f, Quaternionf>>(
         "QuarnEngine.Jobs.TransformAccess::SetLocalPositionAndRotation_Internal");
     BindInternalCall<&TransformAccess::GetLocalToWorldMatrix>(
@@ -67,6 +69,18 @@ bool HasElement(const TransformAccessArray& self, int32_t index, ScriptingExcept
     return false;
 }
 
+void RemoveAtSwapBack(TransformAccessArray& self, int32_t index, ScriptingExceptionPtr* exception)
+{
+    if (HasElement(self, index, exception))
+        self.RemoveAtSwapBack(index);
+}
+
+void SetTransform(TransformAccessArray& self, int32_t index, Transform* transform, ScriptingExceptionPtr* exception)
+{
+    if (HasElement(self, index, exception))
+        self.SetTransform(index, transform);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -79,21 +93,11 @@ const CoreInternalCalls s_Calls(
                          [](Array* array) { DeleteWithLabel(array, kMemTransform); });
         BindInternalCall<&SetTransforms>("QuarnEngine.Jobs.TransformAccessArray::SetTransforms");
         BindInternalCall<&Array::Add>("QuarnEngine.Jobs.TransformAccessArray::Add");
-        BindInternalCall("QuarnEngine.Jobs.TransformAccessArray::RemoveAtSwapBack",
-                         [](Array& self, int32_t index, ScriptingExceptionPtr* exception)
-                         {
-                             if (HasElement(self, index, exception))
-                                 self.RemoveAtSwapBack(index);
-                         });
+        BindInternalCall<&RemoveAtSwapBack>("QuarnEngine.Jobs.TransformAccessArray::RemoveAtSwapBack");
         BindInternalCall("QuarnEngine.Jobs.TransformAccessArray::GetTransform",
                          [](Array& self, int32_t index, ScriptingExceptionPtr* exception)
                          { return HasElement(self, index, exception) ? self.GetTransform(index) : nullptr; });
-        BindInternalCall("QuarnEngine.Jobs.TransformAccessArray::SetTransform",
-                         [](Array& self, int32_t index, Transform* transform, ScriptingExceptionPtr* exception)
-                         {
-                             if (HasElement(self, index, exception))
-                                 self.SetTransform(index, transform);
-                         });
+        BindInternalCall<&SetTransform>("QuarnEngine.Jobs.TransformAccessArray::SetTransform");
         BindInternalCall("QuarnEngine.Jobs.TransformAccessArray::GetLength",
                          [](const Array& self) { return int32_t(self.GetLength()); });
         BindInternalCall("QuarnEngine.Jobs.TransformAccessArray::GetCapacity",

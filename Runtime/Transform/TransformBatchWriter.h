@@ -5,7 +5,7 @@
 #include "Runtime/Transform/TransformHierarchy.h"
 
 /// Writes many transforms of one hierarchy, such as the bones of a figure. Whoever watches them or their descendants is
-/// marked in the end, once for all:
+/// marked at the end, once for all:
 ///
 ///     TransformBatchWriter writer(figure, options);
 ///     writer.SetLocalPosition(slot, position);
@@ -17,7 +17,7 @@
 class TransformBatchWriter
 {
 public:
-    /// Most of the writes are to `top` and below it.
+    /// Most of the writes go to `top` and below it.
     TransformBatchWriter(const TransformAccess& top, const TransformWriteOptions& options);
 
     const TransformHierarchy& GetHierarchy() const { return m_Hierarchy; }
@@ -26,7 +26,7 @@ public:
     {
         Write(slot, m_Hierarchy.localTransforms[slot].position, position, kMoved, 7);
     }
-    /// Of any length.
+    /// The quaternion may have any length.
     void SetLocalRotation(uint32_t slot, Float4 rotation)
     {
         Write(slot, m_Hierarchy.localTransforms[slot].rotation, TransformMath::NormalizeRotation(rotation), kTurned,

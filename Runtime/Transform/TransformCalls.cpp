@@ -103,7 +103,7 @@ const CoreInternalCalls s_Calls(
             "QuarnEngine.Transform::internal_setHierarchyCapacity");
         BindInternalCall<&Transform::GetHierarchyCount>("QuarnEngine.Transform::internal_getHierarchyCount");
 
-        // What only an editor keeps.
+        // Only an editor keeps these.
         BindInternalCall("QuarnEngine.Transform::SetLocalEulerHint_Injected",
                          [](ScriptingObjectPtr self, const Vector3f& angles) {});
         BindInternalCall("QuarnEngine.Transform::GetRotationOrderInternal", [](ScriptingObjectPtr self) { return 0; });

@@ -8,7 +8,7 @@
 
 #include <memory>
 
-/// What a system can want to know about the transforms it watches.
+/// The changes that a system can watch transforms for.
 enum TransformChangeInterest : uint32_t
 {
     kInterestGlobalPosition = 1, ///< it may have moved in the world, by itself or with an ancestor
@@ -81,7 +81,7 @@ public:
 
     // --- Systems ---
 
-    /// The lowest free handle. -1, and an error in the log, when all are taken.
+    /// Returns the lowest free handle. -1, and an error in the log, when all are taken.
     TransformChangeSystemHandle RegisterSystem(core::string_ref name, uint32_t interests);
     /// Watches the transforms of all game objects that have a component of the class, now and later.
     TransformChangeSystemHandle RegisterSystemForType(core::string_ref name, const NativeTypeRecord& type,
@@ -103,7 +103,8 @@ public:
     {
         return m_TypeInterests.GetSystems();
     }
-    /// Those that look at the bits of single transforms, and never collect: their changes alone queue no hierarchy.
+    /// Systems that look at the bits of single transforms, and never collect. If only they watch a transform, its
+    /// changes queue no hierarchy.
     uint64_t GetUnlistedSystemsMask() const
     {
         return m_UnlistedSystems;
@@ -115,11 +116,11 @@ public:
 
     // --- Watching ---
 
-    /// Whoever stops watching forgets the change that it has not collected yet.
+    /// A system that stops watching forgets the change that it has not collected yet.
     void SetSystemInterested(TransformAccess transform, TransformChangeSystemHandle handle, bool interested);
     bool IsSystemInterested(TransformAccess transform, TransformChangeSystemHandle handle) const;
 
-    /// From the classes of the game object's components.
+    /// Works the interests out from the classes of the game object's components.
     void UpdateTransformInterests(TransformAccess transform);
     // These tell the TransformHierarchyChangeDispatch, too.
     void OnComponentAdded(Transform& transform, const Component& component);
@@ -128,9 +129,9 @@ public:
 
     // --- Changed hierarchies ---
 
-    /// After changes were marked in the hierarchy.
+    /// Call it after changes were marked in the hierarchy.
     void QueueHierarchy(TransformHierarchy& hierarchy);
-    /// For hierarchies that the job behind the fence writes. Whatever is watched in them counts as changed.
+    /// Call it for hierarchies that the job behind the fence writes. Whatever is watched in them counts as changed.
     void QueueHierarchiesWithFence(TransformHierarchy* const* hierarchies, size_t count, const JobFence& fence);
     void RemoveHierarchy(TransformHierarchy& hierarchy); ///< before it is destroyed
     void RefreshHierarchyCount(TransformHierarchy& hierarchy);
@@ -181,8 +182,8 @@ private:
     void RemoveEntry(size_t index);
 
     std::shared_ptr<Work> PlanWork(uint64_t systems) const;
-    /// The job behind the fence collects for these systems. No fence: the caller waits for the job before anybody else
-    /// comes to the hierarchies, so that they are left to it.
+    /// The job behind the fence collects for these systems. With an empty fence, the caller waits for the job before
+    /// anybody else comes to the hierarchies, so that they are left to it.
     void ForgetPendingSystems(uint64_t systems, const JobFence& fence);
     template <class Record, class Function>
     size_t CollectNow(uint64_t systems, dynamic_array<Record>& changed, Function function);

@@ -6,7 +6,7 @@
 
 class Transform;
 
-/// What a transform's scale does, for those that can take short cuts.
+/// The effects of a transform's scale, for callers that can take short cuts.
 enum TransformTypeBits : uint8_t
 {
     kTransformTypeUniformScale = 1, ///< the same on all axes, and not 1
@@ -14,7 +14,7 @@ enum TransformTypeBits : uint8_t
     kTransformTypeNegativeScale = 4, ///< mirrors
 };
 
-/// Which systems go on watching transforms that are copied, and which are told that the copies changed.
+/// The systems that go on watching transforms that are copied, and those that are told that the copies changed.
 struct TransformCopyFilter
 {
     uint64_t systems = ~0ull;
@@ -68,7 +68,7 @@ struct TransformHierarchy
 
     /// All slots are free.
     static TransformHierarchy* Create(uint32_t capacity, MemLabelId label);
-    /// Null does nothing.
+    /// Does nothing for null.
     static void Destroy(TransformHierarchy* hierarchy);
 
     void CompleteJobs()
@@ -92,7 +92,7 @@ struct TransformHierarchy
     void LinkRangeAfter(uint32_t after, TransformRange range);
     void UnlinkRange(TransformRange range); ///< never the root
     void FreeRange(TransformRange range);   ///< once it is unlinked
-    /// Of the slot and all its ancestors.
+    /// Adds to the count of the slot and of all its ancestors.
     void AddToDeepChildCount(uint32_t slot, int32_t delta);
 
     /// Calls `visit(slot)` for the slot and all its descendants. It may change anything but the structure.
@@ -107,7 +107,7 @@ struct TransformHierarchy
 
     void SetLocalTRS(uint32_t slot, const LocalTransform& local);
     void UpdateTransformType(uint32_t slot); ///< after the scale was written
-    /// With all ancestors.
+    /// The type of the transform and all its ancestors together.
     uint8_t GetCombinedTransformType(uint32_t slot) const;
 
     // --- Changes. The TransformChangeDispatch must hear of them: see QueueHierarchy there. ---

@@ -37,7 +37,7 @@ public:
     static void CleanupClass();
     static TransformHierarchyChangeDispatch& Get() { return *s_Instance; }
 
-    /// `changes` must not be 0. Gives the lowest free handle; -1, and an error in the log, when all are taken.
+    /// `changes` must not be 0. Returns the lowest free handle; -1, and an error in the log, when all are taken.
     TransformHierarchySystemHandle RegisterSystem(core::string_ref name, uint32_t changes,
                                                   TransformHierarchyChangeCallback callback);
     /// Watches the transforms of all game objects that get a component of the class from now on.
@@ -50,7 +50,7 @@ public:
     void SetSystemInterested(TransformAccess transform, TransformHierarchySystemHandle handle, bool interested);
     bool IsSystemInterested(TransformAccess transform, TransformHierarchySystemHandle handle) const;
 
-    /// From the classes of the game object's components.
+    /// Works the interests out from the classes of the game object's components.
     void UpdateTransformInterests(TransformAccess transform);
     void OnComponentAdded(TransformAccess transform, const Component& component);
     void OnComponentRemoved(TransformAccess transform, const Component& component);
@@ -59,7 +59,7 @@ public:
     void NotifyTransform(TransformAccess transform, uint32_t changes);
     /// The transform first, the root last.
     void NotifyAncestors(TransformAccess transform, uint32_t changes);
-    /// In the order of the hierarchy.
+    /// Tells the systems of the transforms in the order of the hierarchy.
     void NotifySubtree(TransformAccess transform, uint32_t changes);
 
 private:

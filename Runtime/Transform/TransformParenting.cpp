@@ -61,7 +61,7 @@ uint32_t Transform::GetLastDescendantIndex() const
 
 // --- Messages ---
 
-/// Receivers may destroy each other: they are found anew, one by one.
+/// Receivers may destroy each other: they are found again, one by one.
 void Transform::BroadcastMessage(const MessageIdentifier& message, MessageArgument argument)
 {
     const TransformAccess access = GetTransformAccess();
@@ -176,7 +176,7 @@ uint32_t Transform::MoveTo(Transform* parent)
     return change;
 }
 
-/// By itself or with an ancestor, whose destruction would take along whoever joins it now.
+/// Whether it is destroyed, by itself or with an ancestor. Its destruction would take along whoever joins it now.
 static bool IsBeingDestroyed(const Transform* transform)
 {
     while (transform && !(transform->GetGameObjectPtr() && transform->GetGameObject().IsDestroying()))

@@ -7,7 +7,7 @@
 
 namespace
 {
-/// Up to the first "/", and what follows it.
+/// The path up to the first "/", and what follows it.
 struct SplitPath
 {
     explicit SplitPath(core::string_ref path)

@@ -6,15 +6,15 @@ class Transform;
 
 // Paths name transforms by their game objects, from parent to child: "Hips/Spine/Head". ".." is the parent.
 
-/// Relative to the transform. A path that begins with "/" starts from the active game objects instead. With
-/// `activeOnly` the first step passes inactive children by. Null when there is none.
+/// The path is relative to the transform. If it begins with "/", it starts from the active game objects instead. With
+/// `activeOnly`, the first step leaves out inactive children. Null when there is no such transform.
 Transform* FindRelativeTransformWithPath(Transform& transform, core::string_ref path, bool activeOnly = false);
 
-/// Starts from any active game object, or from a root if the path begins with "/". Where several match, the one that
-/// was active first is preferred.
+/// Starts from any active game object, or from a root if the path begins with "/". If several match, the one that was
+/// active first is preferred.
 Transform* FindTransformWithAbsolutePath(core::string_ref path);
 
-/// From below `root` down to the transform; with a root that is none of its ancestors, from the top.
+/// The path from below `root` down to the transform. With a root that is none of its ancestors, it starts at the top.
 core::string CalculateTransformPath(const Transform& transform, const Transform* root);
 /// Adds a step to a path.
 void AppendTransformPath(core::string& path, core::string_ref name);

@@ -21,7 +21,7 @@ static std::string MakeBell()
     return WriteWAV(samples, 1, kSoundRate);
 }
 
-/// What scripts make copies of lies with the scene's assets, not in the scene. Its script is on it already.
+/// Adds a star for scripts to copy. It lies with the scene's assets, not in the scene, and has its script already.
 static ObjectRef AddStar(Scene& track, ObjectRef gold, ObjectRef script)
 {
     SerializedFile& assets = track.sharedAssets;

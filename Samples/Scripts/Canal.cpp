@@ -92,7 +92,7 @@ void Canal::HangBridge()
     }
 }
 
-/// In two shades. Tiles are half as wide as the sprite.
+/// Lays tiles in two shades. They are half as wide as the sprite.
 Tilemap* Canal::LayTiles(const char* name, const Vector2& place, const Vector3Int& size, const Color& color)
 {
     Tile* tiles[2];

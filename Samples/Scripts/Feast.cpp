@@ -4,7 +4,7 @@
 
 namespace Lanterns
 {
-/// From the right of its lamp, a quarter of a round.
+/// Starts a moth on the right of its lamp, and lets it fly a quarter of a round.
 void Feast::LetMothFly()
 {
     ParticleSystem::EmitParams start;

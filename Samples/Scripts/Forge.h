@@ -10,7 +10,7 @@ struct Forge : MonoBehaviour
 {
     IEnumerator* Work();
 
-    /// One has fallen into the trough.
+    /// Called when a spark has fallen into the trough.
     void OnParticleTrigger() { m_HasHissed = true; }
 
 private:

@@ -119,7 +119,7 @@ void Island::BuildPaths()
     NavMesh::AddNavMeshData(paths);
 }
 
-/// In feet; 0 when there is no way.
+/// The length of the way in feet; 0 when there is no way.
 static float GetPathLength(const Vector3& start, const Vector3& end)
 {
     auto* path = New<NavMeshPath>();

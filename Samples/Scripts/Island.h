@@ -32,7 +32,7 @@ private:
     IEnumerator* CrossTheDitch();
     IEnumerator* CallTheSheep();
 
-    /// On the hill's top, seen from its middle.
+    /// A place on the hill's top, seen from its middle.
     Vector3 GetPlace(float east, float north);
 };
 } // namespace Lanterns

@@ -321,7 +321,7 @@ IEnumerator* Lamplighter::VisitThePost()
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Post"));
 }
 
-/// Until all of it has come back from floor and walls, and is to be seen.
+/// Waits until all light has come back from the floor and the walls, and is to be seen.
 static IEnumerator* WaitForLight()
 {
     co_yield New<WaitForSeconds>(0.1f);

@@ -5,7 +5,7 @@
 
 namespace Lanterns
 {
-/// What Ada carries; every kind of tool has a class of its own.
+/// A thing that Ada carries; every kind of tool has a class of its own.
 struct Tool : System::Object
 {
     virtual std::string Describe() { return "nothing"; }

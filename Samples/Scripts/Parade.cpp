@@ -11,7 +11,7 @@ namespace Lanterns
 {
 namespace
 {
-/// Where a bone begins in the T-pose, and the piece of wood around it.
+/// The place where a bone begins in the T-pose, and the piece of wood around it.
 struct BonePlan
 {
     std::string_view name, parent;

@@ -8,7 +8,7 @@
 
 namespace Lanterns
 {
-/// On the state in which a puppet walks.
+/// Stands on the state in which a puppet walks.
 struct Step : StateMachineBehaviour
 {
     void OnStateEnter(Animator* puppet, AnimatorStateInfo, int32_t)

@@ -32,7 +32,7 @@ IEnumerator* ParcelHall::Stumble()
     Throw<System::InvalidOperationException>("A parcel stands in the way.");
 }
 
-/// What it has written down, once this is among it.
+/// Asks for a book until the awaited entry is in it, and returns what the book says.
 IEnumerator* ParcelHall::AskHeadOffice(std::string book, std::string awaited)
 {
     const char* const office = getenv("HEAD_OFFICE");

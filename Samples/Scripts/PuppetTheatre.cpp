@@ -66,7 +66,7 @@ void PuppetTheatre::RaiseHill()
         Array<Sprite*>::New({grass}), nullptr);
 }
 
-/// In a spiral around the moon.
+/// Releases moths in a spiral around the moon.
 void PuppetTheatre::ReleaseMoths()
 {
     const Vector3 center = moon->GetTransform()->GetLocalPosition();

@@ -12,6 +12,6 @@ using namespace QuarnEngine;
 /// printf-style. The lines begin with "> ".
 void Tell(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int32_t CountLinesTold();
-/// Of what this frame shows: "the street.png", beside the data of the game.
+/// Keeps a picture of what this frame shows: "the street.png", beside the data of the game.
 void TakePicture(const std::string& what);
 } // namespace Lanterns

@@ -17,7 +17,7 @@ public:
 
     static void RunFrames(int count = 1);
 
-    /// In the data folder.
+    /// Writes the file into the data folder.
     void Write(const std::string& file, const std::string& bytes) const;
 
 private:

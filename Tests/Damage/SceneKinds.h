@@ -13,5 +13,5 @@ struct SceneKind
 };
 std::span<const SceneKind> GetSceneKinds();
 
-/// What these refer to outside of their file.
+/// Adds the assets that these refer to outside of their file.
 void AddWhatScenesNeed(GameData::DataFolder& data);

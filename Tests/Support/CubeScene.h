@@ -29,10 +29,10 @@ struct CubeScene : RenderingSystem
         return Add<Component>(MakeTurnedObject(position, angles));
     }
     MeshRenderer& AddCube(const Vector3f& position, float size, const Material& material);
-    /// Its material is new, and has the scene's shader.
+    /// Adds a cube. Its material is new, and has the scene's shader.
     Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1, float size = 1);
     void AddGround(float x = 0);
-    /// They shine 3 units far, and down to the right.
+    /// Adds a light that shines 3 units far, and down to the right.
     static Light& AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color);
 
     /// Draws all that there is, and counts the calls.

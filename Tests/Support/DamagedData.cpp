@@ -75,7 +75,7 @@ private:
         Write(bytes, place, std::string(reinterpret_cast<const char*>(&number), width));
     }
 
-    /// What nobody expects as a count, a size or a coordinate.
+    /// Picks a number that nobody expects as a count, a size or a coordinate.
     uint32_t PickStrange()
     {
         constexpr float kFloats[] = {-1, 1e-40F, 1e10F, 3e38F, INFINITY, NAN};
@@ -104,7 +104,7 @@ private:
     std::mt19937 m_Random;
 };
 
-/// What is read at present, for the case that it is the last.
+/// Keeps the data that are being read in a file, in case that they are the last.
 class CaseFile
 {
 public:

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// Which ways the engine takes through its code, and which numbers it compares on them. Only a build by the preset
-/// "fuzz" tells: in others there are neither.
+/// Tells which ways the engine takes through its code, and which numbers it compares on them. Only a build by the
+/// preset "fuzz" tells: in others there are neither.
 namespace EngineTrace
 {
 struct Comparison

@@ -9,13 +9,13 @@ class GameObject;
 class Vector3f;
 struct NativeTypeRecord;
 
-/// What game objects need besides: the classes are initialised, messages arrive, and time is managed.
+/// Starts what game objects need besides: the classes are initialised, messages arrive, and time is managed.
 struct GameObjectSystem : LoadingSystem
 {
     GameObjectSystem();
     ~GameObjectSystem();
 
-    /// Its objects awake, and belong to no file. False when it cannot be loaded.
+    /// Loads a scene. Its objects awake, and belong to no file. Returns false when it cannot be loaded.
     static bool LoadScene(const char* file);
 
     /// Throws when there is none.

@@ -11,7 +11,7 @@
 ///     MessageAnswer::s_Next = [&] { canvas.SetEnabled(false); }; // at the next message, once
 struct MessageAnswer
 {
-    /// For a class whose objects are to hear these messages, when it is initialised.
+    /// Registers a class whose objects are to hear these messages, when it is initialised.
     static void Register(const NativeTypeRecord& listener, std::initializer_list<const MessageIdentifier*> messages)
     {
         for (const MessageIdentifier* message : messages)

@@ -54,7 +54,7 @@ struct NavMeshFloor
         return path;
     }
 
-    /// Where the path from one place to the other turns, with both.
+    /// The places at which the path from one place to the other turns, with both ends.
     std::vector<Vector3f> FindCorners(const Vector3f& start, const Vector3f& end, const QueryFilter& filter = {})
     {
         const std::vector<NavMeshPolyRef> path = FindPath(start, end, filter);

@@ -19,7 +19,8 @@ protected:
     static void DestroyAllObjects();
 };
 
-/// From any thread. Belongs to the registry; what a test leaves there is destroyed with the object system.
+/// Makes an object, from any thread. It belongs to the registry; what a test leaves there is destroyed with the object
+/// system.
 template <class T>
 T* MakeObject()
 {

@@ -19,8 +19,8 @@
 
 constexpr int kChannels = 4;
 
-/// With the number of a threaded GfxThreadingMode in OFFSCREEN_THREADS, all tests of a program draw so. Those
-/// that speak to the device itself, or count its draws, can't.
+/// Whether the tests of a program draw with a render thread. They do when OFFSCREEN_THREADS has the number of a
+/// threaded GfxThreadingMode. Tests that speak to the device itself, or count its draws, can't.
 static bool s_HasRenderThread;
 
 OffscreenDevice::Connection::Connection()

@@ -34,10 +34,10 @@ public:
     /// Draws into the image again, all of it, after something else was drawn into.
     void Activate();
 
-    /// What is meant for the window goes into the image from now on.
+    /// Everything that is drawn for the window goes into the image from now on.
     void StandForWindow();
 
-    /// From the lower left corner, as everything that OpenGL counts.
+    /// The pixel, counted from the lower left corner, as everything that OpenGL counts.
     Pixel GetPixel(int x, int y);
     Picture GetPicture();
     /// Whether the image looks like the picture that is kept beside the test. If not, it lies in the build folder: look

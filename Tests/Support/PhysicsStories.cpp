@@ -112,7 +112,8 @@ void ShowFrame(PhysicsStage&)
     InterpolateBodies(GetDefaultPhysicsScene());
 }
 
-/// As large worlds do it, with all that is in them, in the midst of their motion. There and back.
+/// Moves the whole world with all that is in it, in the middle of its motion. Games with large worlds do that. The next
+/// call moves it back.
 void MoveWorld(PhysicsStage& stage)
 {
     Transform& root = *stage.GetRoot().GetTransform();
@@ -175,7 +176,7 @@ struct Event
     int steps; // until the next one
 };
 
-/// Of each step's seed.
+/// Invents an event for the seed of each step.
 std::vector<Event> Invent(const Story& story, const PhysicsPlot& plot, const Twist& twist)
 {
     PhysicsStage stage;
@@ -220,7 +221,7 @@ struct Place
     bool hasDozedOff; // it did so, slow as it was
 };
 
-/// Of somebody who moves by steps.
+/// The way of somebody who moves by steps.
 struct Way
 {
     Vector3f end;
@@ -276,7 +277,7 @@ bool IsAnyoneCarried(const PhysicsStage& stage)
 
 constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
 
-/// Where all are, whenever they have come to rest. A story ends when somebody is squeezed.
+/// Plays a story, and returns where all are whenever they have come to rest. The story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
 {
     PhysicsStage stage;

@@ -18,7 +18,7 @@ class Rigidbody;
 //                         .changes = kChanges},
 //                        100);
 
-/// What a story is about. All of it lies below one game object.
+/// The things that a story is about. All of them lie below one game object.
 class PhysicsStage
 {
 public:
@@ -83,5 +83,5 @@ struct PhysicsPlot
     const Collider* ground = nullptr; ///< below the stage, if there is any
 };
 
-/// So many with each twist.
+/// Tells so many stories with each twist.
 void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count);

@@ -20,6 +20,6 @@ struct PhysicsSystem : ScriptingSystem
 
     /// Steps of 0.02 seconds, in the default scene.
     static void Step(int count = 1);
-    /// As long as SetCaptureDeltaTime says: the steps that are due, then bodies are shown on their way.
+    /// Runs a frame as long as SetCaptureDeltaTime says: the steps that are due, then bodies are shown on their way.
     static void RunPhysicsFrame();
 };

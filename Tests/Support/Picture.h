@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <vector>
 
-/// What a PNG file holds.
+/// The content of a PNG file.
 struct Picture
 {
     uint32_t width = 0;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-/// In a quarter, those that are no edges: all around them differ, too.
+/// Counts the pixels of a quarter that differ and are no edges: the pixels all around them differ, too.
 static size_t CountDifferences(const Picture& a, const Picture& b, uint32_t column, uint32_t row)
 {
     constexpr int kUnseen = 2;

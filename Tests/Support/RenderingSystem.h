@@ -31,7 +31,7 @@ struct RenderingSystem : JobThreads, GameObjectSystem
         using ScreenManager::SetSize; ///< smaller than the window's image
     };
 
-    /// As when a scene is left: assets outlive those who show them.
+    /// Destroys all game objects, as when a scene is left: assets outlive those who show them.
     static void DestroyGameObjects();
 
     CapturedLog log;

@@ -26,7 +26,7 @@ MeshRenderer& AddMeshObject(Mesh& mesh, const Material& material, const Vector3f
 
 // What stories do to their things in the end, when nothing may look different.
 
-/// Those that are on go and come, the others come and go.
+/// Switches objects: those that are on go and come, the others come and go.
 void SwitchForAMoment(std::span<GameObject* const> objects);
-/// What is answered while their clones are in their places. They are off afterwards.
+/// Asks while clones of the objects are in their places. The originals are off afterwards.
 bool AskOfClones(std::span<GameObject* const> originals, const std::function<bool()>& question);

@@ -12,5 +12,5 @@ void SeeFrame(ToldStory& story, const std::function<void()>& look, const std::fu
 
 /// While scripts act in such a frame.
 bool IsFrameSeen();
-/// At some moments of it, scripts may destroy no game object or component at once. Assets they may.
+/// Whether scripts may destroy game objects and components at once at this moment. Assets they may always destroy.
 bool MayScriptsDestroy();

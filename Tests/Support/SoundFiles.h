@@ -20,7 +20,7 @@ TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels = 1, int32_t
 
 /// `bits` is 8, 16, 24 or 32; 32 are floats.
 std::string WriteWAV(const TestSamples& samples, int32_t bits = 16);
-/// By another library: "ogg", "flac", "aiff", "mp3".
+/// Writes the file with another library: "ogg", "flac", "aiff", "mp3".
 std::string WriteSoundFile(const TestSamples& samples, const std::string& type);
 
 /// What every sound device gets while it lives, in this process and in those that it starts:
@@ -35,12 +35,12 @@ public:
     SoundDeviceRecorder(const SoundDeviceRecorder&) = delete;
     ~SoundDeviceRecorder();
 
-    /// From the first sample on that is not silent, without the gaps that a busy machine leaves. Of stereo sounds.
+    /// Reads a stereo sound from its first sample that is not silent, without the gaps that a busy machine leaves.
     std::vector<float> ReadFromFirstSound() const;
 
 private:
     std::string m_File;
 };
 
-/// Of one channel: how strong a frequency is, where 1 is a full sine.
+/// How strong a frequency is in one channel, where 1 is a full sine.
 float MeasureTone(const std::vector<float>& samples, int32_t channels, int32_t channel, float hertz, int32_t frequency);

@@ -23,5 +23,5 @@ T* GetStoredAsset(const char* file, int32_t id = 1)
 /// Two by two pixels, each of another colour, and one of them clear. In the file "coin", which the first call writes.
 Texture2D* GetStoredTexture(const TemporaryFolder& folder);
 
-/// As scripts do it.
+/// Unloads an asset as scripts do it.
 void UnloadAsset(Object* asset);

@@ -123,7 +123,7 @@ std::string DescribeLayout(Object& object)
     return Describe(TreeOf(object, 0));
 }
 
-/// Without values.
+/// The layout of a field, without values.
 static Field FieldOf(TypeTreeIterator node)
 {
     constexpr uint32_t kAlignment = kMetaAligned | kMetaAlignedInside;

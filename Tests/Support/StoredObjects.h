@@ -14,9 +14,9 @@ class Object;
 //     EXPECT_EQ(WriteStored(*tagManager), StoredBytes(stored));
 //     EXPECT_EQ(DescribeLayout(*tagManager), DescribeLayout(stored));
 
-/// For data in the present layout.
+/// Reads data in the present layout.
 void ReadStored(Object& object, const GameData::StoredObject& stored);
-/// For data in any layout and byte order.
+/// Reads data in any layout and byte order.
 void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored,
                             GameData::ByteOrder order = GameData::ByteOrder::Little);
 

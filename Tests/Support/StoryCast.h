@@ -18,7 +18,7 @@ struct StoryProperty
     bool resetsNext = false; ///< the property behind it is as in a new owner afterwards
 };
 
-/// The same without a memory: another value, from 0 to 3, for one of many components.
+/// A change without a memory: another value, from 0 to 3, for one of many components.
 template <class Owner>
 struct StorySetting
 {

@@ -9,7 +9,7 @@
 
 // What stays in memory when unused assets go, by instance ID.
 
-/// For systems that are no objects.
+/// Finds what systems use that are no objects.
 inline std::vector<int32_t> FindUsedAssets()
 {
     dynamic_array<int32_t> used(kMemTempAlloc);
@@ -17,7 +17,7 @@ inline std::vector<int32_t> FindUsedAssets()
     return {used.begin(), used.end()};
 }
 
-/// For an object.
+/// Finds what an object uses.
 inline std::vector<int32_t> FindUsedAssets(Object& object)
 {
     struct References : InstanceIDRemapper

@@ -12,12 +12,12 @@ constexpr size_t kEnvironmentCellCount = 6UL * kEnvironmentFaceSize * kEnvironme
 
 struct Environment
 {
-    /// Out of cube faces with four floats a texel.
+    /// Takes over the faces of a cube, with four floats a texel.
     void Set(uint32_t resolution, const float* texels);
 
     Color cells[kEnvironmentCellCount] = {};
 };
 
-/// On which texel of a cube a direction ends, whose faces have `faceSize` texels along each edge.
+/// Finds the texel of a cube that a direction points to. Each face has `faceSize` texels along each edge.
 uint32_t FindCubeTexel(const float (&direction)[3], uint32_t faceSize);
 } // namespace Enlighten

@@ -59,7 +59,7 @@ void LightReceiver::SetEnvironment(const GeoGuid& environment)
     m_IsCurrent = false;
 }
 
-/// What isn't there, or of another size, is black.
+/// Copies colours. Those that are missing, or of another size, become black.
 static void Copy(std::span<const Color> from, std::span<Color> to)
 {
     if (from.size() == to.size())

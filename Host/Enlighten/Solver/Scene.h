@@ -48,7 +48,7 @@ private:
 class Scene
 {
 public:
-    /// What sends light.
+    /// Something that sends light.
     struct Source
     {
         std::span<const Color> light;

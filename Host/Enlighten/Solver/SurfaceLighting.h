@@ -26,7 +26,7 @@ struct SceneLight
     float falloff[kFalloffSize] = {};
 };
 
-/// What a white surface would reflect there, straight from the lights.
+/// The light that a white surface would reflect there, straight from the lights.
 Color LightPoint(const SurfacePoint& point, size_t index, const Visibility& visibility,
                  std::span<const SceneLight> lights);
 } // namespace Enlighten

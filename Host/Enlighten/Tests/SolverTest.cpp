@@ -28,7 +28,7 @@ struct Lightmap final : IGpuTexture, IGpuTextureUpdater
     uint32_t GetRowPitch() const override { return width * 4; }
     bool HasFormat(uint32_t texelFormat) const override { return texelFormat == format; }
 
-    /// Of the whole lightmap.
+    /// The mean light of the whole lightmap.
     std::array<float, 3> GetMean() const
     {
         std::array<float, 3> mean = {};
@@ -114,7 +114,7 @@ struct SolverTest : testing::Test, TemporaryFileSystem
         return system;
     }
 
-    /// Until nothing changes any more. Returns how often that took.
+    /// Updates the light until nothing changes any more. Returns how many updates that took.
     int Solve()
     {
         int count = 0;

@@ -12,7 +12,7 @@ SoftwareTexture& Get(Texture* texture)
     return static_cast<SoftwareTexture&>(*texture);
 }
 
-/// Some of a texture's pixels.
+/// A place in a texture, and the pixels there.
 struct TexturePlace
 {
     SoftwareTexture* texture;
@@ -160,7 +160,7 @@ private:
                           (blocks.depth - 1) * bytesPerImage + (blocks.height - 1) * bytesPerRow + row);
     }
 
-    /// On the GPU's thread: what is mapped may have changed since.
+    /// Must be called on the GPU's thread, when its turn has come: until then, other tiles may be mapped.
     static bool CheckTiles(const TexturePlace& place)
     {
         if (!place.HasTiles())

@@ -38,6 +38,6 @@ void LogCall(uint32_t commandBuffer, const char* call, const Arguments&... argum
         WriteCall(commandBuffer, call, {Describe(arguments)...});
 }
 
-/// For command buffers: 1, 2, ...
+/// Gives each command buffer a number: 1, 2, and so on.
 uint32_t MakeCommandBufferNumber();
 } // namespace Host::Gpu

@@ -8,7 +8,7 @@ namespace Host::Gpu
 constexpr uint32_t kMaxTextureBindings = 64;
 constexpr uint32_t kMaxSamplerBindings = 32;
 
-/// What a stage's shader sees.
+/// The resources that a stage's shader sees.
 struct Bindings
 {
     struct BufferPlace
@@ -21,7 +21,7 @@ struct Bindings
     std::array<SamplerState*, kMaxSamplerBindings> samplers;
 };
 
-/// What the encoder at hand has told the GPU so far. Only the queue's thread has one.
+/// Everything that the present encoder has told the GPU so far. Only the queue's thread has one.
 struct GpuState
 {
     std::array<Bindings, 3> bindings = {}; ///< by Stage

@@ -58,7 +58,8 @@ protected:
     const Ref<RenderPass> m_Pass;
 };
 
-/// Also one of the encoders of a parallel pass: then that one sees to the targets.
+/// Encodes draws of one pass. It may also be one of several encoders of a parallel pass, which loads and stores the
+/// targets itself.
 class SoftwareRenderEncoder final : public PassEncoder<SoftwareShaderEncoder<RenderCommandEncoder>>
 {
 public:

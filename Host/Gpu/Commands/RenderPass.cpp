@@ -82,7 +82,7 @@ Extent GetPassSize(RenderPass& pass)
     return size;
 }
 
-/// For each slice or plane that the pass draws into.
+/// Calls the function for each slice or plane that the pass draws into.
 template <class Function>
 static void ForEachLayer(const RenderPassDescriptor& pass, const RenderPassAttachment& target, const Function& function)
 {
@@ -96,7 +96,7 @@ static void ForEachLayer(const RenderPassDescriptor& pass, const RenderPassAttac
     }
 }
 
-/// What is neither loaded nor stored must not be relied on: it turns into something that is seen.
+/// Fills contents that the pass neither loads nor stores with a pattern, so that one sees when somebody relies on them.
 static void Spoil(const RenderPassDescriptor& pass, const RenderPassAttachment& target, PixelPart part)
 {
     constexpr Color kGarish = {1, 0, 1, 1};

@@ -25,7 +25,7 @@ public:
 private:
     friend SoftwareCommandBuffer;
 
-    /// What the thread needs. The last command buffer may go on that thread, and the queue with it.
+    /// The state that the thread needs. The last command buffer may go on that thread, and the queue with it.
     struct Line
     {
         std::mutex mutex; // guards all of it, and the command buffers' states
@@ -66,7 +66,7 @@ public:
     double GetGpuEndTime() const override { return m_EndTime; }
 
     uint32_t GetNumber() const { return m_Number; }
-    /// For encoders: what they write runs in the order in which it was asked for.
+    /// Encoders write into this. Works run in the order in which they were added.
     Ref<Work> AddWork();
     void EncoderEnded() { m_HasOpenEncoder = false; }
 

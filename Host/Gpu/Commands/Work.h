@@ -31,7 +31,7 @@ public:
         new (Reserve(sizeof(Entry))) Entry{{run, sizeof(Entry)}, command};
     }
 
-    /// Until this work is gone. The same object again costs next to nothing.
+    /// Keeps the object alive until this work is gone. Holding the same object again costs next to nothing.
     void Hold(const Object* object)
     {
         const Object*& known = m_LastHeld[reinterpret_cast<uintptr_t>(object) / 64 % std::size(m_LastHeld)];

@@ -266,13 +266,13 @@ uint32_t ReverseBits(uint32_t value, int count)
     return result;
 }
 
-/// Of so many bits, the highest one is the sign.
+/// Reads a number of so many bits, the highest of which is its sign.
 int ExtendSign(int value, int bits)
 {
     return int(uint32_t(value) << (32 - bits)) >> (32 - bits);
 }
 
-/// From as many bits as the mode has to 16.
+/// Stretches a number of so many bits to 16 bits.
 int ExpandTo16Bits(int value, int bits)
 {
     if (bits >= 15 || value == 0)
@@ -280,7 +280,7 @@ int ExpandTo16Bits(int value, int bits)
     return value == (1 << bits) - 1 ? 0xFFFF : ((value << 15) + 0x4000) >> (bits - 1);
 }
 
-/// The same where one of the bits is the sign.
+/// Stretches a number of so many bits to 16 bits, one of which is its sign.
 int ExpandSigned(int value, int bits)
 {
     const int size = std::abs(value);

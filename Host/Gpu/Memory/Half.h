@@ -7,7 +7,7 @@ namespace Host::Gpu
 {
 // Floats of 16 bits: a sign, 5 bits of exponent, 10 of mantissa.
 
-/// To the nearest, or the even one of two.
+/// Rounds to the nearest number that a half can hold, and from the middle to the even one.
 constexpr uint16_t FloatToHalf(float value)
 {
     const auto all = std::bit_cast<uint32_t>(value);

@@ -4,7 +4,7 @@
 
 namespace Host::Gpu
 {
-/// Which parts of pixels with depth and stencil an operation is about. Colours have only the first.
+/// The parts of a pixel that an operation works on. Only pixels with depth and stencil have more than the first.
 enum class PixelPart : uint8_t
 {
     ColorOrDepth,

@@ -33,7 +33,7 @@ struct PixelCodec
     uint8_t bytes; ///< of a pixel, or of a block
     uint8_t blockWidth = 1;
     uint8_t blockHeight = 1;
-    /// From the lowest bit up: which channel, 'X' for none, and its width.
+    /// The channels from the lowest bit up, each with its width. 'X' stands for unused bits.
     char channels[9] = {};
     uint8_t bits[8] = {};
 
@@ -44,7 +44,7 @@ struct PixelCodec
     bool IsInteger() const { return kind == kUint || kind == kSint; }
     bool HasDepth() const;
     bool HasStencil() const;
-    /// What only Apple's own cards know.
+    /// Whether only Apple's own cards know the format.
     bool IsAppleOnly() const;
 
     /// Missing channels are 0, alpha 1. Not for compressed formats.
@@ -53,6 +53,6 @@ struct PixelCodec
     void Encode(const Color& color, char* pixel) const;
 };
 
-/// What a channel of 0 to 1 stands for where it has the curve of sRGB.
+/// The brightness that a channel from 0 to 1 stands for, if it has the curve of sRGB.
 double DecodeSRGB(double value);
 } // namespace Host::Gpu

@@ -8,7 +8,7 @@ namespace Host::Gpu
 class SoftwareBuffer final : public Buffer
 {
 public:
-    /// With two copies the CPU and the GPU each see what they have been told of.
+    /// With two copies, the CPU and the GPU each see only the changes that they have been told of.
     SoftwareBuffer(Memory memory, uint64_t length, ResourceOptions options, Heap* heap, bool hasTwoCopies);
 
     void MakeAliasable() override { m_Memory.GiveBackToHeap(); }
@@ -18,7 +18,7 @@ public:
 
     bool Contains(uint64_t offset, uint64_t length) const { return offset <= m_Length && length <= m_Length - offset; }
 
-    /// What the GPU works with.
+    /// The memory that the GPU works with.
     char* GetGpuData() const { return m_Memory.Get(); }
     void ShowToCpu();
 

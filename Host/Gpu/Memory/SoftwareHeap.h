@@ -47,7 +47,7 @@ public:
     char* GetData() const { return m_Memory.Get(); }
     void Free(uint64_t offset);
 
-    /// For sparse textures: takes so many tiles, or gives them back. False when there are none left.
+    /// Takes so many tiles for sparse textures, or gives them back. Returns false when there are not enough left.
     bool TakeTiles(int64_t count);
 
 private:

@@ -25,7 +25,7 @@ struct Image
 /// The size counts in blocks.
 void CopyBlocks(const Image& from, const Image& to, const Extent& size, uint64_t bytesPerBlock);
 
-/// Which tiles of a sparse texture have memory. Those without swallow what is written.
+/// Knows which tiles of a sparse texture have memory. What is written to others is lost.
 struct SparseTiles
 {
     Extent tileSize;
@@ -84,9 +84,9 @@ public:
     Extent GetBlocks(const Extent& size) const;
     bool Contains(const Region& region, uint32_t level, uint32_t slice) const;
 
-    /// What the GPU works with. Level and slice must exist.
+    /// The image that the GPU works with. Level and slice must exist.
     Image GetImage(uint32_t level, uint32_t slice) const { return GetImage(m_Memory->data, level, slice); }
-    /// From a region's first block on.
+    /// The pixels from this place on, which is the first of a block.
     Image GetImage(uint32_t level, uint32_t slice, const Origin& origin) const;
     void ShowToCpu();
 

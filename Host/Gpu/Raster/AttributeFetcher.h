@@ -4,7 +4,7 @@
 
 namespace Host::Gpu
 {
-/// Which element of a buffer is meant: one number for each way to step through it.
+/// Tells which element of a buffer is read: one number for each way to step through it.
 struct ElementNumbers
 {
     uint32_t& operator[](StepFunction step) { return m_Numbers[size_t(step)]; }
@@ -25,7 +25,7 @@ public:
     {
     }
 
-    /// Those of control points, or all others.
+    /// Reads either the attributes of control points, or all others.
     void Fetch(const ElementNumbers& elements, bool isControlPoint, AttributeValues& values);
 
 private:

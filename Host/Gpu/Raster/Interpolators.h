@@ -15,7 +15,7 @@ struct ScreenVertex
     double inverseW;
 };
 
-/// Where a fragment function finds its varyings among the results of the vertex function.
+/// Tells where a fragment function finds its inputs among the results of the vertex function.
 struct VaryingLinks
 {
     const std::vector<Varying>* varyings; ///< the fragment function's

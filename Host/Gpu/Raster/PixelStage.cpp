@@ -111,7 +111,7 @@ static void WriteDepth(const PixelCodec& codec, float depth, char* pixel)
         memcpy(pixel, &depth, sizeof depth);
 }
 
-/// As it would be stored: what is drawn a second time lies where it lay.
+/// Rounds a depth as storing it would. What is drawn a second time then has just the depth that is stored.
 static float RoundDepth(const PixelCodec& codec, float depth)
 {
     if (codec.kind == PixelCodec::kFloat)

@@ -6,7 +6,7 @@ namespace Host::Gpu
 {
 constexpr uint32_t kMaxSamples = 8;
 
-/// What a primitive gives to the fragment function at a place of the target.
+/// Gives the inputs of the fragment function at a place of the target.
 class Interpolator
 {
 public:

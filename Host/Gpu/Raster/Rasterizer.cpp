@@ -13,7 +13,8 @@ namespace Host::Gpu
 {
 namespace
 {
-/// Of each pixel or sample, in steps of a 256th pixel. Whole numbers leave no gap between neighbours.
+/// The place of a pixel or a sample, in steps of a 256th pixel. Whole numbers leave no gap between neighbouring
+/// triangles.
 struct SubpixelPoint
 {
     int64_t x;
@@ -21,7 +22,7 @@ struct SubpixelPoint
 };
 constexpr int64_t kSubpixels = 256;
 
-/// Where samples lie in their pixel, in 16ths.
+/// The places of the samples in their pixel, in 16ths.
 constexpr uint8_t kSamplePositions[][kMaxSamples][2] = {
     {{8, 8}},
     {{12, 12}, {4, 4}},
@@ -83,7 +84,7 @@ private:
     SubpixelPoint m_Corners[3];
 };
 
-/// What one draw needs from its first to its last primitive.
+/// The state of a draw from its first to its last primitive.
 class Primitives
 {
 public:
@@ -106,10 +107,10 @@ private:
     }
     PixelStage& GetPixels(uint32_t layer);
     ScreenVertex Project(const Float4& position) const;
-    /// What is before the eye's plane, behind the far one, or so far aside that numbers would overflow goes.
+    /// Cuts off what is before the eye's plane, behind the far one, or so far aside that numbers would overflow.
     std::vector<ShadedVertex> Clip(std::vector<ShadedVertex> polygon, bool isClosed) const;
     void FillTriangle(const ShadedVertex* const (&vertices)[3], const ShadedVertex& first);
-    /// On several threads, when there are many pixels.
+    /// Calls the function for each row, on several threads when there are many pixels.
     template <class Function>
     void DrawRows(const Bounds& bounds, uint32_t layer, const Function& drawRow);
     void FillLine(const ShadedVertex* const (&vertices)[2], const ShadedVertex& first, bool isFrontFacing);

@@ -15,7 +15,7 @@ namespace Host::Gpu
 class RowThreads
 {
 public:
-    /// Those of the calling thread.
+    /// The threads that belong to the calling thread.
     static RowThreads& Get();
 
     ~RowThreads();

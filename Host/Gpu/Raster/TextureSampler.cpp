@@ -177,7 +177,7 @@ private:
         return IsOnFace(x) || IsOnFace(y) ? ReadBeside(x, y) : ReadCorner(x, y);
     }
 
-    /// Where three faces meet, each stands for a third of the pixel that isn't there.
+    /// Reads the corner of a face. Three faces meet there, and each stands for a third of the pixel that isn't there.
     Color ReadCorner(int32_t x, int32_t y) const
     {
         const int32_t last = m_FaceSize - 1;
@@ -189,7 +189,7 @@ private:
         return mean;
     }
 
-    /// From the next face: just across the edge lies the pixel that touches this face's.
+    /// Reads a pixel just across an edge of this face. It lies on the next face, and touches this one's pixel.
     Color ReadBeside(int32_t x, int32_t y) const
     {
         const auto place = [this](int32_t pixel)

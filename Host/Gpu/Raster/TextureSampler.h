@@ -17,7 +17,7 @@ struct SamplerSettings
     static SamplerSettings Of(const SamplerState* state);
 };
 
-/// Where to look, and at which level: 0 is the largest.
+/// A place in a texture, and the level to read there: 0 is the largest.
 struct TexturePoint
 {
     float coordinates[3];
@@ -30,7 +30,7 @@ Color SampleTexture(const SoftwareTexture* texture, const SamplerSettings& sampl
 /// The part of it that passes the comparison with the reference value.
 float CompareTexture(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point,
                      float reference);
-/// Which face a direction meets, and where.
+/// Finds the face of a cube that a direction meets, and the place on it.
 TexturePoint FindCubePoint(const float (&direction)[3]);
 
 Color ReadPixel(const SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level);

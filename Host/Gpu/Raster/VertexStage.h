@@ -7,7 +7,7 @@
 
 namespace Host::Gpu
 {
-/// What a vertex function has made.
+/// The results of a vertex function.
 struct ShadedVertex
 {
     Float4 position; ///< before the division by w
@@ -22,7 +22,7 @@ class VertexStage
 public:
     VertexStage(GpuState& gpu, const DrawCall& call);
 
-    /// By its number in the draw: 0, 1, ... They stay until the next instance begins.
+    /// The vertex with this number in the draw: 0, 1, ... Vertices stay until the next instance begins.
     const ShadedVertex& Get(uint32_t number);
     void BeginInstance(uint32_t instance);
 

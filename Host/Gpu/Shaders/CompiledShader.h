@@ -14,7 +14,7 @@ enum class FunctionKind : uint8_t
     Kernel
 };
 
-/// What goes from vertex to fragment functions, by its name.
+/// A value that goes from vertex to fragment functions, known by its name.
 struct Varying
 {
     const char* name;
@@ -80,6 +80,6 @@ public:
     const CompiledFunction& compiled;
 };
 
-/// With an error when the text is not known.
+/// Makes a library of a known text. Unknown texts give an error.
 Ref<Library> MakeLibrary(std::string_view source, std::optional<Error>& error);
 } // namespace Host::Gpu

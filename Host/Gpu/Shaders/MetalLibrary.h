@@ -242,7 +242,7 @@ struct packed_float3
     operator float3() const { return float3(x, y, z); }
 };
 
-/// Of two values, min and max take the one that is a number.
+/// If one of two values is no number, min and max take the other.
 template <class T>
 constexpr bool IsNaN(T x)
 {
@@ -641,7 +641,7 @@ private:
             return place;
         }
     }
-    /// From how fast the point moves from pixel to pixel.
+    /// Finds the level from how fast the point moves from pixel to pixel.
     float FindLevel(const Point& point) const
     {
         if (!m_Texture || m_Texture->GetMipmapLevelCount() == 1)

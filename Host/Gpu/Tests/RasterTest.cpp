@@ -286,7 +286,7 @@ TEST_F(GpuRasterTest, SamplesTexturesInPerspectiveAndByLevel)
     }
 }
 
-/// Who goes across an edge sees no seam, at any level.
+/// One sees no seam across an edge, at any level.
 TEST(TextureSampler, FiltersCubesAcrossTheirEdges)
 {
     GpuMachine machine;

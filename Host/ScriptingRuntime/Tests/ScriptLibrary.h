@@ -19,7 +19,7 @@ struct ScriptLibrary
         return FindClass("Game.dll", "Game", name);
     }
 
-    /// With its constructor run.
+    /// Makes an object, and runs its constructor.
     TrenoxObject* New(const char* gameClass) const;
 
     /// Calls the method of that name. What it throws fails the test, unless the caller takes it.

@@ -18,17 +18,17 @@ class Decoder
 public:
     /// Finds out by itself what the file is. The file goes with the decoder.
     static Result Open(std::unique_ptr<SoundFile> file, std::unique_ptr<Decoder>& decoder);
-    /// For files that have nothing but samples.
+    /// Opens a file that has nothing but samples.
     static std::unique_ptr<Decoder> OpenRaw(std::unique_ptr<SoundFile> file, const SoundDescription& description);
     virtual ~Decoder() = default;
 
-    /// In one of the PCM formats. Fewer frames: it ends here.
+    /// Reads frames in one of the PCM formats. When there are fewer than wanted, the sound ends there.
     virtual uint32_t Read(void* samples, uint32_t frames, SampleFormat as) = 0;
     virtual bool Seek(uint32_t frame) = 0;
     /// Whether it can go on without waiting for the file.
     virtual bool IsReady() { return true; }
     virtual bool IsReadyAt(uint32_t frame) { return true; } ///< from there
-    /// From another thread: whoever waits for data goes on without.
+    /// Called from another thread: whoever waits for data goes on without.
     virtual void Abort() {}
 
     SoundType m_Type = kUnknownType;
@@ -38,6 +38,6 @@ public:
     uint32_t m_Frames = 0; ///< 0: nobody knows before the end. MPEG files have fewer than they say
 };
 
-/// Of PCM samples.
+/// Converts PCM samples to floats.
 void ConvertToFloat(const void* samples, SampleFormat format, size_t count, float* out);
 } // namespace SoundKit

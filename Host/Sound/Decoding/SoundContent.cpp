@@ -149,7 +149,7 @@ Result SoundContent::OpenFile(System& system, const char* nameOrData, std::uniqu
     return SoundFile::Open(functions, nameOrData, m_Description.fileOffset, m_Description.length, file);
 }
 
-/// So that every channel can have a decoder of its own.
+/// Keeps the file, so that every channel can have a decoder of its own.
 void SoundContent::KeepFile(SoundFile& file)
 {
     if (m_Mode & kOpenMemoryPoint)

@@ -14,19 +14,21 @@ namespace SoundKit
 {
 class Stream;
 
-/// What a sound is made of. Shared by a bank, its sub-sound and the channels that play it.
+/// The data of a sound. A bank, its sub-sound and the channels that play it share them.
 class SoundContent
 {
 public:
     SoundContent(uint32_t mode, const SoundDescription& description);
     ~SoundContent();
 
-    /// On the thread that creates the sound, or on the loading thread. The sound is for the description's functions.
+    /// Called on the thread that creates the sound, or on the loading thread. The functions of the description get the
+    /// sound.
     Result Open(System& system, Sound& sound, const char* nameOrData);
 
     uint32_t GetFrameSize() const { return GetBytesPerSample(m_Format) * uint32_t(m_Channels); }
 
-    /// For sounds that are decoded while they play: a decoder that stands at the beginning. Give it back afterwards.
+    /// For sounds that are decoded while they play, gives a decoder that stands at the beginning. Give it back
+    /// afterwards.
     std::unique_ptr<Decoder> TakeDecoder();
     void ReturnDecoder(std::unique_ptr<Decoder> decoder);
 

@@ -34,7 +34,7 @@ public:
     bool HasNextPart() { return HasPartAt(m_Position); }
     bool HasPartAt(size_t position);
 
-    /// From another thread: whoever waits goes on without data.
+    /// Called from another thread: whoever waits goes on without data.
     void Abort() { m_IsAborted = true; }
 
 private:

@@ -22,7 +22,7 @@ public:
 
     /// A piece, if there is room. Returns whether there is more to do.
     bool Decode();
-    /// On the thread that opens the sound: enough to begin.
+    /// Decodes enough to begin, on the thread that opens the sound.
     void Prepare();
 
     /// Whether it can begin at its first frame. If not, it prepares for that.

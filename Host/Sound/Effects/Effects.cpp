@@ -34,14 +34,16 @@ float Effect::GetSampleRate() const
     return float(m_System.GetSoftwareFormat().sampleRate);
 }
 
-/// As if it had been bypassed until now. A wave that began in its midst would click in each echo.
+/// Behaves as if the effect had been bypassed until now. Its wave would otherwise begin in the middle, and click in
+/// each echo.
 void Effect::JoinSound()
 {
     m_Block = GetMixer()->GetBlock();
     m_WasBypassed = m_JoinsSound = true;
 }
 
-/// One that is bypassed while it is heard runs for a block more. What it holds then is no part of what it hears next.
+/// Whether the input goes through unchanged. An effect that is bypassed while it is heard runs for a block more, and
+/// what it holds then is no part of what it hears next.
 bool Effect::PassesThrough()
 {
     const uint64_t block = GetMixer()->GetBlock();

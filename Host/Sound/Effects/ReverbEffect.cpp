@@ -26,7 +26,7 @@ struct Damper
 {
     float Run(float in) { return m_Last = in + (m_Last - in) * m_Memory; }
 
-    /// So that `frequency`, in turns a sample, keeps this share of its level.
+    /// Sets the filter so that `frequency`, in turns a sample, keeps this share of its level.
     void Set(float share, float frequency)
     {
         const float square = share * share;

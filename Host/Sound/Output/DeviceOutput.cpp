@@ -29,7 +29,7 @@ public:
             SDL_CloseAudioDevice(m_Device);
     }
 
-    /// Without a name it is the system's own choice.
+    /// Opens the device of that name. Without a name, the system chooses one.
     bool Open(const std::string& name, int32_t sampleRate, int32_t channels, uint32_t blockFrames)
     {
         m_Name = name;

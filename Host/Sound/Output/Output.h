@@ -6,7 +6,7 @@
 
 namespace SoundKit
 {
-/// Where the mix goes. The mixer thread writes; the main thread does all else.
+/// Takes the mix to a device or a file. The mixer thread writes; the main thread does all else.
 class Output
 {
 public:

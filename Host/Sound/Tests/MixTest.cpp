@@ -40,7 +40,7 @@ struct MixTest : SoundKitTest
         channel->SetPaused(false);
         return channel;
     }
-    /// On the left, at the end of a block.
+    /// The level on the left, at the end of a block.
     float GetLevel()
     {
         Render(1); // changes take a block
@@ -164,7 +164,7 @@ TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
     outer->Release();
 }
 
-/// As a wet and a dry way around an effect have it: one input, two ways, one unit where they meet.
+/// An effect's wet and dry way begin at one unit and meet in another one.
 TEST_F(MixTest, RunsEveryUnitOnceHoweverManyWaysLeadToIt)
 {
     static int s_Runs;
@@ -232,7 +232,7 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     EXPECT_EQ(system.PlaySound(*sound, false, &none), kNoFreeChannel);
 }
 
-/// Which of several equal sounds are heard is a matter of taste, but not a new one with every shot.
+/// It doesn't matter which of several equal sounds are heard, but it must not change with every shot.
 TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
 {
     system.SetSoftwareChannels(8);
@@ -380,7 +380,7 @@ TEST_F(MixTest, ChangesDoNotClick)
     played->Release();
 }
 
-/// What rang when an effect was switched off doesn't come back minutes later.
+/// An echo that rang when an effect was switched off doesn't come back minutes later.
 TEST_F(MixTest, EffectsBeginAnewWhenTheyAreSwitchedOn)
 {
     for (const DSPType type : {kEchoUnit, kChorusUnit, kReverbUnit})
@@ -707,7 +707,7 @@ TEST_F(MixTest, HasEffects)
     effect->Release();
 }
 
-/// From a damaged file, or a script that divides by nothing.
+/// Such samples may come from a damaged file, or from a script that divides by zero.
 TEST_F(MixTest, EffectsForgetWhatIsNoSound)
 {
     DSP *broken = nullptr, *echo = nullptr;
@@ -805,7 +805,7 @@ TEST(OutputTest, PlaysOnADevice)
     EXPECT_NEAR(MeasureTone(tone, 2, 0, 440, 48000), 0.5f, 0.005);
 }
 
-/// As when the machine's sound server starts anew.
+/// The device is lost when the machine's sound server starts anew.
 TEST(OutputTest, GoesOnWhenTheDeviceIsBack)
 {
     const TemporaryFolder folder;

@@ -115,7 +115,7 @@ struct RecordingTest : SoundKitTest
         EXPECT_EQ(system.RecordStart(driver, *sound, false), kOk);
         return sound;
     }
-    /// By their numbers; empty when they have been pulled out.
+    /// The names of the microphones by their numbers. Those of microphones that were pulled out are empty.
     std::vector<std::string> ListNames() const
     {
         std::vector<std::string> names(size_t(system.GetRecordNumDrivers()));
@@ -153,7 +153,7 @@ TEST_F(RecordingTest, MicrophonesComeAndGoBesideOthersThatRecord)
     EXPECT_EQ(ListNames(), (Names{"Green"})) << "nobody records";
 }
 
-/// Or all that plays would begin anew.
+/// If they were, a new microphone would make all sounds begin anew.
 TEST(MicrophonesTest, AreNoLoudspeakers)
 {
     const TemporaryFolder folder;

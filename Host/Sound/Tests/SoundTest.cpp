@@ -365,7 +365,7 @@ struct Download
     std::atomic<size_t> arrived{0};
     size_t position = 0;
 
-    /// By which these functions find it.
+    /// The name by which the file functions find this file.
     std::string GetName()
     {
         char name[32];

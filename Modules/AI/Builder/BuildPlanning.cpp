@@ -435,8 +435,8 @@ void NavMeshBuildState::FindRemovedTiles()
     }
 }
 
-/// What the data have is not built again. Links are looked for everywhere: for them, all tiles are. False when nothing
-/// has changed.
+/// Drops tiles that the data have already, which are not built again. Links need all tiles, since they are looked for
+/// everywhere. False when nothing has changed.
 bool NavMeshBuildState::DropKnownTiles(bool generatesLinks)
 {
     const dynamic_array<Hash128> oldHashes = SortHashes(m_Data.m_NavMeshTiles);

@@ -16,7 +16,7 @@ struct NavMeshTileLayout;
 class HeightMeshBuilder
 {
 public:
-    /// How far above or below a tile its ground may lie.
+    /// Makes a builder. The tolerance tells how far above or below a tile its ground may lie.
     explicit HeightMeshBuilder(float verticalTolerance) : m_VerticalTolerance(verticalTolerance) {}
 
     void AddSourceMesh(const dynamic_array<Vector3f>& vertices, const dynamic_array<int32_t>& triangles);

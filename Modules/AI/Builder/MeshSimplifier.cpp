@@ -234,7 +234,8 @@ dynamic_array<int32_t> Simplifier::DropStraightVertices(const dynamic_array<int3
     return corners;
 }
 
-/// For a surface that is one flat piece without holes. Else false, and nothing changes.
+/// Replaces a flat surface without holes by the triangles of its outline. Returns false for any other surface, which
+/// stays as it is.
 bool Simplifier::ReplaceByOutline(dynamic_array<Vector3f>& positions, dynamic_array<int32_t>& indices) const
 {
     dynamic_array<int32_t> border(kMemTempAlloc);

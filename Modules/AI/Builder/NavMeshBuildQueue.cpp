@@ -82,7 +82,7 @@ void NavMeshBuildQueue::Cancel(const NavMeshData& data)
             CancelOperation(*operation);
 }
 
-/// It is done in the next Update.
+/// Cancels an operation. It is done with the next Update.
 void NavMeshBuildQueue::CancelOperation(NavMeshBuildOperation& operation)
 {
     if (!operation.m_Data)

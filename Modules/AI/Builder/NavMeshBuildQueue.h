@@ -7,7 +7,7 @@
 
 class JobQueue;
 
-/// An update of a navigation mesh that goes on while the game does.
+/// An update of a navigation mesh that runs while the game goes on.
 class NavMeshBuildOperation final : public AsyncOperation
 {
 public:
@@ -46,13 +46,13 @@ public:
 
     void UpdateNavMeshData(NavMeshData& data, const NavMeshBuildSettings& settings, const NavMeshBuildSource* sources,
                            size_t count, const AABB& localBounds);
-    /// With a reference for the caller.
+    /// Begins to build the data anew. The caller gets a reference of its own.
     NavMeshBuildOperation* UpdateNavMeshDataAsync(NavMeshData& data, const NavMeshBuildSettings& settings,
                                                   const NavMeshBuildSource* sources, size_t count,
                                                   const AABB& localBounds);
     void Cancel(const NavMeshData& data);
 
-    /// Once a frame: brings in what is built.
+    /// Takes over what is built. Called once a frame.
     void Update();
 
 private:

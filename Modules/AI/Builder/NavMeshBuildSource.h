@@ -6,7 +6,7 @@
 
 class Transform;
 
-/// Known to scripts by number.
+/// The shapes of sources. Scripts know the numbers.
 enum SourceShape : int32_t
 {
     kSourceShapeMesh = 0,
@@ -17,7 +17,7 @@ enum SourceShape : int32_t
     kSourceShapeModifierBox = 5 ///< gives its area to the ground that others make
 };
 
-/// Something that a navigation mesh is built from. Scripts have the same struct, byte for byte.
+/// A thing from which a navigation mesh is built. Scripts have the same struct, byte for byte.
 struct NavMeshBuildSource
 {
     Matrix4x4f transform = Matrix4x4f::identity; ///< into the world
@@ -30,7 +30,7 @@ struct NavMeshBuildSource
 };
 static_assert(sizeof(NavMeshBuildSource) == 96);
 
-/// What holds for an object and those below it. The same in scripts.
+/// Settings for an object and everything below it. Scripts have the same struct.
 struct NavMeshBuildMarkup
 {
     int32_t overrideArea = 0;
@@ -50,7 +50,7 @@ enum CollectGeometry : int32_t
     kCollectColliders = 1
 };
 
-/// Which objects of the scene make ground.
+/// Chooses the objects of the scene that make ground.
 struct NavMeshSourceSearch
 {
     uint32_t layerMask = ~0u;
@@ -58,12 +58,12 @@ struct NavMeshSourceSearch
     bool useBounds = false;
     AABB worldBounds = AABB::kZero;
     CollectGeometry geometry = kCollectRenderers;
-    // For those that no markup reaches
+    // These are for objects that no markup reaches.
     int32_t defaultArea = 0;
     bool defaultGenerateLinks = false;
     bool defaultIgnore = false;
 };
 
-/// Colliders or renderers, then terrains. Main thread only.
+/// Collects colliders or renderers, and then terrains. Main thread only.
 void CollectNavMeshSources(dynamic_array<NavMeshBuildSource>& sources, const NavMeshSourceSearch& search,
                            const NavMeshBuildMarkup* markups, size_t markupCount);

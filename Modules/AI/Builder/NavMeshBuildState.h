@@ -11,7 +11,7 @@
 class OffMeshLinkGenerator;
 class SharedMeshData;
 
-/// A source, as the build uses it: in the space of the data, once the build is planned.
+/// A source in the form that the build uses. It is in the space of the data, once the build is planned.
 struct BuildSourceRecord
 {
     bool HasMesh() const { return m_Shape == kSourceShapeMesh || m_Shape == kSourceShapeTerrain; }
@@ -31,7 +31,7 @@ struct BuildTileCoord
     int32_t x, z;
 };
 
-/// Tiles are built of voxels: flat boxes, `cellSize` wide.
+/// The sizes of voxels and tiles. Voxels are flat boxes, `cellSize` wide.
 struct VoxelConfig
 {
     int32_t tileSize; // voxels, as all that is no float
@@ -100,10 +100,10 @@ private:
     void FitVoxelHeight();
     bool ChooseTiles(const MinMaxAABB& bounds);
     VoxelRange GetVoxelRange(BuildTileCoord tile) const;
-    /// The lowest and highest voxel of what lies in the tile.
+    /// Finds the lowest and the highest voxel of what lies in the tile.
     void GetTileHeights(const VoxelRange& range, int32_t& lowest, int32_t& highest) const;
 
-    /// As many at once as the settings allow.
+    /// Schedules as many jobs at once as the settings allow.
     template <Job kJob, Completion kCompletion>
     void ScheduleBuildJobs(JobFence& fence, uint32_t count)
     {

@@ -220,7 +220,7 @@ void OffMeshLinkGenerator::CollectJumpAcrossLinks(const WallEdge& edge, dynamic_
                   });
 }
 
-/// To the next ground right below a point; infinite when there is none.
+/// How far it is to the next ground right below a point. Infinite when there is none.
 float OffMeshLinkGenerator::FindDropBelow(const Vector3f& point, float depth) const
 {
     depth = std::min(depth, point.y - m_Voxels.bounds.m_Min.y + 1); // any depth may be allowed

@@ -12,7 +12,7 @@
 class OffMeshLinkGenerator
 {
 public:
-    /// Whether the settings ask for any.
+    /// Whether the settings ask for any links.
     static bool IsWanted(const NavMeshBuildSettings& settings);
 
     OffMeshLinkGenerator(const NavMeshBuildSettings& settings, const VoxelConfig& voxels, BuildTileCoord first,
@@ -39,7 +39,7 @@ private:
     {
         Vector3f start, end;
     };
-    /// Heights in which nothing may be in the way.
+    /// The heights between which nothing may be in the way.
     struct Band
     {
         float low, high;

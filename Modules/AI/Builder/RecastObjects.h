@@ -3,7 +3,7 @@
 #include <Recast.h>
 #include <memory>
 
-// What Recast makes, with an owner.
+// Owners for the objects that Recast makes.
 
 template <class T, void (*kFree)(T*)>
 struct RecastDeleter

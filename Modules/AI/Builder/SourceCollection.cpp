@@ -15,7 +15,7 @@
 
 namespace
 {
-/// What markups say of one thing, by the instance IDs of transforms.
+/// The settings that markups have for one thing, by the instance IDs of transforms.
 struct MarkedValues
 {
     int32_t Resolve(const Transform& transform, const core::hash_map<int32_t, bool>& isInherited, int32_t defaultValue)

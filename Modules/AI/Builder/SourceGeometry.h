@@ -5,6 +5,6 @@
 
 struct BuildSourceRecord;
 
-/// The surface of a source, in the space of the data. False when it has none.
+/// Makes the surface of a source, in the space of the data. Returns false when it has none.
 bool MeshTriangles(const BuildSourceRecord& source, dynamic_array<Vector3f>& vertices,
                    dynamic_array<int32_t>& triangles);

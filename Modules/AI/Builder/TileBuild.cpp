@@ -46,7 +46,7 @@ struct CellRange
     bool hasFirstSide, hasLastSide;
 };
 
-/// Without triangles, and exact to the voxel.
+/// Rasterizes a box without making triangles of it, exact to the voxel.
 void RasterizeAlignedBox(rcContext& context, rcHeightfield& field, const BuildSourceRecord& record,
                          int32_t walkableClimb)
 {
@@ -188,7 +188,7 @@ dynamic_array<const BuildSourceRecord*> RasterizeSources(rcContext& context, rcH
     return modifiers;
 }
 
-/// What may not be walked on has done its work: it has won over what may.
+/// Removes voxels that may not be walked on. They have done their work: they have won over those that may.
 bool ClearNotWalkable(rcHeightfield& field)
 {
     bool hasSpans = false;
@@ -247,8 +247,8 @@ void MarkModifierBox(rcCompactHeightfield& field, const BuildSourceRecord& recor
         }
 }
 
-/// Where two regions meet at the border of the tile, Recast takes the corner away later. When one of them was too small
-/// for an outline, the other one needs it: it would lose its way into the next tile.
+/// Keeps a corner where two regions meet at the border of the tile, which Recast would take away later. When one of the
+/// regions was too small for an outline, the other one needs it, or it would lose its way into the next tile.
 void KeepSingleBorderCorners(rcContourSet& contours)
 {
     const auto countAt = [&](const int* place)

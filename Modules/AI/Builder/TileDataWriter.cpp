@@ -35,7 +35,7 @@ void Describe(const rcPolyMesh& mesh, const rcPolyMeshDetail& detail, NavMeshTil
     header.bvQuantFactor = 1 / mesh.cs;
 }
 
-/// What an edge leads to, from Recast's way of saying it.
+/// Converts Recast's code for what an edge leads to.
 uint16_t GetNeighbour(uint16_t code)
 {
     if (!(code & kNavMeshBorder))

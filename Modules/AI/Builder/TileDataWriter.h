@@ -5,8 +5,8 @@
 struct rcPolyMesh;
 struct rcPolyMeshDetail;
 
-/// Which area a voxel belongs to: 0 none, 63 ground that nobody may walk on, which wins over any other, and between
-/// them all others, each without and with links. Recast has 6 bits for it.
+/// The number of a voxel's area: 0 is none, 63 is ground that nobody may walk on, which wins over any other, and
+/// between them are all others, each without and with links. Recast has 6 bits for it.
 constexpr uint8_t kAreaCodeNotWalkable = 63;
 constexpr uint8_t kNotWalkableArea = 1;
 constexpr uint8_t EncodeArea(uint8_t area, bool generateLinks)
@@ -27,5 +27,5 @@ constexpr bool GeneratesLinks(uint8_t code)
 /// much.
 bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const rcPolyMeshDetail& detail,
                     int32_t agentTypeID, int32_t tileX, int32_t tileZ);
-/// A tile without ground.
+/// Makes the bytes of a tile without ground.
 void CreateEmptyTileData(dynamic_array<uint8_t>& data, int32_t agentTypeID, int32_t tileX, int32_t tileZ);

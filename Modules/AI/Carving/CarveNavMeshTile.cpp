@@ -93,7 +93,7 @@ private:
         return true;
     }
 
-    /// There the next tile has the other half of the hole.
+    /// Whether the outline reaches the tile's border. The next tile then has the other half of the hole.
     bool ReachesBorder(const dynamic_array<Vector2f>& outline) const
     {
         constexpr float kNear = 0.01F;
@@ -111,7 +111,7 @@ private:
     dynamic_array<bool> m_IsCandidate{kMemTempAlloc};
 };
 
-/// From the world into the space of the tile's surface.
+/// Moves a shape from the world into the space of the tile's surface.
 NavMeshCarveShape TransformShape(const NavMeshCarveShape& shape, const Matrix4x4f& worldToSurface)
 {
     NavMeshCarveShape result = shape;

@@ -127,7 +127,7 @@ void NavMeshCarving::ScheduleCarving()
         ScheduleJobForEach(m_Fence, &CarveTileJob, m_Tiles.data(), m_Tiles.size());
 }
 
-/// So that a tile doesn't depend on who came first.
+/// Sorts the shapes, so that a tile doesn't depend on which of them came first.
 static bool CompareCarveShapes(const NavMeshCarveShape& a, const NavMeshCarveShape& b)
 {
     return a.m_Center.x != b.m_Center.x   ? a.m_Center.x < b.m_Center.x

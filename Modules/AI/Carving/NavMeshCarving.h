@@ -21,11 +21,11 @@ public:
     NavMeshCarving(const NavMeshCarving&) = delete;
     ~NavMeshCarving(); ///< waits for the jobs, and drops their results
 
-    /// Answers its handle.
+    /// Adds an obstacle, and returns its handle.
     int32_t AddObstacle(const NavMeshObstacle& obstacle);
-    /// The handle becomes -1.
+    /// Removes an obstacle. The handle becomes -1.
     void RemoveObstacle(int32_t& handle);
-    /// Has new tiles.
+    /// Called when a surface has new tiles.
     void AddSurface(int32_t surfaceId);
 
     void Prepare();
@@ -49,13 +49,13 @@ private:
         Quaternionf m_SurfaceRotation;
         dynamic_array<NavMeshCarveShape> m_Shapes; // of all obstacles over it
 
-        // The result.
+        // The result
         uint8_t* m_Data = nullptr;
         uint32_t m_DataSize = 0;
         uint32_t m_Status = 0;
     };
 
-    /// Returns where obstacles are that have come or changed.
+    /// Reads the obstacles that have come or changed. Returns the boxes around them.
     dynamic_array<MinMaxAABB> ReadChangedObstacles();
     void CollectTiles(const dynamic_array<MinMaxAABB>& changedBounds);
     static void CarveTileJob(void* userData, uint32_t index);

@@ -248,7 +248,7 @@ void NavMeshAgent::DestroyAgent()
     m_AgentHandle = 0;
 }
 
-/// It stays who it is: what it thinks of the areas goes with it.
+/// Replaces the agent in the crowd. It stays who it is: what it thinks of the areas goes with it.
 void NavMeshAgent::ReplaceAgent(const Vector3f* newPosition)
 {
     float costs[kNavMeshAreaCount];
@@ -285,7 +285,7 @@ void NavMeshAgent::MoveSimulation(const TransformAccess& transform, uint32_t que
         GetCrowd().MoveAgent(m_AgentHandle, transform.GetPosition() - GetPivotOffset(transform), querySlot);
 }
 
-/// Somebody may have moved the transform in this frame.
+/// Moves the agent if somebody has moved the transform in this frame.
 void NavMeshAgent::SynchronizeSimulationIfMoved()
 {
     const TransformAccess transform = GetAccess();

@@ -7,7 +7,7 @@
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Transform/TransformAccess.h"
 
-/// What scripts learn of a link. All zero: there is none.
+/// A link as scripts see it. When all is zero, there is none.
 struct OffMeshLinkData
 {
     uint32_t valid = 0;
@@ -33,7 +33,7 @@ class NavMeshAgent final : public Behaviour
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// What scripts set. Sizes are in the transform's units.
+    /// The settings that scripts change. Sizes are in the transform's units.
     struct Settings
     {
         int32_t agentTypeID = 0;
@@ -96,10 +96,11 @@ public:
 
     static uint64_t GetMoveMask() { return uint64_t(1) << s_MoveInterest; } ///< of the TransformChangeDispatch
     static uint64_t GetScaleMask() { return uint64_t(1) << s_ScaleInterest; }
-    /// From the transform's place. Jobs may, each with a query slot of its own.
+    /// Moves the simulated agent to where the transform is. Jobs may call it, each with a query slot of its own.
     void MoveSimulation(const TransformAccess& transform, uint32_t querySlot) const;
     void UpdateCrowdParameters(const TransformAccess& transform) const;
-    /// Moves and turns the transform. True when that changed it. For jobs, each with hierarchies of its own.
+    /// Moves and turns the transform. Returns true when that changed it. Jobs may call it, each with hierarchies of its
+    /// own.
     bool ApplySimulationToTransform(const TransformAccess& transform, float deltaTime) const;
 
     // --- Where it is, and where it goes ---
@@ -108,7 +109,7 @@ public:
     Vector3f GetNextPosition();
     void SetNextPosition(const Vector3f& position);
     Vector3f GetDestination() const;
-    /// False when there is no ground near it.
+    /// Sends the agent there. Returns false when there is no ground near the place.
     bool SetDestination(const Vector3f& target);
     float GetRemainingDistance();
     Vector3f GetSteeringTarget() const;
@@ -137,11 +138,11 @@ public:
 
     bool FindClosestEdge(NavMeshHit& hit);
     bool Raycast(const Vector3f& target, NavMeshHit& hit);
-    /// Along its path, until it ends or another area begins.
+    /// Looks ahead along its path, until that ends or another area begins.
     bool SamplePathPosition(uint32_t areaMask, float maxDistance, NavMeshHit& hit);
     void SetAreaCost(uint32_t area, float cost);
     float GetAreaCost(uint32_t area) const;
-    /// Of what it stands on.
+    /// The owner of the ground on which the agent stands.
     Object* GetOwner() const;
 
     // --- Off-mesh links ---
@@ -150,7 +151,7 @@ public:
     OffMeshLinkData GetCurrentOffMeshLinkData() const;
     OffMeshLinkData GetNextOffMeshLinkData() const;
     void CompleteOffMeshLink();
-    /// Closes the link that it is on for others, or opens the one again that it has closed.
+    /// Closes the agent's present link for others, or opens the one again that it has closed.
     void ActivateCurrentOffMeshLink(bool activated);
 
 private:
@@ -178,7 +179,7 @@ private:
     CrowdHandle m_AgentHandle = 0; // 0: not on a mesh
     int32_t m_ManagerIndex = -1;
     uint8_t m_TransformUpdateFlags = kUpdatePosition | kUpdateRotation | kUpdateUpAxis;
-    // The link that ActivateCurrentOffMeshLink has closed.
+    // The link that ActivateCurrentOffMeshLink has closed
     int32_t m_DisabledLinkOwner = 0;
     NavMeshPolyRef m_DisabledLinkRef = 0;
 };

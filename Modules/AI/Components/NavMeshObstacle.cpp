@@ -146,7 +146,7 @@ void NavMeshObstacle::StoreQuietly(float& setting, float value)
     ReportObjectChanged(this);
 }
 
-/// To millimetres.
+/// Rounds to millimetres.
 static Vector3f Snap(const Vector3f& v)
 {
     const auto snap = [](float value) { return std::floor(value / 0.001F + 0.5F) * 0.001F; };

@@ -5,7 +5,7 @@
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Math/Quaternionf.h"
 
-/// Is in the way of agents: a box or an upright capsule. They go around it, or, if it carves and stands still, around
+/// An obstacle for agents: a box or an upright capsule. They go around it, or, if it carves and stands still, around
 /// the hole that it leaves in the navigation mesh. Main thread only.
 class NavMeshObstacle final : public Behaviour
 {
@@ -29,14 +29,14 @@ public:
     void SetShape(int32_t shape); ///< fits it to what is seen
     const Vector3f& GetCenter() const { return m_Center; }
     void SetCenter(const Vector3f& center) { Store(m_Center, center); }
-    /// Half the size. Of a capsule: the radius, and half the height.
+    /// Half the size. For a capsule, these are the radius and half the height.
     const Vector3f& GetExtents() const { return m_Extents; }
     void SetExtents(const Vector3f& extents) { Store(m_Extents, extents); }
     void SetRadius(float radius);
     void SetHeight(float height);
     bool GetCarving() const { return m_Carve; }
     void SetCarving(bool carving) { StoreIfNew(m_Carve, carving); }
-    /// Else it carves while it moves, too.
+    /// Whether the obstacle only carves while it stands still.
     bool GetCarveOnlyStationary() const { return m_CarveOnlyStationary; }
     void SetCarveOnlyStationary(bool onlyStationary) { StoreIfNew(m_CarveOnlyStationary, onlyStationary); }
     float GetCarvingMoveThreshold() const { return m_MoveThreshold; }
@@ -44,10 +44,10 @@ public:
     float GetCarvingTimeToStationary() const { return m_TimeToStationary; }
     void SetCarvingTimeToStationary(float seconds) { StoreQuietly(m_TimeToStationary, seconds); }
     const Vector3f& GetVelocity() const { return m_Velocity; }
-    /// Unless it has a body: then it is that one's.
+    /// Sets the velocity that agents expect. If there is a body, the body's velocity counts instead.
     void SetVelocity(const Vector3f& velocity) { m_Velocity = velocity; }
 
-    /// To the box around the game object's renderer.
+    /// Makes the obstacle as large as the box around the game object's renderer.
     void FitExtents();
 
     // --- For the NavMeshManager ---
@@ -56,12 +56,12 @@ public:
     void SetManagerIndex(int32_t index) { m_ManagerIndex = index; }
     /// Tells obstacles whose transforms have changed.
     static void CollectMovedTransforms();
-    /// Whether it moves, and how fast. Once a frame.
+    /// Finds out whether the obstacle moves, and how fast. Called once a frame.
     void UpdateState();
     bool IsMoving() const { return m_Moving; }
-    /// Changes when the hole must be cut anew.
+    /// A number that changes when the hole must be cut anew.
     uint32_t GetCarveVersion() const { return m_CarveVersion; }
-    /// In the world.
+    /// The shape that it carves, in the world.
     NavMeshCarveShape GetCarveShape() const;
 
 private:
@@ -99,7 +99,7 @@ private:
     float m_TimeToStationary = 0.5F; ///< seconds
     Vector3f m_Velocity = Vector3f::kZero;
 
-    // When it last counted as moved.
+    // The state when it last counted as moved
     Vector3f m_LastPosition = Vector3f::kZero;
     Quaternionf m_LastRotation = Quaternionf::kIdentity;
     Vector3f m_LastScale = Vector3f::kOne;

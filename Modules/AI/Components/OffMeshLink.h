@@ -22,7 +22,7 @@ public:
 
     bool GetActivated() const { return m_Activated; }
     void SetActivated(bool activated);
-    /// Somebody is on it.
+    /// Whether somebody is on the link.
     bool IsOccupied() const;
     float GetCostOverride() const { return m_CostOverride; }
     void SetCostOverride(float cost); ///< below 0: the area's cost
@@ -30,7 +30,7 @@ public:
     void SetBiDirectional(bool biDirectional); ///< counts when the connection is made anew
     uint32_t GetArea() const { return m_AreaIndex; }
     void SetArea(uint32_t area);
-    /// Whether it follows its ends when they move.
+    /// Whether the link follows its ends when they move.
     bool GetAutoUpdatePositions() const { return m_AutoUpdatePositions; }
     void SetAutoUpdatePositions(bool follows);
     Transform* GetStartTransform() const { return m_Start; }

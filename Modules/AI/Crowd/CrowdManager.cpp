@@ -227,7 +227,7 @@ void CrowdManager::UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int3
     }
 }
 
-/// Its path was found by other rules.
+/// Marks a path that was found by other rules.
 void CrowdManager::MarkPathStale(CrowdAgent& agent)
 {
     agent.m_KnownWays = 0; // also for one that has come as near as the old rules let it

@@ -39,7 +39,7 @@ enum CrowdAgentUpdateFlags : uint8_t
     kCrowdAutoRepath = 8   ///< asks for another path when its own breaks
 };
 
-/// What is set for an agent, in metres and seconds.
+/// The settings of an agent, in metres and seconds.
 struct CrowdAgentParams
 {
     float m_Radius = 0.5F;
@@ -83,7 +83,7 @@ struct CrowdNeighbour
     float time; ///< until the two could touch
 };
 
-/// Somebody who walks on the navigation mesh. Once in a frame the manager plans its velocity and moves it.
+/// An agent that walks on the navigation mesh. Once a frame, the manager plans its velocity and moves it.
 struct CrowdAgent
 {
     static constexpr int32_t kMaxNeighbours = 8;
@@ -120,7 +120,7 @@ struct CrowdAgent
     int32_t m_NextFree = 0;
 };
 
-/// How far an agent has come on an off-mesh link.
+/// The progress of an agent on an off-mesh link.
 struct CrowdAgentOffMeshLink
 {
     Vector3f m_StartPosition = Vector3f::kZero;
@@ -139,7 +139,7 @@ enum CrowdObstacleShape : int32_t
     kCrowdObstacleBox
 };
 
-/// Something that agents walk around, though the navigation mesh knows nothing of it.
+/// An obstacle that the navigation mesh doesn't know, and that agents walk around.
 struct CrowdObstacle
 {
     Vector3f m_Position = Vector3f::kZero;
@@ -176,7 +176,7 @@ public:
 
     /// Begins anew, with room for so many agents and obstacles.
     bool Init(int32_t capacity);
-    /// The crowd walks on this mesh from now on. Agents of another one must have left.
+    /// Sets the mesh on which the crowd walks from now on. Agents of another one must have left.
     bool SetNavMesh(NavMesh* navMesh, const HeightMeshQuery* heightMeshQuery, int32_t maxPathNodes);
     void Purge();
 
@@ -195,7 +195,7 @@ public:
 
     // --- Agents ---
 
-    /// Stands on the nearest ground. 0 when there is none within 20 times its radius.
+    /// Adds an agent on the nearest ground. Returns 0 when there is none within 20 times its radius.
     CrowdHandle AddAgent(const Vector3f& position, uint32_t areaMask, int32_t agentTypeId,
                          const CrowdAgentParams& params);
     void RemoveAgent(CrowdHandle handle);
@@ -208,15 +208,15 @@ public:
     void UpdateAgentParameters(CrowdHandle handle, const CrowdAgentParams& params);
     void UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int32_t agentTypeId);
     void SetAgentVelocity(CrowdHandle handle, const Vector3f& velocity);
-    /// Along the ground; anywhere while it is on a link. Jobs may move agents, each with a slot of its own below
-    /// kMaxBatches.
+    /// Moves an agent along the ground, or to any place while it is on a link. Jobs may move agents, each with a slot
+    /// of its own below kMaxBatches.
     void MoveAgent(CrowdHandle handle, const Vector3f& position, uint32_t querySlot = 0);
     void SetAgentStopped(CrowdHandle handle, bool isStopped);
     bool IsAgentStopped(CrowdHandle handle) const;
     void SetAgentAreaCost(CrowdHandle handle, uint32_t area, float cost);
-    /// The first `count` areas. Its path stays as it is.
+    /// Sets the costs of the first `count` areas for an agent. Its path stays as it is.
     void SetAgentAreaCosts(CrowdHandle handle, const float* costs, int32_t count);
-    /// For all agents, whatever they had.
+    /// Sets the cost for all agents, whatever they had.
     void SetAreaCost(uint32_t area, float cost);
 
     Vector3f GetAgentDestination(CrowdHandle handle) const;
@@ -225,20 +225,21 @@ public:
 
     // --- Their paths ---
 
-    /// The path is searched in the next updates. False when there is no ground near the position.
+    /// Sends an agent to a place. The path is searched in the next updates. Returns false when there is no ground near
+    /// the position.
     bool SetAgentDestination(CrowdHandle handle, const Vector3f& position);
-    /// A path that somebody else has found. It must lead over the polygon that the agent stands on.
+    /// Gives an agent a path that somebody else has found. It must lead over the polygon on which the agent stands.
     void SetAgentPath(CrowdHandle handle, const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* polys,
                       int32_t count, bool isPartial);
     void ResetAgentPath(CrowdHandle handle);
     bool AgentHasPath(CrowdHandle handle) const;
     bool IsAgentPathStale(CrowdHandle handle) const;
-    /// Endless as long as the end is too far away to tell.
+    /// The length of the way that is left. It is infinite as long as the end is too far away to tell.
     float GetAgentRemainingDistance(CrowdHandle handle) const;
 
     // --- Off-mesh links ---
 
-    /// Lands at once.
+    /// Ends the agent's way on a link at once.
     void CompleteAgentOffMeshLink(CrowdHandle handle);
     void SetAgentOffMeshLinkRef(CrowdHandle handle, NavMeshPolyRef ref);
     bool IsOffMeshLinkOccupied(NavMeshPolyRef ref) const;
@@ -248,7 +249,7 @@ public:
     CrowdHandle AddObstacle();
     void RemoveObstacle(CrowdHandle handle);
     void SetObstaclePositionAndVelocity(CrowdHandle handle, const Vector3f& position, const Vector3f& velocity);
-    /// The sizes are halves, along the axes.
+    /// Changes an obstacle. The sizes are halves, along the axes.
     void SetObstacleCapsule(CrowdHandle handle, const Vector3f& size, const Vector3f& xAxis, const Vector3f& yAxis,
                             const Vector3f& zAxis);
     void SetObstacleBox(CrowdHandle handle, const Vector3f& size, const Vector3f& xAxis, const Vector3f& yAxis,
@@ -265,7 +266,7 @@ private:
     const NavMesh* GetNavMesh() const { return m_NavMeshQuery.GetNavMesh(); }
 
     bool GrowAgents(int32_t capacity);
-    /// From this slot on, all are free.
+    /// Links the free slots, which are all from this one on.
     void ChainFreeAgents(int32_t first);
     bool GrowObstacles(int32_t capacity);
     void SetObstacleShape(CrowdHandle handle, CrowdObstacleShape shape, const Vector3f& size, const Vector3f& xAxis,

@@ -60,7 +60,7 @@ bool CrowdManager::IsOffMeshLinkOccupied(NavMeshPolyRef ref) const
     return std::find(m_OccupiedOffMeshLinks.begin(), m_OccupiedOffMeshLinks.end(), ref) != m_OccupiedOffMeshLinks.end();
 }
 
-/// Whoever has waited longest goes first.
+/// Lets agents begin to cross their links. Those who have waited longest go first.
 void CrowdManager::TriggerOffMeshLinks(float deltaTime)
 {
     dynamic_array<int32_t> waiting(kMemTempAlloc);

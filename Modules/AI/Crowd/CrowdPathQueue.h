@@ -8,20 +8,20 @@ class CrowdPathQueue
 public:
     bool Init(NavMesh* navMesh, int32_t maxNodes);
 
-    /// 0 while another search is on.
+    /// Begins a search, and returns its ID. Returns 0 while another search is on.
     uint32_t Request(NavMeshPolyRef startRef, NavMeshPolyRef endRef, const Vector3f& startPos, const Vector3f& endPos,
                      const QueryFilter& filter);
-    /// Answers how many iterations it took. A path that nobody fetches is forgotten soon.
+    /// Goes on with the search. Returns how many iterations it took. A path that nobody fetches is forgotten soon.
     int32_t Update(int32_t maxIterations);
     void Cancel();
 
     uint32_t GetRequestId() const { return m_RequestId; } ///< 0: none
     NavMeshStatus GetStatus() const { return m_Status; }
-    /// Ends the request. The version is that of the mesh, and 0 where the search ran out of memory: another one might
-    /// find more.
+    /// Ends the request, and returns its path. The version is that of the mesh, or 0 where the search ran out of
+    /// memory: another one might find more.
     NavMeshStatus GetResult(uint32_t requestId, dynamic_array<NavMeshPolyRef>& path, Vector3f& endPos,
                             uint32_t& navMeshVersion);
-    /// The search went by rules that no longer hold: its path will be stale.
+    /// Marks the search as one by rules that no longer hold. Its path will be stale.
     void ClearVersion() { m_NavMeshVersion = 0; }
 
 private:

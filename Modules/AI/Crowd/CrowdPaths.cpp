@@ -145,7 +145,7 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
 
 // --- The way ahead ---
 
-/// Its path doesn't lead to where it was sent, but as near as there was ground, or a way.
+/// Whether the path ends elsewhere than the agent was sent, because there was no nearer ground, or no way.
 static bool EndsElsewhere(const CrowdAgent& agent)
 {
     const Vector3f miss = agent.m_Corridor.m_Target - agent.m_RequestedTarget;
@@ -180,7 +180,7 @@ struct StraightWay
                       kMaxCrossed);
     }
 
-    /// It leads to other polygons, and nothing is in the way.
+    /// Whether the way leads to other polygons, and nothing is in it.
     bool IsFree() const { return count >= 2 && hit.m_T > 0.99F; }
     void Take(PathCorridor& corridor) const { MergePathStart(corridor.m_Path, crossed, count); }
 

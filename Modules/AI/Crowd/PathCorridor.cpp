@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-/// As seen from above the ground, which may be a wall.
+/// The squared distance on the ground. The ground of the tile may be turned, even like a wall.
 static float GetFlatDistanceSqr(const Vector3f& a, const Vector3f& b, const NavMeshTile* tile)
 {
     const Vector3f offset = tile ? RotateVectorByQuat(Conjugate(tile->m_Rotation), a - b) : a - b;

@@ -11,7 +11,7 @@ enum PathCorridorFlags : uint8_t
 
 constexpr int32_t kMaxCorners = 4;
 
-/// Where an agent turns next.
+/// The next places at which an agent turns.
 struct CornerBuffer
 {
     const Vector3f& Last() const { return points[count - 1]; }
@@ -25,19 +25,20 @@ struct CornerBuffer
     uint64_t turnOrigin = 0; ///< likewise, seen from the first of them; 0: that doesn't say it all
 };
 
-/// The polygons from where an agent stands to where it wants to be. The first one may be 0: it stands nowhere.
+/// The polygons between the place where an agent stands and the one where it wants to be. The first one may be 0: then
+/// it stands nowhere.
 struct PathCorridor
 {
     using bitwise_movable = PathCorridor;
 
-    /// Stands still.
+    /// Begins a corridor for an agent that stands still.
     void Reset(NavMeshPolyRef poly, const Vector3f& point, const NavMesh& navMesh);
     void SetPath(const NavMeshPolyRef* path, int32_t count, const Vector3f& target, bool isPartial,
                  const NavMeshQuery& query);
-    /// Along the ground, as near to the position as that leads.
+    /// Moves the agent along the ground, as near to the position as that leads.
     void MovePosition(const Vector3f& position, const NavMeshQuery& query, const QueryFilter& filter);
-    /// Without those that are already reached, and up to the first off-mesh connection. What the buffer holds stays if
-    /// nothing has changed since it was found there.
+    /// Finds the next corners, without those that are already reached, up to the first off-mesh connection. The buffer
+    /// stays as it is if nothing has changed since it was filled.
     NavMeshStatus FindCorners(CornerBuffer& corners, const NavMeshQuery& query) const;
     /// Looks for a shorter way to polygons that are near.
     bool OptimizePathTopology(NavMeshQuery& query, const QueryFilter& filter);

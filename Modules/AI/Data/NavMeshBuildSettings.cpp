@@ -112,7 +112,7 @@ void ValidateVoxelsAndTiles(const NavMeshBuildSettings& given, NavMeshBuildSetti
     }
 }
 
-/// What can be built, but not well.
+/// Warns of settings with which building is possible, but doesn't give good results.
 void WarnOfProportions(const NavMeshBuildSettings& given, const NavMeshBuildSettings& v, const AABB& bounds,
                        const Warnings& warnings)
 {

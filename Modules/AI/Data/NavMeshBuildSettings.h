@@ -51,12 +51,12 @@ struct NavMeshBuildSettings
 };
 static_assert(sizeof(NavMeshBuildSettings) == 64);
 
-/// Makes settings of which a mesh can be built, and tells what was wrong or looks so. `messages` may be null. Any
+/// Makes settings with which a mesh can be built, and tells what was wrong or looks wrong. `messages` may be null. Any
 /// thread.
 void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array<core::string>* messages,
                                   const NavMeshBuildSettings& settings, const AABB& bounds);
 
-/// What ValidateNavMeshBuildSettings has to say.
+/// The messages of ValidateNavMeshBuildSettings.
 dynamic_array<core::string> InternalValidationReport(const NavMeshBuildSettings& settings, const AABB& bounds);
 
 template <class TransferFunction>

@@ -8,7 +8,7 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Quaternionf.h"
 
-/// A tile as the navigation mesh takes it: see NavMeshTileFormat.h. Without bytes it is an empty slot.
+/// A tile in the form that the navigation mesh takes: see NavMeshTileFormat.h. Without bytes it is an empty slot.
 struct NavMeshTileData
 {
     using bitwise_movable = NavMeshTileData;
@@ -69,7 +69,7 @@ struct HeightMeshData
     AABB m_Bounds = AABB::kZero;
 };
 
-/// A way between two tiles that the build found: a jump down, or across.
+/// A way between two tiles that the build has found: a jump down, or across.
 struct AutoOffMeshLinkData
 {
     static const char* GetTypeString() { return "AutoOffMeshLinkData"; }

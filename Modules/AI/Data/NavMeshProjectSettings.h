@@ -6,7 +6,7 @@
 
 constexpr uint32_t kNavMeshAreaCount = 32;
 
-/// A kind of ground, by how gladly agents walk on it.
+/// A kind of ground, and its cost for agents.
 struct NavMeshAreaData
 {
     static const char* GetTypeString() { return "NavMeshAreaData"; }
@@ -36,18 +36,18 @@ public:
 
     void Reset() override;
 
-    // An area that doesn't exist is an error in the log, and costs 0.
+    // These log an error for an area that doesn't exist, whose cost is 0.
     float GetAreaCost(uint32_t area) const;
     void SetAreaCost(uint32_t area, float cost);
     void GetAreaCosts(float (&costs)[kNavMeshAreaCount]) const;
-    /// -1 when there is none.
+    /// Finds an area by its name. Returns -1 when there is none.
     int32_t GetAreaFromName(core::string_ref name) const;
 
-    /// A new type of agents, with an ID and a name of its own. Valid until the types change again.
+    /// Makes a new type of agents, with an ID and a name of its own. The result is valid until the types change again.
     NavMeshBuildSettings& CreateSettings();
     void RemoveSettings(int32_t agentTypeID);
 
-    // Null when there is none.
+    // These return null when there is no such type.
     const NavMeshBuildSettings* GetSettingsByID(int32_t agentTypeID) const;
     const NavMeshBuildSettings* GetSettingsByIndex(int32_t index) const;
     const core::string* GetSettingsNameFromID(int32_t agentTypeID) const;
@@ -62,7 +62,7 @@ private:
     dynamic_array<core::string> m_SettingNames;     // in the same order
 };
 
-/// There is always one, once the global managers are loaded.
+/// The settings. They are there once the global managers are loaded.
 inline NavMeshProjectSettings& GetNavMeshProjectSettings()
 {
     return *static_cast<NavMeshProjectSettings*>(GetManagerFromContext(kNavMeshProjectSettings));

@@ -3,7 +3,7 @@
 #include "Modules/AI/DynamicMesh/VertexWelder.h"
 #include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 
-/// Convex, and clockwise as seen from above.
+/// A polygon, convex and clockwise as seen from above.
 struct DynamicPoly
 {
     uint16_t m_Neis[kNavMeshVertsPerPoly] = {}; ///< for each edge the neighbour + 1, or 0
@@ -22,16 +22,17 @@ struct DynamicPoly
 class DynamicMesh
 {
 public:
-    /// The tile's vertices and polygons keep their places. What is nearer than the tolerance counts as one.
+    /// Makes a mesh. The tile's vertices and polygons keep their places. Vertices that are nearer to each other than
+    /// the tolerance count as one.
     DynamicMesh(const NavMeshTileLayout& tile, float tolerance);
 
-    /// From three to six corners. Once there are more than a tile can have, they are left out.
+    /// Adds a polygon of three to six corners. Once there are more than a tile can have, they are left out.
     void AddPolygon(const dynamic_array<Vector3f>& corners, uint32_t sourcePoly);
-    /// The last one takes its place.
+    /// Removes a polygon. The last one takes its place.
     void RemovePoly(size_t index);
     void GetCorners(const DynamicPoly& poly, dynamic_array<Vector3f>& corners) const;
 
-    /// Drops what is no polygon, and vertices that nobody uses, and joins the others.
+    /// Drops invalid polygons and vertices that nobody uses, and joins the others.
     void FindNeighbors();
 
     dynamic_array<DynamicPoly> m_Polys{kMemTempAlloc};
@@ -54,7 +55,7 @@ inline Vector3f GetTileCenter(const NavMeshTileLayout& tile)
     return (tile.m_Header->bmin + tile.m_Header->bmax) * 0.5F;
 }
 
-/// Above 0 where two edges, one after the other, turn right as seen from above.
+/// Tells how two edges turn, one after the other. Above 0, they turn right, as seen from above.
 inline float CrossY(const Vector3f& u, const Vector3f& v)
 {
     return u.z * v.x - u.x * v.z;

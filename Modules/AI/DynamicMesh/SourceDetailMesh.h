@@ -39,7 +39,7 @@ public:
         }
     }
 
-    /// With the corners that only its triangles have.
+    /// The box around the polygon, with the corners that only its triangles have.
     MinMaxAABB GetPolyBounds(uint32_t poly) const;
     const NavMeshTileLayout& GetTile() const { return m_Tile; }
     const Vector3f& GetCenter() const { return m_Center; }
@@ -69,14 +69,14 @@ private:
     dynamic_array<DetailBVNode> m_BVNodes{kMemTempAlloc};
 };
 
-/// Puts the corners of all pieces onto the ground that they were cut from.
+/// Puts the corners of all pieces onto the ground from which they were cut.
 void ProjectVertices(DynamicMesh& mesh, const SourceDetailMesh& source);
 
-/// What lies inside the planes, as seen from above. Adds to the points.
+/// Adds the points of everything that lies inside the planes, as seen from above.
 void CollectClippedSurface(dynamic_array<Vector2f>& points, const SourceDetailMesh& source, uint32_t poly,
                            const MinMaxAABB& box, const dynamic_array<Vector4f>& planes, float epsilon);
 
-/// The triangles of a piece.
+/// The triangles of a polygon's piece.
 struct DetailMeshResult
 {
     using bitwise_movable = DetailMeshResult;
@@ -84,9 +84,10 @@ struct DetailMeshResult
     dynamic_array<Vector3f> m_Verts{kMemTempAlloc}; ///< where the tile has them
     dynamic_array<uint16_t> m_Indices{kMemTempAlloc};
 };
-/// For each polygon; empty for those that were not cut, and where nothing is to be had.
+/// Cuts the triangles of each polygon. The result is empty for polygons that were not cut, and where nothing is to be
+/// had.
 void ClipDetailMesh(dynamic_array<DetailMeshResult>& results, const DynamicMesh& mesh, const SourceDetailMesh& source);
 
-/// The bytes of a tile, of kMemAI, without a tree. Null when there is no memory.
+/// Makes the bytes of a tile, in the AI's memory and without a tree. Returns null when there is no memory.
 uint8_t* DynamicMeshToTile(const DynamicMesh& mesh, const SourceDetailMesh& source,
                            const dynamic_array<DetailMeshResult>& results, uint32_t& size);

@@ -24,8 +24,8 @@ public:
     }
     VertexWelder(const VertexWelder&) = delete;
 
-    /// The index of the nearest vertex, or of a new one. With `snapsOutwards`, a vertex found keeps whichever x and z
-    /// lie farther from the origin: what was cut off at a border stays at the border.
+    /// Returns the index of the nearest vertex, or of a new one. With `snapsOutwards`, a vertex that was found keeps
+    /// whichever x and z lie farther from the origin: what was cut off at a border stays at the border.
     int32_t Weld(const Vector3f& position, bool snapsOutwards = false)
     {
         const uint32_t key = XXH32(&position, sizeof(position), 0x8F37154B);
@@ -59,7 +59,7 @@ public:
         return nearest;
     }
 
-    /// Without a look at the others.
+    /// Adds a vertex without comparing it with the others.
     int32_t AddVertex(const Vector3f& position)
     {
         const int32_t index = m_Verts.size();

@@ -10,12 +10,12 @@
 
 class NavMeshQuery;
 
-/// How an operation went. Scripts get the number as it is; ask for success by its bit alone.
+/// The result of an operation. Scripts get the number as it is; ask for success by its bit alone.
 using NavMeshStatus = uint32_t;
 constexpr NavMeshStatus kNavMeshFailure = 1u << 31;
 constexpr NavMeshStatus kNavMeshSuccess = 1u << 30;
 constexpr NavMeshStatus kNavMeshInProgress = 1u << 29;
-// Details, besides.
+// Bits that tell details.
 constexpr NavMeshStatus kNavMeshDetails = 0xFFFFFF;
 constexpr NavMeshStatus kNavMeshWrongMagic = 0x1;
 constexpr NavMeshStatus kNavMeshWrongVersion = 0x2;
@@ -80,14 +80,15 @@ constexpr bool AreInSameTile(NavMeshPolyRef a, NavMeshPolyRef b)
     return DecodeTileIndex(a) == DecodeTileIndex(b);
 }
 
-/// From a polygon or connection to one that it touches. All links of one owner make a list.
+/// Leads from a polygon or a connection to one that it touches. All links of one owner make a list.
 struct NavMeshPolyLink
 {
     NavMeshPolyRef m_Ref = 0;
     uint32_t m_Next = kNavMeshNone;
     uint8_t m_Edge = 0; ///< of the polygon; of a connection its end: 0 start, 1 end
     uint8_t m_Side = kSideInternal;
-    /// The part of the edge that leads over, in 1/255 of its length. Links inside a tile and those of points say 0, 0.
+    /// The part of the edge that leads over, in 1/255 of its length. It is 0, 0 for links inside a tile and for those
+    /// of points.
     uint8_t m_BMin = 0;
     uint8_t m_BMax = 0;
     Vector3f m_Left, m_Right; ///< the ends of that part, in the world
@@ -134,7 +135,7 @@ struct TileLocation
     uint32_t tileIndex;
 };
 
-/// Tiles that were built together and stand together.
+/// A surface: tiles that were built together and stand together.
 struct NavMeshSurfaceData
 {
     using bitwise_movable = NavMeshSurfaceData;
@@ -166,7 +167,7 @@ struct OffMeshConnectionParams
 struct OffMeshConnectionEnd
 {
     Vector3f m_Position = Vector3f::kZero; ///< as it was given
-    /// Across the connection. Without width, both are the point on the ground.
+    /// The ends of the line across the connection. Without width, both are the point on the ground.
     Vector3f m_SegmentStart = Vector3f::kZero;
     Vector3f m_SegmentEnd = Vector3f::kZero;
     NavMeshPolyRef m_ConnectedPoly = 0;
@@ -197,7 +198,7 @@ struct OffMeshConnection
     bool IsWide() const { return m_Width > 0 && SqrMagnitude(m_Axis) > __FLT_EPSILON__; }
 };
 
-/// What a reference names: a polygon of a tile, or a connection. False when that has gone.
+/// The polygon of a tile, or the connection, that a reference names. It is false when that has gone.
 struct NavMeshFoundPoly
 {
     explicit operator bool() const { return poly || connection; }
@@ -213,7 +214,7 @@ struct NavMeshFoundPoly
     const OffMeshConnection* connection = nullptr;
 };
 
-/// Gets polygons in batches of up to 32.
+/// Receives polygons in batches of up to 32.
 class PolyQueryCallback
 {
 public:
@@ -241,20 +242,20 @@ public:
 
     // --- Surfaces and tiles ---
 
-    /// Answers the surface's ID, which is never 0. `tileCountHint` makes room.
+    /// Adds a surface. Returns its ID, which is never 0. `tileCountHint` makes room.
     int32_t AddSurface(int32_t tileCountHint, const NavMeshBuildSettings& settings, const Vector3f& position,
                        const Quaternionf& rotation);
-    /// Its tiles must have gone. False when there is no such surface.
+    /// Removes a surface whose tiles have gone already. Returns false when there is no such surface.
     bool RemoveSurface(int32_t surfaceId);
     void SetSurfaceSettings(int32_t surfaceId, const NavMeshBuildSettings& settings);
     const NavMeshSurfaceData* FindSurface(int32_t surfaceId) const;
     NavMeshStatus GetSurfaceTransform(int32_t surfaceId, Vector3f& position, Quaternionf& rotation) const;
 
-    /// Uses the data as they are, without a copy: they stay until the tile is removed. A tile in the same cell is no
-    /// longer found by its neighbours.
+    /// Adds a tile, which uses the data as they are, without a copy: they stay until the tile is removed. A tile in the
+    /// same cell is no longer found by its neighbours.
     NavMeshStatus AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, int32_t surfaceId,
                           NavMeshPolyRef* tileRef = nullptr);
-    /// Gives back the data, unless the mesh had to free them.
+    /// Removes a tile. Gives back its data, unless the mesh had to free them.
     NavMeshStatus RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uint8_t** data = nullptr,
                              int32_t* dataSize = nullptr);
 
@@ -269,14 +270,14 @@ public:
     // --- What references name. None of them need be valid. ---
 
     NavMeshPolyRef GetTileRef(const NavMeshTile* tile) const;
-    /// Null for off-mesh connections.
+    /// The tile of a polygon. Null for off-mesh connections.
     const NavMeshTile* GetTileByRef(NavMeshPolyRef ref) const;
     NavMeshStatus GetTileAndPolyByRef(NavMeshPolyRef ref, const NavMeshTile*& tile, const NavMeshPoly*& poly) const;
     NavMeshFoundPoly FindPoly(NavMeshPolyRef ref) const;
     bool IsValidPolyRef(NavMeshPolyRef ref) const { return bool(FindPoly(ref)); }
-    /// -1 for none.
+    /// The type of agents for a polygon's ground. Returns -1 when there is no polygon.
     int32_t GetPolyAgentTypeId(NavMeshPolyRef ref) const;
-    /// 0 for none, and for off-mesh connections.
+    /// The surface of a polygon. Returns 0 when there is none, and for off-mesh connections.
     int32_t GetPolySurfaceId(NavMeshPolyRef ref) const;
     uint32_t GetPolyFlags(NavMeshPolyRef ref) const { return FindPoly(ref).GetFlags(); }
     void GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t& flags, uint8_t& area) const
@@ -285,14 +286,15 @@ public:
         flags = found.GetFlags();
         area = found.GetArea();
     }
-    /// The corners, in the tile's space, and for each edge up to `neighborsPerEdge` polygons beyond it, with 0 behind
-    /// the last. Both outputs may be null. Answers the number of corners, 0 for off-mesh connections.
+    /// Reads the corners of a polygon, in the tile's space, and for each edge up to `neighborsPerEdge` polygons beyond
+    /// it, with 0 behind the last. Both outputs may be null. Returns the number of corners, which is 0 for off-mesh
+    /// connections.
     int GetPolyGeometry(NavMeshPolyRef ref, Vector3f* vertices, NavMeshPolyRef* neighbors, int neighborsPerEdge) const;
 
-    /// Of a polygon or connection, kNavMeshNone for neither. The next one is its `m_Next`.
+    /// The first link of a polygon or connection, or kNavMeshNone. The next one is its `m_Next`.
     uint32_t GetFirstLink(NavMeshPolyRef ref) const { return FindPoly(ref).GetFirstLink(); }
     const NavMeshPolyLink& GetLink(uint32_t index) const { return m_Links[index]; }
-    /// The first one of a list that leads there, or kNavMeshNone.
+    /// Finds the first link of a list that leads there, or returns kNavMeshNone.
     uint32_t FindLink(uint32_t firstLink, NavMeshPolyRef ref) const
     {
         while (firstLink != kNavMeshNone && m_Links[firstLink].m_Ref != ref)
@@ -302,43 +304,43 @@ public:
 
     // --- Polygons whose bounds overlap a box. Areas and types don't matter. ---
 
-    /// Agent type -1 and surface 0 are any.
+    /// Finds the polygons in a box. Agent type -1 and surface 0 stand for any.
     void QueryPolygons(int32_t agentTypeId, const Vector3f& center, const Vector3f& extents,
                        PolyQueryCallback& callback, int32_t surfaceId = 0) const;
-    /// The box is in the tile's space.
+    /// Finds the polygons of a tile in a box, which is in the tile's space.
     void QueryPolygonsInTile(const NavMeshTile& tile, const Vector3f& center, const Vector3f& extents,
                              PolyQueryCallback& callback) const;
-    /// Of those in the box, the one with the nearest ground. 0 when there is none. `point` may be null.
+    /// Finds the polygon in the box whose ground is nearest. Returns 0 when there is none. `point` may be null.
     NavMeshPolyRef FindNearestPoly(int32_t agentTypeId, const Vector3f& center, const Vector3f& extents,
                                    Vector3f* point, int32_t surfaceId = 0) const;
 
     // --- Off-mesh connections. An end is attached to ground at most `radius` aside and `climb` above or below. ---
 
-    /// 0, and an error in the log, when there are too many.
+    /// Adds a connection. Returns 0, and logs an error, when there are too many.
     NavMeshPolyRef AddOffMeshConnection(const OffMeshConnectionParams& params, float radius, float climb);
     NavMeshStatus RemoveOffMeshConnection(NavMeshPolyRef ref);
-    /// Ends whose ground has gone are attached to other ground that is there.
+    /// Attaches ends whose ground has gone to other ground that is there.
     void ReattachOffMeshConnections();
     const OffMeshConnection* GetFirstOffMeshConnection() const;
     const OffMeshConnection* GetNextOffMeshConnection(const OffMeshConnection* connection) const;
     const OffMeshConnection* GetOffMeshConnectionByRef(NavMeshPolyRef ref) const;
-    /// From the side of a polygon that it leads to.
+    /// The ends of a connection, beginning at the side of the polygon that it leads from.
     NavMeshStatus GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
                                                     Vector3f& end) const;
-    /// The same, as near to `position` as the width allows.
+    /// The same ends, but as near to `position` as the width of the connection allows.
     NavMeshStatus GetOffMeshConnectionEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, NavMeshPolyRef next,
                                                 const Vector3f& position, Vector3f& start, Vector3f& end) const;
-    /// Below 0: the area's cost.
+    /// Sets the cost of a connection. Below 0, the area's cost counts.
     NavMeshStatus SetOffMeshConnectionCostModifier(NavMeshPolyRef ref, float costModifier);
     NavMeshStatus SetOffMeshConnectionFlags(NavMeshPolyRef ref, uint32_t flags);
     NavMeshStatus GetOffMeshConnectionUserId(NavMeshPolyRef ref, int32_t& userId) const;
     NavMeshStatus SetOffMeshConnectionUserId(NavMeshPolyRef ref, int32_t userId);
-    /// Changes with every connection that comes, goes, or is set. Never 0.
+    /// A number that changes with every connection that comes, goes, or is set. It is never 0.
     uint32_t GetOffMeshConnectionVersion() const { return m_OffMeshConnectionVersion; }
 
-    /// Changes whenever there may be ways that there weren't before.
+    /// A number that changes whenever there may be ways that there weren't before.
     uint32_t GetWayVersion() const { return m_WayVersion; }
-    /// Changes whenever a tile goes, and with every link between polygons that comes or goes.
+    /// A number that changes whenever a tile goes, and with every link between polygons that comes or goes.
     uint64_t GetGroundVersion() const { return m_GroundVersion; }
 
     // --- Jobs that read the mesh ---
@@ -356,7 +358,7 @@ private:
     NavMeshSurfaceData& FindOrCreateSurface(int32_t surfaceId);
     const NavMeshTile* FindTileAt(const NavMeshSurfaceData& surface, int32_t x, int32_t y) const;
 
-    /// `tile`: where the edge lies; null for one that is in the world.
+    /// Adds a link to a list. `tile` tells where the edge lies; null stands for the world.
     void PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,
                   const Vector3f& edgeEnd);
     void RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to);

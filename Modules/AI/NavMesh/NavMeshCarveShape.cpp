@@ -12,7 +12,7 @@ float Cross2D(const Vector2f& a, const Vector2f& b)
     return a.x * b.y - a.y * b.x;
 }
 
-/// To the left of a direction: out of a clockwise outline.
+/// The direction to the left of another one. It leads out of a clockwise outline.
 Vector2f Outwards(const Vector2f& direction)
 {
     return Vector2f(-direction.y, direction.x);

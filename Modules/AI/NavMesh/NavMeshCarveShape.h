@@ -5,7 +5,7 @@
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector4f.h"
 
-/// Known to data and scripts by number.
+/// The shapes of obstacles. Data and scripts know the numbers.
 enum NavMeshObstacleShape : uint32_t
 {
     kObstacleShapeCapsule = 0,
@@ -33,12 +33,12 @@ Vector3f CalcCapsuleWorldExtents(const Vector3f& extents, const Vector3f& yAxis)
 Vector3f CalcBoxWorldExtents(const Vector3f& extents, const Vector3f& xAxis, const Vector3f& yAxis,
                              const Vector3f& zAxis);
 
-/// x changes from each corner to the next, y after two, z after four.
+/// Finds the corners of a box. x changes from each corner to the next, y after two, z after four.
 void CalcBoxCorners(Vector3f (&corners)[8], const Vector3f& center, const Vector3f& extents, const Vector3f& xAxis,
                     const Vector3f& yAxis, const Vector3f& zAxis);
 
 bool ComparePoints2D(const Vector2f& a, const Vector2f& b);
-/// Without points that lie on an edge. Changes the order of the points.
+/// Finds the hull of some points, without those that lie on an edge. Changes the order of the points.
 void ConvexHull2D(dynamic_array<Vector2f>& hull, dynamic_array<Vector2f>& points);
 /// Takes out points that lie hardly beside the line between their neighbours.
 void SimplifyHull2D(dynamic_array<Vector2f>& hull, float tolerance);
@@ -49,7 +49,8 @@ struct Segment2D
 {
     Vector2f start, end;
 };
-/// The hull of the box in the slab, and its edges moved outwards by a radius. Both are empty when it isn't there.
+/// Finds the hull of the box in the slab, and its edges moved outwards by a radius. Both are empty when the box isn't
+/// there.
 int CalcBoxSlabSegments(dynamic_array<Segment2D>& segments, dynamic_array<Vector2f>& hull, const Vector3f (&corners)[8],
                         float minY, float maxY, float radius);
 
@@ -60,21 +61,23 @@ bool BoxSlabPenetration(float& depth, const Vector3f (&corners)[8], const Vector
 bool CapsuleSlabPenetration(float& depth, const Vector3f& center, const Vector3f& extents, const Vector3f& yAxis,
                             const Vector3f& point, float radius, float minY, float maxY);
 
-/// A capsule in the slab is a circle (1: the first point and the radius), or that along a segment (2). 0: it isn't
-/// there.
+/// Finds the section of a capsule in the slab: a circle (1: the first point and the radius), or a circle along a
+/// segment (2). Returns 0 when it isn't there.
 int CalcCapsuleSlab(Vector2f (&points)[2], float& sectionRadius, const Vector3f& center, const Vector3f& extents,
                     const Vector3f& yAxis, float minY, float maxY);
 
-/// What an obstacle cuts out of a tile: all points inside every plane, with n . p + d <= 0, around the tile's middle.
+/// The hole that an obstacle cuts out of a tile: all points inside every plane, with n . p + d <= 0, around the tile's
+/// middle.
 struct CarveHull
 {
     dynamic_array<Vector4f> planes{kMemTempAlloc};
     MinMaxAABB bounds;
 };
 
-/// The corners of the shape, which is in the tile's space, around the tile's middle. None for unknown shapes.
+/// Finds the corners of a shape in the tile's space, around the tile's middle. There are none for unknown shapes.
 void CalcCarveShapePoints(dynamic_array<Vector3f>& points, const NavMeshCarveShape& shape, const Vector3f& tileCenter);
 
-/// The shape's outline, wider by the agent's radius and down by its height. False when nothing is left of it.
+/// Makes the hole for a shape: its outline, wider by the agent's radius and down by its height. Returns false when
+/// nothing is left of it.
 bool BuildCarveHull(CarveHull& hull, const NavMeshCarveShape& shape, const Vector3f& tileCenter,
                     const dynamic_array<Vector3f>& points, float agentHeight, float agentRadius);

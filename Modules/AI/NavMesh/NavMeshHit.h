@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// What scripts learn from a question about the ground. As it stands: found nothing.
+/// The result of a question about the ground, for scripts. At first it says that nothing was found.
 struct NavMeshHit
 {
     Vector3f position = Vector3f::kInfinity;

@@ -185,7 +185,7 @@ NavMeshStatus NavMesh::RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uin
     return kNavMeshSuccess;
 }
 
-/// Without memory the link is missing, and nothing else.
+/// When there is no memory for another link, the link is missing, and nothing else happens.
 void NavMesh::PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,
                        const Vector3f& edgeEnd)
 {

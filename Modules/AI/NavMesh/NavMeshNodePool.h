@@ -2,7 +2,7 @@
 
 #include "Modules/AI/NavMesh/NavMesh.h"
 
-/// What a search knows of one polygon.
+/// The notes of a search about one polygon.
 struct NavMeshNode
 {
     Vector3f m_Pos;    ///< where the way enters the polygon
@@ -22,11 +22,11 @@ constexpr uint32_t kNodeParentMask = kNodeOpen - 1;
 constexpr int32_t kTinyPoolSize = 64;
 constexpr int32_t kMaxPoolSize = 65535; ///< nodes are linked by 16 bits
 
-/// The nodes of one search, found by their polygon. There is room for so many, and no more.
+/// The nodes of one search, found by their polygon. Their number is limited.
 class NavMeshNodePool
 {
 public:
-    /// The hash size is a power of two, and at least 2.
+    /// Makes a pool. The hash size is a power of two, and at least 2.
     NavMeshNodePool(int32_t maxNodes, int32_t hashSize, MemLabelId label = kMemAI);
     NavMeshNodePool(const NavMeshNodePool&) = delete;
     ~NavMeshNodePool();
@@ -40,9 +40,9 @@ public:
             i = m_NextInBucket[i];
         return i != kNone ? &m_Nodes[i] : nullptr;
     }
-    /// One that no way has reached, for a polygon that has none yet. Null when the pool is full.
+    /// Makes a node for a polygon that has none yet. No way has reached it so far. Returns null when the pool is full.
     NavMeshNode* AddNode(NavMeshPolyRef ref);
-    /// Adds it if need be.
+    /// The node for a polygon, which is added if need be.
     NavMeshNode* GetNode(NavMeshPolyRef ref)
     {
         NavMeshNode* const node = FindNode(ref);
@@ -54,19 +54,19 @@ public:
         const uint32_t parent = node.m_ParentAndState & kNodeParentMask;
         return parent ? &m_Nodes[parent - 1] : nullptr;
     }
-    /// Keeps the state.
+    /// Sets the parent, and keeps the state.
     void SetParent(NavMeshNode& node, const NavMeshNode* parent)
     {
         const uint32_t number = parent ? parent - m_Nodes + 1 : 0;
         node.m_ParentAndState = (node.m_ParentAndState & ~kNodeParentMask) | number;
     }
-    /// Turns the way around: each node on it now leads to the next one, the last one to none. Answers the first one,
-    /// and how many there are.
+    /// Turns the way around, so that each node on it leads to the next one, and the last one to none. Returns the first
+    /// one, and how many there are.
     NavMeshNode* ReverseParents(NavMeshNode* last, int32_t& count);
 
 private:
     static constexpr uint16_t kNone = 0xFFFF;
-    /// Polygons that follow each other in their tile lie far apart.
+    /// The bucket of a polygon. Polygons that follow each other in their tile lie far apart.
     uint32_t GetBucket(NavMeshPolyRef ref) const { return ref * 0x9E3779B97F4A7C15 >> m_HashShift; }
 
     NavMeshNode* m_Nodes;
@@ -92,7 +92,7 @@ public:
     void Clear() { m_Size = 0; }
     void Push(NavMeshNode* node) { MoveUp(m_Size++, {node, node->m_Total}); }
     NavMeshNode* Pop();
-    /// The node has become cheaper.
+    /// Called when a node has become cheaper.
     void Modify(NavMeshNode* node);
 
 private:

@@ -4,24 +4,24 @@
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector2f.h"
 
-/// The outline of a polygon as its triangles have it, four edges side by side: searches ask every polygon that they
-/// come across which of its points is nearest. All is in the tile's space.
+/// The outline of a polygon, taken from its triangles, with four edges side by side: searches ask every polygon that
+/// they come across which of its points is nearest. Everything is in the tile's space.
 struct alignas(64) NavMeshOutline
 {
-    /// For each polygon of a tile, in one block of the AI's memory. Null when there is none.
+    /// Makes an outline for each polygon of a tile, in one block of the AI's memory. Null when there is no memory.
     static NavMeshOutline* MakeAll(const NavMeshTileLayout& tile);
 
-    /// False only where the polygon is neither above nor below the position.
+    /// Whether the polygon may lie above or below the position. False only where it surely doesn't.
     bool MayLieOver(const Vector3f& position) const
     {
         return position.x >= min.x && position.x <= max.x && position.z >= min.y && position.z <= max.y;
     }
-    /// False without an edge.
+    /// Finds the nearest point of the outline. Returns false when it has no edge.
     bool FindNearestPoint(const Vector3f& position, Vector3f& nearest) const;
 
     struct FourEdges
     {
-        /// Keeps the point that it has unless this one is nearer.
+        /// Replaces the nearest point if one of these edges has a nearer one.
         void FindNearerPoint(const Vector3f& position, float& distanceSqr, Vector3f& nearest) const;
 
         Float4 x, y, z;    // where they begin. Those that are missing do so nowhere

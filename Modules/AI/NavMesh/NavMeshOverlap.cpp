@@ -58,7 +58,7 @@ uint16_t Quantize(float value)
     return value > 0 ? uint16_t(std::min(value, 65535.0F)) : 0;
 }
 
-/// By the triangle's corners, then its edges, then its face.
+/// Looks at the triangle's corners first, then at its edges, and then at its face.
 Vector3f ClosestPointOnTriangle(const Vector3f& p, const Vector3f& a, const Vector3f& b, const Vector3f& c)
 {
     const Vector3f ab = b - a, ac = c - a, ap = p - a;

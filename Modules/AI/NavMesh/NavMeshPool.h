@@ -19,7 +19,7 @@ public:
     NavMeshPool& operator=(const NavMeshPool&) = delete;
     ~NavMeshPool() { FreeWithLabel(m_Items, kMemAI); }
 
-    /// The one that was freed last. kNavMeshNone when there is no memory.
+    /// Takes the record that was freed last, or a new one. Returns kNavMeshNone when there is no memory.
     uint32_t Allocate()
     {
         if (m_NextFree == kNone && !Grow())
@@ -63,10 +63,10 @@ private:
     uint32_t m_NextFree = kNone;
 };
 
-/// Ends a list, and stands for no record.
+/// The index that ends a list, and stands for no record.
 constexpr uint32_t kNavMeshNone = ~0u;
 
-/// The next one of 16 bits: 0 is never valid.
+/// The next salt of 16 bits. 0 is never valid.
 constexpr uint32_t GetNextSalt(uint32_t salt)
 {
     salt = (salt + 1) & 0xFFFF;

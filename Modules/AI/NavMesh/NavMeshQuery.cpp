@@ -37,7 +37,7 @@ float GetHeight(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f
     return height;
 }
 
-/// Between the ends of a connection, as near to each as the position is.
+/// How far between the ends of a connection somebody is, from 0 at the start to 1 at the end.
 float GetWayFromStart(const Vector3f& position, const Vector3f& start, const Vector3f& end)
 {
     const float fromStart = Magnitude(position - start), fromEnd = Magnitude(position - end);

@@ -7,7 +7,8 @@ class NavMeshNodePool;
 class NavMeshNodeQueue;
 struct NavMeshNode;
 
-// What a corner of a path is. Scripts know the numbers. 0: a turn, or where the path leaves an off-mesh connection.
+// The kinds of corners in a path. Scripts know the numbers. 0 is a turn, or the place where the path leaves an off-mesh
+// connection.
 constexpr uint8_t kCornerStart = 1;
 constexpr uint8_t kCornerEnd = 2;
 constexpr uint8_t kCornerOffMeshConnection = 4; ///< here the path enters one
@@ -21,7 +22,7 @@ struct NavMeshRaycastHit
     NavMeshPolyRef m_HitPoly = 0;        ///< what it ran into; 0 for a wall
 };
 
-/// Where somebody who walks straight along a path has to turn.
+/// A place at which somebody who walks straight along a path has to turn.
 struct PathTurn
 {
     int32_t index; ///< in the path, of the polygon that begins there
@@ -49,7 +50,8 @@ public:
     NavMeshQuery(const NavMeshQuery&) = delete;
     ~NavMeshQuery();
 
-    /// Once for each mesh, on the main thread. With 0 nodes there are no path searches. Null: for no mesh.
+    /// Prepares the query for a mesh, once, on the main thread. With 0 nodes there are no path searches. Null stands
+    /// for no mesh.
     NavMeshStatus Init(NavMesh* navMesh, int32_t maxNodes);
     NavMesh* GetNavMesh() const { return m_NavMesh; }
 
@@ -59,16 +61,17 @@ public:
     {
         return ClosestPointOnPoly(m_NavMesh->FindPoly(ref), position, closest);
     }
-    /// All in the tile's space. Answers whether the position lies over the polygon.
+    /// Finds the point of a polygon that is closest to a position. Everything is in the tile's space. Returns whether
+    /// the position lies over the polygon.
     bool ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
                                   Vector3f& closest) const;
-    /// The ground's height. The position and the height are in the tile's space.
+    /// Finds the ground's height. The position and the height are in the tile's space.
     NavMeshStatus GetPolyHeight(NavMeshPolyRef ref, const Vector3f& position, float& height) const;
     /// Moves the position up or down onto the polygon.
     NavMeshStatus ProjectToPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& projected) const;
     NavMeshStatus GetPolyUpAxis(NavMeshPolyRef ref, Vector3f& up) const;
-    /// 0 when none has a point in the box. With `preferContaining`, the one below or above the center wins, however
-    /// near another one is.
+    /// Finds the nearest polygon, or returns 0 when none has a point in the box. With `preferContaining`, the one below
+    /// or above the centre wins, however near another one is.
     NavMeshPolyRef FindNearestPoly(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
                                    bool preferContaining, Vector3f& nearest) const;
     int32_t QueryPolygons(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
@@ -76,14 +79,15 @@ public:
 
     // --- The search for a path, in as many steps as you like ---
 
-    /// The filter must stay until the search has ended.
+    /// Begins a path search. The filter must stay until the search has ended.
     NavMeshStatus BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
                                 const Vector3f& endPos, const QueryFilter* filter);
-    /// Keeps a filter of its own. `areaCosts` are 32, or null for those that it had.
+    /// Begins a path search with a filter of the query's own. `areaCosts` has 32 elements, or is null for those that
+    /// the filter had.
     NavMeshStatus BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
                                 const Vector3f& endPos, int32_t agentTypeId, uint32_t areaMask, const float* areaCosts);
     NavMeshStatus UpdateFindPath(int32_t maxIterations, int32_t* doneIterations = nullptr);
-    /// Also before the search is done: the path then leads as near as it got.
+    /// Ends a path search. It may be called before the search is done: the path then leads as near as it got.
     NavMeshStatus EndFindPath(int32_t& pathSize);
     /// Ends at the last polygon of an existing path that the search has reached.
     NavMeshStatus EndFindPathWithExisting(const NavMeshPolyRef* existing, int32_t existingSize, int32_t& pathSize);
@@ -91,13 +95,14 @@ public:
 
     // --- Along a path ---
 
-    /// The edge that leads from one polygon to the next.
+    /// Finds the edge that leads from one polygon to the next.
     NavMeshStatus GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left, Vector3f& right) const;
-    /// The next turn after another one, or after the start of the path, which has the index 0. When there is none: the
-    /// end, and the path's size.
+    /// Finds the next turn after another one, or after the start of the path, which has the index 0. When there is
+    /// none, it gives the end, and the path's size.
     NavMeshStatus FindTurn(const PathTurn& from, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
                            PathTurn& turn) const;
-    /// All turns, and where the path enters and leaves off-mesh connections. All outputs have room for `maxCorners`.
+    /// Finds all turns, and the places where the path enters and leaves off-mesh connections. All outputs have room for
+    /// `maxCorners`.
     NavMeshStatus FindCorners(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
                               Vector3f* corners, uint8_t* flags, NavMeshPolyRef* polys, int32_t& cornerCount,
                               int32_t maxCorners) const;
@@ -108,16 +113,16 @@ public:
     NavMeshStatus Raycast(NavMeshPolyRef start, const Vector3f& startPos, const Vector3f& endPos,
                           const QueryFilter& filter, NavMeshRaycastHit& hit, NavMeshPolyRef* polys = nullptr,
                           int32_t* polyCount = nullptr, int32_t maxPolys = 0) const;
-    /// The nearest wall that can be reached. Ends a path search. Without a wall, `distance` is beyond all measure, and
+    /// Finds the nearest wall that can be reached. It ends a path search. Without a wall, `distance` is infinite, and
     /// the position is not set. `flags` may be null.
     NavMeshStatus FindClosestEdge(NavMeshPolyRef start, const Vector3f& center, const QueryFilter& filter,
                                   float& distance, Vector3f& position, Vector3f& normal, uint32_t* flags);
-    /// The polygons within the radius, without those that lie above or below others. `parents` may be null.
+    /// Collects the polygons within the radius, without those that lie above or below others. `parents` may be null.
     NavMeshStatus CollectLocalPolygons(NavMeshPolyRef start, const Vector3f& center, float radius,
                                        const QueryFilter& filter, NavMeshPolyRef* refs, NavMeshPolyRef* parents,
                                        int32_t& count, int32_t maxCount);
-    /// The polygon's walls, two points each, in the tile's space. With `segmentRefs` also what leads to others: they
-    /// tell to which, and say 0 for walls.
+    /// Reads the polygon's walls, two points each, in the tile's space. With `segmentRefs`, it also gives the edges
+    /// that lead to other polygons, and names these; it is 0 for walls.
     NavMeshStatus GetPolygonEdgeSegments(NavMeshPolyRef ref, const QueryFilter& filter, Vector3f* segments,
                                          NavMeshPolyRef* segmentRefs, int32_t& count, int32_t maxSegments) const;
     /// Moves a position towards another one, along the ground and around nothing. `visited` are the polygons from the
@@ -146,7 +151,7 @@ private:
 
     NavMesh* m_NavMesh = nullptr;
 
-    // The path search.
+    // The path search
     NavMeshStatus m_FindPathStatus = 0; // 0: none
     NavMeshNode* m_BestNode = nullptr;  // nearest to the end, so far
     NavMeshNode* m_PathHead = nullptr;  // once the search has ended

@@ -45,7 +45,7 @@ constexpr uint8_t OppositeSide(uint8_t side)
     return (side + 4) & 7;
 }
 
-/// Convex, and clockwise as seen from above. Edge i runs from vertex i to the next.
+/// A polygon, convex and clockwise as seen from above. Edge i runs from vertex i to the next.
 struct NavMeshPoly
 {
     uint16_t m_Verts[kNavMeshVertsPerPoly] = {};
@@ -69,7 +69,7 @@ static_assert(sizeof(NavMeshPolyDetail) == 12);
 
 struct NavMeshDetailTriangle
 {
-    /// Edge i runs from corner i to the next.
+    /// Whether an edge of the triangle lies on the polygon's outline. Edge i runs from corner i to the next.
     bool IsOutline(int edge) const { return (m_EdgeFlags >> (2 * edge) & 3) != 0; }
 
     uint16_t m_Verts[3] = {}; ///< first the polygon's vertices, then the detail's own
@@ -86,11 +86,11 @@ struct NavMeshBVNode
 };
 static_assert(sizeof(NavMeshBVNode) == 16);
 
-/// Where the sections of a tile lie.
+/// The places of the sections of a tile.
 struct NavMeshTileLayout
 {
     const NavMeshPolyDetail& GetDetail(const NavMeshPoly& poly) const { return m_DetailMeshes[&poly - m_Polys]; }
-    /// The corners of a polygon's n-th triangle.
+    /// Reads the corners of a polygon's n-th triangle.
     void GetDetailTriangle(const NavMeshPoly& poly, int n, Vector3f (&corners)[3]) const
     {
         const NavMeshPolyDetail& detail = GetDetail(poly);
@@ -107,7 +107,7 @@ struct NavMeshTileLayout
         const Vector3f &start, &end;
         bool isOutline;
     };
-    /// Of a polygon's triangles, the last edge of each first.
+    /// Calls the function for a polygon's triangles, with the last edge of each first.
     template <class Function>
     void ForEachDetailEdge(const NavMeshPoly& poly, const Function& function) const
     {
@@ -130,18 +130,19 @@ struct NavMeshTileLayout
     const NavMeshBVNode* m_BVTree = nullptr; ///< null without nodes
 };
 
-/// False when the bytes don't begin like a tile. Looks at nothing else: see IsTileDataConsistent.
+/// Finds the sections of a tile. Returns false when the bytes don't begin like a tile. It looks at nothing else: see
+/// IsTileDataConsistent.
 bool GetTileDataLayout(const uint8_t* data, NavMeshTileLayout& layout);
 
-/// How many bytes the header promises.
+/// The number of bytes that the header promises.
 uint64_t GetTileDataSize(const NavMeshTileHeader& header);
 
 /// Whether every index of the tile leads to something that is there. The size must be that of GetTileDataSize.
 bool IsTileDataConsistent(const NavMeshTileLayout& tile);
 
-// From one byte order to the other, in place. Data read in the other order swap their header first, then the rest. They
-// answer false, and leave the bytes alone, when these are no tile.
+// These swap the byte order in place. For data in the other order, swap the header first, and then the rest. They
+// return false, and leave the bytes alone, when these are no tile.
 
 bool NavMeshHeaderSwapEndian(uint8_t* data);
-/// The header is in the machine's order, and stays as it is.
+/// Swaps everything behind the header, which is in the machine's order already.
 bool NavMeshDataSwapEndian(uint8_t* data, size_t size);

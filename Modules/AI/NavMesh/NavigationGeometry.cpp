@@ -12,7 +12,7 @@ float Cross2D(const Vector2f& a, const Vector2f& b)
     return a.x * b.y - a.y * b.x;
 }
 
-/// Where the line through p along d crosses the edge.
+/// Finds the point where the line through p along d crosses the edge.
 bool IntersectLineEdge(const Vector2f& p, const Vector2f& d, const Vector2f& a, const Vector2f& b, Vector2f& crossing)
 {
     const Vector2f edge = b - a;

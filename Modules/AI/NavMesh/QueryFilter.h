@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// Which ground may be walked on, and what a metre of it costs.
+/// Tells which ground may be walked on, and what a metre of it costs.
 struct QueryFilter
 {
     QueryFilter()
@@ -11,7 +11,7 @@ struct QueryFilter
             cost = 1;
     }
 
-    /// What no cost may be counts as the nearest one: with costs below 0, a search would never end.
+    /// Brings a cost into the possible range: with costs below 0, a search would never end.
     static float LimitCost(float cost) { return cost > 0 ? cost < __FLT_MAX__ ? cost : __FLT_MAX__ : 0; }
     float GetAreaCost(uint32_t area) const { return LimitCost(m_AreaCost[area]); }
     bool Passes(uint32_t polyFlags) const { return polyFlags & m_AreaMask; }

@@ -17,7 +17,7 @@ namespace
 {
 using PolygonId = const NavMeshPolyRef&;
 
-/// As scripts have it.
+/// The layout in which scripts have a location.
 struct NavMeshLocation
 {
     NavMeshPolyRef polygon;
@@ -45,7 +45,7 @@ QueryFilter MakeFilter(uint32_t areaMask, int32_t agentTypeId = -1)
     return filter;
 }
 
-/// Without costs, those of the project.
+/// Makes a filter for these areas. Without costs, it takes those of the project.
 QueryFilter MakeFilterWithCosts(uint32_t areaMask, const float* costs)
 {
     QueryFilter filter = MakeFilter(areaMask);
@@ -180,7 +180,7 @@ NavMeshStatus Raycast(const NavMeshQuery* query, const NavMeshLocation& start, c
     return status;
 }
 
-/// All corners of a polygon or connection, in the world. Answers how many.
+/// Finds all corners of a polygon or connection, in the world. Returns how many there are.
 int GetCorners(const NavMesh& mesh, NavMeshPolyRef polygon, Vector3f (&corners)[kNavMeshVertsPerPoly])
 {
     if (const OffMeshConnection* connection = mesh.GetOffMeshConnectionByRef(polygon))
@@ -201,7 +201,7 @@ int GetCorners(const NavMesh& mesh, NavMeshPolyRef polygon, Vector3f (&corners)[
     return count;
 }
 
-/// Both counts are those that there are, however many fit.
+/// Finds the edges of a polygon, and the polygons behind them. Both counts tell how many there are, however many fit.
 NavMeshStatus GetEdgesAndNeighbors(const NavMeshQuery* query, PolygonId polygon, int32_t maxVertices,
                                    int32_t maxNeighbors, Vector3f* vertices, NavMeshPolyRef* neighbors,
                                    uint8_t* edgeIndices, int32_t& vertexCount, int32_t& neighborCount)
@@ -241,22 +241,46 @@ NavMeshStatus GetEdgesAndNeighbors(const NavMeshQuery* query, PolygonId polygon,
 }
 } // namespace
 
+static void GetDefaultWorld(NavMesh*& world)
+{
+    NavMeshManager& manager = GetNavMeshManager();
+    if (!manager.GetNavMesh())
+        manager.CreateWorld();
+    world = manager.GetNavMesh();
+}
+
+static void AddDependency(NavMesh* world, const JobFence& fence)
+{
+    if (world && world == GetNavMeshManager().GetNavMesh())
+        world->AddDependency(fence);
+}
+
+static bool GetPortalPoints(const NavMeshQuery* query, PolygonId polygon, PolygonId neighbor, Vector3f& left,
+                            Vector3f& right)
+{
+    return GetMesh(query) && NavMeshSucceeded(query->GetPortalPoints(polygon, neighbor, left, right));
+}
+
+static Matrix4x4f PolygonLocalToWorldMatrix(const NavMeshQuery* query, PolygonId polygon)
+{
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
+        matrix.SetTR(tile->m_Position, tile->m_Rotation);
+    return matrix;
+}
+
+static Matrix4x4f PolygonWorldToLocalMatrix(const NavMeshQuery* query, PolygonId polygon)
+{
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
+        matrix.SetTRInverse(tile->m_Position, tile->m_Rotation);
+    return matrix;
+}
+
 void BindNavMeshQueryCalls()
 {
-    BindInternalCall(WORLD "GetDefaultWorld_Injected",
-                     [](NavMesh*& world)
-                     {
-                         NavMeshManager& manager = GetNavMeshManager();
-                         if (!manager.GetNavMesh())
-                             manager.CreateWorld();
-                         world = manager.GetNavMesh();
-                     });
-    BindInternalCall(WORLD "AddDependencyInternal_Injected",
-                     [](NavMesh* world, const JobFence& fence)
-                     {
-                         if (world && world == GetNavMeshManager().GetNavMesh())
-                             world->AddDependency(fence);
-                     });
+    BindInternalCall<&GetDefaultWorld>(WORLD "GetDefaultWorld_Injected");
+    BindInternalCall<&AddDependency>(WORLD "AddDependencyInternal_Injected");
 
     BindInternalCall<&Create>(QUERY "Create_Injected");
     BindInternalCall(QUERY "Destroy", [](NavMeshQuery* query) { DeleteWithLabel(query, kMemAI); });
@@ -273,26 +297,9 @@ void BindNavMeshQueryCalls()
                      { return GetMesh(query) ? DecodePolyType(polygon) : uint32_t(kPolyTypeOffMeshConnection); });
     BindInternalCall<&IsPositionInPolygon>(QUERY "IsPositionInPolygon_Injected");
     BindInternalCall<&GetClosestPointOnPoly>(QUERY "GetClosestPointOnPoly_Injected");
-    BindInternalCall(
-        QUERY "GetPortalPoints_Injected",
-        [](const NavMeshQuery* query, PolygonId polygon, PolygonId neighbor, Vector3f& left, Vector3f& right)
-        { return GetMesh(query) && NavMeshSucceeded(query->GetPortalPoints(polygon, neighbor, left, right)); });
-    BindInternalCall(QUERY "PolygonLocalToWorldMatrix_Injected",
-                     [](const NavMeshQuery* query, PolygonId polygon)
-                     {
-                         Matrix4x4f matrix = Matrix4x4f::identity;
-                         if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
-                             matrix.SetTR(tile->m_Position, tile->m_Rotation);
-                         return matrix;
-                     });
-    BindInternalCall(QUERY "PolygonWorldToLocalMatrix_Injected",
-                     [](const NavMeshQuery* query, PolygonId polygon)
-                     {
-                         Matrix4x4f matrix = Matrix4x4f::identity;
-                         if (const NavMeshTile* tile = GetTurnedTile(query, polygon))
-                             matrix.SetTRInverse(tile->m_Position, tile->m_Rotation);
-                         return matrix;
-                     });
+    BindInternalCall<&GetPortalPoints>(QUERY "GetPortalPoints_Injected");
+    BindInternalCall<&PolygonLocalToWorldMatrix>(QUERY "PolygonLocalToWorldMatrix_Injected");
+    BindInternalCall<&PolygonWorldToLocalMatrix>(QUERY "PolygonWorldToLocalMatrix_Injected");
     BindInternalCall<&GetEdgesAndNeighbors>(QUERY "GetEdgesAndNeighbors_Injected");
 
     BindInternalCall<&MapLocation>(QUERY "MapLocation_Injected");

@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-/// What FindCorners fills.
+/// The corners that FindCorners finds.
 struct NavMeshQuery::CornerList
 {
     void Add(const Vector3f& position, uint8_t flag, NavMeshPolyRef poly)
@@ -23,13 +23,13 @@ struct NavMeshQuery::CornerList
 
 namespace
 {
-/// Above 0 when b lies clockwise of a, as seen from above.
+/// Is above 0 when b lies clockwise of a, as seen from above.
 float Cross2D(const Vector3f& a, const Vector3f& b)
 {
     return a.z * b.x - a.x * b.z;
 }
 
-/// From the apex to a point, without the noise of a straight line.
+/// The way from the apex to a point. Tiny parts of it become 0, so that a straight line stays straight.
 Vector3f FromApex(const Vector3f& apex, const Vector3f& point)
 {
     const auto clean = [](float value) { return std::abs(value) <= 0.0001F ? 0 : value; };

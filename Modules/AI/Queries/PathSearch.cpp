@@ -8,7 +8,7 @@
 
 static constexpr float kHeuristicScale = 0.999F;
 
-/// What the search goes on from.
+/// The polygon and the place from which the search goes on.
 struct NavMeshQuery::SearchStep
 {
     NavMeshNode& node;

@@ -4,7 +4,7 @@
 
 #include <span>
 
-/// A polygon's outline, in its tile's space.
+/// The outline of a polygon in its tile's space.
 struct PolyCorners
 {
     PolyCorners(const NavMesh& navMesh, NavMeshPolyRef ref, NavMeshPolyRef* neighbors = nullptr,
@@ -17,7 +17,7 @@ struct PolyCorners
     int count;
 };
 
-/// And what lies around it.
+/// A polygon's corners, and the polygons that lie around it.
 struct PolyGeometry : PolyCorners
 {
     static constexpr int kNeighborsPerEdge = 4;
@@ -26,7 +26,7 @@ struct PolyGeometry : PolyCorners
     {
     }
 
-    /// The edge before vertex 0 comes first: function(start, end, the polygons behind it).
+    /// Calls function(start, end, the polygons behind it) for each edge. The edge before vertex 0 comes first.
     template <class Function>
     void ForEachEdge(const Function& function) const
     {

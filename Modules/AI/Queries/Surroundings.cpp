@@ -20,7 +20,7 @@ void Project(const PolyCorners& poly, const Vector3f& axis, float& min, float& m
     }
 }
 
-/// As seen from above, by more than a hair.
+/// Whether the polygons overlap by more than a hair, as seen from above.
 bool DoOverlap(const PolyCorners& a, const PolyCorners& b)
 {
     if (a.count == 0 || b.count == 0)
@@ -48,7 +48,7 @@ struct EdgeInterval
 
 struct EdgeIntervals
 {
-    /// In front of the first that begins where this one ends, or later.
+    /// Inserts the interval in front of the first one that begins where this one ends, or later.
     void Insert(const EdgeInterval& interval)
     {
         if (count == kCapacity)
@@ -66,7 +66,8 @@ struct EdgeIntervals
 };
 } // namespace
 
-/// By way of another node, unless it is known already how to get there faster. False when there is no room for it.
+/// Goes to a polygon from another node, unless a shorter way there is known already. Returns false when there is no
+/// room for the polygon's node.
 bool NavMeshQuery::ReachNode(NavMeshPolyRef ref, const Vector3f& entry, const NavMeshNode& from)
 {
     NavMeshNode* const node = m_NodePool->GetNode(ref);

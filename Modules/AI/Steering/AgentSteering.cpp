@@ -18,7 +18,8 @@ bool AreSameRotation(const Quaternionf& a, const Quaternionf& b)
     return Dot(difference, difference) <= 1e-10F || Dot(sum, sum) <= 1e-10F;
 }
 
-/// What is for the agent to do when it meets another: all, when that one matters more.
+/// How much of the avoiding is left to the agent when it meets another one. It does everything when that one matters
+/// more.
 float GetPriorityWeight(const CrowdAgent& agent, const CrowdAgent& other, float whenEqual, float whenLess)
 {
     const int difference = other.m_Params.m_Priority - agent.m_Params.m_Priority;
@@ -35,8 +36,8 @@ bool AreInEachOthersWay(const CrowdAgent& a, const CrowdAgent& b)
            b.m_RemainingDistance > distance;
 }
 
-/// Of two who are in each other's way, one goes first. All who go the same way agree on it, so that groups in a narrow
-/// door don't wedge each other in.
+/// Decides who of two agents goes first when they are in each other's way. All who go the same way agree on it, so that
+/// groups in a narrow door don't wedge each other in.
 bool GoesFirst(const CrowdAgent& a, const CrowdAgent& b)
 {
     const Vector3f first(0.8F, 0, 0.6F); // few doors lead across it
@@ -67,7 +68,7 @@ void ForEachNeighbour(const CrowdAgent& agent, const CrowdUpdateContext& context
     }
 }
 
-/// At most as fast as the agent can.
+/// Changes the velocity towards the wanted one, at most as fast as the agent can accelerate.
 Vector3f Accelerate(const Vector3f& velocity, const Vector3f& wanted, const CrowdAgent& agent, float deltaTime)
 {
     const Vector3f change = wanted - velocity;

@@ -3,7 +3,7 @@
 #include "Modules/AI/Steering/ObstacleAvoidanceQuery.h"
 #include "Modules/AI/Steering/ProximityGrid.h"
 
-/// What all agents see in one update. Nobody changes it while jobs run, but for their own agents.
+/// The data that all agents see in one update. Nobody changes them while jobs run, but for their own agents.
 struct CrowdUpdateContext
 {
     const dynamic_array<CrowdAgent>& agents;
@@ -17,14 +17,15 @@ struct CrowdUpdateContext
 
 // The steps of an update, for one agent each. The first one is NeighbourSearch.
 
-/// The walls around it, unless it knows them still, or is about to arrive.
+/// Finds the walls around the agent, unless it still knows them, or is about to arrive.
 void UpdateBoundary(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query,
                     const CrowdUpdateContext& context);
 /// Sets `m_Displacement`: away from neighbours that are too near. Looks at them before anybody moves.
 void CollectSeparation(CrowdAgent& agent, const CrowdUpdateContext& context);
-/// Where it would like to go, how fast, and that it slows down before the end.
+/// Finds the direction and the speed that the agent would like to have. It slows down before the end of its way.
 void Steer(CrowdAgent& agent, const CrowdUpdateContext& context);
-/// Where it goes instead, past its neighbours and walls. Looks at those as they were before anybody moved.
+/// Changes that velocity so that the agent passes its neighbours and walls. Looks at neighbours as they were before
+/// anybody moved.
 void AvoidObstacles(CrowdAgent& agent, ObstacleAvoidanceQuery& query, const CrowdUpdateContext& context);
 void Integrate(CrowdAgent& agent, const CrowdUpdateContext& context);
 /// Sets `m_Displacement`: out of whatever it overlaps.

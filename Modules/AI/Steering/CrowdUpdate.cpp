@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-/// What the jobs of one update share. The active agents are cut into batches; each batch has a query of its own.
+/// The data that the jobs of one update share. The active agents are cut into batches, each of which has a query of its
+/// own.
 struct CrowdJobData
 {
     CrowdManager& crowd;
@@ -64,6 +65,28 @@ struct CrowdJobData
     }
 };
 
+/// The mean of all but those that are far larger: a single one of these would have everybody in one square.
+static float GetUsualSize(const dynamic_array<float>& sizes)
+{
+    constexpr double kFarLarger = 8;
+    for (double limit = __FLT_MAX__;;)
+    {
+        double sum = 0, largest = 0;
+        int32_t count = 0;
+        for (const float size : sizes)
+            if (size <= limit)
+            {
+                sum += size;
+                largest = std::max(largest, double(size));
+                ++count;
+            }
+        const double mean = sum / std::max(count, 1);
+        if (largest <= kFarLarger * mean)
+            return float(mean);
+        limit = kFarLarger * mean;
+    }
+}
+
 static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgent>& agents,
                               const dynamic_array<int32_t>& activeAgents, const dynamic_array<CrowdObstacle>& obstacles,
                               const dynamic_array<int32_t>& activeObstacles, float time)
@@ -89,15 +112,16 @@ static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgen
             function(item, extents, obstacle.m_Velocity * time);
         }
     };
-    float width = 0, depth = 0;
+    dynamic_array<float> widths(kMemTempAlloc), depths(kMemTempAlloc);
+    widths.reserve(activeAgents.size() + activeObstacles.size());
+    depths.reserve(activeAgents.size() + activeObstacles.size());
     forEach(
         [&](const ProximityItem&, const Vector3f& size, const Vector3f& way)
         {
-            width += 2 * size.x + __builtin_fabsf(way.x);
-            depth += 2 * size.z + __builtin_fabsf(way.z);
+            widths.push_back(2 * size.x + __builtin_fabsf(way.x));
+            depths.push_back(2 * size.z + __builtin_fabsf(way.z));
         });
-    const float count = activeAgents.size() + activeObstacles.size();
-    grid.Prepare(width / count, depth / count);
+    grid.Prepare(GetUsualSize(widths), GetUsualSize(depths));
     forEach(
         [&](const ProximityItem& item, const Vector3f& size, const Vector3f& way)
         {

@@ -12,7 +12,7 @@ public:
 private:
     static constexpr int32_t kMaxCandidates = 64;
 
-    /// Four of them side by side.
+    /// Four candidates side by side.
     struct FourCandidates
     {
         Float4 x, y, z, radius, speed;

@@ -4,7 +4,7 @@
 
 constexpr int32_t kObstacleAvoidanceTypeCount = 5; // none, low, medium, good and high quality
 
-/// How an agent looks for a velocity that leads past others: what it weighs, and how many it tries.
+/// The settings with which an agent looks for a velocity that leads past others: the weights, and the number of tries.
 struct ObstacleAvoidanceParams
 {
     float m_SampleCenterScale = 0.7F; ///< it tries velocities around this part of the one that it wants

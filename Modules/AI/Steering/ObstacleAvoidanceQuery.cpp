@@ -20,7 +20,7 @@ Vector2f Flat(const Vector3f& v)
     return Vector2f(v.x, v.z);
 }
 
-/// From the agent, which stands in the origin.
+/// The squared distance from a segment to the agent, who stands in the origin.
 float DistanceSqr(const Vector2f& start, const Vector2f& end)
 {
     const Vector2f d = end - start;
@@ -237,7 +237,7 @@ void ObstacleAvoidanceQuery::PrepareCircles(const Vector2f& velocity)
     }
 }
 
-/// As Contact::GetTime has it.
+/// Does the same for four circles at once as Contact::GetTime does for one.
 Float4 ObstacleAvoidanceQuery::FourCircles::GetContactTimes(const Vector2f& candidate) const
 {
     const Float4 vx = candidate.x - velocityX, vy = candidate.y - velocityY;

@@ -20,21 +20,21 @@ class ObstacleAvoidanceQuery
 public:
     void Reset(const Vector3f& position, const Quaternionf& surfaceRotation, float radius, float height);
 
-    /// The radius is that of both together. `weight` tells how much of the way this agent has to go: 0.5, when the
-    /// other one makes way, too.
+    /// Adds somebody to avoid. The radius is that of both together. `weight` tells how much of the way this agent has
+    /// to go: 0.5, when the other one makes way, too.
     void AddCircle(const Vector3f& position, const Vector3f& velocity, float radius, float weight);
-    /// Counts for those who stand to its right.
+    /// Adds a wall, which only counts for those who stand to its right.
     void AddWall(const Vector3f& start, const Vector3f& end);
-    // The sizes are halves, along the axes.
+    // These add obstacles. The sizes are halves, along the axes.
     void AddCapsuleObstacle(const Vector3f& center, const Vector3f& size, const Vector3f& axis,
                             const Vector3f& velocity);
     void AddBoxObstacle(const Vector3f& center, const Vector3f& size, const Vector3f& xAxis, const Vector3f& yAxis,
                         const Vector3f& zAxis, const Vector3f& velocity);
 
-    /// How high something lies above the agent's feet.
+    /// The height of a place above the agent's feet.
     float GetLocalHeight(const Vector3f& position) const { return m_WorldToLocal.MultiplyPoint3(position).y; }
 
-    /// `sampleCount` tells how many it tried, and may be null.
+    /// Finds the velocity. `sampleCount` tells how many it has tried, and may be null.
     Vector3f SampleVelocityAdaptive(const Vector3f& velocity, const Vector3f& desiredVelocity,
                                     const ObstacleAvoidanceParams& params, float maxSpeed, float horizon,
                                     int32_t* sampleCount = nullptr);
@@ -45,7 +45,7 @@ private:
         Vector2f position, velocity;
         float radius, weight;
     };
-    /// Side by side, as the agent meets them in one search.
+    /// Four circles side by side, as the agent meets them in one search.
     struct FourCircles
     {
         Float4 GetContactTimes(const Vector2f& candidate) const;
@@ -85,10 +85,10 @@ private:
     Vector2f ToLocalDirection(const Vector3f& direction) const;
     void AddMovingSegment(const Vector2f& start, const Vector2f& end, const Vector2f& velocity, float radius);
     void PrepareCircles(const Vector2f& velocity);
-    /// The lower, the better. Only exact when it is below `least`.
+    /// The penalty of a candidate: the lower, the better. It is only exact when it is below `least`.
     float ProcessSample(const Vector2f& candidate, const Vector2f& velocity, const Vector2f& desiredVelocity,
                         float least) const;
-    /// Until it runs into something, and no longer than the horizon.
+    /// The time until it runs into something, which is no longer than the horizon.
     float GetFreeTime(const Vector2f& candidate) const;
 
     List<Circle> m_Circles;

@@ -42,6 +42,7 @@ void ProximityGrid::Prepare(float cellSizeX, float cellSizeZ)
     m_Bounds = {kOutermost, kOutermost, -kOutermost, -kOutermost};
     m_Items.assign(1, ProximityItem{.priority = -1});
     m_ItemCells.assign(1, Int4{});
+    m_WideItems.clear();
 }
 
 ProximityGrid::Cells ProximityGrid::GetCells(const Vector2f& min, const Vector2f& max) const
@@ -86,6 +87,9 @@ void ProximityGrid::Insert(const ProximityItem& item, const Vector2f& min, const
     const int32_t number = m_Items.size();
     m_Items.push_back(item);
     m_ItemCells.push_back(Int4{cells.minX, cells.minY, -cells.maxX, -cells.maxY});
+    const int64_t width = int64_t(cells.maxX) - cells.minX + 1, depth = int64_t(cells.maxY) - cells.minY + 1;
+    if (width * depth > kMostCells)
+        return m_WideItems.push_back(number);
     for (int32_t y = cells.minY; y <= cells.maxY; ++y)
         for (int32_t x = cells.minX; x <= cells.maxX; ++x)
         {
@@ -139,6 +143,8 @@ int32_t ProximityGrid::QueryItems(const Cells& cells, int32_t* items, int32_t ma
     if (cells.minX > cells.maxX || cells.minY > cells.maxY)
         return 0;
     const int64_t width = int64_t(cells.maxX) - cells.minX + 1, depth = int64_t(cells.maxY) - cells.minY + 1;
+    const Int4 last{cells.maxX, cells.maxY, -cells.minX, -cells.minY};
+    const auto isNear = [&](int32_t item) { return GetSetLanes(m_ItemCells[item] > last) == 0; };
     int32_t count = 0;
 
     // Where there are many cells most are empty. It takes less time to look at every item than at an eighth of as many
@@ -146,12 +152,11 @@ int32_t ProximityGrid::QueryItems(const Cells& cells, int32_t* items, int32_t ma
     const int32_t itemCount = m_Items.size();
     if (width * depth > itemCount / 8)
     {
-        const Int4 last{cells.maxX, cells.maxY, -cells.minX, -cells.minY};
         int32_t i = 1;
         for (; i < itemCount && count < maxItems; ++i)
         {
             items[count] = i;
-            count += GetSetLanes(m_ItemCells[i] > last) == 0;
+            count += isNear(i);
         }
         if (i == itemCount)
             return count;
@@ -195,5 +200,8 @@ int32_t ProximityGrid::QueryItems(const Cells& cells, int32_t* items, int32_t ma
                 cell.y <= cells.maxY)
                 count = AppendItems(i, dx, dy, items, count, maxItems);
         }
+    for (size_t i = 0; i < m_WideItems.size() && count < maxItems; ++i)
+        if (isNear(m_WideItems[i]))
+            items[count++] = m_WideItems[i];
     return count;
 }

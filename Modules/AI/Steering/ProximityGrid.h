@@ -4,7 +4,7 @@
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector2f.h"
 
-/// What others must know of an agent or an obstacle to get past it.
+/// The data of an agent or an obstacle that others need to get past it.
 struct ProximityItem
 {
     Vector3f position;
@@ -40,12 +40,13 @@ public:
     /// Nobody: fills up groups of four that are looked at together. Agents ignore it.
     static constexpr int32_t kNoItem = 0;
 
-    /// For so many agents and obstacles.
+    /// Makes a grid with room for so many agents and obstacles.
     explicit ProximityGrid(int32_t capacity);
 
-    /// Empties it. A square is as large as what it will hold, and at least 1 m.
+    /// Empties the grid. A square is as large as what it will hold, and at least 1 m.
     void Prepare(float cellSizeX, float cellSizeZ);
-    /// What covers many squares may miss some of them when it is full: there are 8 for each agent and obstacle.
+    /// Adds an item. Large ones may be missing from some of their squares when the grid is full: there are 8 squares
+    /// for each agent and obstacle.
     void Insert(const ProximityItem& item, const Vector2f& min, const Vector2f& max);
     void Finish();
 
@@ -54,10 +55,10 @@ public:
         bool operator==(const Cells&) const = default;
         int32_t minX, minY, maxX, maxY;
     };
-    /// Those of a box where there may be somebody.
+    /// The cells that a box touches, as far as there may be somebody in them.
     Cells GetNearCells(const Vector2f& min, const Vector2f& max) const;
 
-    /// Each once. Those nearest to the middle when there are too many.
+    /// Lists the items of some cells, each once. When there are too many, it takes those nearest to the middle.
     int32_t QueryItems(const Cells& cells, int32_t* items, int32_t maxItems) const;
     int32_t QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const
     {
@@ -83,23 +84,25 @@ private:
         Entry entry;
     };
     static constexpr uint32_t kMinX = 1, kMaxX = 2, kMinY = 4, kMaxY = 8;
+    static constexpr int64_t kMostCells = 64; // what would cover more is a wide item
 
     Cells GetCells(const Vector2f& min, const Vector2f& max) const;
     uint32_t GetBucket(int32_t x, int32_t y) const;
-    /// 0 when nobody is there.
+    /// Finds a cell. Returns 0 when nobody is there.
     int32_t FindCell(int32_t x, int32_t y) const;
     int32_t FindOrAddCell(int32_t x, int32_t y);
-    /// What covers several cells is found in the one that is nearest to the middle, and in no other. There it has these
-    /// ends.
+    /// An item that covers several cells is found in the one that is nearest to the middle, and in no other. There it
+    /// has these ends.
     static uint32_t GetNearEnds(int32_t dx, int32_t dy)
     {
         return (dx < 0 ? kMaxX : dx > 0 ? kMinX : 0u) | (dy < 0 ? kMaxY : dy > 0 ? kMinY : 0u);
     }
-    /// From a cell that lies so far from the middle. Answers how many there are now.
+    /// Adds the items of a cell that lies so far from the middle. Returns how many there are now.
     int32_t AppendItems(int32_t cell, int32_t dx, int32_t dy, int32_t* items, int32_t count, int32_t maxItems) const;
 
     dynamic_array<ProximityItem> m_Items{kMemAI};
     dynamic_array<Int4> m_ItemCells{kMemAI};  // the first and the last one, the latter below zero
+    dynamic_array<int32_t> m_WideItems{kMemAI}; // stand in no cell: each search looks at them
     dynamic_array<int32_t> m_Buckets{kMemAI}; // the last cell of each. As many as a power of two
     dynamic_array<Cell> m_Cells{kMemAI};      // behind one that stands for none
     dynamic_array<NewEntry> m_NewEntries{kMemAI};

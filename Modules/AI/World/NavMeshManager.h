@@ -55,6 +55,13 @@ struct TileBoundsEntry
 ///     manager.CalculatePath(path, from, to, filter);
 ///     manager.RemoveNavMeshData(surface);
 ///
+/// From the ground to those who walk on it:
+///
+///     data are built     Builder/               triangles -> NavMeshData
+///     they are added     AddNavMeshData()       -> tiles of the NavMesh, in which Queries/ finds ways
+///     after the scripts  AIUpdatePostScript()   Carving/ begins to cut holes where obstacles stand
+///     in the next frame  AIUpdate()             the tiles get the holes; Crowd/ and Steering/ move the agents
+///
 /// There is a world from when somebody needs one until all data are removed. Data are known by the ID of their surface,
 /// which is above 0, and must outlive it. Main thread only. Carving jobs run from one frame into the next; whatever
 /// changes surfaces takes their results first.
@@ -65,7 +72,7 @@ public:
     NavMeshManager(const NavMeshManager&) = delete;
     ~NavMeshManager();
 
-    /// In place of the one that there may be.
+    /// Makes a new world, which replaces the present one.
     void CreateWorld();
     void DestroyWorld();
     // Null without a world.
@@ -89,7 +96,7 @@ public:
     // Owners are objects that scripts name, by their instance IDs; 0 is none.
     bool SetInstanceOwner(int32_t surfaceId, int32_t owner);
     int32_t GetInstanceOwner(int32_t surfaceId) const;
-    /// Of whatever the reference names.
+    /// The owner of the polygon or connection that the reference names.
     int32_t GetOwnerOfPolygon(NavMeshPolyRef ref) const;
 
     /// How far from the ground a position may be, by half: for agents of a type, and for the ends of their links.
@@ -156,13 +163,13 @@ public:
     void ApplyCarveResults();
 
     void CollectTileBounds(dynamic_array<TileBoundsEntry>& tiles) const;
-    /// As it was built; null when there is no such surface. Jobs may ask while no surface changes.
+    /// The tile as it was built; null when there is no such surface. Jobs may ask while no surface changes.
     const NavMeshTileData* GetTileData(int32_t surfaceId, int32_t tileIndex) const;
     /// The surface must be there.
     const NavMeshBuildSettings& GetSurfaceBuildSettings(int32_t surfaceId) const;
     void RemoveTileAt(int32_t surfaceId, int32_t tileIndex);
     void RestoreBakedTile(int32_t surfaceId, int32_t tileIndex);
-    /// In the place of a tile that was removed. The bytes are of kMemAI, and the mesh's from now on.
+    /// Puts a tile in the place of one that was removed. The bytes are of kMemAI, and belong to the mesh from now on.
     void ReplaceTile(int32_t surfaceId, int32_t tileIndex, uint8_t* data, int32_t size);
     void RemoveTiles(int32_t surfaceId, const dynamic_array<int32_t>& tileIndices);
     /// The data have other tiles than before: takes up those that changed.

@@ -80,7 +80,8 @@ void NavMeshSettings::CleanupClass()
 
 // --- Scenes ---
 
-/// Of a scene that joins others, among its objects: the context still has that of the active scene.
+/// Finds the settings of a scene that is being loaded. A scene that joins others has them among its objects, since the
+/// context still has those of the active scene.
 static const NavMeshSettings* FindSettings(AwakeFromLoadQueue& objects, LoadSceneMode mode)
 {
     if (mode != kLoadSceneAdditive)
@@ -114,7 +115,7 @@ int32_t NavMeshManager::AddSceneData(NavMeshData& data)
     return AddNavMeshData(data);
 }
 
-/// Whoever walks there goes on if a script has only unloaded them.
+/// Looks for scenes whose data are gone. Agents who walk there go on if a script has only unloaded the data.
 void NavMeshManager::FindLostSceneData()
 {
     for (SceneNavMeshDataEntry& entry : m_SceneData)
@@ -125,7 +126,7 @@ void NavMeshManager::FindLostSceneData()
         }
 }
 
-/// One that others were merged into has the data of all of them.
+/// Forgets a scene's data. A scene with which others were merged has the data of all of them.
 void NavMeshManager::OnSceneUnloaded(int32_t sceneHandle)
 {
     for (size_t i = m_SceneData.size(); i-- > 0;)

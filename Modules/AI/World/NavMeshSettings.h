@@ -5,7 +5,7 @@
 
 class NavMeshData;
 
-/// Which navigation mesh a scene brings along. The NavMeshManager loads and unloads it with the scene.
+/// Names the navigation mesh that a scene brings along. The NavMeshManager loads and unloads it with the scene.
 class NavMeshSettings final : public LevelGameManager
 {
     DECLARE_NATIVE_CLASS(NavMeshSettings, LevelGameManager, 196)

@@ -4,7 +4,7 @@
 #include "Modules/AI/World/HeightMeshQuery.h"
 #include "Modules/AI/World/NavMeshManager.h"
 
-/// What comes and goes together. The query goes before its mesh.
+/// The parts that come and go together. The query goes before its mesh.
 struct NavMeshManager::World
 {
     NavMesh navMesh;

@@ -88,7 +88,8 @@ void NavMeshManager::RefreshOffMeshLinks()
 
 // --- Obstacles ---
 
-/// One that stands still and carves is a hole in the mesh; agents go around all others.
+/// Moves the obstacles. An obstacle that stands still and carves is a hole in the mesh, and agents go around all
+/// others.
 void NavMeshManager::SyncObstacles()
 {
     if (m_Obstacles.empty())
@@ -181,7 +182,7 @@ struct WriteBackData
     uint32_t batchCount = 0;
     float deltaTime;
 
-    /// No hierarchy is in two batches.
+    /// Divides the work so that no hierarchy is in two batches.
     void Divide()
     {
         const uint32_t count = agents.size(), wanted = std::min<uint32_t>(count / 10 + 1, CrowdManager::kMaxBatches);

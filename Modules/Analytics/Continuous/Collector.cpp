@@ -51,7 +51,7 @@ T ToWritten(Statistic value)
         return value < Statistic(Limits::max()) ? T(value) : Limits::max();
 }
 
-/// The same distance from 0 as the largest number.
+/// The smallest number that a value can have. For types with a sign, it is as far from 0 as the largest one.
 template <class T>
 constexpr T kSmallest = std::is_unsigned_v<T> ? 0 : -std::numeric_limits<T>::max();
 } // namespace

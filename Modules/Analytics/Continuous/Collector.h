@@ -14,7 +14,7 @@ namespace ContinuousEvent
 
 class Collector;
 
-/// Makes an event of what a collector has gathered.
+/// Makes and sends an event from what a collector has gathered.
 class EventSender
 {
 public:
@@ -30,12 +30,13 @@ class Collector
 public:
     virtual ~Collector() = default;
 
-    /// What the configuration leaves out, such as thresholds, stays. So does what has been gathered.
+    /// Changes the settings. Those that the configuration leaves out, such as thresholds, stay, and so does what has
+    /// been gathered.
     void Configure(const core::string& eventName, bool isEnabled, const EventDataConfig& config);
 
-    /// Every frame, with its length in seconds. A disabled one does nothing.
+    /// Called every frame, with its length in seconds. A disabled collector does nothing.
     virtual void Update(float deltaTime, EventSender& sender);
-    /// Without samples, nothing is sent.
+    /// Sends the samples, if there are any, and begins anew.
     void SendAndReset(EventSender& sender);
     virtual void Reset(bool resetTimers);
 
@@ -47,14 +48,14 @@ public:
 
 protected:
     virtual void TakeSample() = 0;
-    /// The period is over.
+    /// Called at the end of the period.
     virtual void FinishStatistics() = 0;
-    /// Numbers with commas between them.
+    /// Sets the thresholds from numbers with commas between them.
     virtual void SetHistogramThresholds(core::string_ref text) = 0;
 
     bool m_IsEnabled = true;
     float m_PeriodTimer = 0;
-    int32_t m_Count = 0; ///< samples in this period
+    int32_t m_Count = 0; ///< of this period
 
 private:
     core::string m_EventName;
@@ -64,7 +65,7 @@ private:
     float m_IntervalTimer = 0;
 };
 
-/// Where a value comes from.
+/// Gives a value whenever a collector asks for it.
 template <class T>
 class ValueProvider
 {
@@ -73,7 +74,7 @@ public:
     virtual T Sample() = 0;
 };
 
-/// T is float, double, int32_t, int64_t or uint64_t.
+/// Gathers values of the type T, which is float, double, int32_t, int64_t or uint64_t.
 template <class T>
 class ValueCollector : public Collector
 {
@@ -83,7 +84,7 @@ public:
 
     void AddSample(T sample);
 
-    /// The event tells how many samples lay between any two of them. None: it doesn't.
+    /// Sets the thresholds. The event tells how many samples lay between any two of them. Without any, it doesn't.
     void SetHistogramThresholds(const T* thresholds, size_t count);
 
     void Reset(bool resetTimers) override;
@@ -101,13 +102,13 @@ private:
     Statistic m_Maximum;
     Statistic m_Mean;
     Statistic m_Variance;    // the sum of all squared deviations, until the period is over
-    uint64_t m_ProviderTime; // nanoseconds: of all samples, and in the end of one
+    uint64_t m_ProviderTime; // nanoseconds for all samples, and in the end for one
     std::shared_ptr<ValueProvider<T>> m_Provider;
-    dynamic_array<T> m_Thresholds;          // sorted, behind the smallest number there is
+    dynamic_array<T> m_Thresholds;          // sorted. The smallest number there is comes first.
     dynamic_array<uint32_t> m_BucketCounts; // one for each: samples up to it. The last has those above, too
 };
 
-/// A member that has one of its own for each text.
+/// Writes a member that has a member of its own for each text.
 void WriteHistogramObject(JSONWrite& parameters, const char* name, const std::map<core::string, uint32_t>& histogram);
 
 } // namespace ContinuousEvent

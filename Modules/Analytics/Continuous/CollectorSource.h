@@ -6,7 +6,7 @@
 namespace ContinuousEvent
 {
 
-/// What makes the collectors of one name.
+/// Makes the collectors of one name.
 class CollectorSource
 {
 public:
@@ -14,7 +14,7 @@ public:
     virtual std::unique_ptr<Collector> CreateCollector() = 0;
 };
 
-/// A value of the engine: a function without arguments gives it.
+/// Gives a value of the engine, which a function without arguments returns.
 template <class T>
 class NativeCollectorSource final : public CollectorSource
 {
@@ -43,7 +43,7 @@ class ManagedCollectorSource;
 /// which samples keep the low half.
 struct CollectorFactory
 {
-    /// Null for other types.
+    /// Returns null for other types.
     static const CollectorFactory* Find(core::string_ref typeName);
 
     const char* typeName;
@@ -53,13 +53,13 @@ struct CollectorFactory
     bool (*setHistogramThresholds)(Collector& collector, int32_t count, ScriptingArrayPtr thresholds);
 };
 
-/// A value that a script's delegate gives. Main thread only.
+/// Gives a value that a script's delegate returns. Main thread only.
 class ManagedCollectorSource : public CollectorSource
 {
 public:
     explicit ManagedCollectorSource(const CollectorFactory& factory) : factory(factory) {}
 
-    /// For the first collector that was made here, and all that are made later.
+    /// Replaces the delegate of the first collector that was made here, and of all that are made later.
     virtual void RebindDelegate(ScriptingObjectPtr delegate) = 0;
 
     const CollectorFactory& factory;

@@ -19,17 +19,17 @@ public:
     Manager(EventLimitsOwner& owner, EventLimits& limits) : m_Owner(owner), m_Limits(limits) {}
     Manager(const Manager&) = delete;
 
-    /// The first one of a name stays.
+    /// Adds a value. If there is one of that name already, that one stays.
     void AddSource(const core::string& collectorName, std::unique_ptr<CollectorSource> source);
-    /// Null while the event waits for its value. One that is there already is changed.
+    /// Makes or changes the event's collector. Returns null while the event waits for its value.
     Collector* ConfigureEventWithConfig(const core::string& eventName, bool isEnabled, const EventDataConfig& config);
-    /// Null when no event of the full name is gathering.
+    /// Returns null if no event of the full name is gathering.
     Collector* FindCollector(const core::string& eventName) const;
     void SetEventEnabled(const core::string& eventName, bool isEnabled);
-    /// All that the configuration says about events.
+    /// Applies everything that the configuration says about events.
     void ApplyEventConfigs(const NamedLimitEventConfig& events);
 
-    // What scripts call
+    // These are for scripts.
     AnalyticsResult RegisterCollector(const core::string& typeName, const core::string& collectorName,
                                       ScriptingObjectPtr delegate);
     AnalyticsResult ConfigureEvent(const core::string& eventName, const core::string& collectorName, bool isEnabled,
@@ -42,10 +42,10 @@ public:
     AnalyticsResult SetCustomEventHistogramThresholds(const core::string& typeName, const core::string& eventName,
                                                       int32_t count, ScriptingArrayPtr thresholds);
 
-    void Update(float deltaTime); ///< every frame
-    void FlushAll();              ///< sends what there is
-    void ResetAll();              ///< forgets it
-    /// Sends what there is, and forgets all events and values.
+    void Update(float deltaTime); ///< called every frame
+    void FlushAll();              ///< sends what has been gathered
+    void ResetAll();              ///< drops what has been gathered
+    /// Sends what has been gathered, and forgets all events and values.
     void Clear();
 
 private:

@@ -14,7 +14,7 @@ class JSONWrite;
 ///     LoadAnalyticsValues(values, storedText);
 struct AnalyticsValues
 {
-    /// The versions and the registered events stay.
+    /// Resets everything but the versions and the registered events.
     void Reset();
 
     void Read(JSONRead& reader); ///< what the text leaves out keeps its value
@@ -28,6 +28,6 @@ struct AnalyticsValues
     std::map<core::string, uint32_t, std::less<>> registeredEvents;
 };
 
-/// False when the text is empty.
+/// Returns false if the text is empty.
 bool LoadAnalyticsValues(AnalyticsValues& values, core::string_ref text);
 void SaveAnalyticsValues(const AnalyticsValues& values, core::string& text);

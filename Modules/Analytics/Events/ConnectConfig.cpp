@@ -4,8 +4,8 @@
 
 namespace
 {
-/// Of the first twenty seconds that the member lists, those that are none at all do not count. The old ones stay when
-/// nothing is left.
+/// Reads the first twenty seconds that the member lists, and leaves out invalid ones. When nothing is left, the old
+/// seconds stay.
 void ReadSeconds(JSONRead& transfer, dynamic_array<uint32_t>& seconds, const char* name)
 {
     constexpr size_t kMaxCount = 20;

@@ -12,7 +12,7 @@ class JSONRead;
 // What a service's configuration tells the statistics. Until one arrives, and for all that it leaves out, the values
 // here hold, or those of the configuration before.
 
-/// What an event collects over a time, rather than telling each time that it happens.
+/// Describes an event that collects something over a time, rather than telling each time that it happens.
 struct EventDataConfig
 {
     static const char* GetTypeString() { return "EventDataConfig"; }
@@ -25,7 +25,7 @@ struct EventDataConfig
     bool isCustom = false;
 };
 
-/// What an event of one name may do, and how it is sent.
+/// The limits of events with one name, and how they are sent.
 struct LimitEventConfig
 {
     static const char* GetTypeString() { return "LimitEventConfig"; }
@@ -36,15 +36,15 @@ struct LimitEventConfig
     uint32_t maxEventPerHour = 100;
     uint32_t maxNumOfItems = 10;
     uint32_t maxTotalItemsSize = 500;
-    std::optional<uint32_t> eventPriority; ///< in the place of the event's own
-    core::string endPoint;                 ///< in the place of the address that all others go to
+    std::optional<uint32_t> eventPriority; ///< takes the place of the event's own
+    core::string endPoint;                 ///< takes the place of the usual address
     EventDataConfig continuousEventConfig;
 };
 
-/// By the names of the events, in their order.
+/// The limits, sorted by the names of events.
 using NamedLimitEventConfig = std::map<core::string, LimitEventConfig, std::less<>>;
 
-/// As in ReadNamedValues.h.
+/// Reads the limits in either form that ReadNamedValues.h describes.
 void ReadNamedLimitEventConfig(JSONRead& transfer, NamedLimitEventConfig& map, const char* memberName);
 
 struct EventsConfig
@@ -97,5 +97,5 @@ struct ConnectConfigValue
     EventsConfig events;
 };
 
-// Takes the section from the reader's present object.
+// Reads the section from the reader's present object.
 void ReadConnectConfigValue(ConnectConfigValue& config, const char* section, JSONRead& transfer);

@@ -22,10 +22,10 @@ public:
     bool AddBool(const core::string& key, bool value) { return Add(key, value, sizeof(value)); }
     bool AddDouble(const core::string& key, double value) { return Add(key, value, sizeof(value)); }
 
-    // What the limits of custom events are about.
+    // These are for the limits of custom events.
     const core::string& GetEventName() const { return m_EventName; }
     uint32_t GetItemCount() const { return uint32_t(m_Keys.size()); }
-    uint64_t GetItemsSize() const { return m_ItemsSize; } ///< bytes of all names and values
+    uint64_t GetItemsSize() const { return m_ItemsSize; } ///< how many bytes all names and values have
 
     void WriteFields(JSONWrite& writer) const override;
 

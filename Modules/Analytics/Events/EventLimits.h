@@ -7,19 +7,19 @@
 
 class EventRecord;
 
-/// What scripts and modules are told.
+/// What scripts and modules are told about an event. Scripts know the numbers.
 enum AnalyticsResult : uint32_t
 {
     kAnalyticsOk = 0,
     kAnalyticsNotInProject = 1, ///< the project has no statistics
-    kAnalyticsDisabled = 2,     ///< they are off, or the event is, or nobody knows it
+    kAnalyticsDisabled = 2,     ///< the statistics or the event are off, or nobody knows the event
     kAnalyticsTooManyItems = 3,
-    kAnalyticsSizeLimit = 4, ///< a name that is too long, or too much of anything else
-    kAnalyticsRateLimit = 5, ///< so often in an hour
+    kAnalyticsSizeLimit = 4, ///< the name is too long, or there is too much of something else
+    kAnalyticsRateLimit = 5, ///< the event has been sent too often in this hour
     kAnalyticsInvalidData = 6,
 };
 
-/// How often an event came in the present hour.
+/// Counts how often an event came in the present hour.
 struct EventWindow
 {
     uint32_t count = 0;
@@ -27,19 +27,19 @@ struct EventWindow
     uint64_t start = 0; ///< milliseconds since the engine started
 };
 
-/// What an event limit asks of the service that sends the events.
+/// The service that sends the events, as event limits need it.
 class EventLimitsOwner
 {
 public:
-    /// False while the project, the configuration or a script has the statistics off.
+    /// Returns false while the project, the configuration or a script has switched the statistics off.
     virtual bool AreEventsAllowed() const = 0;
 
-    /// Without `limits` the event is checked by its name, and known by it from then on. Else their priority and address
-    /// hold, and nothing is checked. The prefix is the service's own when it is empty.
+    /// With `limits`, their priority and address hold, and nothing is checked. Without them, the event is checked by
+    /// its name, and known by it from then on. An empty prefix stands for the service's own.
     virtual bool QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool isImmediate,
                             const LimitEventConfig* limits) = 0;
 
-    /// For the event that collects under this name, if there is one.
+    /// Switches the collecting event of this name on or off, if there is one.
     virtual void SetContinuousEventEnabled(const core::string& name, bool isEnabled) = 0;
 
     /// Milliseconds since the engine started.
@@ -63,11 +63,12 @@ public:
 
     // --- Events that scripts and modules register ---
 
-    /// The vendor's key begins with "quarn.".
+    /// Registers an event. The vendor's key has to begin with "quarn.".
     AnalyticsResult RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour, uint32_t maxItems,
                                            const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                            const core::string& assemblyInfo);
-    /// With the fields of a script's object, which may be null. Its thread is attached to the scripting runtime.
+    /// Sends an event with the fields of a script's object, which may be null. Its thread is attached to the scripting
+    /// runtime.
     AnalyticsResult SendEventWithLimit(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
                                        const core::string& prefix);
     AnalyticsResult SetEventWithLimitEndPoint(const core::string& name, const core::string& endPoint, uint32_t version,
@@ -86,25 +87,25 @@ public:
 
     /// Registers the name, or changes its registration: very many events and items.
     void RegisterDefaultLimit(const core::string& fullName, bool isEnabled);
-    /// A copy of the registration.
+    /// Returns a copy of the registration.
     std::optional<LimitEventConfig> FindLimitRecord(core::string_ref fullName) const;
-    /// Whether the configuration has the name, and allows it.
+    /// Returns whether the configuration has the name, and allows it.
     bool IsEnabledByConfig(core::string_ref fullName) const;
 
-    /// For windows that lie elsewhere, and are guarded there. False when the hour is full.
+    /// Counts an event in a window that lies elsewhere, and is guarded there. Returns false when the hour is full.
     bool AdmitToWindow(uint32_t limit, EventWindow& window, const core::string& fullName, bool isCustom);
 
     static core::string FormatFullName(core::string_ref name, uint32_t version, core::string_ref prefix);
-    /// Without a dot, all of it is the name, and the others stay as they are.
+    /// Splits a full name. Without a dot, all of it is the name, and the other results stay as they are.
     static void ParseFullName(core::string_ref fullName, core::string& name, uint32_t& version, core::string& prefix);
 
     // --- The configuration ---
 
     void ReadConnectConfig(const char* section, JSONRead& transfer);
-    ConnectConfigValue GetConnectConfig() const; ///< a copy
+    ConnectConfigValue GetConnectConfig() const; ///< returns a copy
 
 private:
-    /// What every event of the name tells about where it comes from.
+    /// What every event of the name tells of its origin.
     struct Extras
     {
         core::string assemblyInfo;
@@ -114,7 +115,7 @@ private:
 
     AnalyticsResult ChangeRegistration(const core::string& fullName,
                                        const std::function<void(LimitEventConfig&)>& change);
-    void QueueReport(EventRecord* report); ///< if there is one
+    void QueueReport(EventRecord* report); ///< does nothing for null
 
     EventLimitsOwner& m_Owner;
 

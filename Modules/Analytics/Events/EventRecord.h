@@ -6,15 +6,15 @@
 
 #include <optional>
 
-/// What an event asks of the queue and the dispatcher.
+/// How an event is queued and sent.
 enum EventPriority : uint32_t
 {
-    kEventClosesContainer = 1, ///< what comes later goes into another one
+    kEventClosesContainer = 1, ///< later events go into another container
     kEventSavesContainer = 2,  ///< the container is written to disk at once
-    kEventSkipsPending = 4,    ///< does not wait until the session runs
+    kEventSkipsPending = 4,    ///< the event doesn't wait until the session runs
     kEventHighPriority = 8,
     kEventNeverSaved = 16,
-    kEventUploadedAtOnce = 32, ///< in a request of its own
+    kEventUploadedAtOnce = 32, ///< the event gets a request of its own
 };
 
 /// Something that has happened, on its way to the statistics. Whoever reports it derives a class that writes what there
@@ -25,15 +25,15 @@ public:
     EventRecord(core::string_ref name, uint32_t priority) : name(name), priority(priority) {}
     virtual ~EventRecord() = default;
 
-    /// Into the object that is open. The base writes the two times.
+    /// Writes the fields into the object that is open. The base class writes the two times.
     virtual void WriteFields(JSONWrite& writer) const;
 
     core::string name;
     uint32_t priority; ///< bits of EventPriority
 
-    // Set when the event is queued.
+    // These are set when the event is queued.
     uint64_t ts = 0;          ///< milliseconds since 1970
-    uint64_t tSinceStart = 0; ///< microseconds since the engine started; 0 is not told
+    uint64_t tSinceStart = 0; ///< microseconds since the engine started. 0 isn't sent.
 };
 
 /// An event that tells whatever was written into its parameters:
@@ -47,28 +47,28 @@ class ParamsEventRecord : public EventRecord
 {
 public:
     ParamsEventRecord(core::string_ref name, uint32_t priority) : EventRecord(name, priority), m_Own(std::in_place) {}
-    /// With the parameters of somebody else, who keeps them as long as the event.
+    /// The parameters belong to somebody else, who keeps them as long as the event.
     ParamsEventRecord(core::string_ref name, JSONWrite& parameters) : EventRecord(name, 0), m_Parameters(&parameters) {}
     ParamsEventRecord(const ParamsEventRecord&) = delete;
 
-    /// Its members are the parameters.
+    /// Returns the writer for the event's parameters, which are the members of its object.
     JSONWrite& GetParameters() { return m_Own ? *m_Own : *m_Parameters; }
 
     void WriteFields(JSONWrite& writer) const override;
 
-    /// The stored fields of a script's object become parameters. Null has none.
+    /// Writes the stored fields of a script's object as parameters. Null has none.
     static void FillFromScriptingObject(JSONWrite& parameters, ScriptingObjectPtr object);
 
-    /// So do the members of an object in JSON. False when the text is none.
+    /// Writes the members of a JSON object as parameters. Returns false when the text isn't such an object.
     static bool FillFromJson(JSONWrite& parameters, core::string_ref json);
 
 protected:
-    /// The member that holds the parameters. Without a name they stand among the event's own members.
+    /// The name of the member that holds the parameters. If it is empty, they stand among the event's own members.
     core::string m_ParameterKey;
 
 private:
     std::optional<JSONWrite> m_Own;
-    JSONWrite* m_Parameters = nullptr; // unless there are own ones
+    JSONWrite* m_Parameters = nullptr; // used if there are no own ones
 };
 
 /// The event as the servers know it: one line of JSON, {"type":"analytics.appStart.v1","msg":{...}}. With version 0 the

@@ -2,7 +2,7 @@
 
 #include "Modules/Analytics/Events/EventRecord.h"
 
-/// The events of a name have reached the limit of the hour: those that follow are dropped.
+/// Tells that the events of a name have reached the limit of the hour. Those that follow are dropped.
 class LimitReachedEvent final : public EventRecord
 {
 public:
@@ -25,7 +25,7 @@ public:
     core::string limitedName;
 };
 
-/// A new hour has begun: so many were dropped in the one before.
+/// Tells that a new hour has begun, and how many events were dropped in the one before.
 class LimitResumedEvent final : public EventRecord
 {
 public:

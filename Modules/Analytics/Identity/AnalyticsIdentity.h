@@ -18,15 +18,15 @@ class ParamsEventRecord;
 class AnalyticsIdentity
 {
 public:
-    /// All that stays the same during a session. Without a cloud project, the local one gives the game its ID. Main
-    /// thread.
+    /// Sets everything that stays the same during a session. Without a cloud project, the local one gives the game its
+    /// ID. Main thread only.
     void Initialize(const core::string& cloudProjectId, const core::string& localProjectId, bool isSendingAllowed);
     void SetSession(uint64_t sessionId, uint64_t sessionCount);
 
-    CommonHeader GetHeader() const; ///< a copy
+    CommonHeader GetHeader() const; ///< returns a copy
     core::string GetHeaderText() const;
 
-    /// The IDs of the device, as far as they may be told now.
+    /// Updates the IDs of the device, as far as they may be told now.
     void UpdateDeviceIdentity();
 
     // --- Whether tracking is limited: by a script, by the configuration, or by the project ---
@@ -55,13 +55,14 @@ public:
 
     // --- The ID that advertisers know the player by ---
 
-    /// False when there is none.
+    /// Returns false if there is none.
     bool SetAdvertisingIdentifier(const core::string& adsId, bool isTrackingEnabled, const core::string& error);
-    /// Fills the event "adsIdentity" once for each new ID. False: there is nothing to send, or it may not be told.
+    /// Fills the event "adsIdentity" once for each new ID. Returns false if there is nothing to send, or it may not be
+    /// told.
     bool TakeAdsIdentity(ParamsEventRecord& event);
 
 private:
-    bool IsLimited() const; // under the lock
+    bool IsLimited() const; // call it under the lock
     void WriteDeviceIds();
     template <class Change>
     bool ChangeLimit(Change change);
@@ -78,5 +79,5 @@ private:
     bool m_IsAdsIdentityNew = false;
 };
 
-/// How the player was started: "human-dock", "headless", "batchmode", "test" or "automated".
+/// Returns how the player was started: "human-dock", "headless", "batchmode", "test" or "automated".
 const char* GetRunModeText();

@@ -6,7 +6,7 @@
 
 class JSONWrite;
 
-/// Whose events an upload brings: the game, the installation, the session. Every upload begins with it.
+/// Tells where events come from: the game, the installation, the session. Every upload begins with it.
 struct CommonHeader
 {
     core::string appid;
@@ -29,7 +29,7 @@ struct CommonHeader
     dynamic_array<core::string> buildTags;
 };
 
-/// Into the object that is open.
+/// Writes the header into the object that is open.
 void WriteCommonHeader(const CommonHeader& header, JSONWrite& writer);
 
 void BuildCommonHeaderText(const CommonHeader& header, core::string& text);

@@ -184,7 +184,7 @@ uint32_t GetTextureFlags()
     });
 }
 
-/// What the device tells of its version, the driver's, and the character before it left out.
+/// The version of the graphics device, without the driver's version and the character before that.
 core::string GetGfxVersion()
 {
     const GraphicsCaps& caps = GetGraphicsCaps();

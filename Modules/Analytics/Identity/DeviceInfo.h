@@ -14,7 +14,7 @@
 /// The places of all bits are fixed: the servers read them.
 struct DeviceInfo
 {
-    // The machine
+    // These describe the machine.
     core::string model;
     core::string deviceName;
     core::string cpu;
@@ -22,16 +22,16 @@ struct DeviceInfo
     uint32_t cpuFrequency = 0; ///< in MHz
     uint32_t ram = 0;          ///< in MB
     uint32_t vram = 0;
-    core::string screen;        ///< "1920 x 1080": the main display
-    core::string appResolution; ///< the same of the window
+    core::string screen;        ///< the size of the main display, such as "1920 x 1080"
+    core::string appResolution; ///< the size of the window, in the same form
     uint32_t dpi = 0;
     core::string language; ///< such as "de"
     uint32_t sensors = 0;
-    uint32_t flags = 0; ///< mostly what the processor can do
+    uint32_t flags = 0; ///< tells mostly what the processor can do
 
-    // The game
+    // These describe the game.
     core::string appName;
-    core::string buildVersion; ///< of the engine that built its data
+    core::string buildVersion; ///< the version of the engine that built its data
     dynamic_array<core::string> vrDevices;
 
     // The graphics device. All limits are in GraphicsCaps.
@@ -47,13 +47,13 @@ struct DeviceInfo
     dynamic_array<HardwareReportField> gfxDetails; ///< what only one kind of device knows
 };
 
-/// Main thread.
+/// Gathers all of it. Main thread only.
 DeviceInfo GatherDeviceInfo();
 
-/// The bundle's identifier, else the company and the product.
+/// Returns the bundle's identifier, or else the company and the product.
 core::string GetAnalyticsAppName();
 core::string GetActiveVRDeviceName();
 core::string GetActiveVRDeviceModel();
 
-/// The engine's version, "_" and the revision of its sources.
+/// Returns the engine's version, "_" and the revision of its sources.
 core::string GetEngineFullVersion();

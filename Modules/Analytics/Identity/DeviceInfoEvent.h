@@ -13,10 +13,10 @@
 class DeviceInfoEvent final : public EventRecord
 {
 public:
-    /// The machine's name stays untold when the player has opted out.
+    /// The machine's name isn't told if the player has opted out.
     explicit DeviceInfoEvent(bool isPlayerOptedOut);
 
-    /// Asks the machine for all the rest.
+    /// Asks the machine for the rest, and writes everything.
     void WriteFields(JSONWrite& writer) const override;
 
     core::string osVersion;
@@ -26,7 +26,7 @@ public:
     bool isDebugBuild = false;
     core::string vrDeviceName;
     core::string vrDeviceModel;
-    uint32_t hash; ///< of all these
+    uint32_t hash; ///< a hash of all the above
 
 private:
     bool m_IsPlayerOptedOut;

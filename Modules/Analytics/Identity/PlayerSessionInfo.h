@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// Known to scripts by number.
+/// What the session is doing. Scripts know the numbers.
 enum AnalyticsSessionState : uint32_t
 {
     kSessionStopped = 0,
@@ -38,16 +38,16 @@ public:
     PlayerSessionInfo(const PlayerSessionInfo&) = delete;
     ~PlayerSessionInfo() { Detach(); }
 
-    // From then on it follows the player.
+    // Makes this follow the player from now on.
     void Attach();
     void Detach();
 
     AnalyticsSessionState GetState() const { return m_State; }
-    uint64_t GetSessionId() const { return m_SessionId; } ///< 0 before the first one
+    uint64_t GetSessionId() const { return m_SessionId; } ///< 0 before the first session
     uint64_t GetPreviousSessionId() const { return m_PreviousSessionId; }
-    uint64_t GetSessionCount() const { return m_SessionCount; } ///< of this installation
-    uint64_t GetSessionElapsedTime() const;                     ///< milliseconds that were played
-    bool IsFirstRun() const { return m_IsFirstRun; }            ///< of this installation
+    uint64_t GetSessionCount() const { return m_SessionCount; } ///< sessions of this installation
+    uint64_t GetSessionElapsedTime() const;                     ///< in milliseconds, without pauses
+    bool IsFirstRun() const { return m_IsFirstRun; }            ///< the first one of this installation
 
     void SetSessionState(AnalyticsSessionState state, SessionChangeReason reason);
     void OnPlayerQuit(); ///< everybody hears of it but scripts that know
@@ -55,7 +55,7 @@ public:
 private:
     bool IsPlaying() const { return m_State == kSessionStarted || m_State == kSessionResumed; }
     void Rest(AnalyticsSessionState state);
-    bool Play(AnalyticsSessionState state); // true for a new session
+    bool Play(AnalyticsSessionState state); // returns true for a new session
     void Notify(bool isNewSession, SessionChangeReason reason, bool tellScripts) const;
 
     bool m_IsAttached = false;
@@ -74,5 +74,5 @@ void CreatePlayerSessionInfo();
 void DestroyPlayerSessionInfo();
 PlayerSessionInfo* GetPlayerSessionInfo(); ///< else null
 
-/// Random, and below 2^63: for sessions and purchases.
+/// Returns a random number below 2^63. Sessions and purchases get one.
 uint64_t NewSessionId();

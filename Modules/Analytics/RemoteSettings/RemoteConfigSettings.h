@@ -64,7 +64,7 @@ private:
     void NotifyUpdateCompleted();
     bool IsGlobal() const { return !m_Owner.HasHandle(); }
 
-    /// With the section's map, under the lock.
+    /// Calls the function with the section's map, under the lock.
     template <class Result, class Read>
     Result ReadSection(const Result& defaultValue, Read read) const;
 

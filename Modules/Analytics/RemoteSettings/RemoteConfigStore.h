@@ -32,7 +32,7 @@ public:
     using BeforeFetchListener = void (*)(void* userData);
     using UpdateCompletedListener = void (*)(void* userData, bool fromServer, bool hasChanged, int32_t responseCode);
 
-    /// With one reference.
+    /// The store begins with one reference.
     RemoteConfigStore() = default;
     RemoteConfigStore(const RemoteConfigStore&) = delete;
 
@@ -62,7 +62,8 @@ public:
     /// Recursive.
     Mutex& GetLock() { return m_Lock; }
     const RemoteConfigValueMap& GetTopMap() const { return m_TopMap; }
-    /// Not, when it was one that had been kept from an earlier run.
+    /// Whether the present settings came from the server in this run. False for those that were kept from an earlier
+    /// one.
     bool WasLastUpdatedFromServer() const { return m_WasLastUpdatedFromServer; }
 
 private:

@@ -75,7 +75,7 @@ void BindRead(const char* name)
     BindInternalCall<&Calls::OfObject>(inClass("QuarnEngine.RemoteConfigSettings::").c_str());
 }
 
-/// Beyond the end there is nothing.
+/// Reads an element of an array. Beyond its end there is nothing.
 const RemoteConfigValue& GetElement(Array array, int64_t index)
 {
     static const RemoteConfigValue kNothing;
@@ -83,24 +83,62 @@ const RemoteConfigValue& GetElement(Array array, int64_t index)
 }
 } // namespace
 
-#define SETTINGS "QuarnEngine.RemoteConfigSettings::"
+// --- What lies in a view. Scripts hold its lock meanwhile. ---
+
 #define HELPER "QuarnEngine.RemoteConfigSettingsHelper::"
 
-/// Scripts hold the lock meanwhile.
+static ScriptingArrayPtr GetSafeMapTypes(Map map)
+{
+    const auto kinds = map ? map->GetKinds() : dynamic_array<RemoteConfigValueKind>();
+    return StructArrayToScripting(kinds.data(), kinds.size(),
+                                  GetAnalyticsModuleScriptingClasses().RemoteConfigSettingsHelper_Tag);
+}
+
+static Array GetSafeArrayArray(Array array, int64_t index)
+{
+    const RemoteConfigValue& element = GetElement(array, index);
+    return element.IsArray() ? &element.elements : nullptr;
+}
+
+static Map GetSafeArrayMap(Array array, int64_t index)
+{
+    const RemoteConfigValue& element = GetElement(array, index);
+    return element.IsMap() ? &element.members : nullptr;
+}
+
+static int64_t GetSafeNumberArray(Array array, int64_t index)
+{
+    const RemoteConfigValue& element = GetElement(array, index);
+    return element.IsNumber() ? element.GetNumber() : 0;
+}
+
+static float GetSafeArrayFloat(Array array, int64_t index)
+{
+    const RemoteConfigValue& element = GetElement(array, index);
+    return element.kind == RemoteConfigValueKind::kDouble ? float(element.real) : 0;
+}
+
+static bool GetSafeArrayBool(Array array, int64_t index)
+{
+    const RemoteConfigValue& element = GetElement(array, index);
+    return element.kind == RemoteConfigValueKind::kBool && element.truth;
+}
+
+static const char* GetSafeArrayStringValue(Array array, int64_t index)
+{
+    const RemoteConfigValue& element = GetElement(array, index);
+    return element.kind == RemoteConfigValueKind::kString ? element.text.c_str()
+           : array && uint64_t(index) < array->size()     ? ""
+                                                          : nullptr;
+}
+
 static void BindRemoteConfigSettingsHelper()
 {
     BindInternalCall(HELPER "GetSafeMap",
                      [](Map map, const core::string& key) { return map ? map->GetSafeMap(key) : nullptr; });
     BindInternalCall(HELPER "GetSafeMapKeys",
                      [](Map map) { return map ? map->GetKeys() : dynamic_array<core::string>(); });
-    BindInternalCall(HELPER "GetSafeMapTypes",
-                     [](Map map)
-                     {
-                         const auto kinds = map ? map->GetKinds() : dynamic_array<RemoteConfigValueKind>();
-                         return StructArrayToScripting(
-                             kinds.data(), kinds.size(),
-                             GetAnalyticsModuleScriptingClasses().RemoteConfigSettingsHelper_Tag);
-                     });
+    BindInternalCall<&GetSafeMapTypes>(HELPER "GetSafeMapTypes");
     BindInternalCall(HELPER "GetSafeNumber", [](Map map, const core::string& key, int64_t defaultValue)
                      { return map ? map->GetSafeNumber(key, defaultValue) : defaultValue; });
     BindInternalCall(HELPER "GetSafeFloat", [](Map map, const core::string& key, float defaultValue)
@@ -113,46 +151,45 @@ static void BindRemoteConfigSettingsHelper()
                      [](Map map, const core::string& key) { return map ? map->GetSafeArray(key) : nullptr; });
 
     BindInternalCall(HELPER "GetSafeArraySize", [](Array array) { return array ? int64_t(array->size()) : 0; });
-    BindInternalCall(HELPER "GetSafeArrayArray",
-                     [](Array array, int64_t index)
-                     {
-                         const RemoteConfigValue& element = GetElement(array, index);
-                         return element.IsArray() ? &element.elements : nullptr;
-                     });
-    BindInternalCall(HELPER "GetSafeArrayMap",
-                     [](Array array, int64_t index)
-                     {
-                         const RemoteConfigValue& element = GetElement(array, index);
-                         return element.IsMap() ? &element.members : nullptr;
-                     });
+    BindInternalCall<&GetSafeArrayArray>(HELPER "GetSafeArrayArray");
+    BindInternalCall<&GetSafeArrayMap>(HELPER "GetSafeArrayMap");
     BindInternalCall(HELPER "GetSafeArrayType",
                      [](Array array, int64_t index) { return int32_t(GetElement(array, index).kind); });
-    BindInternalCall(HELPER "GetSafeNumberArray",
-                     [](Array array, int64_t index)
-                     {
-                         const RemoteConfigValue& element = GetElement(array, index);
-                         return element.IsNumber() ? element.GetNumber() : 0;
-                     });
-    BindInternalCall(HELPER "GetSafeArrayFloat",
-                     [](Array array, int64_t index)
-                     {
-                         const RemoteConfigValue& element = GetElement(array, index);
-                         return element.kind == RemoteConfigValueKind::kDouble ? float(element.real) : 0;
-                     });
-    BindInternalCall(HELPER "GetSafeArrayBool",
-                     [](Array array, int64_t index)
-                     {
-                         const RemoteConfigValue& element = GetElement(array, index);
-                         return element.kind == RemoteConfigValueKind::kBool && element.truth;
-                     });
-    BindInternalCall(HELPER "GetSafeArrayStringValue",
-                     [](Array array, int64_t index) -> const char*
-                     {
-                         const RemoteConfigValue& element = GetElement(array, index);
-                         return element.kind == RemoteConfigValueKind::kString ? element.text.c_str()
-                                : array && uint64_t(index) < array->size()     ? ""
-                                                                               : nullptr;
-                     });
+    BindInternalCall<&GetSafeNumberArray>(HELPER "GetSafeNumberArray");
+    BindInternalCall<&GetSafeArrayFloat>(HELPER "GetSafeArrayFloat");
+    BindInternalCall<&GetSafeArrayBool>(HELPER "GetSafeArrayBool");
+    BindInternalCall<&GetSafeArrayStringValue>(HELPER "GetSafeArrayStringValue");
+}
+
+// --- The views ---
+
+#define SETTINGS "QuarnEngine.RemoteConfigSettings::"
+
+static View* Create(ScriptingObjectPtr self, const core::string& key)
+{
+    View* const view = new View(key, self);
+    if (AnalyticsService* const service = GetAnalyticsService())
+        view->Attach(service->GetRemoteConfigStore());
+    return view;
+}
+
+static bool QueueConfig(const core::string& name, ScriptingObjectPtr parameters, int32_t version,
+                        const core::string& prefix)
+{
+    AnalyticsService* const service = GetAnalyticsService();
+    return service && service->QueueConfigEvent(name, parameters, uint32_t(version), prefix);
+}
+
+static bool SendDeviceInfoInConfigRequest()
+{
+    AnalyticsService* const service = GetAnalyticsService();
+    return service && service->SendDeviceInfoInConfigRequest();
+}
+
+static void AddSessionTag(const core::string& tag)
+{
+    if (AnalyticsService* const service = GetAnalyticsService())
+        service->AddSessionTag(tag);
 }
 
 void BindRemoteSettings()
@@ -172,33 +209,10 @@ void BindRemoteSettings()
     BindRead<&View::ReleaseSafeLock>("ReleaseSafeLock");
     BindRead<&View::GetSafeTopMap>("GetSafeTopMap");
 
-    BindInternalCall(SETTINGS "Internal_Create",
-                     [](ScriptingObjectPtr self, const core::string& key)
-                     {
-                         View* const view = new View(key, self);
-                         if (AnalyticsService* const service = GetAnalyticsService())
-                             view->Attach(service->GetRemoteConfigStore());
-                         return view;
-                     });
+    BindInternalCall<&Create>(SETTINGS "Internal_Create");
     BindInternalCall(SETTINGS "Internal_Destroy", [](View* view) { delete view; });
-    BindInternalCall(
-        SETTINGS "QueueConfig",
-        [](const core::string& name, ScriptingObjectPtr parameters, int32_t version, const core::string& prefix)
-        {
-            AnalyticsService* const service = GetAnalyticsService();
-            return service && service->QueueConfigEvent(name, parameters, uint32_t(version), prefix);
-        });
-    BindInternalCall(SETTINGS "SendDeviceInfoInConfigRequest",
-                     []
-                     {
-                         AnalyticsService* const service = GetAnalyticsService();
-                         return service && service->SendDeviceInfoInConfigRequest();
-                     });
-    BindInternalCall(SETTINGS "AddSessionTag",
-                     [](const core::string& tag)
-                     {
-                         if (AnalyticsService* const service = GetAnalyticsService())
-                             service->AddSessionTag(tag);
-                     });
+    BindInternalCall<&QueueConfig>(SETTINGS "QueueConfig");
+    BindInternalCall<&SendDeviceInfoInConfigRequest>(SETTINGS "SendDeviceInfoInConfigRequest");
+    BindInternalCall<&AddSessionTag>(SETTINGS "AddSessionTag");
     BindRemoteConfigSettingsHelper();
 }

@@ -94,7 +94,7 @@ uint32_t RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHo
                                                                     prefix, assemblyInfo);
 }
 
-/// Whatever becomes of single ones.
+/// Registers several events at once, whatever becomes of single ones.
 uint32_t RegisterEventsWithLimit(const dynamic_array<core::string>& names, uint32_t maxEventPerHour, uint32_t maxItems,
                                  const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                  const core::string& assemblyInfo, bool isReserved)
@@ -115,6 +115,19 @@ uint32_t ResumeInitialization()
 
 #define ANALYTICS "QuarnEngine.Analytics.Analytics::"
 
+static uint32_t SendCustomEvent(Held<CustomEventData> event)
+{
+    return AskService<uint32_t>(event ? kAnalyticsNotInProject : kAnalyticsInvalidData,
+                                [&](Service& service) { return service.SendCustomEvent(event); });
+}
+
+static uint32_t QueueEvent(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
+                           const core::string& prefix)
+{
+    return AskService<uint32_t>(0, [&](Service& service)
+                                { return service.QueueScriptEvent(name, parameters, version, prefix); });
+}
+
 void BindAnalytics()
 {
     BindInternalCall(ANALYTICS "IsInitialized", [] { return GetAnalyticsService() != nullptr; });
@@ -133,21 +146,10 @@ void BindAnalytics()
                      [] { return AskService(false, [](Service& service) { return service.FlushArchivedEvents(); }); });
     BindServiceCall<&Service::Transaction>(ANALYTICS "Transaction");
     BindServiceCall<&Service::SendCustomEventName>(ANALYTICS "SendCustomEventName");
-    BindInternalCall(ANALYTICS "SendCustomEvent",
-                     [](Held<CustomEventData> event)
-                     {
-                         return AskService<uint32_t>(event ? kAnalyticsNotInProject : kAnalyticsInvalidData,
-                                                     [&](Service& service) { return service.SendCustomEvent(event); });
-                     });
+    BindInternalCall<&SendCustomEvent>(ANALYTICS "SendCustomEvent");
     BindServiceCall<&Service::IsCustomEventWithLimitEnabled>(ANALYTICS "IsCustomEventWithLimitEnabled");
     BindServiceCall<&Service::EnableCustomEventWithLimit>(ANALYTICS "EnableCustomEventWithLimit");
-    BindInternalCall(
-        ANALYTICS "QueueEvent",
-        [](const core::string& name, ScriptingObjectPtr parameters, uint32_t version, const core::string& prefix)
-        {
-            return AskService<uint32_t>(0, [&](Service& service)
-                                        { return service.QueueScriptEvent(name, parameters, version, prefix); });
-        });
+    BindInternalCall<&QueueEvent>(ANALYTICS "QueueEvent");
 
     BindInternalCall<&RegisterEventWithLimit>(ANALYTICS "RegisterEventWithLimit");
     BindInternalCall<&RegisterEventsWithLimit>(ANALYTICS "RegisterEventsWithLimit");
@@ -184,6 +186,11 @@ void BindCustomEventData()
 
 #define SESSION_INFO "QuarnEngine.Analytics.AnalyticsSessionInfo::"
 
+static core::string GetIdentityToken()
+{
+    return AskService(core::string(), [](Service& service) { return service.GetIdentity().GetHeader().identityToken; });
+}
+
 void BindAnalyticsSessionInfo()
 {
     using Session = PlayerSessionInfo;
@@ -194,12 +201,7 @@ void BindAnalyticsSessionInfo()
     BindSessionInfo<&Session::IsFirstRun, bool>(SESSION_INFO "get_sessionFirstRun");
     BindInternalCall(SESSION_INFO "get_userId", [] { return GetCloudUserId(); });
 
-    BindInternalCall(SESSION_INFO "get_identityTokenInternal",
-                     []
-                     {
-                         return AskService(core::string(), [](Service& service)
-                                           { return service.GetIdentity().GetHeader().identityToken; });
-                     });
+    BindInternalCall<&GetIdentityToken>(SESSION_INFO "get_identityTokenInternal");
     BindProperty<[] {
         return AskService(core::string(), [](Service& service) { return service.GetIdentity().GetCustomUserId(); });
     },

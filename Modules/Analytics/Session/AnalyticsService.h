@@ -4,7 +4,7 @@
 
 class CustomEventData;
 
-/// What the section "analytics" of the configuration says about the events of scripts.
+/// The section "analytics" of the configuration, which is about the events of scripts.
 struct AnalyticsSectionConfigValue
 {
     bool isEnabled = true;
@@ -24,7 +24,7 @@ public:
     void Register() override;
     void Unregister() override;
 
-    /// For scripts: whether the project has them, and nobody has switched them off.
+    /// Whether scripts may send events: the project has analytics, and nobody has switched them off.
     bool IsEnabled() const { return CheckAvailability() == kAnalyticsOk; }
     void SetEnabled(bool isEnabled);
     /// Why not.

@@ -118,7 +118,7 @@ void AnalyticsSessionService::OnConfigResponse(uint32_t status)
         });
 }
 
-/// On the thread of the uploads. What the server has answered lies there, too.
+/// Runs on the thread of the uploads, where the server's answer is stored, too.
 void AnalyticsSessionService::ApplyStoredConfig(bool fromServer)
 {
     if (m_State == kStopped)

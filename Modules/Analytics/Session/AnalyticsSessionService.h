@@ -43,7 +43,7 @@ public:
     /// False while nobody is allowed to send anything.
     bool IsSendingAllowed() const;
     bool AreEventsAllowed() const override { return m_IsAnalyticsEnabled && IsSendingAllowed(); }
-    /// As long as one is, events may be sent.
+    /// Switches a service on or off. Events may be sent as long as one is on.
     void SetServiceEnabled(core::string_ref name, bool isEnabled);
 
     // What modules send: see AnalyticsInterface
@@ -60,7 +60,7 @@ public:
     bool IsExternalAnalyticsEnabled() override { return m_Identity.IsExternalAnalyticsEnabled(); }
     void SetExternalAnalyticsEnabled(bool isEnabled) override;
 
-    /// With the fields of a script's object.
+    /// Queues an event with the fields of a script's object.
     bool QueueScriptEvent(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
                           const core::string& prefix);
     /// Sends what waits in containers.

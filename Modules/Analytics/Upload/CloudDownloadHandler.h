@@ -13,11 +13,11 @@ public:
     {
     }
 
-    /// Makes the folder and the file. False when that can't be.
+    /// Makes the folder and the file. Returns false if that fails.
     bool SetOutputPath(core::string_ref path);
 
-    /// From here on nobody is told, and nothing is written. Waits for what is under way on another thread. Whether the
-    /// transfer is over.
+    /// From here on nobody is told, and nothing is written. Waits for what is under way on another thread. Returns
+    /// whether the transfer is over.
     bool Detach();
 
     size_t OnReceiveData(const uint8_t* data, size_t length) override;
@@ -32,8 +32,8 @@ public:
 private:
     void Finish(bool hasFailed);
 
-    QuarnWebRequest& m_Request; // which has us
-    Mutex m_Mutex;              // guards the rest; held while the listener is told
+    QuarnWebRequest& m_Request; // owns this handler
+    Mutex m_Mutex;              // guards all others. Held while the listener is told.
     CloudWebRequestListener* m_Listener;
     core::string m_OutputPath;
     File m_File;

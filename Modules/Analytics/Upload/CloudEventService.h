@@ -10,7 +10,8 @@ public:
     /// The configuration's request is over. With an answer that is whole and good, its file is a new one. The status is
     /// 0 when there was no answer.
     virtual void OnConfigResponse(uint32_t status) = 0;
-    /// The statistics are about to end: the last moment for an event about them. True when there is one.
+    /// Called when the statistics are about to end. It is the last moment for an event about them. Returns true if
+    /// there is one.
     virtual bool OnDispatcherStopping() = 0;
 
 protected:
@@ -40,43 +41,43 @@ public:
     CloudEventService();
     ~CloudEventService() { Shutdown(); }
 
-    /// False when that has been done already. `clearFlags` says what earlier runs shall not have left.
+    /// Returns false if it has been called already. `clearFlags` says what to delete of what earlier runs have left.
     bool SetUp(core::string_ref appId, uint32_t clearFlags, CloudEventServiceListener* listener);
-    bool IsSetUp() const { return m_IsSetUp; } ///< any thread
-    /// Waits for one second at most for what is being sent. False when there is nothing to end.
+    bool IsSetUp() const { return m_IsSetUp; } ///< any thread may call it
+    /// Waits for what is being sent, for one second at most. Returns false if there is nothing to end.
     bool Shutdown();
-    void Update(); ///< every frame
+    void Update(); ///< called every frame
 
-    // Sending
+    // These are for sending.
     void Configure(const DispatchConfig& config);
     void Suspend();
     void ResetRetryWait();
 
-    // Events
+    // These are for events.
     void BeginQueue(core::string_ref sessionHeader, uint32_t maxEvents, uint32_t timeout);
     void PauseQueue();
     void StopQueue();
     void SetSessionHeader(core::string_ref sessionHeader);
-    /// Any thread. False when the queue is stopped, unless the event skips waiting.
+    /// Adds an event. Returns false if the queue is stopped, unless the event skips waiting. Any thread may call it.
     bool PostEvent(QueuedEvent event);
-    /// Sends what there is. Any thread.
+    /// Sends all events that there are. Any thread may call it.
     bool ForceFlush();
 
     /// Any thread, one at a time. The answer goes into the file of that name. A request that is under way is given up.
     bool SendConfigRequest(core::string_ref fileName, core::string_ref url, core::string_ref body);
-    /// Does work where files and events are handled. Any thread.
+    /// Runs a function on the thread that handles files and events. Any thread may call it.
     template <class Function>
     bool Run(Function function)
     {
         return m_Jobs.Run(std::move(function));
     }
 
-    // Small files in the folder. They change as a whole, or not at all.
+    // These are for small files in the folder. They change as a whole, or not at all.
     bool WriteFile(core::string_ref fileName, core::string_ref content) const;
-    /// False for an empty one, too.
+    /// Returns false also if the file is empty.
     bool ReadFile(core::string_ref fileName, core::string& content) const;
 
-    /// On the dispatcher's thread.
+    /// Called on the dispatcher's thread.
     void WriteStatistics(JSONWrite& parameters) const;
 
 private:
@@ -101,8 +102,8 @@ private:
     EventDispatcher m_Dispatcher{m_Jobs};
     EventQueue m_Queue{m_Dispatcher};
 
-    // The configuration's request
-    Mutex m_ConfigMutex; // held while one is made or ended
+    // These belong to the request for the configuration.
+    Mutex m_ConfigMutex; // held while a request is made or ended
     CloudWebRequest m_ConfigRequest;
     core::string m_ConfigFile;
     uint64_t m_ConfigStart = 0;

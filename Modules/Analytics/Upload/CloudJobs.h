@@ -19,10 +19,10 @@ public:
     ~CloudJobs() { Shutdown(); }
 
     void Start();
-    /// Does what has been given, refuses what comes later, and ends the thread.
+    /// Does all work that it has been given, refuses any other, and ends the thread.
     void Shutdown();
 
-    /// False before the start and after the shutdown: nothing happens then.
+    /// Gives work to the thread. Before the start and after the shutdown, it returns false, and nothing happens.
     template <class Function>
     bool Run(Function function)
     {
@@ -45,7 +45,7 @@ private:
     bool Add(std::unique_ptr<AnyWork> work);
     void RunAll();
 
-    Mutex m_Mutex; // guards the next three; never held while anything is done
+    Mutex m_Mutex; // guards the next three. Never held while work is done.
     dynamic_array<std::unique_ptr<AnyWork>> m_Waiting;
     bool m_IsOpen = false;
     bool m_IsRunning = false;

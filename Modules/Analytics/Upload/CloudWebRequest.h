@@ -4,12 +4,12 @@
 
 class CloudDownloadHandler;
 
-/// Hears the end of a request, on a thread of the web requests.
+/// Is told of the end of a request, on a thread of the web requests.
 class CloudWebRequestListener
 {
 public:
-    /// The status is 0 when there was no answer. A transfer that was cut off has failed, whatever the server said; one
-    /// that was answered with an error page, too.
+    /// The status is 0 if there was no answer. A transfer has failed if it was cut off, whatever the server said, or if
+    /// the answer was an error page.
     virtual void OnTransferFinished(uint32_t status, bool hasFailed) = 0;
 
 protected:
@@ -32,17 +32,17 @@ public:
     CloudWebRequest(const CloudWebRequest&) = delete;
     ~CloudWebRequest();
 
-    /// The answer goes into a file, whose folder is made if need be. Without one it is only counted.
+    /// Sets the file for the answer. Its folder is made if need be. Without a file, the answer is only counted.
     void SetOutputFile(core::string_ref path) { m_OutputFile = path; }
     void SetUrl(core::string_ref url) { m_Url = url; }
-    /// In the place of one with the same name, in any case.
+    /// Sets a header. It replaces one of the same name, whatever its case.
     void SetRequestHeader(core::string_ref name, core::string_ref value) { m_Headers.Set(name, value, true); }
     void SetRequestHeader(core::string_ref name, uint32_t value);
-    /// Stays the caller's, and must stay until it has been sent.
+    /// Sets the data to send. They belong to the caller, and must live until they have been sent.
     void SetUploadData(core::string_ref data) { m_UploadData = data; }
 
     bool Send(CloudWebRequestListener* listener);
-    /// Ends the transfer, too.
+    /// Ends the transfer, and deletes the request.
     void Release();
 
 private:

@@ -26,15 +26,15 @@ public:
     void AddEvent(core::string_ref text, uint32_t priority);
 
     const dynamic_array<Event>& GetEvents() const { return m_Events; }
-    /// The bits of all events together.
+    /// Returns the bits of all events together.
     uint32_t GetPriorities() const { return m_Priorities; }
-    // As they were set, or else as the file of events has them.
+    // These return what was set, or else what the file of events has.
     const core::string& GetSessionHeader() const { return m_SessionHeader.empty() ? m_HeaderLine : m_SessionHeader; }
     const core::string& GetGroupKey() const { return m_GroupKey.empty() ? m_GroupLine : m_GroupKey; }
 
     /// "170000000000042.0a1b2c3d": when it began, a number that counts on, and the hash of the header.
     const core::string& GetName() const { return m_Name; }
-    /// It has one from the first call on. Saving gives it one, too.
+    /// Gives the container a name, unless it has one already. Saving does that, too.
     void MakeName();
 
     /// Events that were sent already come first. The count may be higher than that of the events.
@@ -43,9 +43,9 @@ public:
     void SaveSentCount() const;
 
     bool HasUnsavedEvents() const { return m_HasUnsavedEvents; }
-    /// False when there is no folder. What couldn't be written then is written by the next call.
+    /// Saves the container. Returns false if there is no folder for it. The next call writes what could not be written.
     bool Save();
-    /// False when neither events nor a header can be read.
+    /// Returns false if neither events nor a header can be read.
     bool Load(core::string_ref archiveFolder, core::string_ref name);
 
 private:
@@ -68,12 +68,12 @@ private:
     bool m_IsHeaderNew = false;
 };
 
-// What the name of a container tells.
+// These read the name of a container.
 
 uint64_t GetContainerID(core::string_ref name);
-uint32_t GetContainerSeconds(core::string_ref name); ///< since 1970
+uint32_t GetContainerSeconds(core::string_ref name); ///< in seconds since 1970
 uint32_t GetContainerNameHash(core::string_ref name);
 
-/// Its events have arrived, and never go out again, even when the folder can't be deleted.
+/// Marks a container whose events have arrived. They never go out again, even when its folder can't be deleted.
 void MarkContainerDelivered(core::string_ref archiveFolder, core::string_ref name);
 bool IsContainerDelivered(core::string_ref archiveFolder, core::string_ref name);

@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <set>
 
-/// Of the archive, and of what its containers tell of their age.
+/// The clock of the archive, by which its containers tell their age.
 static uint32_t GetArchiveSeconds()
 {
     return uint32_t(AnalyticsClock::GetMilliseconds() / 1000);
@@ -273,7 +273,7 @@ void EventDispatcher::OnTransferFinished(uint32_t status, bool hasFailed)
     m_Jobs.Run([this, status, hasFailed, now = GetRequestTime()] { OnAnswer(status, hasFailed, now); });
 }
 
-/// What the statistics keep as the smallest value: 0 is none.
+/// The smallest value in the statistics. There, 0 stands for none.
 template <class T>
 static void KeepSmallest(T& smallest, T value)
 {
@@ -383,7 +383,7 @@ void EventDispatcher::BuildUpload()
         m_Upload.Finish();
 }
 
-/// What can't be sent is thrown away on the way.
+/// Finds the next container to send. Those that can't be sent are thrown away on the way.
 void EventDispatcher::FindNextContainer()
 {
     for (core::string name; TakeNextName(name);)
@@ -463,7 +463,7 @@ void EventDispatcher::CountContainer()
                                             : m_Counts.recentContainers);
 }
 
-/// Without a name it would be the archive itself.
+/// An empty name would stand for the whole archive, which has to stay.
 void EventDispatcher::RetireContainer(const core::string& name)
 {
     if (name.empty())
@@ -505,7 +505,7 @@ void EventDispatcher::SendImmediately(EventContainer& container)
         delete immediate;
 }
 
-/// Whose it is from then on.
+/// Takes an upload out of the list. If it was there, it is the caller's from then on.
 bool EventDispatcher::TakeImmediateUpload(ImmediateUpload& upload)
 {
     Mutex::AutoLock lock(m_ImmediateMutex);

@@ -11,11 +11,11 @@
 
 class JSONWrite;
 
-/// Is asked by the dispatcher, on its thread.
+/// Answers the dispatcher's questions, on its thread.
 class EventDispatcherListener
 {
 public:
-    /// Once, before the dispatcher stops: true when there are more events to come.
+    /// Called once, before the dispatcher stops. Returns true if there are more events to come.
     virtual bool OnDispatcherStopping() = 0;
 
 protected:
@@ -31,29 +31,29 @@ class EventDispatcher final : CloudWebRequestListener
 {
 public:
     explicit EventDispatcher(CloudJobs& jobs) : m_Jobs(jobs) {}
-    ~EventDispatcher(); ///< when there is no more work
+    ~EventDispatcher(); ///< call it when there is no more work
 
-    /// From the start again, suspended, and with nothing in mind: what hasn't been sent lies in the archive.
+    /// Begins anew: suspended, and without events in memory. Events that haven't been sent lie in the archive.
     void Reset(core::string_ref archiveFolder, EventDispatcherListener* listener);
     void Start(const DispatchConfig& config);
     /// Nothing is tried again from here on, and what waits for that is tried at once.
     void Suspend();
-    /// Ends with what is under way.
+    /// Ends when the present upload has ended.
     void Stop();
-    /// Ends now. Not while there is work.
+    /// Ends at once. Don't call it while there is work.
     void Abort();
-    /// Any thread.
+    /// Any thread may call it.
     bool HasStopped() const { return m_Step == kStopped; }
 
-    /// What waits after a failure begins to wait anew, for the shortest time.
+    /// Makes everything that waits after a failure wait anew, for the shortest time.
     void ResetRetryWait();
 
-    /// So is a container called that is still being filled, though it lies in the archive.
+    /// Called with the name of a container that is still being filled, though it lies in the archive already.
     void ContainerOpened(const core::string& name) { m_OpenContainer = name; }
-    /// It is full. Its events lie in the archive, unless they never do.
+    /// Called with a full container. Its events lie in the archive, unless they are of a kind that never does.
     void PostContainer(EventContainer&& container);
 
-    /// Main thread, every frame.
+    /// Called every frame, on the main thread.
     void Update(uint32_t now);
 
     void WriteStatistics(JSONWrite& parameters) const;
@@ -97,7 +97,7 @@ private:
     struct AnswerTimes
     {
         uint32_t count = 0;
-        uint32_t shortest = 0; ///< milliseconds; 0 counts as none
+        uint32_t shortest = 0; ///< milliseconds. 0: there was no answer yet.
         uint32_t longest = 0;
     };
 
@@ -109,7 +109,7 @@ private:
     StepState Send();
     bool SendAttempt(CloudWebRequest& request, CloudWebRequestListener& listener, uint32_t attempt,
                      uint32_t uploadState);
-    void OnTransferFinished(uint32_t status, bool hasFailed) override; ///< on a thread of the web requests
+    void OnTransferFinished(uint32_t status, bool hasFailed) override; ///< called on a thread of the web requests
     void OnAnswer(uint32_t status, bool hasFailed, uint64_t time);
     void OnUploadSucceeded();
     void SetUploadHeaders(CloudWebRequest& request, const EventUpload& upload);
@@ -128,23 +128,23 @@ private:
 
     CloudJobs& m_Jobs;
     EventDispatcherListener* m_Listener = nullptr;
-    std::optional<DispatchConfig> m_Config; // none until it is started
+    std::optional<DispatchConfig> m_Config; // empty until the dispatcher is started
     core::string m_ArchiveFolder;
 
     Mode m_Mode = kModeStopped;
     std::atomic<StepState> m_Step{kIdle};
     bool m_IsListenerAsked = false;
 
-    // The upload that is being sent
+    // These belong to the upload that is being sent.
     EventUpload m_Upload;
     Answer m_Answer = kNoAnswer;
     uint32_t m_AttemptCount = 0;
     uint64_t m_RequestStart = 0;
-    dynamic_array<core::string> m_InRequest; // the containers that it has emptied
+    dynamic_array<core::string> m_InRequest; // containers that are empty after it
     CloudWebRequest m_Request;
 
-    // Where the next events come from
-    std::optional<EventContainer> m_Current; // what is left of it goes into the next upload
+    // The next events come from these.
+    std::optional<EventContainer> m_Current; // the rest of it goes into the next upload
     Source m_CurrentSource = kFromRecent;
     ScanState m_ScanState = kScanNotStarted;
     core::string m_OpenContainer;
@@ -152,7 +152,7 @@ private:
     std::deque<core::string> m_Archive;
     std::deque<core::string> m_Recent;
 
-    // Waiting
+    // These are for waiting.
     size_t m_RetryIndex = 0;
     std::atomic<uint32_t> m_WaitEnd{0}; // in whole seconds since the engine started; 0: doesn't wait
     uint32_t m_ContinuousCount = 0;
@@ -160,7 +160,7 @@ private:
     Mutex m_ImmediateMutex; // guards the list, whose requests belong to whoever takes them out
     dynamic_array<ImmediateUpload*> m_ImmediateUploads;
 
-    // Statistics
+    // These are for the statistics.
     uint32_t m_LastSeenSession = 0;
     uint32_t m_LastDispatchedSession = 0;
     uint32_t m_ExpiredDropped = 0; // since the last upload, which has told of those before

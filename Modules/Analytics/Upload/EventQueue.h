@@ -21,17 +21,18 @@ public:
 
     void Reset(core::string_ref archiveFolder);
 
-    /// Containers hold so many events, and stay open for so many seconds; 0 is for ever.
+    /// Opens the queue. A container holds up to `maxEvents` events, and stays open for `timeout` seconds. 0 is for
+    /// ever.
     void Begin(core::string_ref sessionHeader, uint32_t maxEvents, uint32_t timeout);
-    /// The next event begins a new container.
+    /// Sets the header. The next event begins a new container.
     void SetSessionHeader(core::string_ref sessionHeader);
 
     void AddEvent(const QueuedEvent& event);
     /// Closes the container.
     void Flush();
 
-    /// Main thread, every frame: whether the container has been open for too long, which is told once. Call
-    /// FlushTimedOut then.
+    /// Returns whether the container has been open for too long. It tells so only once: call FlushTimedOut then. Called
+    /// every frame, on the main thread.
     bool HasTimedOut(uint32_t now);
     void FlushTimedOut();
 
@@ -48,7 +49,7 @@ private:
     std::optional<EventContainer> m_Current;
 
     // In whole seconds since the engine started; 0: none
-    uint32_t m_End = 0; // of the container
+    uint32_t m_End = 0; // when the container has to be closed
     std::atomic<uint32_t> m_Timer{0};
 
     uint64_t m_QueuedEvents = 0;

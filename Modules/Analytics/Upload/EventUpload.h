@@ -8,28 +8,28 @@ class EventContainer;
 /// How events are sent, and where to. The session fills it from the configuration.
 struct DispatchConfig
 {
-    uint32_t defaultKind = kUploadObject; ///< an UploadKind, for containers that don't tell theirs
-    uint32_t maxKBytesInGroup = 1;        ///< of one upload; 0: any size
+    uint32_t defaultKind = kUploadObject; ///< an UploadKind, for containers that have none of their own
+    uint32_t maxKBytesInGroup = 1;        ///< for one upload. 0: it may have any size.
     uint32_t maxNumInGroup = 1;
-    uint32_t archivedSessionExpiryTimeInSec = 30 * 24 * 60 * 60; ///< 0: never
-    uint32_t maxContinuousRequest = 20;                          ///< so many, one right after the other
-    uint32_t maxContinuousRequestTimeoutInSec = 60;              ///< then a rest
+    uint32_t archivedSessionExpiryTimeInSec = 30 * 24 * 60 * 60; ///< 0: they never expire
+    uint32_t maxContinuousRequest = 20;                          ///< as many may follow each other at once
+    uint32_t maxContinuousRequestTimeoutInSec = 60;              ///< and then as many seconds of rest
     core::string eventsURL;
     core::string newEventsURL;
-    dynamic_array<uint32_t> retryDelays; ///< in seconds; the last one goes on
+    dynamic_array<uint32_t> retryDelays; ///< in seconds. The last one is used again and again.
 };
 
-/// Why an upload takes no more events. The servers are told the numbers.
+/// Why an upload takes no more events. The servers get the numbers.
 enum UploadEnd : uint32_t
 {
     kUploadIsOpen = 0,
-    kUploadHasAllEvents = 3, ///< that it may have
+    kUploadHasAllEvents = 3, ///< it has as many events as it may have
     kUploadHoldsRawEvent = 4,
     kUploadIsFull = 5,
     kUploadLacksContainers = 6,
     kUploadEndsWithSession = 7,
     kUploadEndsWithGroup = 8,
-    kUploadLacksSpace = 9, ///< for the next event
+    kUploadLacksSpace = 9, ///< the next event doesn't fit
 };
 
 /// The body of a request: events out of one or more containers, and what the headers tell about them.
@@ -43,14 +43,14 @@ class EventUpload
 public:
     EventUpload() = default;
     explicit EventUpload(const DispatchConfig& config);
-    /// For the events of one container, all in one body of lines.
+    /// Makes an upload for all events of one container, in one body of lines.
     static EventUpload ForAllEvents(const DispatchConfig& config);
 
     // Where these say no, `end` tells why. All events of an upload are of one session, and of one group.
 
     bool HasRoom();
     bool Fits(const EventContainer& container);
-    /// Takes of what hasn't been sent of a container, and counts it there as sent. True when nothing is left.
+    /// Takes events of a container that haven't been sent, and counts them as sent. Returns true if none is left.
     bool TakeFrom(EventContainer& container);
 
     /// Puts the body together.
@@ -61,10 +61,10 @@ public:
     core::string url;
     core::string body;
     core::string sizeInfo;      ///< of the parts of a body of lines: "152,60,41,51"
-    core::string lastContainer; ///< the name of the one whose events came last
+    core::string lastContainer; ///< the name of the container whose events came last
     uint32_t eventCount = 0;
     uint32_t highPriorityEventCount = 0;
-    uint32_t badLineCount = 0; ///< skipped: they are no events
+    uint32_t badLineCount = 0; ///< lines that are no events, and were skipped
     uint32_t sessionHash = 0;
 
 private:
@@ -72,7 +72,7 @@ private:
 
     const DispatchConfig* m_Config = nullptr;
     uint32_t m_MaxEvents = 0;
-    uint64_t m_MaxBytes = 0; // 0: any size
+    uint64_t m_MaxBytes = 0; // 0: it may have any size
     bool m_IsAlwaysLines = false;
     core::string m_GroupKey;
     core::string m_Header;

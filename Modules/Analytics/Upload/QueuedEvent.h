@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// How the events of a container are put into an upload. Stored and sent as numbers.
+/// How the events of a container are put into an upload. The numbers are stored and sent.
 enum UploadKind : uint32_t
 {
     kUploadLines = 0,
@@ -13,12 +13,12 @@ enum UploadKind : uint32_t
     kUploadRaw = 3, ///< one event, as it is
 };
 
-/// An event on its way into a container: nothing but text from here on.
+/// An event on its way into a container. It is nothing but text from here on.
 struct QueuedEvent
 {
     core::string name;  ///< "analytics.appStart.v1"
     core::string line;  ///< one line of JSON
-    core::string url;   ///< an address of its own, or none
+    core::string url;   ///< the event's own address, if it has one
     uint32_t flags = 0; ///< bits of EventPriority
     int32_t kind = kUploadNewLines;
 };

@@ -71,7 +71,8 @@ void Animator::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Animator)
 
-/// Who is cloned in the midst of a movement would take that for how it always is.
+/// Transfers the state that a clone needs. Cloned in the middle of a movement, it would otherwise take that for how it
+/// always is.
 template <class TransferFunction>
 void Animator::TransferDefaultValues(TransferFunction& transfer)
 {
@@ -349,7 +350,7 @@ void Animator::OnRendererEvent(void* userData, ObjectEvent event)
     animator.OnVisibilityChanged(event == kObjectBecameVisible || animator.m_Renderers.IsAnyVisible());
 }
 
-/// What would move on unseen stands still. What others have paused stays so.
+/// Pauses playables that would move on unseen. Those that others have paused stay so.
 void Animator::ApplyPlayableCulling()
 {
     for (const PlayableHandle& handle : dynamic_array<PlayableHandle>(std::move(m_CulledPlayables)))

@@ -33,7 +33,7 @@ enum AnimatorRecorderMode : int32_t
     kRecorderRecord = 2
 };
 
-/// How an animated object moves in a step. All in the world.
+/// How an animated object moves in a step. All values are in the world.
 struct AnimatorMotion
 {
     Vector3f deltaPosition = Vector3f::kZero;
@@ -75,7 +75,8 @@ public:
     // --- Settings ---
 
     RuntimeAnimatorController* GetRuntimeAnimatorController() const { return m_Controller; }
-    /// Null is fine. An override controller without a controller is refused, with an error.
+    /// Sets what the animator plays, which may be null. An override controller without a controller is refused, with an
+    /// error.
     void SetRuntimeAnimatorController(RuntimeAnimatorController* controller);
     Avatar* GetAvatar() const;
     void SetAvatar(Avatar* avatar);
@@ -99,14 +100,15 @@ public:
     bool GetAllowConstantClipSamplingOptimization() const { return m_AllowConstantClipSamplingOptimization; }
     void SetAllowConstantClipSamplingOptimization(bool allow);
     bool HasTransformHierarchy() const { return m_HasTransformHierarchy; }
-    /// Without it only those transforms are left that are exposed; the avatar's skeleton stands for the others.
+    /// Sets whether the avatar's transforms are all there. Otherwise only the exposed ones are left, and the avatar's
+    /// skeleton stands for the others.
     void SetHasTransformHierarchy(bool has);
     bool GetKeepAnimatorStateOnDisable() const { return m_KeepAnimatorStateOnDisable; }
     void SetKeepAnimatorStateOnDisable(bool keep);
     bool GetWriteDefaultValuesOnDisable() const { return m_WriteDefaultValuesOnDisable; }
     void SetWriteDefaultValuesOnDisable(bool write) { m_WriteDefaultValuesOnDisable = write; }
     float GetSpeed() const { return m_Speed; }
-    /// Not below 0, unless a recording is made or played.
+    /// Sets the speed. It can only be below 0 while a recording is made or played.
     void SetSpeed(float speed);
     bool GetFireEvents() const { return m_FireEvents; }
     void SetFireEvents(bool fire) { m_FireEvents = fire; }
@@ -116,39 +118,39 @@ public:
     // --- Binding ---
 
     bool IsInitialized() const { return m_Rig && m_Rig->IsBound(); }
-    /// Nothing happens while the game object is inactive.
+    /// Binds the avatar. Nothing happens while the game object is inactive.
     void Initialize();
     void Rebind(bool writeDefaultValues);
     void WriteDefaultValues();
-    /// The state machines begin anew with the next binding.
+    /// Forgets the controller's playable. The state machines begin anew with the next binding.
     void ClearInternalControllerPlayable();
-    /// Null unless it is initialised.
+    /// The avatar as it is animated. Null unless the animator is initialised.
     AvatarInstance* GetAvatarInstance() { return IsInitialized() ? &m_Rig->avatar : nullptr; }
-    /// The same; null also for those who are not human.
+    /// The avatar's instance, or null when the avatar is not human.
     AvatarInstance* GetHumanInstance();
     const AnimatorBindings* GetBindings() const { return IsInitialized() ? &m_Rig->GetBindings() : nullptr; }
-    /// That of the avatar, whether it is initialised or not. Null without one.
+    /// The avatar's data, whether the animator is initialised or not. Null without an avatar.
     const AvatarConstant* GetAvatarConstant() const;
-    /// For jobs that read what it has evaluated: it waits for them before it goes on.
+    /// Jobs that read what the animator has evaluated add themselves here: it waits for them before it goes on.
     JobFence& GetConsumerFence() { return m_ConsumerFence; }
-    /// The avatar's transforms begin here, at the object itself or below it.
+    /// The transform where the avatar's begin: the object itself, or one below it.
     Transform& GetAvatarRoot();
     Transform* GetBoneTransform(int32_t bone);
     bool IsBoneTransform(const Transform& transform) const;
-    /// Of nodes of the avatar's skeleton, seen from another space than the world. Only without a transform hierarchy;
-    /// false when there is nothing to show.
+    /// Gives matrices of the avatar's skeleton, as seen from another space than the world. They exist only without a
+    /// transform hierarchy; returns false when there is nothing to show.
     bool GetSkeletonMatrices(std::span<const uint16_t> nodes, const Matrix4x4f& worldToSpace, Matrix4x4f* matrices);
 
     // --- Playables ---
 
     bool HasBoundPlayables() const { return !m_Outputs.empty(); }
     PlayableGraphHandle GetOwnGraph() const { return m_Graph; }
-    /// Null without a controller.
+    /// The playable of the animator's own graph. Null without a controller.
     AnimatorControllerPlayable* GetOwnControllerPlayable() const
     {
         return static_cast<AnimatorControllerPlayable*>(m_ControllerPlayable.Get());
     }
-    /// All that play for it, with those of other graphs.
+    /// Calls the function for all controllers that play for the animator, those of other graphs included.
     template <class Function>
     void ForEachController(Function function) const
     {
@@ -156,10 +158,10 @@ public:
             if (Playable* playable = handle.Get())
                 function(static_cast<AnimatorControllerPlayable&>(*playable));
     }
-    /// The one that answers questions. Null when there is none.
+    /// The controller that answers questions about parameters and states. Null when there is none.
     AnimatorControllerPlayable* GetFirstController() const;
 
-    // For the outputs.
+    // Called by the outputs.
 
     void AddBoundPlayable(AnimationPlayableOutput& output);
     void RemoveBoundPlayable(AnimationPlayableOutput& output);
@@ -167,9 +169,9 @@ public:
 
     // --- Jobs of scripts: see AnimationScriptPlayable ---
 
-    /// Made when somebody asks.
+    /// The record of what scripts' jobs need. It is made when somebody first asks.
     AnimatorJobs& GetJobs();
-    /// Binds or unbinds what they reach. The animator binds anew before it goes on.
+    /// Changes which transforms and properties jobs can reach. The animator binds anew before it goes on.
     template <class Function>
     auto ChangeHandles(Function function)
     {
@@ -181,31 +183,31 @@ public:
         const Unbinding afterwards{*this};
         return function(GetJobs().handles);
     }
-    // These do nothing unless it is initialised.
+    // These do nothing unless the animator is initialised.
     void ResolveHandles(bool inScene);
     void UnbindHandles(bool inScene);
-    /// What it shows now, outside of a frame. Changes of transforms are lost when it is closed. False when there is
-    /// nothing that it could play.
+    /// Opens the present pose, outside of a frame. Changes of transforms are lost when it is closed. Returns false when
+    /// there is nothing that it could play.
     bool OpenAnimationStream(AnimationStream& stream);
     void CloseAnimationStream(AnimationStream& stream);
 
     // --- Playing by hand ---
 
-    /// A whole frame of the controller's graph, at once.
+    /// Plays a whole frame of the controller's graph at once.
     void Update(float deltaTime);
-    /// The state machines alone.
+    /// Moves the state machines on, without showing anything.
     void EvaluateController(float deltaTime);
-    /// The clip's pose at this time, in seconds. False when the clip cannot be shown, and for legacy clips.
+    /// Shows the clip's pose at this time, in seconds. False when the clip cannot be shown, and for legacy clips.
     bool SampleClip(AnimationClip& clip, float time);
 
     // --- Motion ---
 
     const AnimatorMotion& GetMotion() const { return m_Motion; }
-    /// In OnAnimatorMove: moves the object as it would move without the script.
+    /// Moves the object as it would move without the script. To be called in OnAnimatorMove.
     void ApplyBuiltinRootMotion();
     bool SupportsOnAnimatorMove() const;
     bool IsInIKPass() const { return m_IsInIKPass; }
-    /// Where this part of the body will be at a time of the state is told with each step. See AvatarInput.
+    /// From now on, each step tells where this part of the body will be at a time of the state. See AvatarInput.
     void SetTarget(int32_t bodyPart, float normalizedTime);
     void MatchTarget(const TargetMatch::Request& request, bool completes);
     TargetMatch& GetTargetMatch() { return m_TargetMatch; }
@@ -227,7 +229,7 @@ private:
     template <class T>
     void SetField(T& field, T value);
 
-    // What others tell it.
+    // Called by the objects on which the animator depends.
     void OnControllerChanged();
     void OnOverrideClipsChanged();
     void OnClipChanged();
@@ -236,10 +238,10 @@ private:
     void OnAvatarChanged();
     void OnComponentAdded(Component* component);
 
-    /// Later, if it is writing right now.
+    /// Forgets all that was bound. If the animator is writing right now, it does so later.
     void ClearInternalState();
     void ClearControllerDataSet();
-    /// Before a pass: waits for those that it depends on.
+    /// Waits for the jobs on which the next pass depends.
     void PrepareJobs();
     void SetupControllerBindings();
     template <class TransferFunction>
@@ -254,7 +256,7 @@ private:
     TransformWriteOptions GetWriteOptions() const;
     dynamic_array<AnimationClip*> CollectAnimationClips();
     void CollectControllerPlayables();
-    /// With the playable that each output leads to.
+    /// Calls the function for each output, with the playable that it leads to.
     template <class Function>
     void ForEachSource(Function function) const
     {
@@ -289,45 +291,45 @@ private:
     bool m_FireEvents = true;
     bool m_LogWarnings = true;
 
-    std::unique_ptr<AnimatorRig> m_Rig; // once it has an avatar, or needs none
+    std::unique_ptr<AnimatorRig> m_Rig; // null until it has an avatar, or needs none
     AvatarInput m_AvatarInput;          // for each rig in turn, as scripts want it. Some of it is stored
     AvatarMemory m_LastMemory;          // of the rig before, for the next one: where its feet stand
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
-    std::shared_ptr<const KeptDefaultValues> m_KeptValues;     // while it is disabled
-    std::shared_ptr<const KeptDefaultValues> m_OriginalValues; // until a clone is first switched on
-    std::unique_ptr<AnimatorBindings> m_LastBindings;          // until it is bound again
+    std::shared_ptr<const KeptDefaultValues> m_KeptValues;     // of the rig before, while the animator is disabled
+    std::shared_ptr<const KeptDefaultValues> m_OriginalValues; // of the original, until a clone is first switched on
+    std::unique_ptr<AnimatorBindings> m_LastBindings;          // of the rig before, until it is bound again
 
-    // Playables.
-    dynamic_array<AnimationPlayableOutput*> m_Outputs{kMemAnimation}; // its own first
+    // Playables
+    dynamic_array<AnimationPlayableOutput*> m_Outputs{kMemAnimation}; // the animator's own comes first
     PlayableGraphHandle m_Graph;
     PlayableOutputHandle m_Output;
     PlayableHandle m_ControllerPlayable;
     dynamic_array<PlayableHandle> m_ControllerPlayables{kMemAnimation};
-    dynamic_array<PlayableHandle> m_CulledPlayables{kMemAnimation}; // paused while nobody sees it
-    dynamic_array<int32_t> m_AnimatedRenderers{kMemAnimation};      // with material properties of their own
+    dynamic_array<PlayableHandle> m_CulledPlayables{kMemAnimation}; // paused while nobody sees the object
+    dynamic_array<int32_t> m_AnimatedRenderers{kMemAnimation};      // those with material properties of their own
     NotificationLinkNode m_AvatarLink{*this};
     NotificationLinks m_ClipLinks{*this};
     NotificationLinks m_ControllerLinks{*this};
     bool m_HasAnimationEvents = false;
     bool m_HasStateMachineBehaviours = false;
-    bool m_HasStateMoveBehaviours = false; // that move the object
+    bool m_HasStateMoveBehaviours = false; // scripts on states that move the object
 
     RendererWatch m_Renderers{&OnRendererEvent, this};
     bool m_IsVisible = false;
 
-    // The present step.
+    // The present step
     dynamic_array<AnimatorSource> m_Sources{kMemAnimation};
     dynamic_array<ClipEventStepInfo> m_Events{kMemAnimation};
-    uint32_t m_Step = 0; // that the sources are for
+    uint32_t m_Step = 0; // for which the sources were collected
     AnimatorMotion m_Motion;
     TargetMatch m_TargetMatch;
-    bool m_IsMoving = false; // in the callbacks of that
+    bool m_IsMoving = false; // while its callbacks run
     bool m_IsInIKPass = false;
     bool m_IsFiringEvents = false;
     bool m_IsWritingProperties = false;
-    bool m_MustClear = false;       // once that is done
-    bool m_IsUpdatedByHand = false; // even if it is disabled
+    bool m_MustClear = false;       // as soon as it has finished writing
+    bool m_IsUpdatedByHand = false; // by Update, even if it is disabled
 
     std::unique_ptr<AnimatorJobs> m_Jobs;
 

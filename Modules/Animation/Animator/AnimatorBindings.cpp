@@ -66,7 +66,7 @@ bool BoundTransforms::Find(const TransformHierarchy& hierarchy, Place& place)
     return access.hierarchy == &hierarchy;
 }
 
-/// Others may have got their memory, and even their slots.
+/// Forgets transforms that were destroyed. New objects may have got their memory by now, and even their slots.
 void BoundTransforms::ForgetDestroyed() const
 {
     m_TargetCount = m_Curves.GetTargetCount();
@@ -76,7 +76,8 @@ void BoundTransforms::ForgetDestroyed() const
 
 // --- The avatar's transforms ---
 
-/// Of a skinned mesh on the transform, in the avatar's skeleton. -1 when there is none.
+/// Finds the root bone of a skinned mesh on the transform, as a node of the avatar's skeleton. Returns -1 when there is
+/// none.
 static int32_t FindRootBone(const Transform& transform, const AvatarConstant& avatar)
 {
     const auto* renderer = transform.GetGameObject().GetComponent<SkinnedMeshRenderer>();
@@ -188,7 +189,7 @@ static const BoundCurve* FindFrom(size_t& next, const BoundCurves& curves, Test 
     return nullptr;
 }
 
-/// What transforms were like before they were animated, as an earlier binding knows it.
+/// Knows from an earlier binding where transforms were before they were animated.
 class AnimatorBindings::LastTransforms
 {
 public:
@@ -234,7 +235,7 @@ public:
     }
 
 private:
-    /// Of transforms that are optimised away, their parts of the avatar's pose.
+    /// Finds the skeleton's node of a transform. It stands for the transform when that is optimised away.
     int32_t FindNode(uint32_t path) const
     {
         return m_Avatar.m_AvatarSkeleton ? SkeletonFindNode(*m_Avatar.m_AvatarSkeleton, path) : -1;
@@ -249,7 +250,7 @@ private:
         return m_Transforms.Find(path);
     }
 
-    /// Where the transform is now. False when there is none.
+    /// Finds the present place of a transform. False when there is none.
     bool GetPresent(uint32_t path, xform& x) const
     {
         if (m_Options.hasTransformHierarchy)

@@ -7,17 +7,18 @@
 
 class Transform;
 
-/// Transforms that an animator moves, each by one of its values, and where they are: asking each one takes long.
+/// The transforms that an animator moves, each by one of its values. Keeps where they are, since asking each one takes
+/// long.
 class BoundTransforms
 {
 public:
     void Add(BoundCurve&& curve) { m_Curves.Add(std::move(curve)); }
-    /// When all are added.
+    /// Called when all are added: from here on, destroyed transforms are noticed.
     void Watch();
-    const BoundCurves& GetCurves() const { return m_Curves; } ///< targets that are destroyed become null
+    const BoundCurves& GetCurves() const { return m_Curves; } ///< the targets of destroyed transforms are null
 
-    /// Calls `write(slot, curve, its kind, its property index)` for those in the hierarchy. Any thread that has it for
-    /// itself.
+    /// Calls `write(slot, curve, its kind, its property index)` for all transforms of the hierarchy. Any thread that
+    /// has the hierarchy for itself may call it.
     template <class Write>
     void ForEachIn(const TransformHierarchy& hierarchy, Write write) const
     {
@@ -46,7 +47,7 @@ private:
     void ForgetDestroyed() const;
 
     BoundCurves m_Curves;
-    mutable size_t m_TargetCount = 0;                     // when the places were last right
+    mutable size_t m_TargetCount = 0;                     // of the curves, when the places were last right
     mutable dynamic_array<Place> m_Places{kMemAnimation}; // in the order of the curves
 };
 
@@ -57,9 +58,9 @@ class KeptDefaultValues;
 struct AnimatorBindingOptions
 {
     bool hasTransformHierarchy = true; ///< else only those are left that are exposed; the others are in the skeleton
-    bool dropsConstantCurves = true;   ///< that change nothing
-    const KeptDefaultValues* kept = nullptr; ///< of the same clips: then the same curves are dropped as before
-    const AnimatorBindings* last = nullptr;  ///< knows what things were like before it animated them
+    bool dropsConstantCurves = true;   ///< leaves out curves that change nothing
+    const KeptDefaultValues* kept = nullptr; ///< of the same clips: the same curves are left out as before
+    const AnimatorBindings* last = nullptr;  ///< it knows what things were like before it animated them
 };
 
 /// The transforms of an avatar's nodes that the avatar itself moves: the bones of a human, and what carries them.
@@ -69,22 +70,22 @@ class AvatarTransforms
 public:
     AvatarTransforms(Transform& root, const AvatarConstant& avatar, bool hasTransformHierarchy);
 
-    /// Null when the node has none.
+    /// The transform of a node, or null when there is none.
     Transform* GetTransform(int32_t node) const;
     bool Contains(const Transform& transform) const;
 
-    /// Position and rotation of all nodes but the root, and the scale of some; those that have left the hierarchy stay
-    /// as they are. Any thread that has it for itself.
+    /// Writes position and rotation of all nodes but the root, and the scale of some. Transforms that have left the
+    /// hierarchy stay as they are. Any thread that has the hierarchy for itself may call it.
     void Write(const SkeletonPose& pose, TransformBatchWriter& writer,
                const dynamic_array<bool>* scaledNodes = nullptr) const;
-    /// The same from the transforms.
+    /// Reads the pose from the transforms.
     void Read(SkeletonPose& pose) const;
 
 private:
     void Add(Transform& transform, int32_t node, int32_t poseNode);
 
     BoundTransforms m_Transforms;                      // by their nodes: the property index
-    dynamic_array<int32_t> m_PoseNodes{kMemAnimation}; // where each of them goes
+    dynamic_array<int32_t> m_PoseNodes{kMemAnimation}; // the node to which each transform belongs
 };
 
 /// Where the values go that an animator's clips drive, together with their layout and what they are by default. Targets
@@ -100,32 +101,33 @@ public:
     AnimatorBindings(const AnimatorBindings&) = delete;
 
     const std::shared_ptr<const ClipBindingSet>& GetClips() const { return m_Clips; }
-    /// That of the clips, maybe without its end.
+    /// The layout of the clips' values. Animators may leave out its end.
     const ValueArrayConstant& GetLayout() const { return *m_Layout; }
     ValueArray& GetDefaultValues() const { return *m_DefaultValues; }
-    /// What both drive is by default as it was for the other one, whatever it shows now.
+    /// Takes over the default values of everything that both drive, whatever it shows now.
     void TakeDefaultValues(const AnimatorBindings& last);
-    /// Those of the original, for a clone. It may stand elsewhere.
+    /// Takes over the default values of the original, for a clone. The clone may stand elsewhere.
     void TakeDefaultValues(const KeptDefaultValues& original) const;
     std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
-    /// Without a transform hierarchy: those that clips scale, themselves or by an ancestor.
+    /// Without a transform hierarchy: the nodes that clips scale, directly or by an ancestor.
     const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
     const ValueTQS& GetRootValues() const { return m_RootValues; } ///< of the animated object itself
     bool NeedsConstantCurves() const { return m_NeedsConstantCurves; }
     uint32_t GetTransformCount() const { return m_TransformCount; }
 
-    // Only what has changed is marked. Targets are told once for each run of changes.
+    // These only mark what has changed. Targets are told once for each run of changes.
 
     void WriteFloats(const ValueArray& values) const;
     void WriteObjects(const ValueArray& values) const;
     void WriteInts(const ValueArray& values) const;
-    /// Those that have left the hierarchy stay as they are. Any thread that has it for itself.
+    /// Transforms that have left the hierarchy stay as they are. Any thread that has the hierarchy for itself may call
+    /// it.
     void WriteTransforms(const ValueArray& values, const Transform* excluded, TransformBatchWriter& writer) const;
-    /// Where the object itself stands. If it moves on its own, only its scale.
+    /// Writes where the object itself stands. If it moves on its own, only its scale is written.
     bool WriteRoot(const ValueArray& values, const TransformAccess& root, bool movesItself,
                    const TransformWriteOptions& options) const;
 
-    /// Renderers with material properties that are driven.
+    /// Lists the renderers whose material properties are driven.
     void GetMaterialRenderers(dynamic_array<int32_t>& renderers) const;
 
 private:
@@ -142,12 +144,12 @@ private:
     dynamic_array<bool> m_ScaledNodes{kMemAnimation};
     ValueTQS m_RootValues;
     bool m_NeedsConstantCurves = true;
-    uint32_t m_TransformCount = 0; // of the clips' transforms, those that are written
-    BoundCurves m_Properties;     // floats, ints, objects
-    BoundTransforms m_Transforms; // in the order of their values
+    uint32_t m_TransformCount = 0; // how many of the clips' transforms are written
+    BoundCurves m_Properties;      // floats, ints and objects
+    BoundTransforms m_Transforms;  // in the order of their values
 };
 
-/// The default values of a binding, for a later one of the same clips.
+/// Keeps the default values of a binding for a later one of the same clips.
 class KeptDefaultValues
 {
 public:

@@ -115,7 +115,7 @@ static float GetGravityWeight(Animator& animator)
     return human ? human->output->motion.gravityWeight : 0;
 }
 
-/// Of hands and feet, as their joints have it.
+/// The rotation of a hand or foot, as its joint has it.
 static Quaternionf GetTargetRotation(Animator& animator)
 {
     const Quaternionf& rotation = animator.GetMotion().targetRotation;
@@ -124,6 +124,12 @@ static Quaternionf GetTargetRotation(Animator& animator)
     if (goal < 0 || goal >= kHumanGoalCount)
         return rotation;
     return ToQuaternion(QuatNormalizeSafe(QuatMul(ToLanes(rotation), HumanGetGoalAxisRotation(goal))));
+}
+
+static void MatchTarget(Animator& self, const Vector3f& position, const Quaternionf& rotation, int32_t bodyPart,
+                        const TargetMatchWeights& weights, float startTime, float targetTime, bool completes)
+{
+    self.MatchTarget({position, rotation, bodyPart, weights, startTime, targetTime}, completes);
 }
 
 static void BindMotion()
@@ -152,11 +158,7 @@ static void BindMotion()
     BindInternalCall<&Animator::ApplyBuiltinRootMotion>(CALL("ApplyBuiltinRootMotion"));
 
     BindInternalCall<&Animator::SetTarget>(CALL("SetTarget"));
-    BindInternalCall(CALL("MatchTarget_Injected"),
-                     [](Animator& self, const Vector3f& position, const Quaternionf& rotation, int32_t bodyPart,
-                        const TargetMatchWeights& weights, float startTime, float targetTime, bool completes) {
-                         self.MatchTarget({position, rotation, bodyPart, weights, startTime, targetTime}, completes);
-                     });
+    BindInternalCall<&MatchTarget>(CALL("MatchTarget_Injected"));
     BindInternalCall(CALL("InterruptMatchTarget"), [](Animator& self, bool completes)
                      { completes ? self.GetTargetMatch().FinishNow() : self.GetTargetMatch().Stop(); });
     BindProperty<[](Animator& self) { return self.GetTargetMatch().IsRunning(); }>(ANIMATOR, "isMatchingTarget");
@@ -200,59 +202,65 @@ static void SetBoneLocalRotation(Animator& animator, int32_t bone, const Quatern
         human->SetBoneRotation(node, ToLanes(rotation));
 }
 
+static Vector3f GetGoalPosition(Animator& self, int32_t index)
+{
+    const HumanGoal* goal = FindGoal(self, index);
+    return goal ? ToVector(goal->m_X.t) : Vector3f::kZero;
+}
+
+static void SetGoalPosition(Animator& self, int32_t index, const Vector3f& position)
+{
+    if (HumanGoal* goal = FindGoal(self, index))
+        goal->m_X.t = ToLanes(position);
+}
+
+/// Scripts see the rotations of the joints.
+static Quaternionf GetGoalRotation(Animator& self, int32_t index)
+{
+    const HumanGoal* goal = FindGoal(self, index);
+    return goal ? ToScriptValue<Quaternionf>(QuatMul(goal->m_X.q, HumanGetGoalAxisRotation(index)))
+                : Quaternionf::kIdentity;
+}
+
+static void SetGoalRotation(Animator& self, int32_t index, const Quaternionf& rotation)
+{
+    if (HumanGoal* goal = FindGoal(self, index))
+        goal->m_X.q = QuatNormalizeSafe(QuatMul(ToLanes(rotation), QuatConjugate(HumanGetGoalAxisRotation(index))));
+}
+
+static Vector3f GetHintPosition(Animator& self, int32_t index)
+{
+    const HumanGoal* goal = FindGoal(self, index);
+    return goal ? ToVector(goal->m_HintT) : Vector3f::kZero;
+}
+
+static void SetHintPosition(Animator& self, int32_t index, const Vector3f& position)
+{
+    if (HumanGoal* goal = FindGoal(self, index))
+        goal->m_HintT = ToLanes(position);
+}
+
+static void SetLookAtPosition(Animator& self, const Vector3f& position)
+{
+    if (AvatarInstance* human = self.GetHumanInstance())
+        human->placedPose.m_LookAtPosition = ToLanes(position);
+}
+
 static void BindHuman()
 {
-    BindInternalCall(CALL("GetGoalPosition_Injected"),
-                     [](Animator& self, int32_t index)
-                     {
-                         const HumanGoal* goal = FindGoal(self, index);
-                         return goal ? ToVector(goal->m_X.t) : Vector3f::kZero;
-                     });
-    BindInternalCall(CALL("SetGoalPosition_Injected"),
-                     [](Animator& self, int32_t index, const Vector3f& position)
-                     {
-                         if (HumanGoal* goal = FindGoal(self, index))
-                             goal->m_X.t = ToLanes(position);
-                     });
-    // Scripts see the rotations of the joints.
-    BindInternalCall(CALL("GetGoalRotation_Injected"),
-                     [](Animator& self, int32_t index)
-                     {
-                         const HumanGoal* goal = FindGoal(self, index);
-                         return goal ? ToScriptValue<Quaternionf>(QuatMul(goal->m_X.q, HumanGetGoalAxisRotation(index)))
-                                     : Quaternionf::kIdentity;
-                     });
-    BindInternalCall(CALL("SetGoalRotation_Injected"),
-                     [](Animator& self, int32_t index, const Quaternionf& rotation)
-                     {
-                         if (HumanGoal* goal = FindGoal(self, index))
-                             goal->m_X.q = QuatNormalizeSafe(
-                                 QuatMul(ToLanes(rotation), QuatConjugate(HumanGetGoalAxisRotation(index))));
-                     });
+    BindInternalCall<&GetGoalPosition>(CALL("GetGoalPosition_Injected"));
+    BindInternalCall<&SetGoalPosition>(CALL("SetGoalPosition_Injected"));
+    BindInternalCall<&GetGoalRotation>(CALL("GetGoalRotation_Injected"));
+    BindInternalCall<&SetGoalRotation>(CALL("SetGoalRotation_Injected"));
     BindInternalCall<&GetGoalValue<&HumanGoal::m_WeightT>>(CALL("GetGoalWeightPosition"));
     BindInternalCall<&SetGoalValue<&HumanGoal::m_WeightT>>(CALL("SetGoalWeightPosition"));
     BindInternalCall<&GetGoalValue<&HumanGoal::m_WeightR>>(CALL("GetGoalWeightRotation"));
     BindInternalCall<&SetGoalValue<&HumanGoal::m_WeightR>>(CALL("SetGoalWeightRotation"));
-    BindInternalCall(CALL("GetHintPosition_Injected"),
-                     [](Animator& self, int32_t index)
-                     {
-                         const HumanGoal* goal = FindGoal(self, index);
-                         return goal ? ToVector(goal->m_HintT) : Vector3f::kZero;
-                     });
-    BindInternalCall(CALL("SetHintPosition_Injected"),
-                     [](Animator& self, int32_t index, const Vector3f& position)
-                     {
-                         if (HumanGoal* goal = FindGoal(self, index))
-                             goal->m_HintT = ToLanes(position);
-                     });
+    BindInternalCall<&GetHintPosition>(CALL("GetHintPosition_Injected"));
+    BindInternalCall<&SetHintPosition>(CALL("SetHintPosition_Injected"));
     BindInternalCall<&GetGoalValue<&HumanGoal::m_HintWeightT>>(CALL("GetHintWeightPosition"));
     BindInternalCall<&SetGoalValue<&HumanGoal::m_HintWeightT>>(CALL("SetHintWeightPosition"));
-    BindInternalCall(CALL("SetLookAtPositionInternal_Injected"),
-                     [](Animator& self, const Vector3f& position)
-                     {
-                         if (AvatarInstance* human = self.GetHumanInstance())
-                             human->placedPose.m_LookAtPosition = ToLanes(position);
-                     });
+    BindInternalCall<&SetLookAtPosition>(CALL("SetLookAtPositionInternal_Injected"));
     BindInternalCall<&SetLookAtWeight>(CALL("SetLookAtWeightInternal"));
     BindInternalCall<&SetBoneLocalRotation>(CALL("SetBoneLocalRotationInternal_Injected"));
     BindInternalCall<&Animator::IsInIKPass>(CALL("IsInIKPass"));

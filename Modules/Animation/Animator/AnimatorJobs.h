@@ -9,13 +9,13 @@
 class Avatar;
 class GameObject;
 
-/// What an animator keeps for jobs of scripts. Main thread only, but for what handles read.
+/// Keeps what jobs of scripts need of an animator. Main thread only, but for what handles read.
 class AnimatorJobs
 {
 public:
-    /// The next pass waits for it.
+    /// Has the next pass wait for this job.
     void AddDependency(const JobFence& fence) { m_Dependencies.push_back(fence); }
-    /// Before each pass.
+    /// Called before each pass: waits for the jobs, and reads what they want to see of the scene.
     void Prepare();
 
     /// The avatar to bind with: the given one, which may be null, unless handles lead to transforms that it lacks. Good
@@ -44,6 +44,6 @@ private:
     };
 
     dynamic_array<JobFence> m_Dependencies{kMemAnimation};
-    AnimationBlobAllocator m_Avatar{30720, kMemAnimation}; // of the whole hierarchy
+    AnimationBlobAllocator m_Avatar{30720, kMemAnimation}; // an avatar for the whole hierarchy
     std::vector<std::unique_ptr<Stream>> m_Streams;
 };

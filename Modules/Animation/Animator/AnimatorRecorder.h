@@ -21,14 +21,15 @@ public:
         float time; ///< in seconds, from the first one that was recorded
     };
 
-    /// Begins anew. Below 1 there is no limit.
+    /// Begins anew, with room for so many frames. Below 1 there is no limit.
     void AllocateFrames(int32_t count);
-    /// Follows the current frame. Those that have come after it are dropped.
+    /// Adds a frame behind the current one. Frames that have come after that are dropped.
     void RecordFrame(const AvatarMemory& avatar, const ControllerMemory* controller, float deltaTime);
-    /// The last one before or at this time, or the first. It is the current one from then on. Null when there is none.
+    /// Finds the last frame before or at this time, or else the first one. It is the current one from then on. Null
+    /// when there is none.
     const Frame* SeekFrame(float time);
 
-    // -1 while nothing is recorded.
+    // The range of recorded times. Both are -1 while nothing is recorded.
     float GetStartTime() const { return m_Frames.empty() ? -1 : m_Frames.front().time; }
     float GetStopTime() const { return m_Frames.empty() ? -1 : m_Frames.back().time; }
     float GetCurrentTime() const { return m_Frames.empty() ? -1 : m_Frames[m_Current].time; }
@@ -36,6 +37,6 @@ public:
 private:
     std::deque<Frame> m_Frames;
     size_t m_Current = 0;
-    size_t m_MaximumCount = 0; // 0: none
+    size_t m_MaximumCount = 0; // 0: no limit
     bool m_IsAllocated = false;
 };

@@ -228,7 +228,7 @@ void AnimatorRig::UpdateGlobalPose()
     }
 }
 
-/// Along the axes of that rotation: as near as three numbers come to a skewed matrix.
+/// The matrix's scale along the axes of that rotation. For a skewed matrix, three numbers can only come near to it.
 static Float4 GetScale(const Matrix4x4f& matrix, Float4 rotation)
 {
     Matrix3x3f axes;
@@ -250,7 +250,7 @@ bool AnimatorRig::WriteTransforms(const TransformWriteOptions& options)
     return writer.MarkChanges();
 }
 
-/// They lie directly below the object, wherever their bones are in the skeleton.
+/// Writes the exposed transforms. They lie directly below the object, wherever their bones are in the skeleton.
 bool AnimatorRig::WriteExposedTransforms(const TransformWriteOptions& options)
 {
     if (!avatar.constant.m_AvatarSkeleton)

@@ -7,13 +7,13 @@
 
 class AnimationPlayable;
 
-/// What an animator takes through one of its outputs in a step.
+/// One of the playables that an animator plays, with the settings of its output.
 struct AnimatorSource
 {
     AnimationPlayable* playable;
     float weight;
     int32_t sortingOrder;
-    bool buildsOnOthers; ///< begins with what those before it have made, not with nothing
+    bool buildsOnOthers; ///< begins with the result of the sources before it, not with nothing
 };
 
 /// An animated object with its avatar and, once clips are bound, all that playables need to be evaluated for it:
@@ -31,38 +31,40 @@ struct AnimatorSource
 class AnimatorRig
 {
 public:
-    /// The avatar's transforms begin with `root`. Without an avatar, clips drive transforms and properties all the
-    /// same.
+    /// Makes a rig whose avatar begins with the transform `root`. Without an avatar, clips drive transforms and
+    /// properties all the same.
     AnimatorRig(Transform& animated, Transform& root, const AvatarConstant* avatar, bool hasTransformHierarchy);
     ~AnimatorRig();
 
-    /// With the default values of an earlier binding, if there are any, it drops the same curves as that one. What the
-    /// last one drove was like that before, not as it is shown now.
+    /// Binds the clips. With the default values of an earlier binding, it leaves out the same curves as that one.
+    /// `last` tells what the objects were like before they were animated.
     void Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves,
               const KeptDefaultValues* kept = nullptr, const AnimatorBindings* last = nullptr);
-    /// Memory that playables have for the context must be gone before. Null if it wasn't bound.
+    /// Gives up the binding, which is null if there was none. Memory that playables have for the context must be gone
+    /// before.
     std::unique_ptr<AnimatorBindings> Unbind();
-    /// As they were in an earlier binding.
+    /// Sets the default values to those of an earlier binding.
     void SetDefaultValues(const ValueArray& values);
     bool IsBound() const { return m_Bindings != nullptr; }
     const AnimatorBindings& GetBindings() const { return *m_Bindings; } ///< only while it is bound
 
-    /// Takes over where the object stands. RefreshAccess comes first, on the main thread, whenever transforms may have
-    /// been moved about.
+    /// Reads where the object stands. RefreshAccess comes first, on the main thread, whenever transforms may have been
+    /// moved about.
     void ReadRoot() { avatar.StandAt(GetRoot()); }
     xform GetRoot() const;
     void RefreshAccess();
 
-    // Sources go in the order in which they lie over each other.
+    // The sources come in the order in which they lie over each other.
 
     void ProcessRootMotion(std::span<const AnimatorSource> sources, AnimationPassInput input);
     void ProcessAnimation(std::span<const AnimatorSource> sources, AnimationPassInput input);
 
-    /// All but that of the object itself. Whether anything has changed: the hierarchy must be queued then.
+    /// Writes all transforms but that of the object itself. Returns whether anything has changed: the hierarchy must be
+    /// queued then.
     bool WriteTransforms(const TransformWriteOptions& options);
     /// Moves the object to where its avatar has got to.
     bool WriteRoot(const TransformWriteOptions& options) const;
-    /// Values as they were before any clip was played.
+    /// Writes the values that everything had before any clip was played.
     void WriteDefaultValues(bool keepsRoot, const TransformWriteOptions& options);
     /// The skeleton as it is shown, seen from `root`. Empty with a transform hierarchy.
     const dynamic_array<Matrix4x4f>& GetGlobalMatrices() const { return m_GlobalMatrices; }
@@ -83,11 +85,11 @@ private:
 
     HeapRuntimeAllocator m_Allocator{kMemAnimation};
     std::unique_ptr<AnimatorBindings> m_Bindings;
-    ValueArray* m_Shown = nullptr;         // what the object shows, for those who leave it as it is
-    std::unique_ptr<Mix> m_Mix;            // for several sources
+    ValueArray* m_Shown = nullptr;         // what the object shows now, for clips that leave a part of it as it is
+    std::unique_ptr<Mix> m_Mix;            // needed for several sources
     SkeletonPose* m_DefaultPose = nullptr; // of a human's transforms
 
     // Without a transform hierarchy
     SkeletonPose* m_Global = nullptr;
-    dynamic_array<Matrix4x4f> m_GlobalMatrices{kMemAnimation}; // what turns below an uneven scale is skewed
+    dynamic_array<Matrix4x4f> m_GlobalMatrices{kMemAnimation}; // matrices, since bones below an uneven scale are skewed
 };

@@ -9,7 +9,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 
-/// What the clip makes of the rig at this time, and where it places the object.
+/// Poses the rig as the clip does at this time. Returns where the clip places the object.
 static RootMotionResult EvaluateSample(const ClipMuscleConstant& constant, float time, bool movesObject,
                                        AnimatorRig& rig)
 {

@@ -184,7 +184,7 @@ void AnimatorUpdate::EvaluateEach(void (*evaluate)(Job&))
     }
 }
 
-/// For functions that run scripts.
+/// Calls the function for each animator that is still there. The function may run scripts, which may destroy others.
 template <class Function>
 void AnimatorUpdate::ForEachValid(Function function)
 {
@@ -281,7 +281,7 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
             source.playable->CollectAnimationEvents(animator.m_Events, 1);
 }
 
-/// And lets the avatar follow it.
+/// Measures how far the animation moves the object in this frame, and lets the avatar follow it.
 void AnimatorUpdate::MeasureMotion(Animator& animator)
 {
     AvatarInstance& avatar = animator.m_Rig->avatar;
@@ -328,7 +328,7 @@ void AnimatorUpdate::FireEvents(const Job& job)
             clip->FireAnimationEvents(info, animator);
 }
 
-/// By the motion, unless a script does it.
+/// Moves the object by the animation's motion, unless a script does it.
 void AnimatorUpdate::MoveObject(const Job& job)
 {
     Animator& animator = *job.animator;
@@ -385,7 +385,7 @@ void Animator::ApplyBuiltinRootMotion()
         m_Rig->animated.PrepareHierarchyForChanges();
 }
 
-/// To scripts on states. Whether any has heard it.
+/// Sends messages to the scripts on states. Returns whether any of them has heard one.
 bool AnimatorUpdate::SendMessages(const Animator& animator, uint32_t messages, int32_t layer)
 {
     bool hasBeenHeard = false;
@@ -575,7 +575,7 @@ void Animator::EvaluateController(float deltaTime)
         playable->Advance(deltaTime);
 }
 
-/// Whoever comes into sight shows its present pose at once.
+/// Shows the present pose at once when the object comes into sight.
 void Animator::OnVisibilityChanged(bool isVisible)
 {
     const bool hasBecomeVisible = std::exchange(m_IsVisible, isVisible) != isVisible && isVisible;

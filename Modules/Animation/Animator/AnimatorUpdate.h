@@ -4,9 +4,9 @@
 
 class PlayableOutput;
 
-// What AnimationPlayableOutputs do in a frame, for all animators at once. Between the two passes the physics may run.
+// The two passes of a frame, for all animators at once. The physics may run between them.
 
-/// How objects move as a whole. Scripts hear of it, of events, and of states that are entered or left.
+/// Moves the objects as a whole. Scripts hear of that, of events, and of states that are entered or left.
 void UpdateAnimatorsFirstPass(std::span<PlayableOutput* const> outputs);
-/// Everything else. Animators that nobody sees go without.
+/// Shows the poses and all other values. Animators that nobody sees are left out.
 void UpdateAnimatorsSecondPass(std::span<PlayableOutput* const> outputs);

@@ -27,7 +27,7 @@ ScriptingClassPtr GetScriptingClassOf<AnimatorClipInfo>()
 
 // --- Parameters ---
 
-/// Sets all, asks the first. Nobody hears of what cannot be done.
+/// SetAll sets a value in all controllers, and Get asks the first one. Nobody hears of what cannot be done.
 template <auto kAccess, class... Values>
 static void SetAll(Animator& animator, uint32_t id, Values... values)
 {
@@ -127,7 +127,7 @@ static bool IsControlledByCurveReporting(Controller& playable, Key key)
     return status == kParameterIsControlledByCurve;
 }
 
-/// The script's object. Without a playable, or the parameter, it is empty.
+/// Describes a parameter as a script's object. It is empty without a playable, or without the parameter.
 static ScriptingObjectPtr DescribeParameter(const Controller* playable, int32_t index)
 {
     struct Fields
@@ -162,11 +162,17 @@ static ScriptingArrayPtr DescribeParameters(Animator& animator)
     return array;
 }
 
-/// The same call by name.
+/// Calls the function with a name in place of its hash.
 template <auto kFunction, class... Values>
 static auto ByName(Animator& animator, const core::string& name, Values... values)
 {
     return kFunction(animator, HashName(name), values...);
+}
+
+static int32_t GetParameterCount(Animator& self)
+{
+    const Controller* playable = self.GetFirstController();
+    return playable ? playable->GetParameterCount() : 0;
 }
 
 static void BindParameters()
@@ -192,12 +198,7 @@ static void BindParameters()
     BindInternalCall<&IsControlledByCurve>(ANIMATOR "IsParameterControlledByCurveID");
     BindInternalCall<&ByName<&IsControlledByCurve>>(ANIMATOR "IsParameterControlledByCurveString");
     BindInternalCall(ANIMATOR "StringToHash", [](const core::string& name) { return HashName(name); });
-    BindInternalCall(ANIMATOR "get_parameterCount",
-                     [](Animator& self)
-                     {
-                         const Controller* playable = self.GetFirstController();
-                         return playable ? playable->GetParameterCount() : 0;
-                     });
+    BindInternalCall<&GetParameterCount>(ANIMATOR "get_parameterCount");
     BindInternalCall<&DescribeParameters>(ANIMATOR "get_parameters");
     BindInternalCall(ANIMATOR "GetParameterInternal",
                      [](Animator& self, int32_t index) { return DescribeParameter(self.GetFirstController(), index); });
@@ -248,47 +249,84 @@ static ClipInfos GetClipInfos(const Controller* playable, int32_t layer, bool cu
     return clips;
 }
 
+static core::string GetLayerName(Animator& self, int32_t layer)
+{
+    const Controller* playable = self.GetFirstController();
+    return playable ? playable->GetLayerName(layer) : core::string();
+}
+
+static int32_t GetLayerIndex(Animator& self, const core::string& name)
+{
+    const Controller* playable = self.GetFirstController();
+    return playable ? playable->GetLayerIndex(name) : -1;
+}
+
+static void SetLayerWeight(Animator& self, int32_t layer, float weight)
+{
+    self.ForEachController([&](Controller& playable) { playable.SetLayerWeight(layer, weight); });
+}
+
+static bool GetAnimatorStateInfo(Animator& self, int32_t layer, int32_t slot, AnimatorStateInfo* info)
+{
+    const Controller* playable = self.GetFirstController();
+    return playable && playable->GetStateInfo(layer, StateSlot(slot), *info);
+}
+
+static bool GetAnimatorTransitionInfo(Animator& self, int32_t layer, AnimatorTransitionInfo* info)
+{
+    const Controller* playable = self.GetFirstController();
+    return playable && playable->GetTransitionInfo(layer, *info);
+}
+
+static core::string ResolveHash(Animator& self, uint32_t id)
+{
+    const Controller* playable = self.GetOwnControllerPlayable();
+    return playable && self.GetGameObject().IsActive() ? playable->ResolveHash(id) : core::string();
+}
+
+template <StateSlot kSlot>
+static AnimatorStateInfo GetStateInfo(Controller& self, int32_t layer)
+{
+    AnimatorStateInfo info = {};
+    self.GetStateInfo(layer, kSlot, info);
+    return info;
+}
+
+static AnimatorTransitionInfo GetTransitionInfo(Controller& self, int32_t layer)
+{
+    AnimatorTransitionInfo info = {};
+    self.GetTransitionInfo(layer, info);
+    return info;
+}
+
+/// The list is emptied even if the playable is gone.
+static void GetAnimatorClipInfo(const PlayableHandle* handle, int32_t layer, bool current,
+                                ListResults<AnimatorClipInfo, "clips"> clips, ScriptingExceptionPtr* exception)
+{
+    *exception = handle->CheckForScript();
+    clips.Fill(GetClipInfos(static_cast<Controller*>(handle->Get()), layer, current));
+}
+
+static bool CreateHandle(PlayableGraph& graph, RuntimeAnimatorController* controller, PlayableHandle* handle)
+{
+    auto& playable = graph.CreatePlayable<Controller>();
+    playable.SetController(controller);
+    *handle = playable.GetHandle();
+    return true;
+}
+
 static void BindLayers()
 {
     BindInternalCall<&Ask<&Controller::GetLayerCount, 0>>(ANIMATOR "get_layerCount");
-    BindInternalCall(ANIMATOR "GetLayerName",
-                     [](Animator& self, int32_t layer)
-                     {
-                         const Controller* playable = self.GetFirstController();
-                         return playable ? playable->GetLayerName(layer) : core::string();
-                     });
-    BindInternalCall(ANIMATOR "GetLayerIndex",
-                     [](Animator& self, const core::string& name)
-                     {
-                         const Controller* playable = self.GetFirstController();
-                         return playable ? playable->GetLayerIndex(name) : -1;
-                     });
+    BindInternalCall<&GetLayerName>(ANIMATOR "GetLayerName");
+    BindInternalCall<&GetLayerIndex>(ANIMATOR "GetLayerIndex");
     BindInternalCall<&Ask<&Controller::GetLayerWeight, -1, int32_t>>(ANIMATOR "GetLayerWeight");
-    BindInternalCall(ANIMATOR "SetLayerWeight",
-                     [](Animator& self, int32_t layer, float weight) {
-                         self.ForEachController([&](Controller& playable) { playable.SetLayerWeight(layer, weight); });
-                     });
-    BindInternalCall(ANIMATOR "GetAnimatorStateInfo",
-                     [](Animator& self, int32_t layer, int32_t slot, AnimatorStateInfo* info)
-                     {
-                         const Controller* playable = self.GetFirstController();
-                         return playable && playable->GetStateInfo(layer, StateSlot(slot), *info);
-                     });
-    BindInternalCall(ANIMATOR "GetAnimatorTransitionInfo",
-                     [](Animator& self, int32_t layer, AnimatorTransitionInfo* info)
-                     {
-                         const Controller* playable = self.GetFirstController();
-                         return playable && playable->GetTransitionInfo(layer, *info);
-                     });
+    BindInternalCall<&SetLayerWeight>(ANIMATOR "SetLayerWeight");
+    BindInternalCall<&GetAnimatorStateInfo>(ANIMATOR "GetAnimatorStateInfo");
+    BindInternalCall<&GetAnimatorTransitionInfo>(ANIMATOR "GetAnimatorTransitionInfo");
     BindInternalCall<&Ask<&Controller::IsInTransition, false, int32_t>>(ANIMATOR "IsInTransition");
     BindInternalCall<&Ask<&Controller::HasState, false, int32_t, uint32_t>>(ANIMATOR "HasState");
-    BindInternalCall(ANIMATOR "ResolveHash",
-                     [](Animator& self, uint32_t id)
-                     {
-                         const Controller* playable = self.GetOwnControllerPlayable();
-                         return playable && self.GetGameObject().IsActive() ? playable->ResolveHash(id)
-                                                                            : core::string();
-                     });
+    BindInternalCall<&ResolveHash>(ANIMATOR "ResolveHash");
     BindInternalCall(ANIMATOR "GetAnimatorStateName",
                      [](ScriptingObjectPtr, int32_t layer, bool current) { return core::string(); });
 
@@ -309,25 +347,9 @@ static void BindLayers()
     BindInternalCall<&Controller::GetLayerIndex>(PLAYABLE "GetLayerIndexInternal");
     BindInternalCall<&Controller::GetLayerWeight>(PLAYABLE "GetLayerWeightInternal");
     BindInternalCall<&Controller::SetLayerWeight>(PLAYABLE "SetLayerWeightInternal");
-    const auto bindStateInfo = []<StateSlot kSlot>(const char* name)
-    {
-        BindInternalCall(name,
-                         [](Controller& self, int32_t layer)
-                         {
-                             AnimatorStateInfo info = {};
-                             self.GetStateInfo(layer, kSlot, info);
-                             return info;
-                         });
-    };
-    bindStateInfo.operator()<kCurrentState>(PLAYABLE "GetCurrentAnimatorStateInfoInternal_Injected");
-    bindStateInfo.operator()<kNextState>(PLAYABLE "GetNextAnimatorStateInfoInternal_Injected");
-    BindInternalCall(PLAYABLE "GetAnimatorTransitionInfoInternal_Injected",
-                     [](Controller& self, int32_t layer)
-                     {
-                         AnimatorTransitionInfo info = {};
-                         self.GetTransitionInfo(layer, info);
-                         return info;
-                     });
+    BindInternalCall<&GetStateInfo<kCurrentState>>(PLAYABLE "GetCurrentAnimatorStateInfoInternal_Injected");
+    BindInternalCall<&GetStateInfo<kNextState>>(PLAYABLE "GetNextAnimatorStateInfoInternal_Injected");
+    BindInternalCall<&GetTransitionInfo>(PLAYABLE "GetAnimatorTransitionInfoInternal_Injected");
     BindInternalCall<&Controller::IsInTransition>(PLAYABLE "IsInTransitionInternal");
     BindInternalCall<&Controller::HasState>(PLAYABLE "HasStateInternal");
     BindInternalCall<&Controller::ResolveHash>(PLAYABLE "ResolveHashInternal");
@@ -336,22 +358,8 @@ static void BindLayers()
                      [](Controller& self, int32_t layer) { return GetClipInfos(&self, layer, true); });
     BindInternalCall(PLAYABLE "GetNextAnimatorClipInfoInternal",
                      [](Controller& self, int32_t layer) { return GetClipInfos(&self, layer, false); });
-    // The list is emptied even if the playable is gone.
-    BindInternalCall(PLAYABLE "GetAnimatorClipInfoInternal",
-                     [](const PlayableHandle* handle, int32_t layer, bool current,
-                        ListResults<AnimatorClipInfo, "clips"> clips, ScriptingExceptionPtr* exception)
-                     {
-                         *exception = handle->CheckForScript();
-                         clips.Fill(GetClipInfos(static_cast<Controller*>(handle->Get()), layer, current));
-                     });
-    BindInternalCall(PLAYABLE "CreateHandleInternal_Injected",
-                     [](PlayableGraph& graph, RuntimeAnimatorController* controller, PlayableHandle* handle)
-                     {
-                         auto& playable = graph.CreatePlayable<Controller>();
-                         playable.SetController(controller);
-                         *handle = playable.GetHandle();
-                         return true;
-                     });
+    BindInternalCall<&GetAnimatorClipInfo>(PLAYABLE "GetAnimatorClipInfoInternal");
+    BindInternalCall<&CreateHandle>(PLAYABLE "CreateHandleInternal_Injected");
 }
 
 // --- Jumps ---
@@ -405,7 +413,7 @@ static bool IsInstanceOf(const MonoBehaviour* behaviour, ScriptingClassPtr scrip
            scripting_class_is_subclass_of(behaviour->GetScriptHost().GetClass(), scriptClass);
 }
 
-/// Those of a class that `collect` gives for each controller.
+/// Finds the scripts of a class among those that `collect` gives for each controller.
 template <class Collect>
 static ScriptingArrayPtr FindBehaviours(Animator& animator, ScriptingObjectPtr type, Collect collect)
 {
@@ -449,17 +457,17 @@ static ScriptingArrayPtr GetBehavioursOfState(Animator& self, uint32_t state, in
     return FindBehaviours(self, type, findAll);
 }
 
+static ScriptingObjectPtr GetBehaviour(Animator& self, Required<ScriptingObjectPtr, "type"> type)
+{
+    const ScriptingArrayPtr behaviours = GetBehaviours(self, type);
+    const bool isEmpty = GetScriptingArrayLength(behaviours) == 0;
+    return isEmpty ? nullptr : GetScriptingArrayElements<ScriptingObjectPtr>(behaviours)[0];
+}
+
 static void BindBehaviours()
 {
     BindInternalCall<&GetBehaviours>(ANIMATOR "InternalGetBehaviours");
-    BindInternalCall(ANIMATOR "GetBehaviour",
-                     [](Animator& self, Required<ScriptingObjectPtr, "type"> type)
-                     {
-                         const ScriptingArrayPtr behaviours = GetBehaviours(self, type);
-                         return GetScriptingArrayLength(behaviours) == 0
-                                    ? nullptr
-                                    : GetScriptingArrayElements<ScriptingObjectPtr>(behaviours)[0];
-                     });
+    BindInternalCall<&GetBehaviour>(ANIMATOR "GetBehaviour");
     BindInternalCall<&GetBehavioursOfState>(ANIMATOR "InternalGetBehavioursByKey");
 }
 

@@ -111,7 +111,7 @@ static void FlattenBelow(const Transform& transform, PPtr<Transform> root, const
     }
 }
 
-/// Those stay that are exposed, have other components than their transform, or have such ones below them.
+/// Removes all transforms except those that are exposed, have other components, or have such transforms below them.
 static void RemoveUnnecessaryTransforms(Transform& root, std::span<const core::string> exposedNames)
 {
     const dynamic_array<GameObject*> subtree = GetSubtree(root.GetGameObject());
@@ -188,8 +188,8 @@ static Transform& TakeTransform(const Transform& root, const core::string& name,
     return *CreateActiveGameObjectWithComponents(name.c_str(), {"Transform"})->GetTransform();
 }
 
-/// For each node of the skeleton. Null where the avatar has no name for it. Ends early when the root or the avatar
-/// goes.
+/// Finds or makes a transform for each node of the skeleton. An entry is null where the avatar has no name for the
+/// node. The list ends early when a script destroys the root or the avatar.
 static Transforms RestoreTransforms(PPtr<Transform> rootReference, PPtr<Avatar> avatarReference)
 {
     Transforms transforms(kMemTempAlloc);

@@ -7,12 +7,13 @@
 class GameObject;
 
 // An animated figure has its skeleton twice: in its avatar, and as transforms, which cost time in each frame. These
-// take the transforms away, and bring them back. The game object has the animator. Nothing happens without one, without
-// an avatar, or when it is so already.
+// functions take the transforms away, and bring them back. The game object must have an animator with an avatar.
+// Otherwise nothing happens.
 
-/// Transforms stay that something hangs on, or that are exposed: paths below the game object. All of them hang directly
-/// below the avatar's root then.
+/// Removes all transforms except for exposed ones, which are paths below the game object, and those that carry
+/// something. All that stay hang directly below the avatar's root then.
 void OptimizeTransformHierarchy(GameObject& gameObject, std::span<const core::string> exposedPaths);
 
-/// They stand as they did when the avatar was set up. What is left of them finds its old place.
+/// Makes all transforms again, as they stood when the avatar was set up. Transforms that are still there find their old
+/// place.
 void DeoptimizeTransformHierarchy(GameObject& gameObject);

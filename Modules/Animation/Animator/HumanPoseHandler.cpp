@@ -47,7 +47,7 @@ Transform* HumanPoseHandler::GetRoot() const
 
 // --- Transforms ---
 
-/// In lengths of the human, who is as large as the root's scale has it: a pose fits figures of any scale.
+/// Where the root is, measured in lengths of the human. A pose thus fits figures of any scale.
 static xform GetRootX(const Transform& root)
 {
     const xform x = GetWorldXform(root.GetTransformAccess());

@@ -19,14 +19,15 @@
 class HumanPoseHandler
 {
 public:
-    /// The avatar must be human; it may go afterwards. Without a root there are no transforms.
+    /// Makes a handler for a human avatar, which may go afterwards. Without a root there are no transforms to read or
+    /// write.
     HumanPoseHandler(const Avatar& avatar, Transform* root);
-    /// For GetAvatarPose and SetAvatarPose: joints by the ways to them.
+    /// Makes a handler for GetAvatarPose and SetAvatarPose, which name joints by their paths.
     HumanPoseHandler(const Avatar& avatar, std::span<const core::string> jointPaths);
     ~HumanPoseHandler();
     HumanPoseHandler(const HumanPoseHandler&) = delete;
 
-    // What cannot be done is logged, and changes nothing.
+    // These log what cannot be done, and change nothing then.
 
     void ReadTransforms();
     void WriteTransforms();
@@ -34,7 +35,7 @@ public:
     HumanPose GetHumanPose() const;
     void SetHumanPose(const HumanPose& pose);
 
-    /// Seven numbers for each joint: its position and its rotation. Unknown joints are left out.
+    /// Reads seven numbers for each joint: its position and its rotation. Unknown joints are left out.
     void GetAvatarPose(std::span<float> values) const;
     void SetAvatarPose(std::span<const float> values);
 
@@ -45,9 +46,9 @@ private:
 
     AnimationBlobAllocator m_Allocator{4096, kMemAnimation};
     const AvatarConstant& m_Avatar;
-    SkeletonPose& m_Pose; // local
+    SkeletonPose& m_Pose; // of the avatar's skeleton, local
     int32_t m_RootID = 0; // 0: none was given
     std::unique_ptr<AvatarTransforms> m_Transforms;
-    dynamic_array<int32_t> m_Joints{kMemAnimation}; // nodes, or -1
+    dynamic_array<int32_t> m_Joints{kMemAnimation}; // nodes of the skeleton; -1 for unknown joints
     bool m_HasJoints = false;
 };

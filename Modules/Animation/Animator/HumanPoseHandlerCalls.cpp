@@ -10,7 +10,7 @@
 
 using Handler = NativeReceiver<HumanPoseHandler>;
 
-/// Those of the body, then of both hands. Scripts may pass fewer.
+/// Calls the function for the muscles of the body, and then for those of both hands. Scripts may pass fewer muscles.
 template <class Pose, class Function>
 static void ForEachMuscle(Pose& pose, size_t count, Function function)
 {

@@ -8,7 +8,7 @@
 
 class AnimatorControllerPlayable;
 
-/// How much of the way the part of the body is taken there.
+/// How far the part of the body is taken to its target: 1 is all the way.
 struct TargetMatchWeights
 {
     Vector3f position; ///< for each axis of the world
@@ -31,20 +31,20 @@ public:
     };
 
     bool IsRunning() const { return m_StartTime >= 0; }
-    /// Ignored while one runs, during a transition, and when the time in a state that doesn't loop is over. Else it
-    /// answers when the part will be there, for SetTarget.
+    /// Starts a match. It is ignored while another one runs, during a transition, and when the time in a state that
+    /// doesn't loop is over. Otherwise it returns when the part will be there, for SetTarget.
     std::optional<float> Start(const Request& request, const AnimatorControllerPlayable& playable);
     void SetCompletes(bool completes) { m_Completes = completes; } ///< also when the state is left before its time
     void Stop() { m_StartTime = -1; }
     void FinishNow() { m_IsFinishing = true; } ///< with the next step
 
-    /// Between ApplyFeetPivot and ApplyMotion. Any thread.
+    /// Changes the motion of a step. Call it between ApplyFeetPivot and ApplyMotion. Any thread may do so.
     void Apply(const AnimatorControllerPlayable* playable, AvatarInstance& avatar);
 
 private:
     void CorrectMotion(AvatarInstance& avatar, const xform& part, float share) const;
 
-    float m_StartTime = -1; // below 0: no match runs
+    float m_StartTime = -1; // below 0 while no match runs
     int32_t m_StateID = 0;
     Vector3f m_Position = Vector3f::kZero;
     Quaternionf m_Rotation = Quaternionf::kIdentity;

@@ -62,7 +62,7 @@ void AnimationNodeOutput::CopyAllButValues(const AnimationNodeOutput& other)
     isUnadjusted = other.isUnadjusted;
 }
 
-/// Those that both layouts have, with their masks.
+/// Copies the values that both layouts have, with their masks.
 static void CopySharedValues(std::span<const ValueConstant> sourceLayout, const AnimationNodeOutput& source,
                              std::span<const ValueConstant> layout, AnimationNodeOutput& output)
 {

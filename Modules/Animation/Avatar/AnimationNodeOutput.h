@@ -7,8 +7,8 @@
 
 #include <memory>
 
-/// What a part of an animation makes of one step: values of properties, how the whole object moves and, for humans, a
-/// pose. Parts that play together write into outputs of one layout, which can be mixed.
+/// The result of a part of an animation in one step: values of properties, how the whole object moves and, for humans,
+/// a pose. Parts that play together write into outputs of one layout, which can be mixed.
 class AnimationNodeOutput
 {
 public:
@@ -16,39 +16,39 @@ public:
     AnimationNodeOutput(const AnimationNodeOutput&) = delete;
     ~AnimationNodeOutput();
 
-    /// Nothing moves.
+    /// Resets the output to one in which nothing moves.
     void ResetMotion();
-    void ResetHuman(); ///< with all that is said of its pose
-    /// Of the same layout.
+    void ResetHuman(); ///< with the flags that belong to its pose
+    /// Copies another output of the same layout.
     void CopyFrom(const AnimationNodeOutput& other);
-    void CopyAllButValues(const AnimationNodeOutput& other); ///< of any layout
+    void CopyAllButValues(const AnimationNodeOutput& other); ///< the layouts may differ
 
 private:
     HeapRuntimeAllocator m_Allocator{kMemAnimation};
 
 public:
     ValueArray& values;
-    ValueArrayMask& mask; ///< what has been written
+    ValueArrayMask& mask; ///< the values that have been written
     MotionOutput motion;
     bool hasRootMotion = false;
 
-    // Of humans.
+    // Only humans have these.
 
     std::unique_ptr<HumanPose> humanPose;
-    std::unique_ptr<HumanPose> bodyPose; ///< without the layers that have no say in where the body is
-    HumanPoseMask humanParts = FullHumanPoseMask(); ///< that it moves: others have a say in the rest
+    std::unique_ptr<HumanPose> bodyPose;            ///< made only of the layers that decide where the body is
+    HumanPoseMask humanParts = FullHumanPoseMask(); ///< the parts that it moves
     bool hasMuscles = false;
     bool footIK = false; ///< feet stay where the clips have them
     bool playableIK = false;
     bool isUnadjusted = true; ///< muscles of bones that the skeleton lacks still bend others
 };
 
-/// An output that outlives its binding: a fade may go on from it. What the next binding animates besides is as by
-/// default.
+/// An output that outlives its binding, so that a fade can go on from it. What only the next binding animates has its
+/// default value there.
 class KeptNodeOutput
 {
 public:
-    /// False when there was none.
+    /// Fits the output to a new layout. False when there was none.
     bool Fit(const ValueArrayConstant& layout, const ValueArray& defaults, bool isHuman);
 
     explicit operator bool() const { return bool(m_Output); }
@@ -60,5 +60,6 @@ private:
     dynamic_array<ValueConstant> m_Values{kMemAnimation};
 };
 
-/// Before the poses of two outputs are mixed: adjusts the one that isn't, if only one is. The first is adjusted then.
+/// Prepares two outputs for mixing their poses: if only one pose has been adjusted for missing bones, the other one is
+/// adjusted, too.
 void MatchHumanPoses(const Human& human, AnimationNodeOutput& output, AnimationNodeOutput& source);

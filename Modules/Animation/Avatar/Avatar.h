@@ -7,7 +7,7 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GameCode/NotificationLinks.h"
 
-/// Avatars tell it to their users whenever there is other data, or none.
+/// The message of an avatar to its users when its data have changed or gone.
 inline MessageIdentifier kOnDidModifyAvatar("OnDidModifyAvatar");
 
 /// Tells animators how the transforms below them belong together: see AvatarConstant. Comes from stored data, or from
@@ -20,7 +20,7 @@ class Avatar final : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// By the CRC-32 of the path.
+    /// Finds a path by its CRC-32.
     using PathTable = core::hash_map<uint32_t, core::string>;
 
     Avatar(MemLabelId label, ObjectCreationMode mode);
@@ -28,9 +28,9 @@ public:
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// Null when there is nothing to use.
+    /// The avatar's data, or null when there are none to use.
     const AvatarConstant* GetAvatarConstant() const { return m_Avatar; }
-    /// Keeps copies.
+    /// Sets the data, of which the avatar keeps copies.
     void SetAvatarConstant(const AvatarConstant& constant, const PathTable& paths, const HumanDescription& description);
     const PathTable& GetTOS() const { return m_TOS; }
     const HumanDescription& GetHumanDescription() const { return m_HumanDescription; }
@@ -41,13 +41,13 @@ public:
     float GetHumanScale() const { return IsHuman() ? m_Avatar->m_Human->m_Scale : 1; }
     float GetFeetBottomHeight(bool left) const;
 
-    // What scripts see of humans. Numbers that don't exist have no effect.
+    // Scripts read and change humans through these. Numbers that don't exist have no effect.
 
-    /// Of a bone, counted with the fingers. Null when there is none.
+    /// The axes of a bone. The count includes the fingers' bones. Null when there are none.
     const Axes* FindAxes(int32_t bone) const;
-    /// In degrees, of a muscle, counted with those of the fingers.
+    /// Limits a muscle, in degrees. The count includes the fingers' muscles.
     void SetMuscleMinMax(int32_t muscle, float min, float max);
-    /// By its place among the twists, stretches and the feet's spacing.
+    /// Sets one of the twists, the stretches and the feet's spacing, by its number.
     void SetParameter(int32_t index, float value);
 
     NotificationLinks& GetUsers() { return m_Users; }

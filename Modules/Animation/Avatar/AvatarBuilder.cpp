@@ -55,7 +55,7 @@ int32_t FindTransform(const NamedTransforms& list, const Transform* transform)
     return found == list.end() ? -1 : int32_t(found - list.begin());
 }
 
-/// For each bone of a human, which transform of a list stands for it.
+/// Tells for each bone of a human which transform of a list stands for it.
 struct HumanMapping
 {
     HumanMapping(const HumanDescription& description, const NamedTransforms& list)
@@ -122,7 +122,7 @@ void RemoveUnmappedLeaves(NamedTransforms& list, const HumanDescription& descrip
     }
 }
 
-/// What hangs on a transform that was left out has no place in the skeleton.
+/// Removes the transforms that hang on one that was left out, since they have no place in the skeleton.
 void RemoveOrphans(NamedTransforms& list)
 {
     core::hash_set<const Transform*> kept(kMemTempAlloc);
@@ -211,13 +211,13 @@ core::string CheckParents(const HumanDescription& description, const NamedTransf
 class Builder
 {
 public:
-    /// What an avatar knows already of the transforms stays as it is, wherever they are by now.
+    /// Makes a builder. Whatever a known avatar says of the transforms stays as it is, wherever they are by now.
     Builder(GameObject& root, const HumanDescription& description, bool isHuman, const AvatarConstant* known = nullptr)
         : m_Root(*root.GetTransform()), m_Description(description), m_IsHuman(isHuman), m_Known(known)
     {
     }
 
-    /// With the filter, only the transforms that the description's skeleton names.
+    /// Lists the transforms below the root. With the filter, it lists only those that the description's skeleton names.
     core::string Collect(bool usesSkeleton);
     AvatarConstant* Build(RuntimeAllocator& allocator, Avatar::PathTable& paths);
 
@@ -306,7 +306,7 @@ AvatarConstant* Builder::Build(RuntimeAllocator& allocator, Avatar::PathTable& p
     return PrepareAvatar(*avatar, allocator) ? avatar : nullptr;
 }
 
-/// As the description has it, where it says anything.
+/// Places the skeleton as the description has it. Nodes that it doesn't mention stay as they are.
 void Builder::PlaceSkeleton(SkeletonPose& pose) const
 {
     for (size_t i = 0; i < m_Description.m_Skeleton.size(); ++i)
@@ -318,7 +318,7 @@ void Builder::PlaceSkeleton(SkeletonPose& pose) const
     }
 }
 
-/// With all of its bones where they were.
+/// Whether the known avatar's human still has all of its bones in this skeleton.
 bool Builder::KnowsHuman(const Skeleton& skeleton) const
 {
     if (!m_Known)

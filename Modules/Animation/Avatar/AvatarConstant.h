@@ -2,8 +2,8 @@
 
 #include "Modules/Animation/Human/Human.h"
 
-/// What an avatar knows of the objects it fits: their transforms, which of them make up a human, or which one leads the
-/// motion. Immutable once it is prepared; any thread may read it.
+/// The data of an avatar: the transforms of the objects that it fits, which of them make up a human, or which one leads
+/// the motion. Immutable once it is prepared; any thread may read it.
 struct AvatarConstant
 {
     static const char* GetTypeString() { return "AvatarConstant"; }
@@ -12,7 +12,7 @@ struct AvatarConstant
 
     uint32_t GetNodeCount() const { return m_AvatarSkeleton ? m_AvatarSkeleton->GetNodeCount() : 0; }
     bool IsHuman() const { return ::IsHuman(m_Human); }
-    /// Humans lead by their whole body.
+    /// Whether a bone leads the motion. Humans lead by their whole body.
     bool HasRootMotionBone() const { return !IsHuman() && m_RootMotionBoneIndex != -1; }
 
     OffsetPtr<Skeleton> m_AvatarSkeleton;         ///< a node's ID is the CRC-32 of the way to it from the root
@@ -24,17 +24,17 @@ struct AvatarConstant
     BlobArray<int32_t> m_HumanSkeletonReverseIndexArray;
     int32_t m_RootMotionBoneIndex = -1;
     xform m_RootMotionBoneX;
-    // The nodes from the root to that bone. Nobody needs them: they are the bone's parents.
+    // The nodes from the root to that bone. They are stored, but the bone's parents tell the same.
     OffsetPtr<Skeleton> m_RootMotionSkeleton;
     OffsetPtr<SkeletonPose> m_RootMotionSkeletonPose;
     BlobArray<int32_t> m_RootMotionSkeletonIndexArray;
 };
 
-/// Must come before anything else is done with it: finds the human's nodes among the avatar's, unless that is stored,
-/// and checks that all numbers lead to something. Stored data may say anything. False when it cannot be used.
+/// Must be called before anything else is done with stored data. Finds the human's nodes among the avatar's, unless
+/// they are stored, and checks that all numbers lead to something. False when the data cannot be used.
 bool PrepareAvatar(AvatarConstant& avatar, RuntimeAllocator& allocator);
 
-/// In one block, whose size is stored, too.
+/// Copies the avatar into one block, whose size is stored, too.
 AvatarConstant* CopyAvatar(const AvatarConstant& avatar, RuntimeAllocator& allocator, uint32_t* size = nullptr);
 Human* CopyHuman(const Human& human, RuntimeAllocator& allocator);
 

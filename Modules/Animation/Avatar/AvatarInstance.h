@@ -3,7 +3,8 @@
 #include "Modules/Animation/Avatar/AnimationNodeOutput.h"
 #include "Modules/Animation/Avatar/AvatarConstant.h"
 
-/// What scripts may ask where it will be, or send somewhere. Known to them by number.
+/// The parts of the body whose future place scripts may ask for, or that they may send somewhere. They are known by
+/// number.
 enum TargetBodyPart : int32_t
 {
     kNoTarget = -1,
@@ -13,7 +14,7 @@ enum TargetBodyPart : int32_t
     kTargetBodyPartCount = kFirstTargetGoal + kHumanGoalCount
 };
 
-/// What an animator wants of a step.
+/// The settings of a step.
 struct AvatarInput
 {
     float deltaTime = 0;                ///< in seconds
@@ -25,7 +26,7 @@ struct AvatarInput
     bool linearVelocityBlending = false;
 };
 
-/// What is left of a step for the next one. A plain value, which can be recorded.
+/// The state that a step leaves for the next one. It is a plain value, which can be recorded.
 struct AvatarMemory
 {
     xform avatarX; ///< the object in the world
@@ -53,30 +54,31 @@ public:
     ~AvatarInstance();
     AvatarInstance(const AvatarInstance&) = delete;
 
-    /// Where values of this layout go. `output` is null before.
+    /// Chooses the layout of the values that go into `output`, which is null before.
     void SetLayout(const ValueArrayConstant& layout);
 
-    /// Where the object is now. Feet that stay where they stand do so on what has carried it there.
+    /// Tells where the object is now. Feet that stand still stay on whatever has carried the object there.
     void StandAt(const xform& root);
-    /// By the motion of the step.
+    /// Moves the object by the motion of the step.
     void ApplyMotion();
-    /// When somebody has put the object elsewhere since: it stands there, and the motion is to be applied again. False
-    /// when nobody has.
+    /// Accepts where somebody has put the object since. The motion is then to be applied again. Returns false if nobody
+    /// has moved it.
     bool TakeBackMotion(const xform& root);
 
     // --- Nothing happens to others than humans ---
 
-    /// Before ApplyMotion: changes the motion so that whichever foot stands on the ground doesn't slide.
+    /// Changes the motion so that whichever foot stands on the ground doesn't slide. Call it before ApplyMotion.
     void ApplyFeetPivot();
-    /// Unless `wholePose`, the body pose alone says where the body is. Goals weigh nothing afterwards, save for the
-    /// feet.
+    /// Makes the pose of the human's skeleton. Without `wholePose`, the body pose alone says where the body is. The
+    /// goals weigh nothing afterwards, except for those of the feet.
     void EvaluateHumanPose(bool wholePose);
-    /// Until the next EvaluateHumanPose. The node is one of the human's skeleton.
+    /// Turns a node of the human's skeleton, until the next EvaluateHumanPose.
     void SetBoneRotation(int32_t node, Float4 rotation) { (*m_HumanLocal)[node].q = rotation; }
-    /// Reaches for the goals of `placedPose`, which weigh nothing afterwards. Can be repeated.
+    /// Moves the limbs towards the goals of `placedPose`, which weigh nothing afterwards. It can be called again for
+    /// other goals.
     void EvaluateIK(bool computesHints);
     void ApplyHumanPose();
-    /// What carries the object has moved on since its pose was made: the pose goes along.
+    /// Moves the pose along with an object that carries this one, and that has moved on since the pose was made.
     void CarryTo(const xform& root);
 
 private:
@@ -88,21 +90,21 @@ public:
     AvatarMemory memory;
     std::unique_ptr<AnimationNodeOutput> output;
     SkeletonPose& pose;   ///< of the avatar's skeleton, local
-    HumanPose placedPose; ///< in the world, in lengths of its own
+    HumanPose placedPose; ///< in the world; lengths are those of the human
 
 private:
     void SetFootGoal(int32_t foot);
 
     SkeletonPose* m_HumanLocal = nullptr; // of the human's skeleton
     SkeletonPose* m_HumanGlobal = nullptr;
-    xform m_BodyX;       // where the step should have led the object
+    xform m_BodyX;       // where the step would have led the object
     xform m_MotionStart; // where it stood before the step
 };
 
-/// Brings a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands there. The others
-/// of its nodes are as the avatar was set up. The first pose is of no use afterwards.
+/// Turns a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands at `root`. Nodes
+/// that aren't bones are as the avatar was set up. The first pose is of no use afterwards.
 void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
-/// The same, but the others of its nodes stay as they are.
+/// Poses only the avatar's nodes that have a bone. All others stay as they are.
 void HumanBonesToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);
-/// The way back.
+/// Turns a pose of the avatar's skeleton into one of the human's.
 void HumanSkeletonFromAvatar(const AvatarConstant& avatar, const SkeletonPose& pose, SkeletonPose& human);

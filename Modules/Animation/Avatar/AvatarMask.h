@@ -41,8 +41,8 @@ struct TransformMaskElement
     float m_Weight = 0;
 };
 
-/// Which parts of a character a layer may animate: of humans, parts of the body; of others, transforms. Tells its users
-/// whenever it changes. What cannot be done is logged. Main thread only.
+/// Chooses the parts of a character that a layer may animate: of humans, parts of the body; of others, transforms.
+/// Tells its users whenever it changes. What cannot be done is logged. Main thread only.
 class AvatarMask final : public NamedObject
 {
     DECLARE_NATIVE_CLASS(AvatarMask, NamedObject, 319)
@@ -61,7 +61,7 @@ public:
 
     int32_t GetTransformCount() const { return int32_t(m_Elements.size()); }
     void SetTransformCount(int32_t count);
-    /// With the whole subtree, if need be. Paths may be there twice.
+    /// Adds the path of a transform, and if wanted of all below it. Paths may be there twice.
     void AddTransformPath(const Transform& transform, bool recursive);
     void RemoveTransformPath(const Transform& transform, bool recursive);
     core::string GetTransformPath(int32_t index) const;
@@ -69,10 +69,10 @@ public:
     float GetTransformWeight(int32_t index) const;
     void SetTransformWeight(int32_t index, float weight);
 
-    // For those who animate.
+    // Animators read the mask through these.
 
     HumanPoseMask GetHumanPoseMask() const;
-    /// By the hashes of the paths.
+    /// The mask's transforms, by the hashes of their paths.
     dynamic_array<SkeletonMaskElement> GetSkeletonMask() const;
 
     NotificationLinks& GetUsers() { return m_Users; }

@@ -65,7 +65,7 @@ struct SkeletonBone
     Vector3f m_Scale = Vector3f::kOne;
 };
 
-/// What an avatar is built from, beside the transforms themselves: see AvatarBuilder.h.
+/// The description from which an avatar is built, beside the transforms themselves: see AvatarBuilder.h.
 struct HumanDescription
 {
     static const char* GetTypeString() { return "HumanDescription"; }
@@ -104,8 +104,8 @@ struct HumanDescription
     float m_LegStretch = 0.05F;
     float m_FeetSpacing = 0;
     float m_GlobalScale = 1;
-    core::string m_RootMotionBoneName; ///< of others than humans
+    core::string m_RootMotionBoneName; ///< only for avatars that aren't human
     bool m_HasTranslationDoF = false;
     bool m_HasExtraRoot = false;
-    bool m_SkeletonHasParents = true; ///< the parents' names mean something
+    bool m_SkeletonHasParents = true; ///< whether the names of parents mean something
 };

@@ -13,7 +13,7 @@ struct NativeTypeRecord;
 enum AnimatedPropertyKind : uint32_t
 {
     kUnbound = 0,
-    kTransformPosition = 1, ///< the four that legacy animation writes itself
+    kTransformPosition = 1, ///< the first four are those that legacy animation writes itself
     kTransformRotation = 2,
     kTransformScale = 3,
     kTransformEuler = 4,
@@ -22,7 +22,7 @@ enum AnimatedPropertyKind : uint32_t
     kGameObjectActive = 7,
     kObjectField = 9, ///< of a script
     kIntField = 10,
-    kDiscreteIntField = 11, ///< an enum, or told to be one: curves hold the bits of its numbers
+    kDiscreteIntField = 11, ///< an enum, or a field that is marked as discrete: curves hold the bits of its numbers
 };
 
 struct AnimatableField
@@ -30,7 +30,7 @@ struct AnimatableField
     uint32_t attribute; ///< the CRC-32 of its path: "m_Color.r"
     int32_t offset;     ///< in the native object, or in the script object
     AnimatedPropertyKind kind;
-    const NativeTypeRecord* objectClass; ///< of kObjectField
+    const NativeTypeRecord* objectClass; ///< the class that a kObjectField refers to
 };
 
 /// The fields of a class that curves may drive, by their hashes.
@@ -39,11 +39,11 @@ class AnimatableFieldTable
 public:
     AnimatableFieldTable() = default;
 
-    /// Of the native object itself.
+    /// Lists the fields of the native object itself.
     static AnimatableFieldTable ForNativeObject(Object& object);
-    /// Of the script object behind a script component.
+    /// Lists the fields of the script object behind a script component.
     static AnimatableFieldTable ForScript(Object& component, ScriptingClassPtr scriptClass);
-    /// Of an object to which a script refers by an id: the id is in the paths.
+    /// Lists the fields of an object to which a script refers by an ID, which is part of their paths.
     static AnimatableFieldTable ForReferencedObject(ScriptingObjectPtr object, int64_t referenceID);
 
     const AnimatableField* Find(uint32_t attribute) const;
@@ -54,7 +54,8 @@ private:
     dynamic_array<AnimatableField> m_Fields{kMemAnimation}; // by their hashes
 };
 
-/// The value type of the field, for a binding that asks for a number or an object; null when it is of the other sort.
+/// The type of the field's values, for a binding that asks for a number or an object. Null when the field is of the
+/// other sort.
 const NativeTypeRecord* GetValueTypeOfField(const AnimatableField& field, bool isPPtrCurve);
 
 /// Whether curves hold the bits of whole numbers for this field. The name is a path: "settings.mode".

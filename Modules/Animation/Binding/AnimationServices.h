@@ -2,7 +2,7 @@
 
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
 
-/// What the animation module does for others. Exists while the module runs.
+/// Gives the rest of the engine the services of the animation module. Exists while the module runs.
 class AnimationServices final : public AnimationModuleInterface
 {
 public:

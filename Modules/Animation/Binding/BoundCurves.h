@@ -18,15 +18,15 @@ public:
     ~BoundCurves() { Clear(); }
 
     void Add(BoundCurve&& curve) { m_Curves.push_back(std::move(curve)); }
-    /// When all are added: from here on the targets are watched.
+    /// Called when all curves are added: from here on, the targets are watched.
     void Watch();
     void Clear();
 
     bool IsStale() const { return m_IsStale; }
     bool IsEmpty() const { return m_Curves.empty(); }
     size_t GetCount() const { return m_Curves.size(); }
-    size_t GetTargetCount() const { return m_Targets.size(); } ///< different ones, that are left
-    /// Whose materials have animated properties: adds their IDs.
+    size_t GetTargetCount() const { return m_Targets.size(); } ///< how many different ones are left
+    /// Adds the IDs of all renderers whose materials have animated properties.
     void ListMaterialRenderers(dynamic_array<int32_t>& renderers) const;
     const BoundCurve& operator[](size_t index) const { return m_Curves[index]; }
     const BoundCurve* begin() const { return m_Curves.begin(); }

@@ -31,22 +31,23 @@ public:
     GenericAnimationBindings();
     ~GenericAnimationBindings();
     GenericAnimationBindings(const GenericAnimationBindings&) = delete;
-    /// While the module runs.
+    /// The bindings that all share. They exist while the module runs.
     static GenericAnimationBindings& Get() { return *s_Instance; }
 
     void RegisterCustomBinding(const NativeTypeRecord& type, uint32_t index, const AnimationBindingInterface& binding);
 
     const AnimationBindingInterface* GetCustomBinding(uint32_t index) const { return m_CustomBindings[index]; }
 
-    /// `scriptID` names the script asset, for script components.
+    /// Makes the binding of a curve. `scriptID` names the script asset, for script components.
     GenericBinding Create(core::string_ref path, const NativeTypeRecord& type, int32_t scriptID,
                           core::string_ref attribute, bool isPPtrCurve) const;
 
-    /// Binds to a component or the game object at the transform. Gives the type of the value; null when there is no
-    /// such value. For an animator's own values the answer is a float, and `curve` stays as it is.
+    /// Binds to a component of the transform's game object, or to the game object itself. Returns the type of the
+    /// value, or null when there is no such value. For an animator's own values it returns a float's type, and `curve`
+    /// stays as it is.
     const NativeTypeRecord* Bind(const GenericBinding& binding, Transform& transform, BoundCurve& curve);
 
-    /// Script classes go away.
+    /// Forgets all script classes, which are about to go.
     void ForgetScripts();
 
 private:
@@ -71,7 +72,7 @@ private:
     std::map<std::pair<int64_t, ScriptingClassPtr>, AnimatableFieldTable> m_ReferencedFields; // by reference ID
 };
 
-/// One of the first four kinds takes the place of the attribute's hash.
+/// Makes a binding to a property of a transform. Its kind takes the place of the attribute's hash.
 GenericBinding CreateTransformBinding(core::string_ref path, AnimatedPropertyKind kind);
 
 bool IsAnimatorClass(const NativeTypeRecord* type);
@@ -83,10 +84,10 @@ bool IsDiscreteScriptField(int32_t scriptID, core::string_ref attribute, const N
 
 float GetFloatValue(const BoundCurve& curve);
 bool SetFloatValue(const BoundCurve& curve, float value);
-/// For discrete fields alone.
+/// Sets a discrete field. Other fields must not be set this way.
 bool SetIntValue(const BoundCurve& curve, int32_t value);
 int32_t GetObjectValue(const BoundCurve& curve); ///< an instance ID
 bool SetObjectValue(const BoundCurve& curve, int32_t instanceID);
 
-/// Once for each run of written values.
+/// Tells a target that its values were written. Call it once for each run of values.
 void NotifyBoundTargetChanged(Object& target);

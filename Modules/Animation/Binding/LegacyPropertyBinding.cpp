@@ -11,7 +11,7 @@
 
 namespace
 {
-/// One number of a property of one of a renderer's materials. The curve's kind is the material's place.
+/// Sets one number in a property of a renderer's material. The curve's kind tells which material it is.
 class MaterialValueBinding final : public AnimationBindingInterface
 {
 public:
@@ -78,7 +78,8 @@ private:
     };
     static constexpr uint32_t kNameMask = 0xFFFFFF, kComponentShift = 24, kSortShift = 26;
 
-    /// Of longer names of components the first character counts, but for "r", "s" and "o".
+    /// Reads which component of a property a name's end stands for. Longer names count by their first character, except
+    /// for those that begin with "r", "s" or "o".
     static std::optional<uint32_t> ParseComponent(core::string_ref suffix)
     {
         const auto make = [](Sort sort, uint32_t component)

@@ -2,7 +2,7 @@
 
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
 
-/// What a curve of a legacy clip names. Its path leads to a transform below the animated one.
+/// The target of a legacy clip's curve. Its path leads to a transform below the animated one.
 struct LegacyProperty
 {
     const core::string& path;

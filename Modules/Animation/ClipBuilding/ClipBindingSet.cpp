@@ -18,7 +18,7 @@ bool IsTransform(const GenericBinding& binding)
     return binding.typeID == Transform::kPersistentTypeID;
 }
 
-/// Both forms of a rotation are one value.
+/// The attribute of a binding. Both forms of a rotation count as the same one.
 uint32_t GetAttribute(const GenericBinding& binding)
 {
     return IsTransform(binding) && binding.attribute == kTransformEuler ? uint32_t(kTransformRotation)
@@ -129,7 +129,8 @@ private:
         return clip.m_StreamedClip.curveCount + clip.m_DenseClip.m_CurveCount;
     }
 
-    /// With its first curve. Bindings without curves are left out: files may have any.
+    /// Calls the function with each binding and its first curve. Files may have bindings without curves, which are left
+    /// out.
     template <class Visit>
     static void ForEachBinding(const ClipCurveMap& map, Visit visit)
     {

@@ -11,13 +11,13 @@
 
 class AnimationClip;
 
-/// What one clip of a set drives.
+/// Tells what one clip of a set drives.
 struct ClipCurveMap
 {
     AnimationClip* clip = nullptr;
-    /// The first so many curves must be evaluated: the others are constant in all clips, or drive nothing.
+    /// How many curves must be evaluated. The curves behind these are constant in all clips, or drive nothing.
     uint32_t evaluatedCurveCount = 0;
-    ClipCurveIndexMap curves;                             ///< empty when the clip cannot be played
+    ClipCurveIndexMap curves;                             ///< empty for a clip that cannot be played
     const dynamic_array<PPtr<Object>>* objects = nullptr; ///< what the curves of references mean
 };
 
@@ -41,23 +41,24 @@ struct ClipBindingSet
     ClipBindingSet(const ClipBindingSet&) = delete;
     ~ClipBindingSet() { DestroyValueArrayConstant(values, allocator); }
 
-    // In the order of their values.
+    // All lists are in the order of their values.
     dynamic_array<GenericBinding> floats;
     dynamic_array<GenericBinding> ints;
     dynamic_array<GenericBinding> objects; ///< their values are ints, behind the others
     dynamic_array<TransformBinding> transforms;
-    /// Those come first that move in any clip. The others have one value, in all clips that drive them.
+    /// The number of transforms that move in any clip. They come first. All others have a single value, in all clips
+    /// that drive them.
     uint32_t animatedTransformCount = 0;
-    dynamic_array<float> constantTransformValues; ///< of the others: three for each, four for rotations
+    dynamic_array<float> constantTransformValues; ///< of the transforms behind: three each, four for rotations
 
     dynamic_array<ClipCurveMap> clips; ///< in the order in which they were given
     HeapRuntimeAllocator allocator{kMemAnimation};
     ValueArrayConstant* values = nullptr; ///< floats, ints, objects, then transforms
     int32_t gravityWeight = -1;           ///< the place of the float of this name in the layout
-    bool hasRootMotion = false;           ///< any clip
+    bool hasRootMotion = false;           ///< in any of the clips
 };
 
-/// Clips may be null. `others` are values that are animated by something else.
+/// Finds all that the clips drive together. Clips may be null. `others` are values that are animated by something else.
 std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips,
                                                     std::span<const GenericBinding> others = {});
 std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<const PPtr<AnimationClip>> clips);

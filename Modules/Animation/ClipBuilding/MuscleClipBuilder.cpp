@@ -26,7 +26,7 @@ bool IsFinite(const T& value)
                        [](float number) { return std::isfinite(number); });
 }
 
-/// Of the value as a whole, not number by number.
+/// Whether the value as a whole is nearly zero, whatever its single numbers are.
 template <class T>
 bool IsZero(const T& value)
 {

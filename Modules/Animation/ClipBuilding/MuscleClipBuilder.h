@@ -18,13 +18,13 @@
 class MuscleClipBuilder
 {
 public:
-    /// With high quality, nothing is sampled.
+    /// With high quality, the builder samples nothing.
     MuscleClipBuilder(std::pair<float, float> range, float sampleRate, bool highQuality)
         : m_Range(range), m_SampleRate(sampleRate), m_HighQuality(highQuality)
     {
     }
 
-    /// Without weighted keys. A curve without keys, or with endless times, is left out.
+    /// Adds a curve. Weighted keys are not possible. A curve without keys, or with endless times, is left out.
     template <class T>
     void AddCurve(const AnimationCurveTpl<T>& curve, const GenericBinding& binding);
     void AddCurve(const dynamic_array<PPtrKeyframe>& keys, const GenericBinding& binding);
@@ -46,12 +46,12 @@ private:
     {
         Source source;
         GenericBinding binding;
-        uint32_t first; ///< of its numbers, among those of its store
+        uint32_t first; ///< the first of its numbers, among those of its store
     };
     struct Curves
     {
         dynamic_array<Curve> list{kMemTempAlloc};
-        uint32_t count = 0; ///< of numbers
+        uint32_t count = 0; ///< how many numbers there are
     };
 
     void Add(Store store, Source source, const GenericBinding& binding, uint32_t count);

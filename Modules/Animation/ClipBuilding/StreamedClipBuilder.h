@@ -13,10 +13,10 @@
 class StreamedClipBuilder
 {
 public:
-    /// A vector takes three curves in a row, a quaternion four. There must be keys, without weights.
+    /// Adds a curve. A vector takes three curves in a row, and a quaternion four. There must be keys, without weights.
     template <class T>
     void AddCurve(uint32_t curve, const AnimationCurveTpl<T>& source);
-    /// Holds each value until the time of the next. There must be one.
+    /// Adds a curve that holds each value until the time of the next one. There must be at least one value.
     void AddSteps(uint32_t curve, const float* times, const float* values, size_t count);
 
     void Build(StreamedClip& clip, uint32_t curveCount, RuntimeAllocator& allocator);

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-/// For each value of a layout, the first of a clip's curves that drive it, or -1. A rotation has either four curves of
-/// a quaternion, or three of Euler angles in degrees.
+/// Tells for each value of a layout which of a clip's curves drives it: the first one, or -1. A rotation has either
+/// four curves of a quaternion, or three of Euler angles in degrees.
 struct ClipCurveIndexMap
 {
     dynamic_array<int16_t> positions;

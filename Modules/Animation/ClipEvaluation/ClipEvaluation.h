@@ -11,17 +11,17 @@ struct ClipMemory
 {
     static constexpr uint32_t kNoKey = 0; ///< before the curve's first key it is 0
 
-    uint32_t* keys; ///< of each streamed curve the word of the stream at which its coefficients are
-    float* starts;  ///< and the time of its key
+    uint32_t* keys; ///< where in the stream the coefficients of each streamed curve begin
+    float* starts;  ///< the time of each curve's key
     uint32_t curveCount;
     bool hasAllKeys;        ///< no curve is before its first one
-    uint32_t constantCount; ///< constant curves that are wanted
+    uint32_t constantCount; ///< how many constant curves are wanted
     float time;             ///< of the last call
     uint32_t cursor;        ///< the first frame of the stream that was not read yet
 };
 
 ClipMemory* CreateClipMemory(const Clip& clip, RuntimeAllocator& allocator);
-/// For the first `curveCount` of all curves. The constant ones come last.
+/// Makes the memory for the first `curveCount` curves. The constant ones come last.
 ClipMemory* CreateClipMemoryForCount(const Clip& clip, uint32_t curveCount, RuntimeAllocator& allocator);
 void DestroyClipMemory(ClipMemory* memory, RuntimeAllocator& allocator); ///< null is fine
 

@@ -16,7 +16,7 @@ enum HumanCurveIndex : int32_t
     kHumanCurveCount = 200
 };
 
-/// Of one curve, its values where the clip starts and where it stops.
+/// The values that one curve has where the clip starts and where it stops.
 struct ValueDelta
 {
     static const char* GetTypeString() { return "ValueDelta"; }
@@ -45,7 +45,7 @@ struct ClipMuscleConstant
         return std::any_of(m_IndexArray + first, m_IndexArray + end, [](int32_t curve) { return curve != -1; });
     }
 
-    HumanPose m_DeltaPose; ///< of humans: what leads from the last pose back to the first
+    HumanPose m_DeltaPose; ///< only for humans: leads from the last pose back to the first
     xform m_StartX;        ///< the body at the start
     xform m_StopX;
     xform m_LeftFootStartX;
@@ -60,16 +60,16 @@ struct ClipMuscleConstant
     float m_AverageAngularSpeed = 0;
     int32_t m_IndexArray[kHumanCurveCount];     ///< for each HumanCurveIndex the clip's curve, or -1
     BlobArray<ValueDelta> m_ValueArrayDelta;    ///< for each curve
-    BlobArray<float> m_ValueArrayReferencePose; ///< for each curve, what additive clips are measured against. Or empty
+    BlobArray<float> m_ValueArrayReferencePose; ///< additive clips are measured against it. May be empty
     bool m_Mirror = false;
     bool m_LoopTime = false;
     bool m_LoopBlend = false; ///< bends the clip so that its end meets its start
-    // What the looping body keeps from its start, instead of moving the object.
+    // These parts of the body's motion stay in the loop, instead of moving the object.
     bool m_LoopBlendOrientation = false;
     bool m_LoopBlendPositionY = false;
     bool m_LoopBlendPositionXZ = false;
     bool m_StartAtOrigin = true;
-    // What of the body's start is as it was authored.
+    // These parts of the body's start stay as they were authored.
     bool m_KeepOriginalOrientation = false;
     bool m_KeepOriginalPositionY = true;
     bool m_KeepOriginalPositionXZ = false;
@@ -99,10 +99,10 @@ inline uint32_t ClipGetCurveCount(const ClipMuscleConstant& constant)
     return constant.m_Clip->GetCurveCount();
 }
 
-/// Whether all places in it lie where there is something. Stored data may say anything.
+/// Whether all offsets in the clip lie inside of it. Stored data may say anything.
 bool IsValidClip(const ClipMuscleConstant& constant);
 
-/// The clip may be null.
+/// Makes a constant for the clip, which may be null.
 ClipMuscleConstant* CreateClipMuscleConstant(Clip* clip, RuntimeAllocator& allocator);
 
 template <class TransferFunction>

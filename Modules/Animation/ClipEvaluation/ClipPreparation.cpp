@@ -56,7 +56,7 @@ void ComputeClipStartStopValues(ClipMuscleConstant& constant, bool humanoid)
     constant.m_RightFootStartX = startPose.m_GoalArray[kRightFootGoal].m_X;
 }
 
-/// Of the whole object, by the clip's motion curves, or by those of the body.
+/// How far the whole object has moved, by the clip's motion curves or by those of the body.
 static xform GetMotion(const ClipMuscleConstant& constant, const float* values)
 {
     const auto curves = ReadHumanCurves(constant, values);

@@ -2,9 +2,10 @@
 
 #include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
 
-// What a new clip constant knows of itself, once its curves and settings are there. In this order.
+// These complete a new clip constant once its curves and settings are there. Call them in this order.
 
-/// All curves where the clip starts and stops; of humans, also what leads from the last pose back to the first.
+/// Computes the values of all curves where the clip starts and stops. For humans, it also computes the pose that leads
+/// from the last one back to the first.
 void ComputeClipStartStopValues(ClipMuscleConstant& constant, bool humanoid);
-/// How the clip moves whoever plays it, on average over so many steps.
+/// Computes how fast the clip moves its object on average, measured in so many steps.
 void ComputeClipAverageSpeed(ClipMuscleConstant& constant, int32_t stepCount);

@@ -2,7 +2,7 @@
 
 #include "Modules/Animation/Data/Xform.h"
 
-/// Where playing has got to in a clip.
+/// The place that playing has reached in a clip.
 struct ClipTime
 {
     float time;           ///< in seconds, in the clip
@@ -10,14 +10,14 @@ struct ClipTime
     float cycle;          ///< how many times it has been through: a whole number, and negative backwards
 };
 
-/// Times that count 1 for each time through go on for days. They are compared in single precision, which is enough for
-/// the last thousand: this is what lies before.
+/// The part of a time that is too long ago to matter. Times that count 1 for each time through go on for days, but are
+/// compared in single precision, which is enough for the last thousand.
 double GetLongPast(double time);
 
-/// From a time that counts 1 for each time through, and goes on from there. A clip that doesn't loop stands still at
-/// its ends. Above 0, a frame rate takes the clip to the nearest frame.
+/// Turns a time that goes on and on, and counts 1 for each time through, into a place in the clip. A clip that doesn't
+/// loop stands still at its ends. With a frame rate above 0, the place is the nearest frame.
 ClipTime ComputeClipTime(bool loop, double time, float startTime, float stopTime, float cycleOffset, float speed,
                          float frameRate);
 
-/// Where `x` is after so many more times through: each leads from `start` to `stop`. The scale stays.
+/// Finds where `x` is after so many more times through: each leads from `start` to `stop`. The scale stays.
 xform CycleTransform(const xform& x, const xform& start, const xform& stop, int32_t cycles);

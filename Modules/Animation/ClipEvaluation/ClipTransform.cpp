@@ -41,7 +41,7 @@ Float4 ReadEulerAngles(int32_t curve, uint32_t rotationOrder, Get get)
     return QuatFromEuler(ReadVector(curve, get) * kDegreesToRadians, rotationOrder);
 }
 
-/// As the curves have it: of any length.
+/// Reads a rotation as the curves have it, so that it may have any length.
 template <class Get>
 Float4 ReadRotation(const TransformCurves& curves, Get get)
 {

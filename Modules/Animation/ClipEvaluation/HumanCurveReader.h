@@ -25,7 +25,7 @@ public:
     {
         return QuatNormalizeFast(Float4{Get(curve), Get(curve + 1), Get(curve + 2), Get(curve + 3, 1)});
     }
-    /// Seven curves in a row.
+    /// Reads a transform from seven curves in a row.
     xform GetTransform(int32_t curve) const { return {GetVector(curve), GetRotation(curve + 3)}; }
 
 private:
@@ -33,12 +33,12 @@ private:
     GetValue m_GetValue;
 };
 
-/// Of evaluated curves.
+/// Reads the curves that have been evaluated.
 inline auto ReadHumanCurves(const ClipMuscleConstant& constant, const float* values)
 {
     return HumanCurveReader(constant, [values](int32_t curve) { return values[curve]; });
 }
-/// Where the clip starts, or where it stops.
+/// Reads the curves where the clip starts, or where it stops.
 template <float ValueDelta::*kEnd>
 auto ReadHumanCurvesAt(const ClipMuscleConstant& constant)
 {

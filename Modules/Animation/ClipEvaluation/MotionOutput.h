@@ -7,19 +7,19 @@
 struct FootMotion
 {
     xform x;      ///< as seen from where the human has got to
-    xform deltaX; ///< since the last step, as seen from there
+    xform deltaX; ///< its movement since the last step, as seen from there
     float speed = 0;
     float angularSpeed = 0;
 };
 
-/// How an animated object moves as a whole in one step: what clips say of it, and what mixers and layers make of that.
+/// How an animated object moves as a whole in one step. Clips make such outputs, and mixers and layers combine them.
 struct MotionOutput
 {
     float deltaTime = 0; ///< what the step lasted, in seconds
     Float4 deltaPosition{};
     Float4 deltaRotation = kIdentityRotation;
     float gravityWeight = 0;
-    float planarWeight = 0; ///< how much of it moves over the ground by its body's curves
+    float planarWeight = 0; ///< how much of the way over the ground comes from the body's curves
     xform motionX;
     FootMotion feet[2]; ///< left, right
 
@@ -40,15 +40,15 @@ struct MotionOutput
 //     MotionOutputAccumulate(sum, walk, true, mask, 0.3F); ...
 //     MotionOutputNormalize(sum, true, mask, 0.3F + ...);
 
-/// All but the two weights.
+/// Resets everything but the two weights.
 void MotionOutputResetMotion(MotionOutput& output);
 void MotionOutputClearForBlend(MotionOutput& output, bool humanoid);
 void MotionOutputAccumulate(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask,
                             float weight);
 void MotionOutputNormalize(MotionOutput& output, bool humanoid, const HumanPoseMask& mask, float weightSum);
 void MotionOutputCopy(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask);
-/// From the output at 0 to the source at 1.
+/// Mixes the source into the output: at weight 0 the output stays, and at 1 it becomes the source.
 void MotionOutputLerp(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask,
                       float t);
-/// Goes on at the same speed, in a step that lasts longer or shorter.
+/// Changes the output to a longer or shorter step, at the same speed.
 void MotionOutputStretch(MotionOutput& output, float deltaTime);

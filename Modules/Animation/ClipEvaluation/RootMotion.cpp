@@ -51,7 +51,7 @@ struct Feet
     xform previous[2], current[2];
 };
 
-/// What the body's curves leave to the object: the body's way over the ground, as the clip's settings want it.
+/// The part of the body's way over the ground that moves the object, by the clip's settings.
 class BodyMotion
 {
 public:
@@ -138,7 +138,8 @@ Float4 GetHalfTangents(Float4 q)
     return q / (std::abs(q[3]) < 1e-6F ? 1e-6F : q[3]);
 }
 
-/// In a clip that blends its loop, the end of a cycle meets its start. The delta leads from one to the other.
+/// Bends the motion of a clip that blends its loop, so that the end of a cycle meets its start. The delta leads from
+/// one to the other.
 void BendTowardsStart(xform& x, const xform& delta, float normalizedTime)
 {
     x = Compose(x, {delta.t * normalizedTime, QuatWeight(delta.q, normalizedTime)});

@@ -16,7 +16,7 @@ struct ClipMuscleInput
     bool relativeToStart = false; ///< as seen from where the clip starts
 };
 
-/// For clips without curves of their own for the motion: that of a bone.
+/// The motion of a bone, for clips without curves of their own for the motion.
 struct RootMotionReference
 {
     xform previousX;
@@ -38,8 +38,8 @@ struct RootMotionResult
     bool rotationActive = false;
 };
 
-/// What tells how a clip moves its object. Motion curves go first; then the body's, as far as the clip's settings leave
-/// their motion to the object; then the reference.
+/// The values that tell how a clip moves its object. Motion curves go first; then the body's, as far as the clip's
+/// settings leave their motion to the object; then the reference.
 struct RootMotionSource
 {
     const float* previousValues; ///< of the clip's curves, at the times of the input
@@ -56,7 +56,7 @@ struct RootMotionSource
 void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscleInput& input,
                             const RootMotionSource& source, MotionOutput& motion, RootMotionResult& result);
 
-/// What remains of a rotation about the vertical when the body stands upright.
+/// The part of a rotation that remains about the vertical when the body stands upright.
 Float4 GetYaw(Float4 rotation);
-/// About the vertical.
+/// A rotation about the vertical.
 Float4 GetTurn(float degrees);

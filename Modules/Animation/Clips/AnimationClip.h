@@ -12,11 +12,11 @@
 
 class AnimationState;
 
-/// The clip's events changed, and nothing else.
+/// The message of a clip of which only the events have changed.
 inline MessageIdentifier kOnDidChangeMotionEvents("OnDidChangeMotionEvents", 0, "AnimationClip");
 
-/// What an animator has played of a clip in one step. Times are in seconds, and may lie behind the clip's end or before
-/// its start when it loops.
+/// The part of a clip that an animator has played in one step. Times are in seconds, and may lie behind the clip's end
+/// or before its start when it loops.
 struct ClipEventStepInfo
 {
     PPtr<AnimationClip> clip;
@@ -30,7 +30,7 @@ struct ClipEventStepInfo
     bool isLooping; ///< if it overrides
 };
 
-/// Of all curves of a clip.
+/// Counts the curves of a clip by their kinds.
 struct AnimationClipStats
 {
     uint32_t size;
@@ -102,7 +102,7 @@ public:
     /// When the clip starts and stops, in seconds.
     std::pair<float, float> GetRange() const;
     float GetStartTime() const { return GetRange().first; }
-    /// The end, wherever the clip starts.
+    /// The clip's end in seconds, wherever it starts.
     float GetLength() const { return GetRange().second; }
     bool HasCurves() const; ///< false when only the muscle clip has come with it
     bool IsEmpty() const;
@@ -114,18 +114,18 @@ public:
     void SetWrapMode(int32_t wrapMode);
     const AABB& GetLocalBounds() const { return m_Bounds; }
     void SetLocalBounds(const AABB& bounds);
-    /// Tells nobody.
+    /// Sets whether the clip is a legacy clip, without telling its users.
     void SetLegacy(bool legacy);
 
     // --- The muscle clip: all false without a valid one ---
 
     bool HasValidMuscleClip() const { return m_MuscleClip && m_MuscleClipSize != 0; }
     const ClipMuscleConstant* GetValidMuscleClip() const { return HasValidMuscleClip() ? m_MuscleClip : nullptr; }
-    /// Also one that has no curves and no events.
+    /// The data that animators play. They are there even for a clip without curves and events.
     const ClipMuscleConstant* GetMuscleClip() const { return m_MuscleClip; }
     const AnimationClipBindingConstant& GetBindingConstant() const { return m_ClipBindingConstant; }
     void EnsureMuscleClip();
-    /// Legacy clips have none.
+    /// Generates the muscle clip from the curves. Legacy clips have none.
     void GenerateMuscleClip();
     void ClearMuscleClip();
 
@@ -150,7 +150,7 @@ public:
     void ClearCurves();
     void EnsureQuaternionContinuity();
 
-    // These tell nobody, for those who fill a clip. They end with ClearMuscleClip or a new one.
+    // These fill a clip without telling its users. The caller ends with ClearMuscleClip, or with a new muscle clip.
     void AddRotationCurve(const AnimationCurveQuat& curve, const core::string& path);
     void AddPositionCurve(const AnimationCurveVec3& curve, const core::string& path);
     void AddEulerCurve(const AnimationCurveVec3& curve, const core::string& path);
@@ -164,10 +164,10 @@ public:
 
     const dynamic_array<AnimationEvent>& GetEvents() const { return m_Events; }
     bool HasEvents() const { return !m_Events.empty(); }
-    /// Before others of the same time.
+    /// Adds an event. It comes before others of the same time.
     void AddEvent(const AnimationEvent& event);
     void SetEvents(const dynamic_array<AnimationEvent>& events);
-    /// Those that a step of an animator passes.
+    /// Fires the events that a step of an animator passes.
     void FireAnimationEvents(const ClipEventStepInfo& info, Component& player) const;
 
     /// The legacy states that play the clip. They hear of changes directly.
@@ -190,7 +190,7 @@ private:
     bool SetFloatCurve(const core::string& path, const NativeTypeRecord* type, PPtr<MonoScript> script,
                        const core::string& attribute, const AnimationCurve* curve);
 
-    /// The runtime data is out of date, and everybody hears it.
+    /// Throws the runtime data away, which are out of date, and tells all users.
     void NotifyModified();
     void TellPlayers();
     void ForgetEmptyMuscleClip();

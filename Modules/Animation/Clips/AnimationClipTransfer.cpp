@@ -45,7 +45,7 @@ void AnimationClip::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(AnimationClip)
 
-/// They are stored in one of two forms; the other one is there, and empty.
+/// Transfers the curves in one of two forms. The other form is there, too, and empty.
 template <class TransferFunction>
 void AnimationClip::TransferRotationCurves(TransferFunction& transfer)
 {

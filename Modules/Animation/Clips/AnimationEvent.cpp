@@ -55,7 +55,7 @@ bool AddObjectArgument(const AnimationEvent& event, ScriptingClassPtr parameterC
     return true;
 }
 
-/// Of a method with one parameter.
+/// Adds the argument of a method that has one parameter.
 bool AddArgument(const AnimationEvent& event, const AnimationEventSender& sender, const core::string& className,
                  ScriptingInvocation& invocation)
 {

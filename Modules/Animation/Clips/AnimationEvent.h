@@ -9,8 +9,9 @@ class Component;
 struct AnimatorClipInfo;
 struct AnimatorStateInfo;
 
-/// A moment of a clip at which scripts hear from it: those beside whoever plays the clip, by the name of their method.
-/// The method takes nothing, the whole event, or one of the values that the event carries.
+/// A moment of a clip at which scripts are called by the name of their method. They lie on the game object of the
+/// component that plays the clip. The method takes nothing, the whole event, or one of the values that the event
+/// carries.
 struct AnimationEvent
 {
     static const char* GetTypeString() { return "AnimationEvent"; }
@@ -35,7 +36,7 @@ struct AnimationEvent
     int32_t messageOptions = 0;
 };
 
-/// Who plays the clip. All null outside of one.
+/// What has played the clip that an event comes from. All fields are null outside of an event.
 struct AnimationEventSender
 {
     AnimationState* state = nullptr;
@@ -47,6 +48,6 @@ struct AnimationEventSender
 /// meanwhile, except destroy at once. The event must not lie in the clip, which they may change.
 void FireAnimationEvent(const AnimationEvent& event, Component& player, const AnimationEventSender& sender);
 
-/// An object of the scripts' own class.
+/// Makes an object of the scripts' own class from the event.
 ScriptingObjectPtr AnimationEventToScript(const AnimationEvent& event, const AnimationEventSender& sender = {});
 AnimationEvent AnimationEventFromScript(ScriptingObjectPtr event);

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// What scripts are told of animators, in the layout that their own structs have.
+// The structs that tell scripts of animators. Their own structs have the same layout.
 
 struct AnimatorStateInfo
 {

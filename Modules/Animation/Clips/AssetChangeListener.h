@@ -2,17 +2,18 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-/// What happened to the asset.
+/// The changes of an asset that listeners hear of.
 enum AssetChange : int32_t
 {
     kAssetChanged = 0,
     kAssetClipsChanged = 1, ///< a controller plays other clips, and nothing else changed
-    kAssetCleanedUp = 2, ///< the listener has left the list
+    kAssetCleanedUp = 2,    ///< the listener has left the list
 };
 
 class AssetChangeListenerList;
 
-/// For whoever keeps something that was derived from an asset: leaves the asset by itself when it dies.
+/// Hears when an asset changes, for an object that keeps something derived from it. It leaves the asset by itself when
+/// it dies.
 class AssetChangeListener
 {
 public:
@@ -34,7 +35,7 @@ private:
     Callback m_Callback = nullptr;
 };
 
-/// Belongs to the asset. Listeners may come and go while they are being told.
+/// The listeners of an asset. They may come and go while they are being told.
 class AssetChangeListenerList
 {
 public:

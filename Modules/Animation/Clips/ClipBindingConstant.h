@@ -35,7 +35,7 @@ struct SerializeTraits<GenericBinding>
     }
 };
 
-/// What the curves of a clip drive when an animator plays it.
+/// Tells what the curves of a clip drive when an animator plays it.
 struct AnimationClipBindingConstant
 {
     static const char* GetTypeString() { return "AnimationClipBindingConstant"; }
@@ -52,7 +52,8 @@ struct AnimationClipBindingConstant
         pptrCurveMapping.clear_dealloc();
     }
 
-    /// In the order of the curves. A position has three of them, a rotation three or four.
+    /// The properties that the curves drive, in the order of the curves. A position has three curves, a rotation three
+    /// or four.
     dynamic_array<GenericBinding> genericBindings;
     dynamic_array<PPtr<Object>> pptrCurveMapping; ///< the values of curves of references are places in here
 };

@@ -33,9 +33,9 @@ struct CurveClass
     const NativeTypeRecord* type = nullptr;
 };
 
-// The curves of a clip, each with what it drives. The path leads down from the animated game object.
+// The curves of a clip, each with the property that it drives. The path leads down from the animated game object.
 
-/// Of a transform: a position, a scale, or Euler angles in degrees, or its rotation as a quaternion.
+/// A curve of a transform: its position, its scale, or its rotation as Euler angles in degrees or as a quaternion.
 template <class T>
 struct TransformCurve
 {
@@ -144,13 +144,13 @@ struct CompressedAnimationCurve
     }
 
     void CompressQuaternionCurve(const QuaternionCurve& source);
-    /// A damaged record gives a curve without keys.
+    /// Unpacks the curve. A damaged record gives one without keys.
     void DecompressQuaternionCurve(QuaternionCurve& target) const;
 
     core::string m_Path;
     PackedIntVector m_Times;
     PackedQuaternionVector m_Values;
-    PackedFloatVector m_Slopes; ///< those before each key; then those behind, unless they are the same
+    PackedFloatVector m_Slopes; ///< before each key; then behind each key, unless they are the same
     int32_t m_PreInfinity = 0;
     int32_t m_PostInfinity = 0;
 };

@@ -7,11 +7,11 @@
 
 class AnimationClip;
 
-// What motions tell their users.
+// The messages of motions to their users.
 inline MessageIdentifier kOnDidModifyMotion("OnDidModifyMotion");
 inline MessageIdentifier kOnDidDeleteMotion("OnDidDeleteMotion", 0, "AnimationClip");
 
-/// What a state of an animator can play. Every motion is an AnimationClip.
+/// The base of everything that a state of an animator can play. Every motion is an AnimationClip.
 class Motion : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Motion, NamedObject, 207)
@@ -32,9 +32,9 @@ public:
     virtual dynamic_array<AnimationClip*> GetAnimationClips() = 0;
     virtual bool IsLegacy() const = 0;
 
-    /// Those who hear when the motion changes or goes away.
+    /// The objects that hear when the motion changes or goes away.
     NotificationLinks& GetUsers() { return m_Users; }
-    /// Those who keep what they derived from it.
+    /// Objects that keep something derived from the motion.
     AssetChangeListenerList& GetChangeListeners() { return m_ChangeListeners; }
 
 private:

@@ -46,7 +46,7 @@ static void SetConstraintSourcesFromList(Required<IConstraint, "self"> self, Sou
     self->SetSources({sources.data(), sources.size()});
 }
 
-/// What every constraint has.
+/// Binds the properties that every constraint has.
 template <class Class>
 static void BindConstraint(const char* name)
 {

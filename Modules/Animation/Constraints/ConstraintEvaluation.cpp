@@ -30,7 +30,8 @@ Float4 FromEuler(Float4 radians)
     return plus + minus * Float4{1, -1, -1, 1};
 }
 
-/// With the weights that count: parts of their sum. A single source keeps its own.
+/// The sources of a constraint, and how much each counts. The weights are divided by their sum, except for that of a
+/// single source.
 struct Sources
 {
     float GetPart(const ConstraintSourceData& source) const
@@ -67,7 +68,7 @@ Float4 RotationToLocal(const TransformAccess& transform, Float4 world)
     return ToFloat4(rotation);
 }
 
-/// Without the scale.
+/// Turns a place in the world into one below the transform's parent, without the scale.
 xform ToLocal(const TransformAccess& transform, const xform& world)
 {
     if (transform.index == 0)
@@ -204,8 +205,8 @@ Float4 GetWorldUp(const Constraint& c, Float4 ownPosition)
     }
 }
 
-/// What there is of the vector across the direction, turned about it by a quarter twice. Zero when there is next to
-/// nothing: it would only show how numbers were rounded.
+/// The part of the vector across the direction, turned about it by a quarter twice. It is zero when there is next to
+/// nothing of it, which would only show how numbers were rounded.
 Float4 GetPartAcross(Float4 vector, Float4 direction)
 {
     const Float4 side = TransformMath::Cross(ToDirection(vector), direction);
@@ -213,7 +214,8 @@ Float4 GetPartAcross(Float4 vector, Float4 direction)
                                              : Float4{};
 }
 
-/// In the world. When there is nothing to aim, or the target is where the transform is, the identity.
+/// The rotation in the world that aims at the sources. It is the identity when there is nothing to aim, or when the
+/// target is where the transform is.
 Float4 Aim(const Constraint& c, const Sources& sources)
 {
     const Float4 ownPosition = ToFloat4(c.constrainedTransform.GetPosition());
@@ -286,7 +288,7 @@ Float4 ComputeScale(const Constraint& c, const Sources& sources)
     return FinishVector(c, scale, c.scaleAtRest, c.scaleAxes, c.constrainedTransform.GetLocalScale());
 }
 
-/// On all axes, whatever the weight.
+/// Computes where the transform is at rest. That holds for all axes, whatever the weight is.
 uint32_t ComputeRest(const Constraint& c, xform& result)
 {
     result = {ToFloat4(c.translationAtRest), c.rotationAtRest, ToFloat4(c.scaleAtRest)};

@@ -8,7 +8,7 @@
 class IConstraint;
 class Transform;
 
-// What constraints do, as plain data for jobs: no job reads a component.
+// The settings and transforms of constraints, as plain data for jobs: no job reads a component.
 
 enum ConstraintKind : int32_t
 {
@@ -19,7 +19,7 @@ enum ConstraintKind : int32_t
     kAimConstraint = 6, ///< look-at constraints, too
 };
 
-/// Where a constraint that aims finds what is up.
+/// The ways in which a constraint that aims finds what is up.
 enum ConstraintWorldUp : int32_t
 {
     kWorldUpIsUp = 0,
@@ -48,7 +48,7 @@ struct ConstraintComponentData
     uint32_t rotationAxes = 0;
     uint32_t scaleAxes = 0;
 
-    // To aim.
+    // Only constraints that aim use these.
     Vector3f aimVector = Vector3f::kZAxis;
     Vector3f upVector = Vector3f::kYAxis;
     Vector3f worldUpVector = Vector3f::kYAxis;
@@ -60,15 +60,15 @@ struct ConstraintComponentData
 struct ConstraintSourceData
 {
     TransformAccess transform;
-    uint32_t index; ///< among the constraint's
+    uint32_t index; ///< of the source, among the constraint's
     float weight = 0;
 
-    // Of parent constraints.
+    // Only parent constraints use these.
     Vector3f translationOffset = Vector3f::kZero;
     Float4 rotationOffset = kIdentityRotation;
 };
 
-/// Which local values the result has.
+/// Tells which local values a result has.
 enum ConstraintResultMask : uint32_t
 {
     kConstrainsPosition = 1,
@@ -91,9 +91,9 @@ class ConstraintJobData
 {
 public:
     void Clear();
-    /// Sources that are gone are left out.
+    /// Adds a constraint. Sources that are gone are left out.
     void Add(const IConstraint& constraint);
-    /// After anything else of the constraint has changed.
+    /// Reads a constraint's settings again. Not for another transform or other sources: see above.
     void Refresh(size_t index, const IConstraint& constraint);
     /// Whether there is a transform by now that a constraint named in vain.
     bool HasFoundMissing() const;
@@ -112,7 +112,7 @@ public:
             visit(source.transform);
     }
 
-    /// Those that work on the transforms. Before anything runs.
+    /// Waits for jobs that work on the transforms. Call it before anything runs.
     void CompleteJobs() const;
     void Run(size_t first, size_t end);
 

@@ -19,9 +19,9 @@ public:
     void AddKnown(ListNode<IConstraint>& node) { m_Known.PushBack(node); }
     void AddEnabled(ListNode<IConstraint>& node) { m_Enabled.PushBack(node); }
 
-    /// When a constraint, its sources or the tree of transforms may have changed.
+    /// Has the order found anew. Call it when a constraint, its sources or the tree of transforms may have changed.
     void ForgetOrder();
-    /// When anything else of the constraint has.
+    /// Reads a constraint's other settings again.
     void Refresh(const IConstraint& constraint);
 
     void Update();
@@ -37,5 +37,5 @@ private:
 
     bool m_HasOrder = false;
     dynamic_array<RankedConstraint> m_Sorted;
-    ConstraintJobData m_Job; // in that order
+    ConstraintJobData m_Job; // the constraints in their order
 };

@@ -14,7 +14,7 @@ static const TransformHierarchy* GetHierarchy(const Transform& transform)
     return transform.GetTransformAccessUnsynced().hierarchy;
 }
 
-/// Unless it is switched off.
+/// Whether the constraint could do something if it were switched on.
 static bool CouldWork(const IConstraint& constraint)
 {
     const GameObject* gameObject = constraint.HasWork() ? constraint.GetGameObjectPtr() : nullptr;

@@ -52,7 +52,7 @@ void IConstraint::RemoveFromManager()
     OnDependenciesChanged();
 }
 
-/// Also heard while it is switched off: others may still wait for it.
+/// Happens to constraints that are switched off, too, since others may still wait for them.
 void IConstraint::Deactivate(DeactivateOperation operation)
 {
     Super::Deactivate(operation);

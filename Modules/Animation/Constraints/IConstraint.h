@@ -26,15 +26,15 @@ struct ConstraintSource
     float weight = 0;
 };
 
-/// What a constraint needs to find its place among others: see SortConstraintsByDependencies.
+/// Finds the place of a constraint among others: see SortConstraintsByDependencies.
 struct ConstraintRank
 {
     int64_t rank = 0;
     int64_t rankInHierarchy = 0;
     const IConstraint* lastVisitor = nullptr;
-    uint32_t place = 0;    ///< in the order, if it takes part
-    bool isAlone = false;  ///< in its hierarchy
-    bool isSorted = false; ///< it takes part
+    uint32_t place = 0;    ///< in the order, if it has one
+    bool isAlone = false;  ///< whether its hierarchy has no other constraint
+    bool isSorted = false; ///< whether it has a place in the order
 };
 
 /// Ties the transform of its game object to others, its sources: after every animation, and before scripts update late,
@@ -60,12 +60,13 @@ public:
     void RemoveFromManager() override;
     void Deactivate(DeactivateOperation operation) override;
 
-    /// From 0, all at rest, to 1. Scripts may go beyond; what is stored does not.
+    /// The weight, from 0 (at rest) to 1. Scripts may go beyond; what is stored does not.
     float GetWeight() const { return m_Weight; }
     void SetWeight(float weight) { Store(m_Weight, weight); }
     bool GetActive() const { return m_IsActive; }
     void SetActive(bool isActive) { StoreDependency(m_IsActive, isActive); }
-    /// Only an unlocked constraint would learn its offsets from how things are moved, and players don't unlock any.
+    /// Always true. Only an unlocked constraint would learn its offsets from how things are moved, and players don't
+    /// unlock any.
     bool GetIsLocked() const { return true; }
     void SetIsLocked(bool) { ReportObjectChanged(this); }
 
@@ -80,10 +81,10 @@ public:
 
     // --- For the ConstraintManager ---
 
-    /// Everything but the weight, the transform and the sources, which are the same for all constraints.
+    /// Writes all settings but the weight, the transform and the sources, which are the same for all constraints.
     virtual void Describe(ConstraintComponentData& data) const = 0;
     virtual void DescribeSource(size_t, ConstraintSourceData&) const {}
-    /// While it is also enabled.
+    /// Whether the constraint does anything while it is enabled.
     bool HasWork() const { return m_IsActive && !m_Sources.empty(); }
     ConstraintRank& GetRank() { return m_Rank; }
     const ConstraintRank& GetRank() const { return m_Rank; }
@@ -91,7 +92,7 @@ public:
 protected:
     using Behaviour::Behaviour;
 
-    /// After the number of sources may have changed.
+    /// Called when the number of sources may have changed.
     virtual void MatchSources() {}
 
     bool HasSource(int32_t index) const { return size_t(index) < m_Sources.size(); }
@@ -102,7 +103,7 @@ protected:
         field = value;
         OnValueChanged();
     }
-    /// Of what decides whether the constraint works, and on which transforms it depends.
+    /// Transfers a setting that decides whether the constraint works, or on which transforms it depends.
     template <class T>
     void StoreDependency(T& field, const T& value)
     {
@@ -113,7 +114,7 @@ protected:
     void OnValueChanged();
     void OnDependenciesChanged();
 
-    // All constraints store these: the weight first, the rest behind their own fields.
+    // All constraints store these fields: the weight first, and the rest behind their own fields.
     template <class TransferFunction>
     void TransferWeight(TransferFunction& transfer)
     {
@@ -144,11 +145,11 @@ private:
     ConstraintRank m_Rank;
 };
 
-/// Some of the axes: x is 1, y is 2, z is 4.
+/// Some of the axes, added up: x is 1, y is 2, and z is 4.
 using ConstraintAxes = uint8_t;
 constexpr ConstraintAxes kAllAxes = 7;
 
-/// As three truth values, whose names end in X, Y and Z.
+/// Transfers a mask of axes as three truth values, whose names end in X, Y and Z.
 template <class TransferFunction>
 void TransferAxes(TransferFunction& transfer, ConstraintAxes& axes, const char* x, const char* y, const char* z)
 {

@@ -19,7 +19,7 @@ public:
     Vector3f GetUpVector() const; ///< follows from the roll
     PPtr<Transform> GetWorldUpObject() const { return m_WorldUpObject; }
     void SetWorldUpObject(PPtr<Transform> object) { StoreDependency(m_WorldUpObject, object); }
-    /// Up is where that object is.
+    /// Whether up is the direction of that object.
     bool GetUseUpObject() const { return m_UseUpObject; }
     void SetUseUpObject(bool use) { Store(m_UseUpObject, use); }
 

@@ -27,7 +27,7 @@ public:
     uint32_t GetRotationAxes() const { return m_RotationAxes; }
     void SetRotationAxes(uint32_t axes) { Store(m_RotationAxes, ConstraintAxes(axes & kAllAxes)); }
 
-    /// By the sources' indices. Scripts may give more than there are sources, or fewer: those missing are zero.
+    /// Offsets by the sources' indices. Scripts may give more than there are sources, or fewer: those missing are zero.
     using Offsets = dynamic_array<Vector3f>;
     const Offsets& GetTranslationOffsets() const { return m_TranslationOffsets; }
     void SetTranslationOffsets(std::span<const Vector3f> offsets) { StoreAll(m_TranslationOffsets, offsets); }

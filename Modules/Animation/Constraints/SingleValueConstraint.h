@@ -2,8 +2,7 @@
 
 #include "Modules/Animation/Constraints/IConstraint.h"
 
-/// What constraints of the position, the rotation or the scale alone have in common. Rotations are Euler angles in
-/// degrees.
+/// The base of constraints of the position, the rotation or the scale alone. Rotations are Euler angles in degrees.
 class SingleValueConstraint : public IConstraint
 {
 public:
@@ -11,7 +10,7 @@ public:
 
     const Vector3f& GetAtRest() const { return m_AtRest; }
     void SetAtRest(const Vector3f& value) { Store(m_AtRest, value); }
-    /// Comes on top of what the sources ask for.
+    /// The offset that is added to what the sources ask for.
     const Vector3f& GetOffset() const { return m_Offset; }
     void SetOffset(const Vector3f& offset) { Store(m_Offset, offset); }
     uint32_t GetAxes() const { return m_Axes; }

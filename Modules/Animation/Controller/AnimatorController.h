@@ -28,7 +28,7 @@ public:
     }
     bool GetMultiThreadedStateMachine() override { return m_MultiThreadedStateMachine; }
 
-    /// A clip has changed, or goes away.
+    /// Called when a clip has changed, or goes away.
     void OnClipChanged();
 
 private:

@@ -13,7 +13,7 @@ struct AnimationClipOverride
         transfer.Transfer(m_OverrideClip, "m_OverrideClip");
     }
 
-    /// The original one when there is no other any more.
+    /// The clip that plays. It is the original one when the other one is gone.
     PPtr<AnimationClip> GetEffectiveClip() const;
 
     PPtr<AnimationClip> m_OriginalClip;
@@ -35,7 +35,7 @@ public:
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    // Of the other controller, save for the clips.
+    // These ask the other controller for everything but the clips.
 
     const ControllerConstant* GetAsset() override;
     std::shared_ptr<const ClipBindingSet> GetAnimationSetBindings() override;
@@ -46,25 +46,28 @@ public:
     bool GetMultiThreadedStateMachine() override;
 
     RuntimeAnimatorController* GetController() const { return m_Controller; }
-    /// Null is fine. Another override controller is refused, with an error.
+    /// Sets the controller whose state machines are played. It may be null. Another override controller is refused,
+    /// with an error.
     void SetController(RuntimeAnimatorController* controller);
 
     // --- Overrides. Clips that the other controller doesn't play have none. ---
 
-    /// Either what is played in place of the clip, which may be the clip itself, or what was set, which may be null.
+    /// Returns either what is played in place of the clip, which may be the clip itself, or what was set, which may be
+    /// null.
     AnimationClip* GetClip(PPtr<AnimationClip> original, bool returnEffectiveClip);
-    /// Many may be set without telling anybody, followed by SendNotification.
+    /// Sets the clip that plays in place of another one. Many may be set without telling anybody, followed by
+    /// SendNotification.
     void SetClip(PPtr<AnimationClip> original, PPtr<AnimationClip> override, bool notify);
     void SendNotification();
-    /// Null when there is no such clip.
+    /// Finds a clip of the other controller, or returns null when there is no such clip.
     AnimationClip* FindOriginalClipByName(const core::string& name) const;
 
-    /// The other controller's clips, each once.
+    /// The clips of the other controller, each once.
     const dynamic_array<PPtr<AnimationClip>>& GetOriginalClips();
-    /// What was set.
+    /// The clip that was set in place of the original.
     AnimationClip* GetOverrideClip(PPtr<AnimationClip> original);
 
-    /// The other controller has changed, or one of the clips.
+    /// Called when the other controller or one of the clips has changed.
     void OnDependencyChanged();
 
 private:
@@ -76,7 +79,7 @@ private:
     dynamic_array<AnimationClipOverride> m_Clips{kMemAnimation};
     NotificationLinkNode m_ControllerLink{*this};
     std::shared_ptr<const ClipBindingSet> m_ClipBindingSet;
-    // Empty until somebody asks.
+    // The list is empty until somebody asks for it.
     dynamic_array<PPtr<AnimationClip>> m_OriginalClips{kMemAnimation};
     dynamic_array<PPtr<AnimationClip>> m_EffectiveClips{kMemAnimation};
 };

@@ -7,7 +7,7 @@ constexpr uint32_t kNoClip = ~0U;
 constexpr uint32_t kNoParameterID = ~0U;
 constexpr int32_t kNoParameter = -1; ///< in place of its index among those of its type
 
-/// What decides how much each child of a node counts.
+/// The rules by which the children of a node count.
 enum BlendType : uint32_t
 {
     kBlend1D,                  ///< thresholds of one parameter
@@ -41,8 +41,8 @@ struct MotionNeighborList
     BlobArray<uint32_t> m_NeighborArray;
 };
 
-/// For each child its place, for each pair what lies between them. The pair of child i and neighbour j of n children is
-/// at n * j + i.
+/// The places of the children in the plane, and for each pair of children the way between them. The pair of child i and
+/// neighbour j of n children is at n * j + i.
 struct Blend2dDataConstant
 {
     static const char* GetTypeString() { return "Blend2dDataConstant"; }
@@ -92,7 +92,7 @@ struct BlendTreeNodeConstant
     uint32_t m_BlendEventID = kNoParameterID;
     uint32_t m_BlendEventYID = kNoParameterID;
     BlobArray<uint32_t> m_ChildIndices; ///< always greater than the node's own
-    // Those that the type doesn't use are empty, or null.
+    // Those that the node's type doesn't use are empty, or null.
     OffsetPtr<Blend1dDataConstant> m_Blend1dData;
     OffsetPtr<Blend2dDataConstant> m_Blend2dData;
     OffsetPtr<BlendDirectDataConstant> m_BlendDirectData;
@@ -106,7 +106,7 @@ struct BlendTreeNodeConstant
     int32_t m_BlendParameterY = kNoParameter;
 };
 
-/// What a state plays: node 0 is the root.
+/// The motion of a state: node 0 is the root.
 struct BlendTreeConstant
 {
     static const char* GetTypeString() { return "BlendTreeConstant"; }

@@ -64,12 +64,11 @@ struct ControllerConstant
     OffsetPtr<ValueArrayConstant> m_Values; ///< the parameters
     OffsetPtr<ValueArray> m_DefaultValues;
 
-    uint32_t number = 0; ///< no other one has had it, also of those that are gone
+    uint32_t number = 0; ///< a number that no other controller has, or ever had
 };
 
-/// Must come before anything else is done with a controller: looks up the parameters that it names by ID, and checks
-/// that all numbers in it lead to something. Stored data may say anything; only clips may be missing. False when it
-/// cannot be used.
+/// Must be called before anything else is done with stored data. Looks up the parameters that the controller names by
+/// ID, and checks that all numbers in it lead to something; only clips may be missing. False when it cannot be used.
 bool PrepareController(ControllerConstant& controller, RuntimeAllocator& allocator);
 
 void RegisterOldControllerNames();
@@ -116,7 +115,7 @@ struct StateMachineBehaviourVectorDescription
         transfer.Transfer(m_StateMachineBehaviourIndices, "m_StateMachineBehaviourIndices");
     }
 
-    /// Into the list of indices; empty when there are none.
+    /// Finds a state's range in the list of indices. It is empty when the state has no scripts.
     StateRange Find(const StateKey& key) const
     {
         const auto range = m_StateMachineBehaviourRanges.find(key);

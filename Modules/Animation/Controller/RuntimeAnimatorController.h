@@ -14,7 +14,7 @@ struct ClipBindingSet;
 struct ControllerConstant;
 struct StateMachineBehaviourVectorDescription;
 
-// What controllers tell their users.
+// The messages of controllers to their users.
 inline MessageIdentifier kOnDidModifyAnimatorController("OnDidModifyAnimatorController");
 inline MessageIdentifier kOnDidModifyOverrideClip("OnDidModifyOverrideClip"); ///< other clips, and nothing else
 
@@ -38,9 +38,9 @@ public:
 
     /// Layers, states and parameters. Null when there is nothing to play.
     virtual const ControllerConstant* GetAsset() = 0;
-    /// Of GetAnimationClips, in their order. Null without an asset.
+    /// The bindings of GetAnimationClips, in their order. Null without an asset.
     virtual std::shared_ptr<const ClipBindingSet> GetAnimationSetBindings() = 0;
-    /// The asset's clip numbers are places in this list. There may be nulls, and the same clip twice.
+    /// The controller's clips, by the numbers that the asset has for them. There may be nulls, and the same clip twice.
     virtual const dynamic_array<PPtr<AnimationClip>>& GetAnimationClips() = 0;
     /// The name that the asset knows by its hash, or an empty one.
     virtual core::string StringFromID(uint32_t id) = 0;
@@ -49,13 +49,13 @@ public:
     /// Whether the state machines may run on any thread.
     virtual bool GetMultiThreadedStateMachine() = 0;
 
-    /// Those who hear of changes.
+    /// The objects that hear of changes.
     NotificationLinks& GetUsers() { return m_Users; }
-    /// Those who keep what they derived from it.
+    /// Objects that keep something derived from the controller.
     AssetChangeListenerList& GetChangeListeners() { return m_ChangeListeners; }
 
 protected:
-    /// Hears from now on when one of these clips changes, and from no others.
+    /// Hears from now on when one of these clips changes. Clips that were set before are forgotten.
     void SetDependencies(const dynamic_array<PPtr<AnimationClip>>& clips);
 
 private:

@@ -3,7 +3,7 @@
 #include "Modules/Animation/Controller/BlendTreeConstant.h"
 #include "Modules/Animation/Data/ValueArray.h"
 
-/// What a condition asks of its parameter.
+/// The question that a condition asks of its parameter.
 enum ConditionMode : uint32_t
 {
     kConditionIf = 1,
@@ -38,11 +38,11 @@ struct ConditionConstant
 };
 using ConditionArray = BlobArray<OffsetPtr<ConditionConstant>>;
 
-/// Where a transition leads: a state by its number, or from kSelectorOffset on a selector.
+/// Transitions lead to a state, or to a selector when their number is at least this large.
 constexpr uint32_t kSelectorOffset = 30000;
 constexpr uint32_t kNoDestination = ~0U;
 
-/// Out of a state into another one.
+/// Leads out of a state into another one.
 struct TransitionConstant
 {
     static const char* GetTypeString() { return "TransitionConstant"; }
@@ -104,7 +104,7 @@ struct StateConstant
     uint32_t m_PathID = 0;
     uint32_t m_FullPathID = 0;
     uint32_t m_TagID = 0;
-    // Parameters that go before what stands below; 0 without one.
+    // Parameters that replace the values below; 0 without one.
     uint32_t m_SpeedParamID = 0;
     uint32_t m_MirrorParamID = 0;
     uint32_t m_CycleOffsetParamID = 0;
@@ -116,7 +116,7 @@ struct StateConstant
     bool m_Loop = false;
     bool m_Mirror = false;
 
-    // Not stored: see PrepareController.
+    // These aren't stored: see PrepareController.
     int32_t m_SpeedParameter = kNoParameter;
     int32_t m_MirrorParameter = kNoParameter; ///< among the bools
     int32_t m_CycleOffsetParameter = kNoParameter;
@@ -137,7 +137,7 @@ struct SelectorTransitionConstant
     ConditionArray m_ConditionConstantArray;
 };
 
-/// Where one enters or leaves a machine inside the machine: leads on at once.
+/// Stands where one enters or leaves a machine inside the machine, and leads on at once.
 struct SelectorStateConstant
 {
     static const char* GetTypeString() { return "SelectorStateConstant"; }

@@ -18,7 +18,7 @@ public:
     void Deallocate(void*) override {}
 
     void Reset();
-    /// What follows lies in one block, up to this size.
+    /// Everything that follows lies in one block, up to this size.
     void Reserve(size_t size);
 
 private:

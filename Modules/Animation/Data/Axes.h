@@ -11,7 +11,7 @@ enum AxesType : uint32_t
     kAxesEuler,
 };
 
-/// In radians. A minimum above 0 or a maximum below it says that there is no limit.
+/// The range of a joint, in radians. A minimum above 0 or a maximum below it says that there is no limit.
 struct Limit
 {
     static const char* GetTypeString() { return "Limit"; }

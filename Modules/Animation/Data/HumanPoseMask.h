@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// Which parts of a HumanPose an operation works on: a bit for each.
+/// Chooses the parts of a HumanPose that an operation works on: a bit for each.
 struct HumanPoseMask
 {
     enum Bit : uint32_t

@@ -156,7 +156,7 @@ struct SerializeTraits<StoredBlobArray<Stored, T>>
     }
 };
 
-/// Without padding behind it, unlike a dynamic_array.
+/// The array is stored without padding behind it, unlike a dynamic_array.
 template <class T>
 struct SerializeTraits<BlobArray<T>>
 {

@@ -98,13 +98,13 @@ void SkeletonPoseToAffinePose(const SkeletonPose& source, AffinePose& destinatio
 
 /// `map` gives the place of each source node in the destination, or -1.
 void SkeletonPoseCopyByIndex(const SkeletonPose& source, SkeletonPose& destination, const BlobArray<int32_t>& map);
-/// Between skeletons that share some transforms.
+/// Copies between skeletons that share some transforms.
 void SkeletonPoseCopyByID(const Skeleton& sourceSkeleton, const SkeletonPose& source,
                           const Skeleton& destinationSkeleton, SkeletonPose& destination);
 
 /// The first node with this ID, or -1.
 int32_t SkeletonFindNode(const Skeleton& skeleton, uint32_t id);
-/// For each node of `from`, the one of `to` that stands for the same transform, or -1.
+/// Finds for each node of `from` the node of `to` that stands for the same transform, or -1.
 void SkeletonBuildIndexArray(int32_t* map, const Skeleton& from, const Skeleton& to);
 /// The way back.
 void SkeletonBuildReverseIndexArray(int32_t* reverse, const BlobArray<int32_t>& map, const Skeleton& to);

@@ -2,7 +2,7 @@
 
 using TransformMath::InvertScale;
 
-/// What a mirroring scale makes of a rotation inside it. -0 does not mirror.
+/// Turns a rotation below a mirroring scale into one without it. -0 does not mirror.
 static Float4 MirrorRotation(Float4 q, Float4 scale)
 {
     const Float4 products = Swizzle<1, 2, 0, 3>(scale) * Swizzle<2, 0, 1, 3>(scale);

@@ -32,7 +32,7 @@ struct ValueCounts
                 break;
             }
     }
-    /// Without the bools.
+    /// The number of values that have a mask: all but the bools.
     uint32_t GetMaskSize() const { return positions + quaternions + scales + floats + ints; }
 
     uint32_t positions = 0, quaternions = 0, scales = 0, floats = 0, ints = 0, bools = 0;
@@ -58,7 +58,7 @@ ValueArrayConstant* CopyValueArrayConstant(const ValueArrayConstant& constant, u
     return copy;
 }
 
-/// One block for all: the record, then its arrays in their order.
+/// Makes all values in one block of memory: the record first, and then its arrays in their order.
 static ValueArray* CreateValueArray(const ValueCounts& counts, RuntimeAllocator& allocator)
 {
     constexpr size_t kCacheLine = 64;

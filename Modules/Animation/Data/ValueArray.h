@@ -34,7 +34,7 @@ struct ValueConstant
     uint32_t m_Index = 0; ///< among the values of its type. Triggers lie among the bools.
 };
 
-/// Which values a ValueArray holds. Shared by all arrays of one layout.
+/// The layout of a ValueArray. All arrays of one layout share it.
 struct ValueArrayConstant
 {
     static const char* GetTypeString() { return "ValueArrayConstant"; }
@@ -100,7 +100,7 @@ struct ValueArrayWeights
     BlobArray<float> m_IntWeights;
 };
 
-/// Where the position, rotation and scale of one transform lie. -1 for what it doesn't have.
+/// Tells where the position, rotation and scale of one transform lie. -1 stands for what it doesn't have.
 struct ValueTQS
 {
     int32_t position = -1;
@@ -110,11 +110,11 @@ struct ValueTQS
 
 /// `count` values of one type, without IDs.
 ValueArrayConstant* CreateValueArrayConstant(uint32_t type, uint32_t count, RuntimeAllocator& allocator);
-/// Of the first `count` entries.
+/// Copies the first `count` entries.
 ValueArrayConstant* CopyValueArrayConstant(const ValueArrayConstant& constant, uint32_t count,
                                            RuntimeAllocator& allocator);
 ValueArray* CreateValueArray(const ValueArrayConstant& constant, RuntimeAllocator& allocator);
-/// With room for the floats alone.
+/// Makes an array with room for the floats alone.
 ValueArray* CreateFloatValueArray(const ValueArrayConstant& constant, RuntimeAllocator& allocator);
 ValueArrayMask* CreateValueArrayMask(const ValueArrayConstant& constant, RuntimeAllocator& allocator);
 ValueArrayWeights* CreateValueArrayWeights(const ValueArrayConstant& constant, RuntimeAllocator& allocator);
@@ -154,11 +154,11 @@ inline void ValueArrayMaskClearTQS(const ValueTQS& tqs, ValueArrayMask& mask)
 }
 void ValueArrayMaskCopyTQS(const ValueTQS& tqs, const ValueArrayMask& source, ValueArrayMask& destination);
 
-/// As many values of each type as both have.
+/// Copies as many values of each type as both arrays have.
 void ValueArrayCopy(const ValueArray& source, ValueArray& destination);
 void ValueArrayCopyFloats(const ValueArray& source, ValueArray& destination);
 void ValueArrayCopyTQS(const ValueTQS& tqs, const ValueArray& source, ValueArray& destination);
-/// Without the bools.
+/// Copies all but the bools.
 void ValueArrayCopyMasked(const ValueArray& source, ValueArray& destination, const ValueArrayMask& mask);
 void ValueArrayCopyMaskedFloats(const ValueArray& source, ValueArray& destination, const ValueArrayMask& mask);
 

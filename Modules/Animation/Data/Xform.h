@@ -67,7 +67,7 @@ void TransferFloat4(TransferFunction& transfer, Float4& vector, const char* name
 inline constexpr Float4 kIdentityRotation = {0, 0, 0, 1};
 inline constexpr Float4 kUnitScale = {1, 1, 1, 0};
 
-/// Where something lies, as seen from something else: `parent * child` is the child as the parent's parent sees it.
+/// The place of something as seen from something else: `parent * child` is the child as the parent's parent sees it.
 struct xform
 {
     static const char* GetTypeString() { return "xform"; }
@@ -92,7 +92,7 @@ inline Float4 DotLanes(Float4 a, Float4 b)
     sum += Swizzle<1, 0, 3, 2>(sum);
     return sum + Swizzle<2, 3, 0, 1>(sum);
 }
-/// The same without the fourth lanes.
+/// The dot product without the fourth lanes.
 inline Float4 DotLanes3(Float4 a, Float4 b)
 {
     const Float4 product = a * b;
@@ -132,7 +132,7 @@ inline Float4 QuatWeight(Float4 q, float weight)
 {
     return QuatNormalizeFast(q * Float4{weight, weight, weight, 1});
 }
-/// Of the two quaternions that mean the same rotation, the one on the reference's side: only those can be added.
+/// Two quaternions mean the same rotation. This is the one on the reference's side: only those can be added.
 inline Float4 QuatAlign(Float4 reference, Float4 q)
 {
     return Float4(Int4(q) ^ SignBits(DotLanes(reference, q)));
@@ -161,8 +161,8 @@ inline xform RelativeTo(const xform& parent, const xform& x)
 /// across; without a direction, none.
 Float4 ShortestArc(Float4 from, Float4 to);
 
-/// From the axes of a rotation matrix.
+/// Makes a rotation from the axes of its matrix.
 Float4 QuatFromAxes(Float4 x, Float4 y, Float4 z);
 
-/// From Euler angles in radians. The order is a RotationOrder; an unknown one gives the identity.
+/// Makes a rotation from Euler angles in radians. The order is a RotationOrder; an unknown one gives the identity.
 Float4 QuatFromEuler(Float4 angles, uint32_t order);

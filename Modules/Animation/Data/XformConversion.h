@@ -23,7 +23,7 @@ inline Quaternionf ToQuaternion(Float4 q)
     return Quaternionf(q[0], q[1], q[2], q[3]);
 }
 
-/// What scripts get: vectors as they are, quaternions of length 1.
+/// Converts values to those of scripts: vectors as they are, quaternions of length 1.
 template <class T>
 T ToScriptValue(Float4 value)
 {
@@ -33,14 +33,14 @@ T ToScriptValue(Float4 value)
         return ToVector(value);
 }
 
-/// As its parent sees it.
+/// The transform as its parent sees it.
 inline xform GetLocalXform(const TransformAccess& transform)
 {
     const LocalTransform& local = transform.hierarchy->localTransforms[transform.index];
     constexpr Float4 kVector = {1, 1, 1, 0};
     return {local.position * kVector, local.rotation, local.scale * kVector};
 }
-/// In the world. Where a parent's uneven scale shears, the scale is only near.
+/// The transform in the world. Where a parent's uneven scale shears, the scale is only near.
 inline xform GetWorldXform(const TransformAccess& transform)
 {
     Vector3f position;
@@ -49,7 +49,7 @@ inline xform GetWorldXform(const TransformAccess& transform)
     const Matrix3x3f scale = transform.GetWorldScale();
     return {ToLanes(position), ToLanes(rotation), Float4{scale.Get(0, 0), scale.Get(1, 1), scale.Get(2, 2), 0}};
 }
-/// What takes the local transform into the world.
+/// Leads from the local space into the world.
 inline xform GetParentWorldXform(const TransformAccess& transform)
 {
     const uint32_t parent = transform.hierarchy->parentIndices[transform.index];

@@ -83,7 +83,7 @@ void HumanAdjustMass(Human& human)
 
 namespace
 {
-/// Where a bone leads, and how much longer it counts.
+/// The bone to which another one leads, and how much longer that one counts.
 struct BoneEnd
 {
     int32_t bone;

@@ -37,7 +37,7 @@ struct Human
     bool HasBone(int32_t bone) const { return m_HumanBoneIndex[bone] >= 0; }
     /// The skeleton's node.
     int32_t GetNode(int32_t bone) const { return m_HumanBoneIndex[bone]; }
-    /// Of a bone counted with those of the fingers, whatever the number. -1 when there is none.
+    /// The node of a bone, or -1 when there is none. The count includes the fingers' bones, and any number is allowed.
     int32_t FindNode(int32_t bone) const;
     const Axes& GetAxes(int32_t bone) const { return *m_Skeleton->GetAxes(GetNode(bone)); }
 
@@ -104,19 +104,19 @@ inline bool IsHuman(const Human* human)
 bool IsValidHuman(const Human& human);
 
 Human* CreateHuman(Skeleton* skeleton, SkeletonPose* pose, RuntimeAllocator& allocator);
-/// With all that belongs to it. Null is fine.
+/// Destroys the human with all that belongs to it. Null is fine.
 void DestroyHuman(Human* human, RuntimeAllocator& allocator);
 
 /// Optional bones that the skeleton lacks leave their mass to the next one towards the hips.
 void HumanAdjustMass(Human& human);
 /// Takes this as the reference pose: all joints are measured from here, and the height gives the scale.
 void HumanSetupAxes(Human& human, const SkeletonPose& global);
-/// The same for the fingers of one hand.
+/// Does the same for the fingers of one hand.
 void HandSetupAxes(const Hand& hand, const SkeletonPose& global, const Skeleton& skeleton, bool isLeft);
 
 // --- The body as a whole, in a global pose. It depends on the posture alone, not on how the bones are turned. ---
 
-/// Of one bone that the skeleton has.
+/// The centre of one bone that the skeleton has.
 Float4 HumanGetBoneCenter(const Human& human, const SkeletonPose& global, int32_t bone);
 Float4 HumanGetMassCenter(const Human& human, const SkeletonPose& global);
 /// Since the reference pose.

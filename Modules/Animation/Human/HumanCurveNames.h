@@ -6,7 +6,7 @@
 // By these names, clips drive humans and root motion: "MotionT.x", "LeftFootQ.w", "Spine Front-Back",
 // "LeftHand.Thumb.1 Stretched", "HeadTDOF.z".
 
-/// Of a HumanCurveIndex.
+/// The name of a HumanCurveIndex.
 const core::string& GetHumanCurveName(int32_t curve);
-/// By the CRC-32 of the name; -1 when there is none.
+/// Finds a curve by the CRC-32 of its name; -1 when there is none.
 int32_t FindHumanCurveByHash(uint32_t hash);

@@ -18,9 +18,9 @@ float HumanGetFootHeight(const Human& human, bool left);
 // A foot's goal is on the ground, its joint is the ankle. In a HumanPose's lengths.
 xform HumanGoalToJoint(const Human& human, int32_t goal, const xform& x);
 xform HumanGoalFromJoint(const Human& human, int32_t goal, const xform& x);
-/// From the goal's frame to that of the joint at the limb's end.
+/// Turns from the goal's frame to that of the joint at the limb's end.
 Float4 HumanGetGoalAxisRotation(int32_t goal);
-/// Where the knee or the elbow points to, in a global pose.
+/// The place to which the knee or the elbow points, in a global pose.
 Float4 HumanGetHintPosition(const Human& human, const SkeletonPose& global, int32_t goal);
 Float4 HumanGetGoalPosition(const Human& human, const SkeletonPose& local, int32_t goal);
 Float4 HumanGetGoalRotation(const Human& human, const SkeletonPose& local, int32_t goal);

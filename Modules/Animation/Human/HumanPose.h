@@ -19,7 +19,7 @@ enum HumanGoalIndex : int32_t
     kRightHandGoal
 };
 
-/// Where the end of a limb shall be.
+/// The place where the end of a limb shall be.
 struct HumanGoal
 {
     static const char* GetTypeString() { return "HumanGoal"; }

@@ -13,24 +13,24 @@
 
 void HumanPoseReset(HumanPose& pose); ///< also where it looks
 void HumanPoseZero(HumanPose& pose);
-/// With everything, or only the muscles and the movements of bones.
+/// Copies everything, or only the muscles and the movements of bones.
 void HumanPoseCopy(HumanPose& destination, const HumanPose& source, bool musclesOnly = false);
-/// What the mask leaves out is reset. The full mask copies everything.
+/// Parts that the mask leaves out are reset. The full mask copies everything.
 void HumanPoseCopyMasked(HumanPose& destination, const HumanPose& source, const HumanPoseMask& mask);
 void HumanPoseApplyMask(HumanPose& pose, const HumanPoseMask& mask);
 
 /// `b` as seen from `a`.
 void HumanPoseAdd(HumanPose& destination, const HumanPose& a, const HumanPose& b);
-/// What leads from `b` to `a`.
+/// Finds the pose that leads from `b` to `a`.
 void HumanPoseSub(HumanPose& destination, const HumanPose& a, const HumanPose& b);
 void HumanPoseWeight(HumanPose& destination, const HumanPose& source, float weight);
 /// Left and right change places.
 void HumanPoseMirror(HumanPose& pose);
 
 void HumanPoseAccumulate(HumanPose& destination, const HumanPose& source, float weight);
-/// What the weights lack to 1 is the identity.
+/// Where the weights don't add up to 1, the identity fills the rest.
 void HumanPoseNormalizeAccumulated(HumanPose& pose, float weightSum);
 
-/// From the destination at weight 0 to the source at 1, in the parts that the mask selects.
+/// At weight 0 the destination stays; at 1 it is the source, in the parts that the mask selects.
 void HumanPoseBlendMasked(HumanPose& destination, const HumanPose& source, const HumanPoseMask& mask, float weight);
 void HumanPoseAddMasked(HumanPose& destination, const HumanPose& source, const HumanPoseMask& mask, float weight);

@@ -85,9 +85,9 @@ core::string GetHumanMuscleName(int32_t muscle);
 
 /// The body's bone that can move by this number.
 int32_t TDoFBone(int32_t index);
-/// Without these, nothing is a human.
+/// A human must have these bones.
 bool IsRequiredBone(int32_t bone);
-/// Of the whole body, 82.5 in all.
+/// The mass of a bone. The whole body has 82.5.
 float DefaultBoneMass(int32_t bone);
 /// The bone with everything that hangs on it; stores it for each of these bones.
 float HumanBoneSubtreeMass(int32_t bone, float (&masses)[kHumanBoneCount]);

@@ -20,7 +20,7 @@ struct MovingBone
 
     bool Exists() const { return node >= 0 && frameNode >= 0; }
 
-    /// What is at `place`, as the frame sees it.
+    /// The place as the frame sees it.
     Float4 ToFrame(const xform& frame, Float4 place) const
     {
         const Float4 rotation = QuatNormalizeFast(QuatMul(frame.q, postRotation));

@@ -11,7 +11,7 @@ struct MuscleHandle
 };
 
 inline constexpr int32_t kHumanPartCount = 16;
-/// In the count of all muscles, of which the last entry is the end.
+/// The first muscle of each part, in the count of all muscles. The last entry is the end.
 inline constexpr int32_t kFirstMuscleOfPart[kHumanPartCount + 1] = {0,  9,  21, 29, 37, 46, 55, 59, 63,
                                                                     67, 71, 75, 79, 83, 87, 91, 95};
 

@@ -101,7 +101,7 @@ void SkeletonNodeSetDoF(const Skeleton& skeleton, SkeletonPose& local, Float4 do
     local[node].q = QuatNormalizeFast(dof);
 }
 
-/// Where the rotation turns x.
+/// The direction of the rotation's x axis.
 static Float4 GetXAxis(Float4 q)
 {
     return QuatRotate(q, Float4{1, 0, 0, 0});

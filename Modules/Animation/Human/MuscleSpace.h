@@ -15,7 +15,7 @@ void SkeletonNodeSetDoF(const Skeleton& skeleton, SkeletonPose& local, Float4 do
 /// Turns the rotation by the shortest way, so that the bone points where it does with the reference rotation. The twist
 /// stays. Both rotations are global.
 void AlignBoneAxis(Float4 reference, Float4& rotation, Float4 postRotation);
-/// Of a node's bone; nothing happens without a joint.
+/// Aligns the bone of a node. Nothing happens without a joint.
 void SkeletonNodeAlignBoneAxis(const Skeleton& skeleton, Float4 reference, Float4& rotation, int32_t node);
 void SkeletonPoseAlignBoneAxis(const Skeleton& skeleton, const SkeletonPose& reference, SkeletonPose& pose,
                                int32_t node);
@@ -27,7 +27,7 @@ void SetupAxes(const Skeleton& skeleton, const SkeletonPose& global, const BoneA
 
 // The steps of the conversion, for solvers that bend a joint in its own space.
 
-/// From the rotation of the bone to that of the joint, and back from one of any length.
+/// Converts the rotation of a bone to that of its joint, and back from one of any length.
 inline Float4 ToJointSpace(const Axes& axes, Float4 rotation)
 {
     return QuatMul(QuatMul(QuatConjugate(axes.m_PreQ), rotation), axes.m_PostQ);

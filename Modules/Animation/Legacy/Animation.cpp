@@ -55,7 +55,7 @@ IMPLEMENT_OBJECT_TRANSFER(Animation)
 
 // --- Life ---
 
-/// Of the clips that AddClip has made. Others who play them share them.
+/// How many components own each clip that AddClip has made. Several may share one.
 static std::map<int32_t, uint32_t> s_OwnerCounts;
 
 void Animation::OwnClip(int32_t clip)
@@ -180,7 +180,7 @@ void Animation::WatchRenderers(bool watch)
     SetVisible(m_Renderers.IsAnyVisible());
 }
 
-/// Whoever comes into sight shows its present pose at once.
+/// Shows the present pose at once when the object comes into sight.
 void Animation::SetVisible(bool visible)
 {
     m_IsVisible = visible;
@@ -298,7 +298,7 @@ void Animation::RemoveClip(const core::string& name)
     RemoveClips([&](const auto& item) { return name == item.GetName(); });
 }
 
-/// With its copies. It may be firing an event right now.
+/// Removes a state with its copies. It stays in memory for now, since it may be firing an event right now.
 void Animation::RemoveState(AnimationState& state)
 {
     const auto place =
@@ -374,7 +374,7 @@ void Animation::Sample()
     DropRemovedStates();
 }
 
-/// Those that have stopped show their last pose once more.
+/// Applies all states. Those that have stopped show their last pose once more.
 void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped, bool poseMayWait)
 {
     if (m_IsSampling) // a script that heard of a value asks for more

@@ -17,7 +17,7 @@ enum AnimationQueueMode : int32_t
     kPlayNow = 2, ///< as are all others
 };
 
-/// Which states make room for one that plays.
+/// Chooses the states that make room for one that plays.
 enum AnimationPlayMode : int32_t
 {
     kStopSameLayer = 0,
@@ -70,7 +70,8 @@ public:
 
     static constexpr int32_t kFirstFrame = std::numeric_limits<int32_t>::min();
     static constexpr int32_t kLastFrame = std::numeric_limits<int32_t>::max();
-    /// In place of the one that has the name. A part of a clip, or one under another name, becomes a clip of its own.
+    /// Adds a clip, which replaces the one of that name. A part of a clip, or one under another name, becomes a clip of
+    /// its own.
     void AddClip(AnimationClip& clip, const core::string& name, int32_t firstFrame = kFirstFrame,
                  int32_t lastFrame = kLastFrame, bool addLoopFrame = false);
     void RemoveClip(const AnimationClip& clip);
@@ -80,7 +81,7 @@ public:
     // --- States. Null, or an error in the log, when none has the name. ---
 
     AnimationState* GetState(const core::string& name);
-    /// With the copies that were queued.
+    /// All states, with the copies that were queued.
     const AnimationStateList& GetStates()
     {
         BuildStates();
@@ -102,15 +103,16 @@ public:
     void Rewind(const core::string& name);
     bool IsPlaying() const;
     bool IsPlaying(const core::string& name); ///< or a copy of it
-    /// From now on, its states run in step.
+    /// From now on, the states of this layer run in step.
     void SyncLayer(int32_t layer) { m_SyncedLayers.insert(layer); }
     /// Shows the states as they are now.
     void Sample();
 
-    /// For the AnimationManager: the states advance, and move the game objects. A pose that nobody else needs may wait
-    /// for the manager's WritePoses.
+    /// The AnimationManager calls this: the states advance, and move the game objects. A pose that nobody else needs
+    /// may wait for the manager's WritePoses.
     void UpdateAnimation(double globalTime, bool poseMayWait = false);
-    /// On any thread that has the hierarchy for itself. Answers whether it has changed, and must be queued.
+    /// Any thread that has the hierarchy for itself may call this. Returns whether the hierarchy has changed, and must
+    /// be queued.
     bool WritePose();
 
 private:

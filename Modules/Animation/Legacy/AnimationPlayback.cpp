@@ -133,7 +133,7 @@ AnimationState& Animation::Queue(AnimationState& original, int32_t queueMode, in
     return copy;
 }
 
-/// Until those for which it waits have ended.
+/// How long it takes until the animations have ended for which this one waits.
 float Animation::GetRemainingTime(const QueuedAnimation& entry) const
 {
     float remaining = 0;

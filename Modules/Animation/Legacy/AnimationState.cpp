@@ -201,8 +201,9 @@ bool AnimationState::UpdateTime(Animation& player, double globalTime)
 {
     GetClip(); // has the events
     const float deltaTime = float(globalTime - std::exchange(m_LastGlobalTime, globalTime));
-    if (const float delta = m_SyncedSpeed * deltaTime; delta != 0)
-        Advance(player, delta);
+    constexpr float kLongest = 1e6F; // nobody comes back from an endless time
+    if (const float delta = m_SyncedSpeed * deltaTime; delta != 0 && !std::isnan(delta))
+        Advance(player, std::clamp(delta, -kLongest, kLongest));
     return UpdateFading(deltaTime);
 }
 
@@ -270,7 +271,7 @@ bool AnimationState::FirePingPongEvents(Animation& player, double oldTime, float
 
 // --- Events. They are in the order of their times. ---
 
-/// Behind the last or before the first when there is none.
+/// Finds the next event. When there is none, returns the index behind the last event, or -1 when time goes backwards.
 int32_t AnimationState::FindEvent(bool isForward, float from, bool isInclusive) const
 {
     const dynamic_array<AnimationEvent>& events = m_Clip->GetEvents();

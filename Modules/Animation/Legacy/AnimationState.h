@@ -13,7 +13,7 @@ class Animation;
 class AnimationClip;
 class Transform;
 
-/// What happens at the ends of a clip.
+/// The ways in which a clip goes on at its ends.
 enum AnimationWrapMode : int32_t
 {
     kWrapDefault = 0, ///< as kWrapOnce. For clips: as the component says
@@ -51,7 +51,7 @@ public:
     void SetName(const core::string& name) { m_Name = name; }
     /// Null once it has been destroyed. One that was only unloaded is loaded again.
     AnimationClip* GetClip();
-    /// As above, but what was unloaded while nobody plays it stays so.
+    /// The clip, as above. If it was unloaded while nobody plays it, it stays unloaded.
     AnimationClip* GetClipToPlay() { return m_IsEnabled ? GetClip() : m_Clip; }
     float GetLength() const { return m_StopTimeOfClip; }
     const AnimationState* GetOriginal() const { return m_Original; } ///< of a copy
@@ -70,18 +70,18 @@ public:
 
     double GetTime() const { return m_Time; }
     void SetTime(float time);
-    /// Until it ends by itself, at either end of its clip: infinite for one that doesn't.
+    /// The time until the state ends by itself, at either end of its clip: infinite for one that doesn't.
     float GetRemainingTime() const { return float(m_Speed >= 0 ? m_StopTime - m_Time : m_Time - m_StopTime); }
     float GetWrappedTime() const { return m_WrappedTime; } ///< in the clip
     float GetSpeed() const { return m_Speed; }
     void SetSpeed(float speed);
     void SetNormalizedSpeed(float speed) { SetSpeed(speed * GetLength()); }
-    /// Until the next SetSpeed.
+    /// This speed holds until the next SetSpeed.
     void SetSyncedSpeed(float speed) { m_SyncedSpeed = speed; }
 
     /// Advances to the global time. True when the state has stopped.
     bool UpdateTime(Animation& player, double globalTime);
-    /// At the beginning. The weight stays.
+    /// Stops at the beginning. The weight stays.
     void Stop();
 
     // --- Weight ---
@@ -95,7 +95,7 @@ public:
     /// Whether there is anything to see of it.
     bool Counts() const { return m_Clip && m_IsEnabled && m_Weight > 0.0001F; }
 
-    /// Between these, a state that has stopped counts once more, a little, where it stopped.
+    /// Between these two calls, a state that has stopped counts once more, a little, where it stopped.
     void BeginStopFrameSample();
     void EndStopFrameSample();
 

@@ -250,7 +250,7 @@ uint32_t AnimationStateMixer::GetEnd() const
 
 // --- Blending ---
 
-/// Of those who drive a value, how much each counts. Together they make 1.
+/// Computes how much each state counts among those that drive a value. The weights make 1 together.
 static void ComputeLayerWeights(std::span<AnimationState* const> states, std::span<float> weights)
 {
     float remaining = 1, total = 0;
@@ -307,7 +307,7 @@ static bool IsRotation(uint32_t kind)
     return kind == kTransformRotation || kind == kTransformEuler;
 }
 
-/// As the transform has it: curves may hold Euler angles.
+/// Turns a curve's value into one that the transform can take. Curves may hold Euler angles.
 template <class T>
 static Float4 ToPose(const AnimationCurveTpl<T>& curve, uint32_t kind, Float4 value)
 {

@@ -25,7 +25,7 @@ using AnimationStateList = dynamic_array<std::unique_ptr<AnimationState>>;
 class AnimationStateMixer
 {
 public:
-    /// At first, and when something animated has been destroyed.
+    /// It does so at first, and when something animated has been destroyed.
     bool NeedsBinding() const { return !m_Curves || m_Curves->IsStale(); }
     /// Finds what the states' curves drive below the root.
     void Bind(const AnimationStateList& states, Transform& root);
@@ -53,7 +53,7 @@ private:
     {
         Float4 before{}, after{};
     };
-    /// What is needed of a curve in each frame, apart from the rest.
+    /// The part of a curve that is needed in each frame, apart from the rest.
     struct AnimatedTransform
     {
         Transform* transform;

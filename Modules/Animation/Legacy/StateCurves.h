@@ -16,6 +16,6 @@ struct PlayedCurve
     int32_t key = 0; ///< where the state was last
 };
 
-/// What a state drives: at the place of each value that its component animates, the curve for it, or none.
+/// The curves of a state: one for each value that its component animates, or none.
 using StateCurves = std::tuple<dynamic_array<PlayedCurve<Quaternionf>>, dynamic_array<PlayedCurve<Vector3f>>,
                                dynamic_array<PlayedCurve<float>>>;

@@ -43,7 +43,7 @@ struct AnimationClipPlayable::Evaluation
     bool isSampled = false;                          ///< the values are those of that time, and needed later
     RootMotionResult root;
 
-    /// What the clip drives at its ends, for clips that are bent or added. The other values are the defaults.
+    /// The values that the clip has at its ends, for clips that are bent or added. All others are the defaults.
     struct Ends
     {
         ValueArray *start, *stop, *reference;
@@ -86,7 +86,7 @@ AnimationClipPlayable::Evaluation::~Evaluation()
         DestroySkeletonPose(pose, allocator);
 }
 
-/// Some clips don't say where hands and feet are. They are where the muscles bring them.
+/// Puts hands and feet where the muscles bring them, for clips that don't say where they are.
 void AnimationClipPlayable::Evaluation::CompleteGoals(const Human& human, HumanPose& pose)
 {
     if (ClipHasGoalCurves(constant))
@@ -211,7 +211,8 @@ void AnimationClipPlayable::AdvanceTime(double delta)
     }
 }
 
-/// Of a frame there may be several steps of the physics, or none. They go on from each other.
+/// The stretch of time that this evaluation covers. There may be several steps of the physics in a frame, or none: each
+/// goes on from the one before.
 AnimationClipPlayable::Span AnimationClipPlayable::GetSpan() const
 {
     const DirectorFixedStep& step = GetDirectorManager().GetFixedStep();
@@ -260,7 +261,7 @@ ClipTime AnimationClipPlayable::GetClipTime(double normalizedTime) const
 
 // --- Root motion ---
 
-/// What values become that the clip doesn't drive.
+/// The values of everything that the clip doesn't drive.
 const ValueArray& AnimationClipPlayable::GetFallback(const AnimatorEvaluationContext& context,
                                                      const AnimationPassInput& input) const
 {
@@ -312,7 +313,7 @@ void AnimationClipPlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
     m_IsRootMotionProcessed = true;
 }
 
-/// Those of the object's own transform, and the floats that are wanted early.
+/// Writes the values of the object's own transform, and the floats that are wanted early.
 void AnimationClipPlayable::WriteRootValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                             AnimationNodeOutput& output)
 {
@@ -396,7 +397,7 @@ void AnimationClipPlayable::WriteRootMotion(const AnimatorEvaluationContext& con
     }
 }
 
-/// Where the target's part of the body will be, as seen from where the object is.
+/// Writes the future place of the target's part of the body, as seen from the object's present place.
 void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                         AnimationNodeOutput& output)
 {

@@ -32,7 +32,7 @@ public:
     AnimationClipPlayable();
     ~AnimationClipPlayable() override;
 
-    /// For whoever knows when the clip changes. Any thread.
+    /// Whoever calls it knows when the clip changes. Any thread.
     void SetClip(AnimationClip* clip);
     /// Keeps the clip in memory, and hears when it changes.
     void SetClipAndWatch(AnimationClip* clip);
@@ -43,9 +43,10 @@ public:
     /// The state that it plays for. The memory outlives that.
     void SetState(const AnimatorStateInfo& info, const StateMachineMemory* memory);
     const AnimatorStateInfo& GetStateInfo() const { return m_StateInfo; }
-    /// Where it was before, for what happens since.
+    /// The time before the step, from which on events are due.
     void SetPreviousTime(double time) { m_PreviousTime = time; }
-    /// Somebody else's time, in times through the clip, counts for events from now on. They lie between two calls.
+    /// Moves the range of time whose events fire, by the time of somebody else. It is counted in times through the
+    /// clip, and each range goes from one call to the next.
     void MoveEventRange(float time);
     void ClearEventRange() { m_HasEventRange = false; }
 

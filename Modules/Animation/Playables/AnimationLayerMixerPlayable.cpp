@@ -318,7 +318,7 @@ void AnimationLayerMixerPlayable::ProcessAnimation(const AnimatorEvaluationConte
         {
             source.ProcessAnimation(context, input, output);
         }
-        /// Somebody may want to go on from this layer's pose.
+        /// Keeps a copy of this layer's pose for those who may want to go on from it.
         void KeepCopy(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                       AnimationNodeOutput& output, AnimationNodeOutput& layer) const
         {

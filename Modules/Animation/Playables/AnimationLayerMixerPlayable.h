@@ -19,12 +19,12 @@ public:
 
     // --- Layers, by the numbers of the inputs. Those that don't exist change nothing. ---
 
-    /// What counts for events. The input's own weight stays.
+    /// Sets the weight that counts for events. The input's own weight stays.
     void SetLayerWeight(uint32_t layer, float weight);
     float GetLayerWeight(uint32_t layer) const { return m_Layers[layer].weight; }
     bool IsLayerAdditive(uint32_t layer) const { return layer < m_Layers.size() && m_Layers[layer].isAdditive; }
     void SetLayerAdditive(uint32_t layer, bool isAdditive);
-    /// Without transforms it moves them all.
+    /// Without transforms, the layer moves them all.
     void SetLayerMask(uint32_t layer, const HumanPoseMask& humanMask, std::span<const SkeletonMaskElement> transforms);
     void SetLayerMask(uint32_t layer, const AvatarMask& mask);
 
@@ -42,7 +42,7 @@ public:
     void AllocateMemory(const AnimatorEvaluationContext& context) override;
     void DeallocateMemory() override;
 
-    /// What the layer made last. Null without memory.
+    /// The last result of the layer. Null without memory.
     const AnimationNodeOutput* GetLayerOutput(uint32_t layer) const;
     /// Whether that was in the last frame. Layers without a weight make nothing.
     bool IsLayerShown(uint32_t layer) const { return layer < m_Layers.size() && m_Layers[layer].isShown; }
@@ -61,7 +61,7 @@ private:
     struct Memory;
 
     bool IsSingleLayer() const { return GetInputCount() == 1 && m_OptimizesSingleLayer && !m_Layers[0].isAdditive; }
-    /// As many as there are inputs.
+    /// Makes as many layers as there are inputs.
     void SyncLayers();
     template <class Pass>
     void Process(const AnimatorEvaluationContext& context, const AnimationPassInput& input, AnimationNodeOutput& output,

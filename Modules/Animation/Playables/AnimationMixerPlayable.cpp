@@ -4,7 +4,7 @@
 #include "Modules/Animation/Human/HumanMuscles.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
-/// What several inputs are mixed with. Most mixers have but one that counts, most of the time.
+/// The memory with which several inputs are mixed. Most mixers have but one input that counts, most of the time.
 struct AnimationMixerPlayable::Mix
 {
     explicit Mix(const AnimatorEvaluationContext& context)
@@ -21,7 +21,7 @@ struct AnimationMixerPlayable::Mix
 
 namespace
 {
-/// What the two passes do with the output: with no inputs, before the first, for each, and in the end.
+/// The operations of the two passes on the output: with no inputs, before the first one, for each, and in the end.
 struct MixingPass
 {
     MixingPass(const AnimatorEvaluationContext& context, const AnimationPassInput& input)

@@ -33,7 +33,7 @@ public:
     virtual void CollectAnimationClips(dynamic_array<AnimationClip*>& clips);
     /// Before the first pass of a frame in which somebody wants to go on from what was shown last.
     virtual void CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown);
-    /// What clips have played since the last time.
+    /// Adds the parts of clips that have been played since the last time.
     virtual void CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight);
     virtual void CollectControllerPlayables(dynamic_array<AnimatorControllerPlayable*>& playables);
     virtual void AddObjectUsers(NotificationLinks& users);
@@ -50,16 +50,16 @@ public:
         return input && input->IsBoundTo(context) ? input : nullptr;
     }
 
-    /// It plays something else from now on: the animator binds it anew.
+    /// Called when the playable plays something else from now on. The animator binds it anew.
     void InvalidateBindings();
     bool NeedsMemory() const { return m_AreBindingsInvalid || !HasMemory(); }
     bool IsBoundTo(const AnimatorEvaluationContext& context) const { return m_BoundVersion == context.version; }
-    /// With all behind it, as far as it is needed.
+    /// Allocates memory for this playable and all behind it, as far as it is needed.
     void AllocateTree(const AnimatorEvaluationContext& context);
     void DeallocateTree();
     /// Whether anything behind it needs memory.
     bool NeedsRebinding() const { return m_NeedsRebinding || NeedsMemory(); }
-    /// Also when only something behind it was connected anew.
+    /// Returns true also when only something behind it was connected anew.
     bool DoesTreeNeedRebinding(const AnimatorEvaluationContext& context) const;
     void MarkForRebinding() { m_NeedsRebinding = true; }
 
@@ -92,7 +92,7 @@ private:
     uint32_t m_BoundVersion = 0; // of the context that its memory is for
 };
 
-/// For playables that build their inputs themselves: nobody need bind anew.
+/// Connects playables that build their inputs themselves: nobody need bind anew.
 void ConnectInside(AnimationPlayable& source, AnimationPlayable& destination, int32_t port);
 
 /// The first one that is of animation, seen from a port of the playable. Null when there is none.

@@ -7,7 +7,7 @@
 
 class Animator;
 
-/// What an access to a parameter has led to. Several animated at once may give several.
+/// The results of an access to a parameter. Several that are animated at once may give several.
 enum ParameterAccessStatus : uint32_t
 {
     kParameterDone = 1,
@@ -64,7 +64,7 @@ public:
 
     /// Once it is in a graph. Null is fine.
     void SetController(RuntimeAnimatorController* controller);
-    /// One with the same state machines, which go on.
+    /// Replaces the controller by one with the same state machines, which go on.
     void ReplaceController(RuntimeAnimatorController& controller);
     RuntimeAnimatorController* GetController() const { return m_Controller; }
     void Rebuild();
@@ -78,8 +78,8 @@ public:
     void UpdateClips();
 
     bool IsInitialized() const { return m_Instance != nullptr; }
-    void SetAnimatorSpeed(float speed) { m_AnimatorSpeed = speed; }
-    /// Who hears events as the animator. Null while nobody plays it.
+    void SetAnimatorSpeed(float speed) { m_AnimatorSpeed = GetUsableSpeed(speed); }
+    /// The animator whose scripts hear events. Null while nobody plays it.
     Animator* GetAnimator() const { return m_Animator; }
     /// Moves on at once, even if it is held.
     void Advance(float deltaTime);
@@ -105,7 +105,7 @@ public:
     bool GetStateInfo(int32_t layer, StateSlot slot, AnimatorStateInfo& info) const;
     bool GetTransitionInfo(int32_t layer, AnimatorTransitionInfo& info) const;
     bool HasState(int32_t layer, uint32_t id) const;
-    /// Of the current state, or the next one.
+    /// Counts the clips of the current state, or those of the next one.
     int32_t GetClipInfoCount(int32_t layer, bool current) const;
     bool GetClipInfo(int32_t layer, bool current, dynamic_array<AnimatorClipInfo>& clips) const;
     bool GotoState(const StateRequest& request);

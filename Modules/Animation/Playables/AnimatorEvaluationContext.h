@@ -8,7 +8,7 @@
 class Animator;
 class AnimatorHandleBindings;
 
-/// What an animator tells its playables when it binds them. Good until it unbinds them.
+/// The data that an animator gives to its playables when it binds them. They are good until it unbinds them.
 struct AnimatorEvaluationContext
 {
     const ClipCurveMap* FindClip(const AnimationClip* clip) const;
@@ -26,10 +26,10 @@ struct AnimatorEvaluationContext
     const AnimatorHandleBindings* handles = nullptr; ///< what jobs of scripts reach. Null when there is nothing
 };
 
-/// What is wanted of one pass. Mixers change it from input to input.
+/// The settings of one pass. Mixers change them from input to input.
 struct AnimationPassInput
 {
-    /// What is there where a clip drives nothing.
+    /// The values that stay where a clip drives nothing.
     const ValueArray& GetDefaults(const AnimatorEvaluationContext& context) const
     {
         return defaultValues ? *defaultValues : *context.defaultValues;

@@ -14,7 +14,7 @@ public:
     void CreateInputs();
 
     void SetState(const StateConstant& state, const BlendTreeConstant* motion, const ClipBindingSet& clips);
-    /// The same state with the clips that are there now.
+    /// Keeps the state, and plays the clips that are there now.
     void UpdateClips(const BlendTreeConstant* motion, const ClipBindingSet& clips);
     void Clear();
 
@@ -44,7 +44,7 @@ class LayerStateMixer final : public AnimationMixerPlayable, public StateMixer
 public:
     void CreateInputs(uint32_t clipCount);
 
-    /// What numbers of clips mean. Before anything is evaluated.
+    /// Tells what the numbers of clips mean. To be called before anything is evaluated.
     void SetClips(std::shared_ptr<const ClipBindingSet> clips) { m_Clips = std::move(clips); }
     const ClipBindingSet* GetClips() const { return m_Clips.get(); }
     StatePlayerPlayable& GetPlayer(StatePlayer player) const
@@ -54,7 +54,7 @@ public:
     float GetPlayerWeight(StatePlayer player) const { return GetInputWeight(GetPort(player)); }
     /// Whether what was shown last is needed before the next frame.
     bool TakeWantsPose() { return std::exchange(m_WantsPose, false); }
-    /// To what a recording says of the state machine.
+    /// Goes back to what a recording says of the state machine.
     void RestoreSource(bool hasFrozenSource, bool ikOnFeet);
 
     void SetState(StatePlayer player, const StateConstant& state, const BlendTreeConstant* motion) override;

@@ -64,7 +64,7 @@ private:
             eyes = (GetPlaceInHead(kLeftEye) + GetPlaceInHead(kRightEye)) * 0.5F;
         return (m_Global[m_Head] * xform{eyes}).t;
     }
-    /// At rest. Eyes may hang on joints of the face.
+    /// The place of a bone at rest, as the head sees it. Eyes may hang on joints of the face.
     Float4 GetPlaceInHead(int32_t bone) const
     {
         const SkeletonPose& reference = *m_Human.m_SkeletonPose;
@@ -75,7 +75,7 @@ private:
         return place;
     }
 
-    /// What the head looks at, from a point in it, as far away as the target.
+    /// The point that the head looks at, as seen from a point in it. It is as far away as the target.
     Float4 GetPresentTarget(Float4 from) const
     {
         return from + QuatRotate(GetJoint(kHead), Float4{0, -Length3(m_Target - from), 0, 0});

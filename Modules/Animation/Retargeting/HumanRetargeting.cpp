@@ -70,7 +70,7 @@ void HumanFixTwist(const Human& human, SkeletonPose& local)
 
 // --- From the skeleton ---
 
-/// As goals have it: a foot ends on the ground, not at the ankle.
+/// The end of a limb as goals have it. A foot ends on the ground, not at the ankle.
 static xform GetEndOfLimb(const Human& human, const SkeletonPose& global, int32_t goal)
 {
     const HumanBoneIndex bone = kGoalBones[goal].end;

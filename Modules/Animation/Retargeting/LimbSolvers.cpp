@@ -30,9 +30,9 @@ public:
         m_After = QuatMul(m_LowerInParent, axes.m_PostQ);
     }
 
-    /// In the joint's own space.
+    /// The rotation of the lower joint in its own space.
     Float4 GetLowerJoint() const { return QuatMul(QuatMul(m_Before, QuatConjugate(m_Upper)), m_After); }
-    /// As near as the upper bone's direction allows.
+    /// Turns the lower joint towards that rotation, as far as the upper bone's direction allows.
     void SetLowerJoint(Float4 joint)
     {
         SetUpper(QuatNormalizeFast(QuatMul(QuatMul(m_After, QuatConjugate(joint)), m_Before)));
@@ -59,7 +59,7 @@ private:
     Float4 m_Before, m_After; // lead from the upper bone to the lower joint, and back
 };
 
-/// Of a small angle in degrees.
+/// The tangent of half an angle, for small angles in degrees.
 constexpr float GetHalfTangent(float angle)
 {
     return angle * 0.5F * kDegreesToRadians;

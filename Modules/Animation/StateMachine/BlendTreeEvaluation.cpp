@@ -39,7 +39,7 @@ static float Cross(const Vector2f& a, const Vector2f& b)
     return a.x * b.y - a.y * b.x;
 }
 
-/// Between the two motions around the direction, and the one in the middle.
+/// Divides the weight between the two motions around the point's direction and the motion in the middle.
 static void ComputeSimpleDirectionalWeights(const BlobArray<Vector2f>& positions, const Vector2f& point,
                                             std::span<float> weights)
 {

@@ -28,7 +28,7 @@ public:
     /// The parameters are all floats of the controller. Returns how long the tree is in seconds: the weighted mean of
     /// its leaves, and 1 when nothing plays.
     float Evaluate(const BlendTreeConstant& tree, std::span<const float> parameters, const ClipBindingSet* clips);
-    /// Those of the last tree that weigh anything.
+    /// The leaves of the last tree that weigh anything.
     std::span<const BlendTreeLeaf> GetLeaves() const { return {m_Leaves.data(), m_Leaves.size()}; }
 
 private:

@@ -2,6 +2,15 @@
 
 #include "Modules/Animation/Controller/ControllerConstant.h"
 
+#include <cmath>
+
+/// Who is told to move at a speed that is no number, as by a script that divides by 0, stands: nobody comes back from
+/// an endless time.
+inline float GetUsableSpeed(float speed)
+{
+    return std::isfinite(speed) ? speed : 0;
+}
+
 /// A state that plays, or has played last.
 struct StateProgress
 {
@@ -21,7 +30,7 @@ enum StateSlot : uint32_t
     kStateSlotCount
 };
 
-/// Where the next state begins. Scripts ask for a state by its ID; a transition that is taken leaves an ID of 0.
+/// Tells where the next state begins. Scripts ask for a state by its ID; a transition that is taken leaves an ID of 0.
 struct GotoStateInfo
 {
     uint32_t stateID = 0;
@@ -40,7 +49,7 @@ enum TransitionFlags : uint32_t
     kTransitionLeft = 4     ///< a machine inside the machine
 };
 
-/// What one state machine of an animator is doing. StateMachineEvaluation.h brings it forward.
+/// The state of one state machine of an animator. StateMachineEvaluation.h brings it forward.
 struct StateMachineMemory
 {
     StateProgress& Current() { return states[kCurrentState]; }

@@ -218,7 +218,7 @@ void Evaluation::UpdateAutoWeights()
 float Evaluation::UpdateSpeed(StateProgress& progress, const StateConstant& state, float motionDuration) const
 {
     progress.speedMultiplier =
-        state.m_SpeedParameter == kNoParameter ? 1 : m_Input.parameters.floats[state.m_SpeedParameter];
+        state.m_SpeedParameter == kNoParameter ? 1 : GetUsableSpeed(m_Input.parameters.floats[state.m_SpeedParameter]);
     const float speed = std::fabs(state.m_Speed) * progress.speedMultiplier * m_Input.speed;
     progress.duration = speed == 0 ? std::numeric_limits<float>::infinity() : motionDuration / std::fabs(speed);
     return speed;

@@ -3,7 +3,7 @@
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
 #include "Modules/Animation/StateMachine/StateMixer.h"
 
-/// What scripts on states and state machines hear: a bit for each.
+/// The messages that scripts on states and state machines hear: a bit for each.
 enum StateMachineMessage : uint32_t
 {
     kOnStateEnter = 1,
@@ -32,8 +32,8 @@ struct StateMachineLayer
 {
     StateMixer* mixer;
     LayerMemory* memory;
-    uint32_t slot;      ///< which of the states' motions
-    float timingWeight; ///< how much these have to say in how long a state takes
+    uint32_t slot;       ///< which of the states' motions
+    float timingWeight;  ///< how much these have to say in how long a state takes
     bool isShown = true; ///< in the last frame
 };
 
@@ -51,7 +51,7 @@ struct StateMachineInput
     StateMachineListener& listener;
 };
 
-/// What the machine did.
+/// The results of a step of the machine.
 struct StateMachineOutput
 {
     // Sets of StateMachineMessage: for the state that was current before, for the next one, and for the one that an
@@ -72,7 +72,7 @@ void EvaluateStateMachine(const StateMachineConstant& machine, const StateMachin
 void EvaluateStateMachineCurrentState(const StateMachineConstant& machine, const StateMachineInput& input,
                                       StateMachineMemory& memory, StateMachineOutput& output);
 
-/// By name, path or full path; -1 when there is none.
+/// Finds a state by its name, path or full path; -1 when there is none.
 int32_t FindStateIndex(const StateMachineConstant& machine, uint32_t id);
 /// Null for one that a script asked for, or without any.
 const TransitionConstant* GetActiveTransition(const StateMachineConstant& machine, const StateMachineMemory& memory);

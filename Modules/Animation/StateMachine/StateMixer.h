@@ -12,7 +12,7 @@ enum StatePlayer : uint32_t
     kNextPlayer
 };
 
-/// Where a state is, for the clips that it plays. Times are 1 for each time through.
+/// The times of a state, for the clips that it plays. They count 1 for each time through.
 struct StateTimes
 {
     double clipTime; ///< of the clips: that of the state, unless a parameter drives them
@@ -30,7 +30,7 @@ class StateMixer
 public:
     /// The state's motion in this layer may be null.
     virtual void SetState(StatePlayer player, const StateConstant& state, const BlendTreeConstant* motion) = 0;
-    /// Which of the state's clips play, and how. Offset and mirror go on top of theirs.
+    /// Chooses the clips of the state that play, and how. Offset and mirror go on top of theirs.
     virtual void SetLeaves(StatePlayer player, std::span<const BlendTreeLeaf> leaves, float cycleOffset,
                            bool mirror) = 0;
     /// Whether any clip weighs something. The memory outlives the player's state.
@@ -43,7 +43,7 @@ public:
 
     /// The next state is the current one from now on.
     virtual void FinishTransition() = 0;
-    /// What is shown just now takes the place of the current state, and stands still.
+    /// The pose that is shown just now takes the place of the current state, and stands still.
     virtual void FreezeSource(bool ikOnFeet, bool isEmpty) = 0;
     /// The pose to stand still in is the next that is shown.
     virtual void CaptureSource() = 0;

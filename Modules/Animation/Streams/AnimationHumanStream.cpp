@@ -27,7 +27,7 @@ static xform ToHuman(const AnimationStream& stream, const xform& x)
 
 // --- Between muscles and transforms ---
 
-/// What the muscles say, for the human's own skeleton.
+/// Poses the human's own skeleton by its muscles.
 static void PoseHumanSkeleton(const AnimationStream& stream)
 {
     StreamWorkspace::HumanWorkspace& human = *stream.workspace->human;
@@ -36,7 +36,7 @@ static void PoseHumanSkeleton(const AnimationStream& stream)
                             human.placed, human.local, human.global, output.isUnadjusted);
 }
 
-/// From there to the stream's transforms.
+/// Poses the stream's transforms after the human's own skeleton.
 static void PoseTransforms(const AnimationStream& stream)
 {
     const AvatarConstant& avatar = *stream.context->avatar;

@@ -27,7 +27,7 @@ struct AnimationHumanStream
     float GetFootHeight(bool left) const;
     Float4 GetFootVelocity(bool left) const;
 
-    /// As the avatar was set up.
+    /// Takes the pose in which the avatar was set up.
     void ResetToStancePose();
     Float4 GetBody(Part part, StreamSpace space);
     void SetBody(Part part, Float4 value, StreamSpace space);
@@ -38,14 +38,14 @@ struct AnimationHumanStream
 
     Float4 GetGoal(int32_t goal, Part part, StreamSpace space);
     void SetGoal(int32_t goal, Part part, Float4 value, StreamSpace space);
-    /// Where they are.
+    /// The place of a goal in the present pose.
     Float4 GetGoalFromPose(int32_t goal, Part part);
-    /// Where knees and elbows point to, in the world.
+    /// The place to which a knee or an elbow points, in the world.
     Float4 GetHint(int32_t hint);
     void SetHint(int32_t hint, Float4 position);
-    /// For weights. Null when there is none.
+    /// The goal, for changes of its weights. Null when there is none.
     HumanGoal* FindGoal(int32_t goal);
-    /// For where it looks. Null without a human.
+    /// The pose, for changes of where the human looks. Null without a human.
     HumanPose* FindPose() { return IsValid() ? stream->output->humanPose.get() : nullptr; }
     void SolveIK();
 

@@ -30,7 +30,7 @@ public:
     void AllocateMemory(const AnimatorEvaluationContext& context) override;
     void DeallocateMemory() override;
 
-    /// For the stream of the running job: see AnimationStream::GetInputStream.
+    /// Opens an input for the stream of the running job: see AnimationStream::GetInputStream.
     AnimationStream OpenInputStream(int32_t index, const AnimationStream& stream);
 
 private:

@@ -13,7 +13,7 @@ enum StreamPass : int32_t
     kAnimationPass = 1
 };
 
-/// For streams whose playable has inputs.
+/// What a stream has if its playable has inputs.
 struct StreamInputs
 {
     AnimationScriptPlayable& playable;
@@ -68,7 +68,7 @@ struct AnimationStream
     void EnsureSkeletonPose();
     xform GetLocal(int32_t node) const;                   ///< as its parent sees it, also the object itself
     xform ToPose(int32_t node, const xform& local) const; ///< the way back
-    /// The same for the output's human pose.
+    /// Does the same for the output's human pose.
     void EnsureHumanPose();
     void MarkWritten(int32_t node, uint32_t channels);
 

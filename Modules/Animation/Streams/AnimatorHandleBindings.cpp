@@ -161,7 +161,7 @@ static const Skeleton* GetSkeleton(const AvatarConstant* avatar)
     return avatar && avatar->GetNodeCount() ? &*avatar->m_AvatarSkeleton : nullptr;
 }
 
-/// Of the object itself, properties can do without.
+/// Whether a binding needs a node of the skeleton. Properties of the object itself don't.
 static bool NeedsNode(const AnimatorHandleBindings::StreamBinding& binding)
 {
     constexpr int32_t kNoType = -1;

@@ -15,7 +15,7 @@
 class AnimatorHandleBindings
 {
 public:
-    /// Of the pose: a transform, or a property of a component.
+    /// A part of the pose: a transform, or a property of a component.
     struct StreamBinding
     {
         GenericBinding key; ///< of transforms, the position's
@@ -40,7 +40,7 @@ public:
 
     // --- Binding. Types are those of scripts; one that no component has gives a handle that leads nowhere ---
 
-    /// The same transform has the same handle.
+    /// The same transform always gets the same handle.
     TransformStreamHandle BindStreamTransform(const Transform& transform, const Transform& root);
     PropertyStreamHandle BindStreamProperty(Transform& transform, const Transform& root, ScriptingClassPtr type,
                                             core::string_ref property, bool isObject);
@@ -54,7 +54,7 @@ public:
 
     // --- For the animator ---
 
-    /// What must have values in its outputs, whether clips drive it or not.
+    /// The values that must be in the outputs, whether clips drive them or not.
     dynamic_array<GenericBinding> GetDrivenValues() const;
     /// Whether any transform is missing there. The avatar may be null.
     bool HasTransformsOutside(const AvatarConstant* avatar) const;

@@ -169,7 +169,7 @@ static void BindProperties()
 
 // --- The scene ---
 
-/// Of a transform that is gone: what a transform is that nobody has moved.
+/// Reads a value of a transform. When the transform is gone, the value is that of one that nobody has moved.
 template <auto kRead>
 static auto ReadSceneTransform(const TransformSceneHandle& self, const AnimationStream& stream)
 {

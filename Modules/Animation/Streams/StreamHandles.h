@@ -14,7 +14,7 @@
 // A handle that leads nowhere reads as 0 or the identity, and writes nothing. Scripts have handles by value, and know
 // the layouts.
 
-/// What is too large for an int gives the smallest one.
+/// Numbers that are too large for an int give the smallest one.
 inline int32_t TruncateToInt(float value)
 {
     return value > -0x1p31F && value < 0x1p31F ? int32_t(value) : INT32_MIN;
@@ -30,7 +30,7 @@ struct TransformStreamHandle
 
     xform GetLocal(AnimationStream& stream) const;
     AffineMatrix GetLocalToParentMatrix(AnimationStream& stream) const;
-    /// Without the scale.
+    /// The transform in the world, without its scale.
     xform GetGlobal(AnimationStream& stream) const;
     AffineMatrix GetLocalToWorldMatrix(AnimationStream& stream) const;
 

@@ -443,7 +443,7 @@ TEST_F(AssetBundleLoadOperationsTest, CachedBundlesStayInUseWhenScriptsAskForThe
     EXPECT_TRUE(GetCachingManager().ClearCache());
 }
 
-/// Else nobody could unload it, and its files were in use for good.
+/// Otherwise, nobody could unload the bundle, and its files would be in use for good.
 TEST_F(AssetBundleLoadOperationsTest, WhatAnAbortedRequestStillLoadsGoesWithItsHandler)
 {
     const std::string bytes = MakeStreet().Bytes();

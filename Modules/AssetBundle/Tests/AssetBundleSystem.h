@@ -4,7 +4,7 @@
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/ScriptingSystem.h"
 
-/// What asset bundles need besides: their module runs, there are jobs, and an empty scene.
+/// Starts what asset bundles need besides: their module, jobs, and an empty scene.
 struct AssetBundleSystem : ScriptingSystem
 {
     AssetBundleSystem();

@@ -14,7 +14,7 @@
 
 namespace
 {
-/// What moves a figure lies in a bundle, which changes while the figure moves.
+/// The clips that move a figure lie in a bundle, which changes while the figure moves.
 struct ReplacedFiguresTest : testing::Test, AnimatorSystem
 {
     ReplacedFiguresTest()
@@ -32,7 +32,7 @@ struct ReplacedFiguresTest : testing::Test, AnimatorSystem
         CleanupAsyncUploadManager();
     }
 
-    /// With a controller that holds the figure at a height.
+    /// Writes a bundle with a controller that holds the figure at a height.
     void WriteBundle(const char* file, float height) const
     {
         GameData::AssetBundle bundle("figure");

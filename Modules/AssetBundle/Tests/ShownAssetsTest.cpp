@@ -253,7 +253,7 @@ TEST_F(SharedPicturesTest, StayWhileBundlesComeAndGo)
                 });
 }
 
-/// Those of terrains have such values.
+/// Terrains give such values to their materials.
 TEST_F(ShownAssetsTest, PatchesLeaveTheGamesOwnMaterialsAsTheyAre)
 {
     Material& material = *Material::CreateMaterial(*GetShaderNameRegistry().FindShader("Sprites/Default"), 0);

@@ -1,6 +1,6 @@
 #pragma once
 
-// What scripts call of the sound, by subject.
+// Each of these binds the calls of one subject.
 
 void BindAudioSourceCalls();
 void BindAudioClipCalls();

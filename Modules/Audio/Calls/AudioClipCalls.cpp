@@ -30,7 +30,7 @@ bool SetData(AudioClip& self, std::span<const float> samples, int32_t frames, in
     return count > 0 && self.SetData(samples.data(), count, uint32_t(offset));
 }
 
-/// As scripts number it: not loaded, loading, loaded, failed.
+/// The load state as scripts number it: not loaded, loading, loaded, failed.
 int32_t GetLoadState(AudioClip& self)
 {
     if (self.IsLegacy())

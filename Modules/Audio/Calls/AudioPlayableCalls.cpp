@@ -7,17 +7,30 @@
 #define CLIP "QuarnEngine.Audio.AudioClipPlayable::"
 #define OUTPUT "QuarnEngine.Audio.AudioPlayableOutput::"
 
+static bool CreateAudioClipPlayable(PlayableGraph& graph, AudioClip* clip, bool looping, PlayableHandle* handle)
+{
+    auto& playable = graph.CreatePlayable<AudioClipPlayable>();
+    playable.SetClip(clip);
+    playable.SetLooped(looping);
+    *handle = playable.GetHandle();
+    return true;
+}
+
+static bool CreateAudioMixerPlayable(PlayableGraph& graph, bool normalizesVolumes, PlayableHandle* handle)
+{
+    *handle = graph.CreatePlayable<AudioMixerPlayable>().GetHandle();
+    return true;
+}
+
+static bool CreateAudioOutput(PlayableGraph& graph, ScriptingStringPtr name, PlayableOutputHandle* handle)
+{
+    *handle = graph.CreateOutput<AudioPlayableOutput>().GetHandle();
+    return true;
+}
+
 void BindAudioPlayableCalls()
 {
-    BindInternalCall(CLIP "InternalCreateAudioClipPlayable",
-                     [](PlayableGraph& graph, AudioClip* clip, bool looping, PlayableHandle* handle)
-                     {
-                         auto& playable = graph.CreatePlayable<AudioClipPlayable>();
-                         playable.SetClip(clip);
-                         playable.SetLooped(looping);
-                         *handle = playable.GetHandle();
-                         return true;
-                     });
+    BindInternalCall<&CreateAudioClipPlayable>(CLIP "InternalCreateAudioClipPlayable");
     BindInternalCall(CLIP "ValidateType", [](Playable& playable)
                      { return playable.GetScriptingType() == GetAudioModuleScriptingClasses().AudioClipPlayable; });
     BindInternalCall<&AudioClipPlayable::GetClip>(CLIP "GetClipInternal");
@@ -36,19 +49,10 @@ void BindAudioPlayableCalls()
     BindInternalCall<&AudioClipPlayable::GetPauseDelay>(CLIP "GetPauseDelayInternal");
     BindInternalCall<&AudioClipPlayable::SetPauseDelay>(CLIP "SetPauseDelayInternal");
 
-    BindInternalCall("QuarnEngine.Audio.AudioMixerPlayable::CreateAudioMixerPlayableInternal",
-                     [](PlayableGraph& graph, bool normalizesVolumes, PlayableHandle* handle)
-                     {
-                         *handle = graph.CreatePlayable<AudioMixerPlayable>().GetHandle();
-                         return true;
-                     });
+    BindInternalCall<&CreateAudioMixerPlayable>(
+        "QuarnEngine.Audio.AudioMixerPlayable::CreateAudioMixerPlayableInternal");
 
-    BindInternalCall("QuarnEngine.Audio.AudioPlayableGraphExtensions::InternalCreateAudioOutput",
-                     [](PlayableGraph& graph, ScriptingStringPtr name, PlayableOutputHandle* handle)
-                     {
-                         *handle = graph.CreateOutput<AudioPlayableOutput>().GetHandle();
-                         return true;
-                     });
+    BindInternalCall<&CreateAudioOutput>("QuarnEngine.Audio.AudioPlayableGraphExtensions::InternalCreateAudioOutput");
     BindInternalCall<&AudioPlayableOutput::GetTarget>(OUTPUT "InternalGetTarget");
     BindInternalCall<&AudioPlayableOutput::SetTarget>(OUTPUT "InternalSetTarget");
     BindInternalCall<&AudioPlayableOutput::GetEvaluateOnSeek>(OUTPUT "InternalGetEvaluateOnSeek");

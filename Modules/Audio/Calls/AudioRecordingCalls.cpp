@@ -35,16 +35,18 @@ void BindMicrophone()
     BindProperty<[] { return GetMicrophone().IsAnyDeviceRecording(); }>(MICROPHONE, "isAnyDeviceRecording");
 }
 
+bool AddMixerGroupSink(Required<AudioMixerGroup, "mixerGroup"> group, float* buffer, int32_t length, bool isExcluded)
+{
+    return GetRenderer().AddMixerGroupSink(*group, buffer, uint32_t(std::max(length, 0)), isExcluded);
+}
+
 void BindRenderer()
 {
     BindInternalCall(RENDERER "Start", [] { return GetRenderer().Start(); });
     BindInternalCall(RENDERER "Stop", [] { return GetRenderer().Stop(); });
     BindInternalCall(RENDERER "GetSampleCountForCaptureFrame",
                      [] { return GetRenderer().GetSampleCountForCaptureFrame(); });
-    BindInternalCall(
-        RENDERER "AddMixerGroupSink",
-        [](Required<AudioMixerGroup, "mixerGroup"> group, float* buffer, int32_t length, bool isExcluded)
-        { return GetRenderer().AddMixerGroupSink(*group, buffer, uint32_t(std::max(length, 0)), isExcluded); });
+    BindInternalCall<&AddMixerGroupSink>(RENDERER "AddMixerGroupSink");
     BindInternalCall(RENDERER "Render", [](float* buffer, int32_t length)
                      { return GetRenderer().Render(buffer, uint32_t(std::max(length, 0))); });
 }

@@ -41,7 +41,7 @@ struct ByID<kFunction, Result (*)(uint32_t, A...)>
     }
 };
 
-/// A function of the provider with this number. Of others, the results are 0.
+/// Calls a function of the provider with this number. The result is 0 when there is no such provider.
 template <auto kFunction>
 void Bind(const char* name)
 {
@@ -73,7 +73,7 @@ void GetFormatInfo(uint32_t id, uint16_t& channelCount, uint32_t& sampleRate)
     sampleRate = provider ? provider->GetSampleRate() : 0;
 }
 
-/// For plug-ins and jobs, on any thread.
+/// Consumes samples for plug-ins and jobs, on any thread.
 uint32_t ConsumeSampleFrames(uint32_t id, float* buffer, uint32_t frameCount)
 {
     const SharedObjectRef<Provider> provider = buffer ? Provider::Acquire(id) : SharedObjectRef<Provider>();
@@ -89,7 +89,7 @@ struct SourceChannel
 };
 std::map<uint32_t, SourceChannel> s_SourceChannels; // by provider
 
-/// The sound system has stopped them all.
+/// Plays all sources again that the sound system has stopped.
 void PlayAgain()
 {
     for (auto& [id, playing] : s_SourceChannels)
@@ -156,6 +156,12 @@ float GetSpeed(uint32_t id, ScriptingExceptionPtr* exception)
 }
 } // namespace
 
+static uint32_t CreateAudioClipSampleProvider(AudioClip& self, uint64_t start, int64_t end, bool loops,
+                                              bool alwaysOnJob, bool loopsToZero, ScriptingExceptionPtr* exception)
+{
+    return self.CreateAudioClipSampleProvider({start, end, loops, alwaysOnJob, loopsToZero}, exception);
+}
+
 void BindAudioSampleProviderCalls()
 {
     BindInternalCall<&Provider::Create>(PROVIDER "CreateSampleProvider");
@@ -185,12 +191,8 @@ void BindAudioSampleProviderCalls()
 
     BindInternalCall<&GetSpeed>("QuarnEngine.Experimental.Audio.AudioSampleProviderExtensionsInternal::"
                                 "InternalGetAudioSampleProviderSpeed");
-    BindInternalCall(
-        "QuarnEngine.Experimental.Audio.AudioClipExtensionsInternal::Internal_CreateAudioClipSampleProvider",
-        [](AudioClip& self, uint64_t start, int64_t end, bool loops, bool alwaysOnJob, bool loopsToZero,
-           ScriptingExceptionPtr* exception) {
-            return self.CreateAudioClipSampleProvider({start, end, loops, alwaysOnJob, loopsToZero}, exception);
-        });
+    BindInternalCall<&CreateAudioClipSampleProvider>(
+        "QuarnEngine.Experimental.Audio.AudioClipExtensionsInternal::Internal_CreateAudioClipSampleProvider");
     BindInternalCall<&Register>(SOURCE "RegisterSampleProviderWithAudioSource");
     BindInternalCall<&Unregister>(SOURCE "UnregisterSampleProviderFromAudioSource");
 }

@@ -43,17 +43,18 @@ void GetSpectrumData(std::span<float> levels, int32_t channel, int32_t window, S
 }
 } // namespace
 
+static int32_t GetSampleRate()
+{
+    HasSoundSystem("AudioSettings.outputSampleRate cannot be queried");
+    return GetAudioManager().GetOutputSampleRate();
+}
+
 void BindAudioSettingsCalls()
 {
     BindInternalCall(SETTINGS "::GetSpeakerMode", [] { return GetAudioManager().GetSpeakerMode(); });
     BindInternalCall<&SetConfiguration>(SETTINGS "::SetConfiguration_Injected");
     BindInternalCall(SETTINGS "::GetConfiguration_Injected", [] { return GetAudioManager().GetConfiguration(); });
-    BindInternalCall(SETTINGS "::GetSampleRate",
-                     []
-                     {
-                         HasSoundSystem("AudioSettings.outputSampleRate cannot be queried");
-                         return GetAudioManager().GetOutputSampleRate();
-                     });
+    BindInternalCall<&GetSampleRate>(SETTINGS "::GetSampleRate");
     BindInternalCall<&GetDSPBufferSize>(SETTINGS "::GetDSPBufferSize");
     BindInternalCall(SETTINGS "::GetSpatializerPluginName",
                      [] { return GetAudioManager().GetSpatializerPluginName(); });

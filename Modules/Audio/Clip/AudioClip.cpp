@@ -196,7 +196,7 @@ void AudioClip::ReleaseSoundIfCurrent(const SoundHandle& sound)
         m_Sound.Reset();
 }
 
-/// For whoever has loaded it, and may want that undone.
+/// Tells the sound manager of the clip, so that all clips can be unloaded at the end.
 void AudioClip::JoinClipList()
 {
     if (SoundManager* manager = GetSoundManager())

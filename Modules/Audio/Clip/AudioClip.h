@@ -13,7 +13,7 @@ struct LegacyClipData;
 struct SoundStretch;
 struct WebAudioClipOptions;
 
-/// How a clip's data is held. Stored in files.
+/// The ways to hold a clip's data. Files know the numbers.
 enum AudioClipLoadType : int32_t
 {
     kDecompressOnLoad = 0,
@@ -46,8 +46,8 @@ public:
     uint32_t GetLoadState() const override;
     void ScriptReleaseHook() override;
 
-    /// Loads the data if need be. Empty when the clip cannot be played now. A start time is one of the mixer's clock; 0
-    /// is at once.
+    /// Makes a channel, and loads the data if need be. Empty when the clip cannot be played now. A start time is one of
+    /// the mixer's clock; 0 is at once.
     SoundChannel CreateChannel(bool paused, uint64_t startTime = 0);
 
     // --- Its data. Always true: the kit tells later what went wrong. ---
@@ -57,8 +57,8 @@ public:
     bool IsReadyToPlay();
     void EnsureLoaded();
 
-    /// Samples from -1 to 1, the channels of a frame side by side. False when they cannot be had, with the reason in
-    /// the log.
+    /// Reads samples from -1 to 1, the channels of a frame side by side. Returns false when they cannot be had, with
+    /// the reason in the log.
     bool GetData(float* samples, uint32_t frameCount, uint32_t frameOffset);
     bool SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset);
 
@@ -80,18 +80,18 @@ public:
     float GetStoredLength() const { return m_Length; }
     bool CanPlayBackwards() const; ///< its samples lie in memory
     bool IsLegacy() const { return m_Legacy != nullptr; }
-    /// How the sound kit has to open it.
+    /// The flags with which the sound kit has to open the clip.
     uint32_t GetMode() const;
 
     // --- Clips without a file ---
 
-    /// Empty samples, or such as the script's callbacks make.
+    /// Makes a clip of empty samples, or of those that the script's callbacks make.
     bool CreateUserSound(core::string_ref name, uint32_t frames, int32_t channels, int32_t frequency, bool stream);
     bool AdoptRecordingSound(const SoundHandle& sound);
     bool InitWebStream(IWWWStream& stream, core::string_ref url, const WebAudioClipOptions& options);
 
-    /// A stream of its samples, for others than sources: the number of an AudioSampleProvider, which the caller
-    /// removes. 0 when that is not possible, with the exception for scripts.
+    /// Makes a stream of the clip's samples for others than sources. Returns the number of an AudioSampleProvider,
+    /// which the caller removes, or 0 with an exception for scripts when that is not possible.
     uint32_t CreateAudioClipSampleProvider(const SoundStretch& stretch, ScriptingObjectPtr* exception);
 
     // --- For the sound layer ---
@@ -99,11 +99,12 @@ public:
     const SharedObjectRef<ClipOwnerRef>& GetOwnerRef() const { return m_OwnerRef; }
     const SoundHandle& GetSound() const { return m_Sound; }
     bool ReloadSound();
-    /// Before the sound system begins anew: ReloadSound has the samples again that no file and no download can give.
+    /// Called before the sound system begins anew. Keeps samples that no file and no download can give again, for
+    /// ReloadSound.
     void KeepSamples();
     void UnloadSound();
     void ReloadFromDisk();
-    /// The sound has been played to its end, and is of no more use.
+    /// Releases a sound that has been played to its end, and is of no more use.
     void ReleaseSoundIfCurrent(const SoundHandle& sound);
     void LeaveClipList() { m_ClipListNode.Unlink(); }
 

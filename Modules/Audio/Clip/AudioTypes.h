@@ -3,8 +3,8 @@
 #include "Host/Sound/SoundKit.h"
 #include "Runtime/Core/StringRef.h"
 
-// What the name of a sound file tells.
+// These tell the type of a sound file by its name.
 
 SoundKit::SoundType AudioTypeFromExtension(core::string_ref extension);
-/// MPEG files may be films.
+/// Whether the name is that of a known type other than MPEG, whose files may be films.
 bool IsKnownNonMPEGType(core::string_ref path);

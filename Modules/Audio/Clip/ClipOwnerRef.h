@@ -8,20 +8,20 @@
 
 class AudioClip;
 
-/// What the sounds of a clip know of it. They may outlive the clip, and functions of theirs may run on any thread while
-/// it goes: therefore these never use the clip itself.
+/// The part of a clip that its sounds know. They may outlive the clip, and functions of theirs may run on any thread
+/// while it goes: therefore these never use the clip itself.
 class ClipOwnerRef final : public SharedObject
 {
 public:
     ClipOwnerRef(MemLabelId label, AudioClip* owner) : SharedObject(label), clip(owner) {}
 
-    /// Null when there is none, or it is gone.
+    /// The clip's script object. Null when there is none, or it is gone.
     ScriptingObjectPtr GetScriptObject()
     {
         Mutex::AutoLock lock(m_Lock);
         return m_ScriptObject.Resolve();
     }
-    /// For clips whose samples come from scripts.
+    /// Sets the clip's script object. Clips need this if their samples come from scripts.
     void SetScriptObject(ScriptingObjectPtr object)
     {
         Mutex::AutoLock lock(m_Lock);

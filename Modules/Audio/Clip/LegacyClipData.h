@@ -7,16 +7,17 @@
 
 class IWWWStream;
 
-/// What a clip has that does not come from a file: its samples are made by scripts, recorded, or read from a download.
+/// The data of a clip that does not come from a file: its samples are made by scripts, recorded, or read from a
+/// download.
 struct LegacyClipData
 {
-    // Made by scripts
+    // Only for clips that scripts have made
     bool isUserSound = false;
     bool isStream = false;
     uint32_t frames = 0;
     dynamic_array<float> keptSamples; ///< while the sound system begins anew
 
-    // Downloaded
+    // Only for downloaded clips
     bool isWebClip = false;
     bool streamsInRealtime = false; ///< plays while it still arrives
     bool isCompressed = false;

@@ -2,7 +2,7 @@
 
 #include "Runtime/BaseClasses/NamedObject.h"
 
-/// What clips of samples have in common, for whoever refers to any of them.
+/// The base of all clips of samples, for references to any of them.
 class SampleClip : public NamedObject
 {
     DECLARE_NATIVE_CLASS(SampleClip, NamedObject, 271)

@@ -21,12 +21,12 @@ public:
     ScriptSampleBuffers(const ScriptSampleBuffers&) = delete;
     ~ScriptSampleBuffers();
 
-    /// Anew, for another set of scripts or another format of the mix.
+    /// Makes the arrays anew, for another set of scripts or another format of the mix.
     void Allocate();
 
-    /// For clips whose samples scripts make. At most kPCMCapacity elements.
+    /// The array for clips whose samples scripts make. It has at most kPCMCapacity elements.
     ScriptingArrayPtr PreparePCMArray(size_t count) { return Prepare(m_PCMArray, count); }
-    /// For scripts that filter what is mixed: up to a block of all channels. Null for more.
+    /// The array for scripts that filter what is mixed: up to a block of all channels. Null for more.
     ScriptingArrayPtr PrepareFilterArray(size_t count)
     {
         return count <= m_FilterCapacity ? Prepare(m_FilterArray, count) : nullptr;

@@ -18,7 +18,8 @@ public:
     AudioCustomFilter(const AudioCustomFilter&) = delete;
     ~AudioCustomFilter() { ReleaseDSP(); }
 
-    /// Null, with the reason in the log, when it serves another one.
+    /// Makes the unit for a source or listener. Returns null, with the reason in the log, when the script serves
+    /// another one.
     SoundKit::DSP* GetOrCreateDSP(Object& owner);
     SoundKit::DSP* GetDSP(const Object& owner) const { return m_OwnerID == owner.GetInstanceID() ? m_DSP : nullptr; }
     SoundKit::DSP* GetAnyDSP() const { return m_DSP; }
@@ -34,7 +35,7 @@ private:
     int32_t m_OwnerID = 0; // of a source or listener, which may go first
     SoundKit::DSP* m_DSP = nullptr;
 
-    // The mixer thread's, while there is a unit
+    // Only the mixer thread uses these, while there is a unit.
     ScriptingGCHandle m_ScriptObject;
     ScriptingMethodPtr m_Method = nullptr;
     int32_t m_ScriptInstanceID = 0;

@@ -23,17 +23,17 @@ public:
     void RemoveFromManager() override;
     /// Hands the fields to the units.
     void Update() override {}
-    /// For how many seconds it is heard after the last sound has ended.
+    /// The time, in seconds, for which the filter is heard after the last sound has ended.
     virtual float GetTailLength() const { return 0.1F; }
 
-    /// Null while there is no sound system.
+    /// The unit of an owner, which is made if need be. Null while there is no sound system.
     SoundKit::DSP* GetOrCreateDSP(const Component& owner);
     SoundKit::DSP* FindDSP(const Component& owner) const;
-    /// Null: of all owners.
+    /// Releases the unit of an owner. Null stands for all owners.
     void ReleaseDSP(const Component* owner);
 
     void SetParameter(int32_t index, float value); ///< of all units
-    /// For whoever changes a field.
+    /// Called after a field has changed.
     void ApplyChange();
 
 protected:
@@ -55,5 +55,5 @@ private:
 
 /// The units of all filters on the game object of a source or a listener, those of scripts too, in their order.
 void CollectFilterDSPs(Component& owner, dynamic_array<SoundKit::DSP*>& units);
-/// The owner gives them back.
+/// Gives the units of an owner back to their filters.
 void ReleaseFilterDSPs(const Component& owner);

@@ -28,7 +28,7 @@ void ResetFields(Filter& filter)
         filter.*f.field = f.initial;
 }
 
-/// What is no number becomes the least.
+/// Brings all fields into their ranges. NaN becomes the least value.
 template <class Filter>
 void ClampFields(Filter& filter)
 {
@@ -48,7 +48,7 @@ void TransferFields(Filter& filter, TransferFunction& transfer)
         transfer.Transfer(filter.*f.field, f.name);
 }
 
-/// Hands them to the units.
+/// Hands all fields to the units.
 template <class Filter>
 void ApplyFields(Filter& filter)
 {

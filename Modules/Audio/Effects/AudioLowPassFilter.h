@@ -20,10 +20,10 @@ public:
     void Reset() override;
     void Update() override { SetParameter(1, m_LowpassResonanceQ); }
 
-    /// For the owner's unit.
+    /// Sets the cutoff of the owner's unit.
     void ApplyCutoff(const Component& owner, float normalizedDistance);
 
-    /// At the source. Setting it makes it the same everywhere.
+    /// The cutoff at the source. Setting it makes it the same everywhere.
     float GetCutoffFrequency() const;
     void SetCutoffFrequency(float frequency);
     const AnimationCurve& GetCustomLowpassLevelCurve() const { return m_LevelCurve; }

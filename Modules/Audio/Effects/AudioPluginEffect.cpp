@@ -17,7 +17,7 @@ AudioMixClock& AudioMixClock::Get()
 
 namespace
 {
-/// What a unit's functions see, and what only the engine does.
+/// The state that a plug-in's functions see, followed by what only the engine uses.
 struct AudioPluginEffectState : AudioEffectState
 {
     SharedObjectRef<AudioPluginEffectRecord> record;
@@ -54,7 +54,7 @@ AudioPluginEffectState* GetState(const SoundKit::DSPState& dsp)
     return static_cast<AudioPluginEffectState*>(dsp.instance->GetUserData());
 }
 
-/// For one of the plug-in's functions, if it has it.
+/// Calls one of the plug-in's functions, if it has that function.
 template <class Function, class... Arguments>
 SoundKit::Result Call(const SoundKit::DSPState& dsp, Function AudioEffectDefinition::*function, Arguments... arguments)
 {
@@ -87,7 +87,8 @@ SoundKit::Result ReleaseUnit(SoundKit::DSPState& dsp)
     return result;
 }
 
-/// Others add to the side chain until its target has used it. What is older than the block before is forgotten.
+/// Runs the plug-in for a block. Others add to its side chain until the effect has used it; what is older than the
+/// block before is forgotten.
 SoundKit::Result ReadUnit(SoundKit::DSPState& dsp, float* input, float* output, uint32_t length, int32_t inputChannels,
                           int32_t outputChannels)
 {

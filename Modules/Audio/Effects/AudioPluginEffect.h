@@ -8,7 +8,7 @@
 #include <atomic>
 #include <memory>
 
-/// What an effect's parameter is like, as native plug-ins describe it.
+/// Describes a parameter of an effect for native plug-ins.
 struct AudioEffectParameterDefinition
 {
     char name[16];
@@ -54,7 +54,7 @@ struct AudioEffectDefinition
 };
 static_assert(sizeof(AudioEffectDefinition) == 136);
 
-/// The clock of the mix, for effects. One for the process; it goes on when the sound system starts anew.
+/// The clock of the mix, as effects see it. There is one for the process; it goes on when the sound system starts anew.
 struct AudioMixClock
 {
     static AudioMixClock& Get();
@@ -65,7 +65,7 @@ struct AudioMixClock
     std::atomic<uint32_t> dspBufferSize{0};
 };
 
-/// Where a spatializer's sound is. The source tells it in each frame: see SetAudioEffectPlace.
+/// Tells a spatializer where its sound is. The source updates it in each frame: see SetAudioEffectPlace.
 struct AudioSpatializerData
 {
     using DistanceAttenuation = int32_t (*)(AudioEffectState* state, float distance, float attenuation, float* out);
@@ -82,14 +82,14 @@ struct AudioSpatializerData
 };
 static_assert(sizeof(AudioSpatializerData) == 160);
 
-/// The same for an ambisonic decoder.
+/// Tells an ambisonic decoder where its sound is.
 struct AudioAmbisonicData : AudioSpatializerData
 {
     float volume = 0;
     int32_t outputChannelCount = 0;
 };
 
-/// What an effect's functions are given. The layout is part of the plug-in interface.
+/// The argument of an effect's functions. The layout is part of the plug-in interface.
 struct AudioEffectState
 {
     uint32_t structSize = sizeof(AudioEffectState);
@@ -107,11 +107,11 @@ struct AudioEffectState
 };
 static_assert(sizeof(AudioEffectState) == 80);
 
-/// What an effect's units share: a copy of its definition. Lives as long as one of them, or an entry.
+/// A copy of an effect's definition, which its units share. It lives as long as one of them, or an entry.
 class AudioPluginEffectRecord final : public SharedObject
 {
 public:
-    /// With one reference, the caller's.
+    /// Makes a record with one reference, which is the caller's.
     static AudioPluginEffectRecord* FromDefinition(const AudioEffectDefinition& definition);
 
     AudioPluginEffectRecord(MemLabelId label, const AudioEffectDefinition& definition);
@@ -129,7 +129,7 @@ private:
     dynamic_array<core::string> m_Descriptions;
 };
 
-/// What a unit's functions find in their state.
+/// The data that a unit's functions find in their state.
 struct AudioEffectData
 {
     void* effectData = nullptr;
@@ -148,7 +148,7 @@ struct AudioPluginEffectEntry
     void SetDefinition(const AudioEffectDefinition& definition);
     void Clear() { record = {}; }
 
-    /// Null when the effect does not want to. The unit belongs to the caller.
+    /// Makes a unit, which belongs to the caller. Returns null when the effect refuses.
     SoundKit::DSP* CreateDSP(SoundKit::System& system, const AudioEffectData& data = {}) const;
 
     SharedObjectRef<AudioPluginEffectRecord> record; ///< none for effects of the kit
@@ -156,14 +156,14 @@ struct AudioPluginEffectEntry
     bool isFound = true;
 };
 
-/// What such a unit is, if CreateDSP has made it by a record. Null for those of the kit.
+/// The definition of a unit that CreateDSP has made by a record. Null for those of the kit.
 const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit);
-/// Tells the plug-in that nobody hears the mixer's group that it is in. Does nothing for units of the kit.
+/// Tells the plug-in whether anybody hears the mixer's group that it is in. Does nothing for units of the kit.
 void SetAudioEffectMuted(const SoundKit::DSP& unit, bool isMuted);
 /// Tells a spatializer or an ambisonic decoder where its sound is. The plug-in sees all of it from its next block on.
 void SetAudioEffectPlace(const SoundKit::DSP& unit, const AudioAmbisonicData& place);
 /// Lets the plug-in replace how loud its sound is at a distance, if it wants to.
 float AskForDistanceGain(const SoundKit::DSP& unit, float distance, float gain);
 
-/// Those of the loaded plug-ins whose flags share a bit with the mask.
+/// Lists the effects of the loaded plug-ins whose flags share a bit with the mask.
 void GetAudioPluginEffectsWithFlags(dynamic_array<AudioPluginEffectEntry*>& effects, uint32_t flagMask);

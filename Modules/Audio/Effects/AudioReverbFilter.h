@@ -4,7 +4,8 @@
 #include "Modules/Audio/Effects/AudioFilterFields.h"
 #include "Modules/Audio/Effects/ReverbPresets.h"
 
-/// The sound of a room. With a preset, most fields follow that, whatever is set. Levels are in hundredths of a decibel.
+/// Adds the sound of a room. With a preset, most fields follow that, whatever is set. Levels are in hundredths of a
+/// decibel.
 class AudioReverbFilter final : public AudioFilter
 {
     DECLARE_NATIVE_CLASS(AudioReverbFilter, AudioFilter, 164)

@@ -143,7 +143,7 @@ void AudioReverbZone::ApplyProperties()
     m_Reverb->SetProperties(preset ? *preset : m_Properties);
 }
 
-/// What scripts and files can set.
+/// Copies the preset into the settings that scripts and files can change.
 void AudioReverbZone::CopyPreset()
 {
     const SoundKit::ReverbProperties* preset = FindReverbPreset(m_ReverbPreset);

@@ -31,7 +31,7 @@ public:
 
     int32_t GetReverbPreset() const { return m_ReverbPreset; }
     void SetReverbPreset(int32_t preset);
-    /// For whoever changes a field. Those of the properties that zones do not have are ignored.
+    /// Called after a field has changed. Fields of the properties that zones do not have are ignored.
     void ApplyChange();
 
     float m_MinDistance;

@@ -2,8 +2,8 @@
 
 #include "Host/Sound/Reverb.h"
 
-/// What rooms of many kinds sound like. The IDs are those that scripts and files know; 0 is silence. Null for others:
-/// then the user's own values count.
+/// Finds the properties of a kind of room. The IDs are those that scripts and files know; 0 is silence. Returns null
+/// for others: then the user's own values count.
 const SoundKit::ReverbProperties* FindReverbPreset(int32_t id);
 
 constexpr int32_t kUserReverbPreset = 27;

@@ -194,7 +194,7 @@ void AudioMixer::ConnectOutput()
     m_Runtime->AttachToOutput(target ? *target : *GetAudioManager().GetChannelGroup(false, false));
 }
 
-/// And all that plays into it.
+/// Connects the mixer's output, and then all that plays into the mixer.
 void AudioMixer::RouteOutput()
 {
     if (!IsReady())

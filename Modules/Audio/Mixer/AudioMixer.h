@@ -31,7 +31,7 @@ class AudioMixer final : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// Scripts know the numbers.
+    /// The clock by which transitions go. Scripts know the numbers.
     enum AudioMixerUpdateMode : int32_t
     {
         kNormal = 0,
@@ -55,29 +55,29 @@ public:
 
     AudioMixerSnapshot* FindSnapshot(core::string_ref name) const;
     void TransitionToSnapshot(const AudioMixerSnapshot* snapshot, float timeToReach);
-    /// To values between them. There are as many weights as snapshots.
+    /// Changes to a blend of snapshots. There are as many weights as snapshots.
     void TransitionToSnapshots(std::span<AudioMixerSnapshot* const> snapshots, std::span<const float> weights,
                                float timeToReach);
-    /// At once, and without what scripts have set.
+    /// Goes back to the first snapshot at once, and forgets what scripts have set.
     void ResetToStartSnapshot();
 
     // --- Groups ---
 
-    /// Those that have this in their path, such as "Music/Drums".
+    /// Finds the groups that have this in their path, such as "Music/Drums".
     dynamic_array<PPtr<AudioMixerGroup>> FindMatchingGroups(core::string_ref subPath);
     float GetAbsoluteAudibilityFromGroup(PPtr<AudioMixerGroup> group) const; ///< -1 when it is not at work
 
     PPtr<AudioMixerGroup> GetOutputAudioMixerGroup() const { return m_OutputGroup; }
-    /// Refuses groups that lead back to this mixer.
+    /// Sets the group into which the mixer plays. Groups that lead back to this mixer are refused.
     void SetOutputAudioMixerGroup(PPtr<AudioMixerGroup> group);
     AudioMixerUpdateMode GetUpdateMode() const { return m_UpdateMode; }
     void SetUpdateMode(AudioMixerUpdateMode mode) { m_UpdateMode = mode; }
 
     // --- For those who play into it ---
 
-    /// Null when there is no such group.
+    /// The sound kit's group for a group of this mixer. Null when there is no such group.
     SoundKit::ChannelGroup* GetGroupChannelGroup(const AudioMixerGroup& group);
-    /// It may rest while nobody plays: lets it and those that it plays into go on.
+    /// Wakes a mixer that rests because nobody plays, and the mixers that it plays into.
     void WakeUp();
 
     // --- For the audio manager ---
@@ -97,7 +97,7 @@ private:
     ~AudioMixer() override;
 
     bool EnsureInitialized();
-    /// The same, for those who cannot go on without. Logs an error.
+    /// Like EnsureInitialized, but logs an error if the mixer isn't ready, for callers who cannot go on without it.
     bool IsReady();
     void ApplyMuteAndSolo();
     void ConnectOutput();

@@ -30,12 +30,12 @@ struct AudioMixerConstant
 
     enum EffectType : int32_t
     {
-        // The engine's own, see AudioMixerEffects.h
+        // The engine's own effects: see AudioMixerEffects.h
         kDuckVolume = -5,
         kReceive = -4,
         kSend = -3,
         kEmbeddedFader = -2,
-        // From 1 on those of the sound kit, and then those of plug-ins, by the place of their name
+        // From 1 on there are the effects of the sound kit, and then those of plug-ins, by the place of their name
         kFirstPluginEffect = 1000
     };
 
@@ -74,7 +74,7 @@ struct AudioMixerConstant
     {
         uint32_t nameHash = 0;
         UnpaddedArray<float> values;
-        // How some parameters get there, if not in a straight line
+        // The way in which some parameters get there, if it isn't a straight line
         UnpaddedArray<uint32_t> transitionTypes;
         UnpaddedArray<uint32_t> transitionIndices;
 
@@ -89,10 +89,10 @@ struct AudioMixerConstant
     size_t GetParameterCount() const { return snapshots[0].values.size(); }
     uint32_t FindSnapshotFromName(core::string_ref name) const; ///< kNone when there is none
     int32_t FindExposedParameter(core::string_ref name) const;  ///< -1 when there is none
-    /// Whose path ("/Master/Music/Drums") has this in it.
+    /// Finds the groups whose path ("/Master/Music/Drums") has this in it.
     void FindGroupsByPath(core::string_ref subPath, dynamic_array<GUID>& found) const;
     core::string_ref GetGroupName(uint32_t group) const { return GetName(groupNameBuffer, group); }
-    /// Empty when there is none.
+    /// The name of a plug-in's effect. Empty when there is none.
     core::string_ref GetPluginEffectName(const EffectConstant& effect) const;
 
     static const char* GetTypeString() { return "AudioMixerConstant"; }

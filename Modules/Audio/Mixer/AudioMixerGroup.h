@@ -24,7 +24,7 @@ public:
     PPtr<AudioMixer> GetAudioMixer() const { return m_AudioMixer; }
     const GUID& GetGroupID() const { return m_GroupID; } ///< by which the mixer knows it
 
-    /// This one and those below it that have one of the identifiers; parents come before their children.
+    /// Collects this group and those below it that have one of the identifiers. Parents come before their children.
     void CollectGroupsByGUID(const dynamic_array<GUID>& wanted, dynamic_array<PPtr<AudioMixerGroup>>& found) const;
 
     /// See AudioRenderer::AddMixerGroupSink.

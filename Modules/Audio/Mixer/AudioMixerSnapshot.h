@@ -6,7 +6,7 @@
 
 class AudioMixer;
 
-/// Names values for all parameters of a mixer, which finds them by this name.
+/// A snapshot of a mixer's parameters. The object only has its name, by which the mixer finds the values.
 class AudioMixerSnapshot final : public NamedObject
 {
     DECLARE_NATIVE_CLASS(AudioMixerSnapshot, NamedObject, 272)

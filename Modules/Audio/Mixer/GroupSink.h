@@ -2,7 +2,7 @@
 
 #include "Modules/Audio/Mixer/AudioMixer.h"
 
-/// Takes what a group plays while the mix is captured: a unit at the group's end writes it into a buffer.
+/// Catches the sound of a group while the mix is captured: a unit at the group's end writes it into a buffer.
 struct AudioMixer::GroupSink
 {
     PPtr<AudioMixerGroup> group;

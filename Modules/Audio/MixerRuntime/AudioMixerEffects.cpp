@@ -22,7 +22,8 @@ void Copy(const float* input, float* output, size_t count)
         std::memcpy(output, input, count * sizeof(float));
 }
 
-/// What begins now has its gain from its first sample on; what went on unheard would click.
+/// Applies the gain. Sounds that begin now have it from their first sample on, while it changes slowly for all others,
+/// which would click.
 void ApplyGain(AudioMixerFader& fader, const float* input, float* output, uint32_t length, int32_t channels)
 {
     if (length == 0)

@@ -7,11 +7,11 @@
 
 struct AudioEffectDefinition;
 
-// What mixers have of their own: faders, sends and those that receive from them, and the effect that makes a group
-// quieter while another one is loud. Their definitions are those of plug-ins. The main thread writes levels, the mixer
-// thread follows.
+// The effects that mixers themselves bring: faders, sends and those that receive from them, and the effect that makes a
+// group quieter while another one is loud. Their definitions are those of plug-ins. The main thread writes levels, the
+// mixer thread follows.
 
-/// How loud a signal is, and was a moment ago.
+/// The present level of a signal, and the one that it had a moment ago.
 struct AudioMixerLevel
 {
     float level = 0;
@@ -45,26 +45,26 @@ struct AudioMixerFader
     int32_t holdSamples = 0;
     AudioMixerLevel peaks[kMeteredChannels]; // amplitudes
     AudioMixerLevel rms[kMeteredChannels];   // powers
-    // The loudest channel's
+    // These are the loudest channel's.
     std::atomic<float> maxPeak{0}, maxPeakHold{0}, maxRms{0}, maxRmsHold{0};
 
     std::atomic<float> suspendLevel{0};       // the power that is left
     std::atomic<int32_t> suspendCountdown{0}; // samples before the mixer may rest, or kIsSuspended
 };
 
-/// What a send or any other effect of a mixer has at run time.
+/// The state of a send or any other effect of a mixer at run time.
 struct AudioMixerEffect
 {
     SoundKit::DSP* dsp = nullptr;
     size_t parameterCount = SIZE_MAX; // until it refuses one: damaged mixers have values for more than there are
-    // With a wet level: the effect and what went into it come together here.
+    // The unit in which an effect with a wet level meets the sound that went into it.
     SoundKit::DSP* mixDSP = nullptr;
     SoundKit::DSPConnection* wetConnection = nullptr;
     SoundKit::DSPConnection* dryConnection = nullptr;
     SoundKit::DSPConnection* sendConnection = nullptr; // so that the send comes before its target
     std::atomic<float> wetLevel{0};
     float sendRampLevel = 0; // the mixer thread's
-    /// Sends add to their target's.
+    /// The side chain, to which sends add in their target.
     float* sideChainBuffer = nullptr;
 };
 

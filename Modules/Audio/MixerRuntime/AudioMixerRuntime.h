@@ -11,7 +11,7 @@
 
 struct AudioPluginEffectEntry;
 
-/// What the game has made of a mixer's parameters. It outlives the sound system.
+/// The changes that the game has made to a mixer's parameters. They outlive the sound system.
 struct AudioMixerSettings
 {
     dynamic_array<float> exposedValues{kMemAudio}; // by exposed parameter
@@ -42,18 +42,19 @@ class AudioMixerRuntime
 public:
     AudioMixerRuntime(const AudioMixerConstant& constant, SoundKit::System& system, int32_t startSnapshotIndex,
                       bool enableSuspend, const char* name);
-    /// What others play into it goes straight to the output, as long as they have no better idea.
+    /// Ends the mixer. Sounds that others play into it go straight to the output then, unless they find another place.
     ~AudioMixerRuntime();
     AudioMixerRuntime(const AudioMixerRuntime&) = delete;
 
     void AttachToOutput(SoundKit::ChannelGroup& target);
-    /// The threshold is a power: a mixer into which nobody plays rests once it is more quiet than that.
+    /// Moves the transition on. The threshold is a power: a mixer into which nobody plays rests once it is more quiet
+    /// than that.
     void UpdateMixer(float deltaTime, float suspendThreshold);
     void SetSuspended(bool suspended);
 
     // --- Groups ---
 
-    /// For those who play into it. Null when there is no such group.
+    /// The group for those who play into the mixer. Null when there is no such group.
     SoundKit::ChannelGroup* GetGroupChannelGroup(const GUID& group) const;
     float GetGroupAudibility(const GUID& group) const; ///< -1 when there is no such group
     void SetGroupMuteState(uint32_t group, bool muted);
@@ -65,7 +66,7 @@ public:
     void TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights, float duration);
 
     const AudioMixerSettings& GetSettings() const { return m_Settings; }
-    /// Those of an earlier runtime of the same constant.
+    /// Takes over the settings of an earlier runtime of the same constant.
     void ApplySettings(const AudioMixerSettings& settings);
 
     // --- Parameters that scripts may set, by their place in the constant ---
@@ -109,7 +110,7 @@ private:
 
     int32_t FindGroup(const GUID& group) const;
     static bool IsChannelGroupPlaying(const SoundKit::ChannelGroup& group);
-    /// The mixer goes on with what there is.
+    /// Logs a call of the sound kit that failed. The mixer goes on with what there is.
     static void Check(SoundKit::Result result, std::source_location place = std::source_location::current());
 
     const AudioMixerConstant& m_Constant;
@@ -123,12 +124,12 @@ private:
     std::unique_ptr<AudioMixerEffect[]> m_Effects;
     dynamic_array<float> m_SideChainBlock{kMemAudio};
 
-    // By parameter
+    // These have an element for each parameter.
     dynamic_array<float> m_CurrentValues{kMemAudio};
     dynamic_array<float> m_AppliedValues{kMemAudio};
 
     AudioMixerSettings m_Settings;
 };
 
-/// Decibels as a factor of the amplitude; silence from -80 down.
+/// Converts decibels to a factor of the amplitude, which is 0 from -80 down.
 float GetMixerGain(float decibels);

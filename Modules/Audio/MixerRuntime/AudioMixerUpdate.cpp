@@ -15,7 +15,7 @@ float GetMixerGain(float decibels)
     return decibels > -80 ? FastExp2(std::min(decibels, kLoudest) * 0.05f * 3.322996f) : 0;
 }
 
-/// As stored mixers number them.
+/// The curves of transitions, with their numbers in stored mixers.
 enum TransitionCurve : uint32_t
 {
     kLinear,
@@ -28,7 +28,7 @@ enum TransitionCurve : uint32_t
     kCurveCount
 };
 
-/// On the way from one value to another.
+/// The value on the way from one snapshot to another.
 static float Interpolate(uint32_t curve, float from, float to, float t)
 {
     if (from == to || (t >= 1 && curve < kCurveCount))
@@ -251,8 +251,8 @@ void AudioMixerRuntime::UpdateMixer(float deltaTime, float suspendThreshold)
 
 // --- Rest ---
 
-/// As long as something plays, and for a second afterwards, it stays awake; and then while it can still be heard, or
-/// another echo may follow.
+/// Suspends the mixer when it has been silent. It stays awake as long as something plays and for a second afterwards,
+/// and then while it can still be heard or another echo may follow.
 void AudioMixerRuntime::SuspendWhenSilent(float threshold)
 {
     if (IsChannelGroupPlaying(*m_ChannelGroups[0]))
@@ -275,7 +275,7 @@ void AudioMixerRuntime::SuspendWhenSilent(float threshold)
     SetSuspended(true);
 }
 
-/// In samples: for how long it may be silent between two echoes.
+/// For how many samples the mixer may be silent between two echoes.
 int32_t AudioMixerRuntime::GetEchoDelay() const
 {
     float longest = 0;

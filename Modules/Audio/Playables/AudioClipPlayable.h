@@ -27,7 +27,7 @@ public:
     float GetSpatialBlend() const { return m_SpatialBlend; }
     bool IsChannelPlaying() const { return m_Channel && m_Channel->IsPlaying(); }
 
-    // In seconds from now
+    // Delays are in seconds from now.
     void SetStartDelay(double delay) { ChangeDelay(m_Delays.start, delay); }
     double GetStartDelay() const { return m_Delays.start; }
     void SetPauseDelay(double delay) { ChangeDelay(m_Delays.pause, delay); } ///< 0: it doesn't pause
@@ -53,7 +53,7 @@ private:
     void ChangeDelay(double& delay, double value);
     void StopChannel();
     void ApplyVolume();
-    /// Paused. There is none when the clip has nothing at that time.
+    /// Makes a paused channel. There is none when the clip has nothing at that time.
     void MakeChannel(AudioClip& clip, double time, float pitch);
     void Unpause();
     void StartChannel(const AudioPlayableUpdate& update);
@@ -72,7 +72,7 @@ private:
     float m_EffectiveSpeed = 1;
     SoundChannel m_Channel;
 
-    // Since the last update
+    // The changes since the last update
     bool m_WasPlaying = false;
     bool m_HasSeeked = false;
     bool m_HaveDelaysChanged = false;

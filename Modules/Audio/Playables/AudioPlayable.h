@@ -6,7 +6,7 @@
 class AudioPlayableOutput;
 class AudioSource;
 
-/// What the sound of a playable depends on, as its output finds it in a frame.
+/// The state of a frame on which the sound of a playable depends, as its output finds it.
 struct AudioPlayableUpdate
 {
     AudioPlayableOutput& output;
@@ -30,7 +30,7 @@ public:
 protected:
     AudioPlayable();
 
-    // The output calls these.
+    // Called by the output.
 
     virtual void Attach(SoundKit::System& system) {}          ///< to m_ChannelGroup, which is another one
     virtual void Update(const AudioPlayableUpdate& update) {} ///< once a frame

@@ -43,7 +43,7 @@ void AudioPlayableOutput::UseTarget()
         target->CountPlayableOutput(true);
 }
 
-/// Nothing of ours plays through it any more. Others may.
+/// Gives the target up, since nothing of this output plays through it any more. Others may go on playing there.
 void AudioPlayableOutput::ReleaseTarget()
 {
     AudioSource* target = m_Target;

@@ -22,13 +22,13 @@ public:
 
     void SetTarget(PPtr<AudioSource> target);
     AudioSource* GetTarget() const { return m_Target; }
-    /// A clip plays through it in this frame.
+    /// Called when a clip plays through the output in this frame.
     void UseTarget();
-    /// Whether one hears something when the time of a graph is moved that doesn't play.
+    /// Sets whether one hears something when the time of a graph is moved that doesn't play.
     void SetEvaluateOnSeek(bool evaluate) { m_EvaluatesOnSeek = evaluate; }
     bool GetEvaluateOnSeek() const { return m_EvaluatesOnSeek; }
 
-    /// The sound system stops: nothing of it may be left.
+    /// Called when the sound system stops. Nothing of it may be left then.
     void TearDown();
 
 private:

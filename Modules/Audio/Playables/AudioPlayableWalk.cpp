@@ -4,7 +4,7 @@
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
 
-/// In the group that it lies in.
+/// Sets how loud a group is in the group that it lies in.
 static void SetGroupMix(SoundKit::ChannelGroup& group, float mix)
 {
     SoundKit::DSPConnection* connection = nullptr;

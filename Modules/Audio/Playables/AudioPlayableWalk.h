@@ -4,21 +4,21 @@
 #include "Modules/Audio/SoundErrors.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// As the log names what calls the sound kit here.
+/// The file that the log names as the caller of the sound kit.
 inline constexpr char kAudioPlayableSource[] = "./Modules/Audio/Public/Director/AudioPlayable.cpp";
 
-/// What an output does to the playables behind it. Those that aren't audio playables may lie between, and hand on what
-/// they get.
+/// The operations of an output on the playables behind it. Those that aren't audio playables may lie between, and hand
+/// on what they get.
 struct AudioPlayableWalk
 {
-    /// Gives them their groups, below the given one.
+    /// Gives the playables their groups, below the given one.
     static void Connect(Playable& source, int32_t port, SoundKit::System& system, SoundKit::ChannelGroup* target);
     static void Update(Playable& source, int32_t port, const AudioPlayableUpdate& update);
-    /// Lets go of the sound kit. Port -1: behind all ports.
+    /// Has the playables let go of the sound kit. Port -1 stands for all ports.
     static void TearDown(Playable& source, int32_t port);
 
 private:
-    /// A playable on the way.
+    /// A playable that the walk has come to.
     struct Step
     {
         Playable& playable;

@@ -267,7 +267,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     return frameCount;
 }
 
-/// What sounds has to fade out first. Returns the samples that this took in the output.
+/// Drops frames. If some are sounding now, they fade out first. Returns the samples that this took in the output.
 size_t AudioSampleProvider::DropFrames(std::span<float> output)
 {
     const int32_t wanted = m_FramesToDrop;

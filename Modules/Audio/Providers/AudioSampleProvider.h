@@ -47,7 +47,7 @@ public:
     };
 
     static uint32_t Create(uint16_t channelCount, uint32_t sampleRate);
-    /// Whoever uses it may go on.
+    /// Removes the provider. Those who use it may go on doing so.
     static bool Remove(uint32_t id);
     static SharedObjectRef<AudioSampleProvider> Acquire(uint32_t id); ///< empty when there is none
     static bool Exists(uint32_t id) { return bool(Acquire(id)); }
@@ -58,16 +58,16 @@ public:
     uint16_t GetChannelCount() const { return m_ChannelCount; }
     uint32_t GetSampleRate() const { return m_SampleRate; }
 
-    /// Returns how many there was room for.
+    /// Queues frames. Returns for how many there was room.
     uint32_t QueueSampleFrames(const float* samples, uint32_t frameCount);
-    /// Returns how many frames there are now in the output. With silence padding it is always full.
+    /// Takes frames into the output. Returns how many there are in it now. With silence padding it is always full.
     uint32_t ConsumeSampleFrames(std::span<float> output);
 
     uint32_t GetMaxSampleFrameCount() const { return ToFrames(m_Samples.size()); }
     uint32_t GetAvailableSampleFrameCount() const;
     uint32_t GetFreeSampleFrameCount() const { return ToFrames(m_Samples.size() - GetQueuedSamples()); }
 
-    /// They are not played, but left out.
+    /// Leaves the next frames out instead of playing them.
     void AddFramesToDrop(int32_t count) { m_FramesToDrop += count; }
     void DropAllQueuedFrames() { m_FramesToDrop = int32_t(ToFrames(GetQueuedSamples())); }
 
@@ -85,7 +85,7 @@ public:
 
     uint32_t GetFreeSampleFrameCountLowThreshold() const { return m_LowThreshold; }
     void SetFreeSampleFrameCountLowThreshold(uint32_t frames) { m_LowThreshold = frames; }
-    /// Whether its script object hears of new samples, too. It always hears of lost ones.
+    /// Whether the script object hears of new samples, too. It always hears of lost ones.
     bool GetEnableSampleFramesAvailableEvents() const { return m_EnableAvailableEvents; }
     void SetEnableSampleFramesAvailableEvents(bool enable) { m_EnableAvailableEvents = enable; }
     ScriptingObjectPtr GetScriptingObject() const;
@@ -134,14 +134,14 @@ private:
     ScriptingGCHandle m_ScriptObject;
     std::atomic<bool> m_HasScriptObject{false};
 
-    // The consumer's
+    // Only the consumer uses these.
     SampleFader m_Fader;
     std::atomic<bool> m_IsSilent{true}; // as the fader says; for the producer
     ChunkRing m_History;
     size_t m_Carry = 0; // samples of the history that are still to be played
     uint32_t m_Random = 0;
 
-    // Samples since the beginning: sample n lies at n modulo the size.
+    // The ring of samples. Sample n since the beginning lies at n modulo the size.
     dynamic_array<float> m_Samples{kMemAudio};
     alignas(64) std::atomic<uint64_t> m_ReadPosition{0};
     alignas(64) std::atomic<uint64_t> m_WritePosition{0};

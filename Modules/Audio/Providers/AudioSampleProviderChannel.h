@@ -22,7 +22,7 @@ public:
         kPositioned ///< through an audio source
     };
 
-    /// Null when there is no such provider, or it cannot be played.
+    /// Makes a channel. Returns null when there is no such provider, or it cannot be played.
     static std::unique_ptr<AudioSampleProviderChannel> Create(uint32_t providerID, Kind kind);
     ~AudioSampleProviderChannel() { Cleanup(); }
 

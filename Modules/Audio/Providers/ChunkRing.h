@@ -19,7 +19,7 @@ public:
     size_t GetTotal() const { return m_Total; } ///< in samples
     void Clear();
     void Push(Chunk chunk);
-    /// Without samples when there is none. Its memory may serve for the next one.
+    /// Removes the oldest chunk. Returns one without samples when there is none. Its memory may serve for the next one.
     Chunk PopOldest();
     size_t PeekOldestSize() const { return m_Chunks.empty() ? 0 : m_Chunks[0].size(); }
 

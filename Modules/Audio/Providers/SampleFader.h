@@ -22,12 +22,12 @@ public:
     bool IsSilent() const { return m_IsSilent; }
     void MarkSilent() { m_IsSilent = true; }
 
-    /// The first frames, as many as there are up to kFadeFrames.
+    /// Fades the first frames in, as many as there are up to kFadeFrames.
     void FadeIn(std::span<float> samples);
-    /// The last frames, likewise.
+    /// Fades the last frames out, as many as there are up to kFadeFrames.
     void FadeOut(std::span<float> samples);
 
-    /// From what lies in `samples` to the others, over so many frames; does `count` of them, from `first` on.
+    /// Fades from `samples` to `others` within so many frames. Does `count` of these, from `first` on.
     static void Crossfade(float* samples, const float* others, size_t first, size_t count, size_t frames,
                           uint16_t channels);
 

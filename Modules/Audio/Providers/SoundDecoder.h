@@ -5,7 +5,7 @@
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// What a decoder plays of its sound.
+/// The part of a sound that a decoder plays.
 struct SoundStretch
 {
     uint64_t startFrame = 0;
@@ -32,10 +32,10 @@ struct DecodedFormat
 class SoundDecoder : public SharedObject
 {
 public:
-    /// From samples that lie in memory. 0 when the format is not one of samples.
+    /// Makes a provider of samples that lie in memory. Returns 0 when the format is not one of samples.
     static uint32_t CreateMemoryAudioSampleProvider(uint32_t soundID, const DecodedFormat& format,
                                                     const SoundStretch& stretch, const void* samples);
-    /// From a stream, which it releases.
+    /// Makes a provider of a stream, which it releases.
     static uint32_t CreateInMemoryAudioSampleProvider(uint32_t soundID, const DecodedFormat& format,
                                                       const SoundStretch& stretch, SoundKit::Sound& stream);
 
@@ -46,7 +46,7 @@ public:
 protected:
     SoundDecoder(const DecodedFormat& format, const SoundStretch& stretch);
 
-    /// Samples of so many frames, from `frame` on; fewer when there are no more.
+    /// Converts so many frames, from `frame` on, to samples. There are fewer when the sound ends before.
     virtual std::span<const float> ConvertSamples(uint64_t frame, size_t frameCount) = 0;
     virtual void Seek(uint64_t frame) {}
     virtual void ReleaseSource() {} ///< on the main thread, when nobody reads any more; again and again

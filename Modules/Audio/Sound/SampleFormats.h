@@ -11,7 +11,7 @@
 //
 //     WithSampleFormat(format, [&](auto converter) { *output++ = converter.Get(bytes); });
 
-/// Whole numbers: signed, little-endian.
+/// Samples that are whole numbers: signed, little-endian.
 template <size_t kSize>
 struct PackedSample
 {
@@ -24,7 +24,7 @@ struct PackedSample
         std::memcpy(reinterpret_cast<uint8_t*>(&value) + 4 - kSize, bytes, kSize);
         return float(value >> (8 * (4 - kSize))) / float(kScale);
     }
-    /// Cuts off what is too loud.
+    /// Writes a sample. Cuts off what is too loud.
     static void Set(uint8_t* bytes, float sample)
     {
         const auto value = int32_t(std::clamp(std::isnan(sample) ? 0 : sample * kScale, -kScale, kScale - 1));
@@ -45,7 +45,7 @@ struct PackedFloat
     static void Set(uint8_t* bytes, float sample) { std::memcpy(bytes, &sample, sizeof sample); }
 };
 
-/// Calls `convert` with one of the above.
+/// Calls `convert` with the converter for the format.
 template <class Function>
 void WithSampleFormat(SoundKit::SampleFormat format, Function convert)
 {

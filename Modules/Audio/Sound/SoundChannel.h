@@ -56,7 +56,7 @@ public:
     SoundChannelInstance(const SoundChannelInstance&) = delete;
     ~SoundChannelInstance();
 
-    /// The kit's channel, which is paused until now, takes over all that has been set.
+    /// Sets the kit's channel, which is paused until now. It takes over all that has been set.
     void SetFMODChannel(SoundKit::Channel* channel);
     SoundKit::Channel* GetFMODChannel() const { return m_FMODChannel; }
     const SoundHandle& GetSound() const { return m_Sound; }
@@ -88,12 +88,12 @@ public:
     SoundKit::DSP* GetOrCreatePluginDSP(uint32_t kind);
     SoundKit::DSP* GetPluginDSP() const { return m_PluginDSP; }
 
-    /// The instance is gone afterwards.
+    /// Stops the channel. The instance is gone afterwards.
     void Stop();
-    /// For the sound manager: the position waits for a stream that was not ready.
+    /// Called by the sound manager when the position waits for a stream that was not ready.
     void RetryPosition();
 
-    // For the owners. Call the matching Apply function afterwards.
+    // The owners write these, and call the matching Apply function afterwards.
     float m_Volume = 1;
     float m_PlayableVolume = 1;
     float m_DistanceGain = 1;

@@ -40,13 +40,13 @@ public:
     explicit operator bool() const { return Get() != nullptr; }
     bool operator==(const SoundHandle& other) const { return Get() == other.Get(); }
 
-    /// Plays it once it is ready. Empty when it failed, or when there are no channels left. A stream that plays already
-    /// is opened anew, and the handle leads to the new one.
+    /// Plays the sound once it is ready. Returns an empty channel when it failed, or when there are no channels left. A
+    /// stream that plays already is opened anew, and the handle leads to the new one.
     SoundChannel CreateChannel(bool paused);
 
     LoadState GetLoadState() const;
 
-    // Of a sound that is ready; 0 or null for others.
+    // These concern a sound that is ready. They are 0 or null for others.
     uint32_t GetID() const;
     AudioClip* GetOwnerClip() const;
     uint32_t GetLengthPCM() const; ///< in sample frames

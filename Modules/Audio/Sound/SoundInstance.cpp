@@ -105,6 +105,19 @@ bool SoundHandle::Instance::AllocateBankBuffer(uint32_t size)
     return m_BankBuffer != nullptr;
 }
 
+bool SoundHandle::Instance::ReadBank(const char* path, uint64_t offset, uint32_t length)
+{
+    if (!AllocateBankBuffer(length))
+        return false;
+    AsyncReadCommand command;
+    command.path = path;
+    command.buffer = m_BankBuffer;
+    command.offset = offset;
+    command.size = length;
+    GetAsyncReadManager().SyncRequest(command);
+    return command.status == kReadComplete;
+}
+
 void SoundHandle::Instance::LoadCompressedBackground(SoundKit::System& system,
                                                      const SoundKit::SoundDescription& description, const char* path,
                                                      uint64_t offset, uint32_t length)

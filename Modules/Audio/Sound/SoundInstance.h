@@ -38,18 +38,19 @@ public:
     LoadState GetLoadState() const { return m_LoadState.load(std::memory_order_acquire); }
     AudioClip* GetOwner() const { return m_Owner ? m_Owner->clip.load() : nullptr; }
     const char* GetOwnerName() const; ///< for messages
-    /// The clip's, for functions that make its samples. From any thread that is attached to scripts.
+    /// The script object of the clip, for functions that make its samples. Any thread that is attached to scripts may
+    /// ask.
     ScriptingObjectPtr GetOwnersScriptObject() const { return m_Owner ? m_Owner->GetScriptObject() : nullptr; }
 
-    /// See SoundHandle. The caller's handle may get another instance.
+    /// Plays the sound on a new channel: see SoundHandle. The caller's handle may get another instance.
     static SoundChannel CreateChannel(SoundHandle& handle, bool paused);
 
-    /// Clips with the same data share it.
+    /// Whether several clips with the same data share the sound.
     bool IsSharedWithOthers(const AudioClip& clip) const;
-    /// Its channels end, and all handles become empty.
+    /// Ends all channels of the sound, and empties all handles.
     void Dispose();
 
-    /// Looks how far the kit is.
+    /// Looks how far the kit has loaded the sound.
     void UpdateLoadState();
     void FinalizeLoading();
 
@@ -65,6 +66,8 @@ private:
     friend class AudioClip;
     friend SoundKit::Result RecordStart(SoundKit::System& system, int32_t driver, SoundHandle& sound, bool loops);
 
+    /// Reads the sound into memory, from where the kit plays it. Returns false when it can't be read.
+    bool ReadBank(const char* path, uint64_t offset, uint32_t length);
     /// Reads the file on the reading thread, and opens it there.
     void LoadCompressedBackground(SoundKit::System& system, const SoundKit::SoundDescription& description,
                                   const char* path, uint64_t offset, uint32_t length);

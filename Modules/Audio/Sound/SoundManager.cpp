@@ -6,7 +6,6 @@
 #include "Modules/Audio/SoundErrors.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -107,6 +106,16 @@ SoundKit::Result SoundManager::CreateSoundInternal(const char* name, uint32_t mo
     return result;
 }
 
+/// How much of the wanted length the file really has.
+static uint32_t FindLengthInFile(const char* path, uint64_t offset, uint32_t length, const char* ownerName)
+{
+    const uint64_t size = FileSystemEntry(path).GetSize();
+    const uint64_t available = size - std::min(size, offset);
+    if (available > 0 && available < length)
+        LogWarning("The file '%s' has been cut short: audio clip \"%s\" ends early.", path, ownerName);
+    return uint32_t(std::min<uint64_t>(length, available));
+}
+
 SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrData, uint32_t mode, AudioClip* owner,
                                              uint32_t length, uint64_t fileOffset,
                                              const SoundKit::SoundDescription* given)
@@ -114,21 +123,18 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
     ProfilerMarker::AutoSample sample(s_LoadFMODSound);
     auto* instance = out = NewWithLabel<Instance>(kMemAudio, mode, owner);
     const bool isFromFile = !given && !(mode & SoundKit::kCreateStream);
-    if (!given)
-    {
-        const uint64_t size = FileSystemEntry(nameOrData).GetSize();
-        const uint64_t available = size - std::min(size, fileOffset);
-        if (available > 0 && available < length)
-            LogWarning("The file '%s' has been cut short: audio clip \"%s\" ends early.", nameOrData,
-                       instance->GetOwnerName());
-        if (isFromFile)
-            length = uint32_t(std::min<uint64_t>(length, available));
-    }
     SoundKit::SoundDescription description;
     if (given)
+    {
         description = *given;
+    }
     else
+    {
+        const uint32_t available = FindLengthInFile(nameOrData, fileOffset, length, instance->GetOwnerName());
+        if (isFromFile)
+            length = available;
         description = {.fileOffset = uint32_t(fileOffset), .length = length, .suggestedType = SoundKit::kBank};
+    }
     description.userData = &instance->m_UserData;
 
     if (isFromFile && mode & SoundKit::kNonBlocking && !(mode & SoundKit::kCreateSample))
@@ -139,16 +145,7 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
     const char* data = nameOrData;
     if (isFromFile && mode & SoundKit::kCreateCompressedSample)
     {
-        AsyncReadCommand command;
-        command.path = nameOrData;
-        command.offset = fileOffset;
-        command.size = length;
-        if (instance->AllocateBankBuffer(length))
-        {
-            command.buffer = instance->m_BankBuffer;
-            GetAsyncReadManager().SyncRequest(command);
-        }
-        if (command.status != kReadComplete)
+        if (!instance->ReadBank(nameOrData, fileOffset, length))
         {
             LogError("Failed reading FSB data for audio clip \"%s\".\nIt lies in %s", instance->GetOwnerName(),
                      nameOrData);
@@ -172,7 +169,7 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
     return SoundKit::kOk;
 }
 
-/// Off the main thread, the instance stays: the main thread hears of the failure when the clip is there.
+/// Fails a load. Off the main thread, the instance stays: the main thread hears of the failure when the clip is there.
 SoundKit::Result SoundManager::FailLoading(Instance*& instance, SoundKit::Result result)
 {
     if (CurrentThread::IsMainThread())
@@ -274,7 +271,7 @@ SoundKit::Result SoundManager::PlayChannel(Instance& instance, SoundChannelInsta
     return result;
 }
 
-/// Who cannot play for another reason than a late stream will never do so: it ends.
+/// A channel whose stream is late waits on. One that can't play for any other reason ends.
 void SoundManager::StartPendingChannels(Instance& instance)
 {
     IntrusiveList<SoundChannelInstance> pending;

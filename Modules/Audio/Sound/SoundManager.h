@@ -18,10 +18,10 @@ public:
     SoundManager(const SoundManager&) = delete;
     ~SoundManager(); ///< waits for what is still being loaded
 
-    /// Once a frame, after the kit's own update.
+    /// Called once a frame, after the kit's own update.
     void Update();
 
-    /// The sound that lies there: an equal one that is loaded already, if both may be shared.
+    /// Loads the sound that lies there. If an equal one is loaded already, and both may be shared, it returns that one.
     SoundHandle GetHandle(const StreamedResource& source, int32_t subSoundIndex, uint32_t mode, uint32_t flags,
                           AudioClip* owner, bool forceNew = false);
     /// Makes a sound out of a description alone: see SoundKit::System::CreateSound. The handle is empty when that
@@ -37,9 +37,10 @@ public:
     SoundHandle IntegrateFMODSound(Instance* instance, const StreamedResource& source, uint32_t flags,
                                    int32_t subSoundIndex, SoundHandle::LoadState state);
 
-    /// The clip may hold sounds that scripts have loaded, and not its file's data alone.
+    /// Adds a clip to those that are unloaded at the end. It may hold sounds that scripts have loaded, and not its
+    /// file's data alone.
     void RegisterClip(ListNode<AudioClip>& node) { m_Clips.PushFront(node); }
-    /// All its sounds, at once. Those that it shares go with the last clip.
+    /// Unloads all sounds of the clip at once. Those that it shares go with the last clip.
     void UnloadClipSounds(AudioClip& clip);
 
 private:

@@ -2,13 +2,13 @@
 
 #include "Runtime/GfxDevice/SharedObject.h"
 
-/// What the handles to a thing share with the thing itself. When it ends, it clears the target, and all handles read as
-/// empty from then on.
+/// The link between a thing and its handles. When the thing ends, it clears the target, and all handles read as empty
+/// from then on.
 template <class T>
 class WeakTarget final : public SharedObject
 {
 public:
-    /// With the thing's own reference.
+    /// Makes the link. The first reference to it is that of the thing itself.
     static SharedObjectRef<WeakTarget> Create(T* thing)
     {
         return Adopt(NewWithLabel<WeakTarget>(kMemAudio, kMemAudio, thing));

@@ -9,7 +9,7 @@ class AudioBehaviour : public Behaviour
     DECLARE_NATIVE_CLASS(AudioBehaviour, Behaviour, 180)
 
 public:
-    /// When it measures how fast it moves. Scripts know the numbers.
+    /// The moment at which the component measures how fast it moves. Scripts know the numbers.
     enum VelocityUpdateMode : int32_t
     {
         kAutomatic = 0, ///< settled by the first update
@@ -22,14 +22,15 @@ public:
 protected:
     AudioBehaviour(MemLabelId label, ObjectCreationMode mode) : Super(label, mode, true) {}
 
-    /// What a rigid body moves goes in fixed steps, all else in frames. Where it is, and how it sounds, follows each
-    /// frame: a halted game has no steps, and in slow motion they are seldom.
+    /// Whether the component measures its velocity in this kind of step. Rigid bodies move in fixed steps, and all else
+    /// in frames. The place, and with it the sound, follows each frame: a halted game has no steps, and in slow motion
+    /// they are seldom.
     bool IsUpdatedIn(VelocityUpdateMode step);
 
-    /// It stands there, and has not come from anywhere.
+    /// Puts it there without counting the way as a movement.
     void AppearAt(const Vector3f& position);
-    /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
-    /// velocity of before.
+    /// Measures the velocity by the way since the last update. An object that is put elsewhere, alone or with the whole
+    /// world, keeps the velocity of before.
     void MeasureVelocity(const Vector3f& position);
     const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity.Get(); }
 

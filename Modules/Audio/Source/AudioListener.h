@@ -24,7 +24,7 @@ public:
     /// Puts the units of all filters on the game object into the mix.
     void ApplyFilters();
 
-    // As of the last update
+    // These are as of the last update.
     const Vector3f& GetPosition() const { return m_Position; }
     const Vector3f& GetVelocity() const { return GetMeasuredVelocity(); }
     const Matrix4x4f& GetWorldToLocalMatrix() const { return m_WorldToLocal; }

@@ -34,7 +34,7 @@ class AudioSource final : public AudioBehaviour
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// Scripts know the numbers.
+    /// The way in which sounds fade with the distance. Scripts know the numbers.
     enum RolloffMode : int32_t
     {
         kLogarithmicRolloff = 0,
@@ -64,8 +64,8 @@ public:
 
     // --- Playing ---
 
-    /// From the beginning; a paused source goes on. At 0 at once, above 0 at that time (see AudioManager::GetDSPTime),
-    /// below 0 after as many seconds.
+    /// Plays from the beginning, or goes on if the source is paused. A time of 0 is at once; above 0 it is a time of
+    /// AudioManager::GetDSPTime; below 0 it is a delay in seconds.
     void Play(double playTime = 0);
     void PlayOneShot(AudioClip& clip, float volumeScale);
     void Stop(bool stopOneShots = true);
@@ -74,7 +74,7 @@ public:
     bool IsPlaying() const; ///< also while it waits for its time
     bool IsVirtual() const; ///< it plays, but others are so much more important that nothing of it is mixed
 
-    // For what has been played, and not begun or ended yet
+    // These concern what has been played, and not begun or ended yet.
     void SetScheduledStartTime(double time) { SetScheduledTime(SoundChannelInstance::kDSPClockStart, time); }
     void SetScheduledEndTime(double time) { SetScheduledTime(SoundChannelInstance::kDSPClockEnd, time); }
 
@@ -99,7 +99,7 @@ public:
     float GetVolume() const { return m_Volume; }
     void SetVolume(float volume);
     float GetPitch() const { return m_Pitch; }
-    /// Below 0 it plays backwards, if the clip's samples lie in memory.
+    /// Sets the pitch. Below 0, the source plays backwards, if the clip's samples lie in memory.
     void SetPitch(float pitch);
     int32_t GetPriority() const { return m_Priority; } ///< 0 is the most important, 256 the least
     void SetPriority(int32_t priority);
@@ -116,7 +116,7 @@ public:
 
     const AnimationCurve& GetCustomCurve(CurveType type) const { return m_Curves[type]; }
     void SetCustomCurve(CurveType type, const AnimationCurve& curve);
-    // The curves' first values. Setting one makes it the same at any distance.
+    // The first values of the curves. Setting one makes it the same at any distance.
     float GetSpatialBlend() const { return GetFirstValue(kSpatialBlendCurve); }
     void SetSpatialBlend(float blend) { SetConstantCurve(kSpatialBlendCurve, blend, 1); }
     float GetReverbZoneMix() const { return GetFirstValue(kReverbZoneMixCurve); }
@@ -153,14 +153,14 @@ public:
 
     // --- For others who play through it ---
 
-    /// Until it is unregistered.
+    /// Has the source play a channel until it is unregistered.
     void RegisterSampleProviderChannel(const SoundChannel& channel);
     void UnregisterSampleProviderChannel(const SoundChannel& channel);
-    /// For the next update. The caller does it in each frame.
+    /// Has the source take a channel over in its next update. The caller adds it in each frame.
     void AddPlayableChannel(const SoundChannel& channel);
-    /// For their channels. Null without a sound system.
+    /// The groups into which others play. Null without a sound system.
     SoundKit::ChannelGroup* GetDryGroup() { return SetupGroups() ? m_DryGroup : nullptr; }
-    /// An output of a graph has clips that play through it now, or has none any more.
+    /// Called when an output of a graph begins to play clips through the source, or has none any more.
     void CountPlayableOutput(bool isPlaying) { m_PlayableOutputCount += isPlaying ? 1 : -1; }
 
     // --- For the audio manager, and for filters ---
@@ -183,7 +183,7 @@ private:
         int32_t clip; // an instance ID
     };
 
-    /// What all channels get, as of the last update.
+    /// The parameters that all channels get, as of the last update.
     struct Parameters
     {
         Vector3f position = Vector3f(0, 0, 0);
@@ -301,7 +301,7 @@ private:
     bool m_IgnoreListenerPause = false;
     bool m_WasStoredByOldVersion = false;
 
-    // What it plays
+    // The channels that play
     SoundChannel m_MainChannel;
     dynamic_array<OneShot> m_OneShots{kMemAudio};
     dynamic_array<SoundChannel> m_ProviderChannels{kMemAudio};
@@ -317,7 +317,7 @@ private:
     bool m_IsWaitingForListener = false; // to play on awake
     int32_t m_PlayableOutputCount = 0;   // that play through it now
 
-    // What it plays through
+    // The way of the sound to the listener
     Parameters m_Parameters;
     SoundKit::ChannelGroup* m_DryGroup = nullptr;
     SoundKit::ChannelGroup* m_WetGroup = nullptr;

@@ -122,7 +122,7 @@ void AudioSource::RebuildDSPChain()
     SetEffectsAsleep(m_AreEffectsAsleep);
 }
 
-/// What nobody hears need not be computed.
+/// Puts the effects to sleep when nobody hears them, which saves their computation.
 void AudioSource::SetEffectsAsleep(bool asleep)
 {
     m_AreEffectsAsleep = asleep;
@@ -135,7 +135,8 @@ void AudioSource::SetEffectsAsleep(bool asleep)
                 unit->SetActive(!asleep && !m_BypassEffects);
 }
 
-/// In seconds. While there are echoes, what comes behind them is needed, too.
+/// For how many seconds the effects can still be heard once the source is silent. Effects behind an echo have to go on
+/// as long as the echo does.
 float AudioSource::GetTailLength() const
 {
     float length = 0;
@@ -228,7 +229,7 @@ bool AudioSource::GetSpatializerFloat(int32_t index, float& value)
 
 constexpr float kAsDecoderHasIt = std::numeric_limits<float>::infinity();
 
-/// With as many parameters as the project's decoder.
+/// Makes sure that there is a decoder with as many parameters as the project's decoder has.
 AudioSource::AmbisonicDecoder& AudioSource::PrepareAmbisonicDecoder()
 {
     if (!m_AmbisonicDecoder)

@@ -38,7 +38,7 @@ void AudioSource::ValidateAndApply()
 
 // --- Once in each update ---
 
-/// In millibels, as reverbs want it.
+/// The mix in millibels, as reverbs want it.
 static int32_t GetReverbRoom(float mix)
 {
     return mix <= 0 ? kNoReverb : mix <= 1 ? int32_t(std::log10(mix) * 2000) : int32_t((mix - 1) * 10000);
@@ -53,7 +53,8 @@ static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& o
     return std::max((kSpeedOfSound - GetAudioManager().GetDopplerFactor() * level * speed) / kSpeedOfSound, 0.000001f);
 }
 
-/// From one update to the next: in between, settings and new sounds may ask for the parameters any number of times.
+/// Measures the velocity from one update to the next. In between, settings and new sounds may ask for the parameters
+/// any number of times.
 void AudioSource::UpdateVelocity()
 {
     const GameObject& gameObject = GetGameObject();
@@ -63,7 +64,7 @@ void AudioSource::UpdateVelocity()
         m_Parameters.velocity = GetMeasuredVelocity();
 }
 
-/// It comes from nowhere: only a rigid body may move it already.
+/// Begins where the object is. It has come from nowhere, so that only a rigid body may give it a velocity.
 void AudioSource::AppearHere()
 {
     AppearAt(GetGameObject().GetTransform()->GetPosition());

@@ -65,7 +65,7 @@ void AudioSource::Play(double playTime)
     GetAudioManager().ScheduleSource(m_ScheduledNode);
 }
 
-/// Without a clip, the first script that makes samples plays.
+/// Plays a source without a clip: it sounds as the first script does that makes samples.
 SoundChannel AudioSource::PlayCustomFilter()
 {
     const GameObject& gameObject = GetGameObject();
@@ -199,7 +199,7 @@ bool AudioSource::IsIdle() const
     return !m_MainChannel && m_OneShots.empty() && m_PlayableChannels.empty() && m_ProviderChannels.empty();
 }
 
-/// Without anything to play, it needs neither updates nor effects, once the last echo is over.
+/// Stops a source that has nothing to play. Once the last echo is over, it needs neither updates nor effects.
 void AudioSource::StopIfIdle()
 {
     m_FilterDSPs.clear(); // the next change puts all of them in their place
@@ -265,7 +265,7 @@ uint64_t AudioSource::GetOwnClock() const
     return manager.GetDSPClock() - (m_IgnoreListenerPause ? 0 : manager.GetPausedFrames());
 }
 
-/// What is to happen later happens later by as much as the pause lasted.
+/// Follows a pause. Everything that is scheduled is put off by as long as it lasted.
 void AudioSource::UpdatePauseState()
 {
     const AudioManager& manager = GetAudioManager();
@@ -290,7 +290,8 @@ void AudioSource::UpdatePauseState()
         });
 }
 
-/// What was still to come then is as far off now. The rest is over.
+/// Moves the clocks of scheduled changes, so that those still to come are as far off now as before. All others are
+/// over.
 void AudioSource::MoveScheduledClocks(uint64_t before, uint64_t now)
 {
     for (const auto type : {SoundChannelInstance::kDSPClockStart, SoundChannelInstance::kDSPClockEnd})

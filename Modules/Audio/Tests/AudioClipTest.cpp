@@ -35,7 +35,7 @@ struct AudioClipTest : testing::Test, AudioSystem
     }
 };
 
-/// What has arrived of a file.
+/// A download of which some bytes have arrived.
 struct FakeDownload final : IWWWStream
 {
     explicit FakeDownload(std::string contents) : file(std::move(contents)) {}

@@ -10,7 +10,7 @@ namespace
 {
 struct AudioEffectsTest : testing::Test, AudioSystem
 {
-    /// What a steady tone becomes, in both loudspeakers. The filter's settings hold from the next update on.
+    /// Measures how loud a steady tone is in both loudspeakers. The filter's settings count from the next update on.
     float MeasureFilteredTone(float hertz)
     {
         PlayFrames(20);

@@ -207,7 +207,8 @@ TEST_F(AudioPlayablesTest, EngineAnswersScripts)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// As in a pause menu: before the sound begins, in the last frame before it does, and in the midst of it.
+/// Time stands while a menu pauses the game: before the sound begins, in the last frame before it does, or in the
+/// middle of it.
 TEST_F(AudioPlayablesTest, DelaysLastLongerWhileTimeStands)
 {
     for (const int framesBefore : {2, 5, 9})

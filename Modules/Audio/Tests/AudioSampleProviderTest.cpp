@@ -155,7 +155,7 @@ TEST_F(AudioSampleProviderTest, AnySpeedComesToAnEnd)
         }
 }
 
-/// One thread fills it, another one plays it: nothing is lost, or comes twice.
+/// One thread fills it while another one plays it. Nothing may be lost, or come twice.
 TEST_F(AudioSampleProviderTest, TwoThreadsShareIt)
 {
     constexpr uint32_t kCount = 200000;

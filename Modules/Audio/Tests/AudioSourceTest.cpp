@@ -202,8 +202,8 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01f); // 34 m/s of 340
 }
 
-/// Or else shots would chirp, whose script puts them where they are fired, and all sounds when the camera changes
-/// sides.
+/// Otherwise, shots would chirp when their script puts them where they are fired, and so would all sounds when the
+/// camera changes sides.
 TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
 {
     AudioSource& source = AddSource();
@@ -224,7 +224,8 @@ TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
     }
 }
 
-/// What a rigid body moves stands still between fixed steps. All else is heard at once, also while the game is halted.
+/// Things that a rigid body moves stand still between fixed steps. All others are heard at once, even while the game is
+/// halted.
 TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
 {
     struct Physics : FakePhysics
@@ -436,7 +437,7 @@ TEST_F(AudioSourceTest, MusicOfAPauseMenuPlaysOn)
     EXPECT_TRUE(isHeard());
 }
 
-/// As by a menu, at whose end the sound thread may well be faster than the next update.
+/// A menu may change the settings. When it closes, the sound thread may well be faster than the next update.
 TEST_F(AudioSourceTest, WhatChangesInAPauseHoldsFromItsEndOn)
 {
     AudioSource& source = AddSource();

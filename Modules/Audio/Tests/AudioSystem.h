@@ -17,13 +17,13 @@
 
 #include <gtest/gtest.h>
 
-/// With sources and clips to play.
+/// Has sources and clips to play.
 struct AudioSystem : ScriptingSystem, AudioOutput
 {
     explicit AudioSystem(const GameData::StoredObject& settings = MakeSettings()) : AudioOutput(settings) {}
     ~AudioSystem() { DestroyAllObjects(); }
 
-    /// On a game object of its own, which has other components, too. Plays when it is told.
+    /// Adds a source on a game object of its own, which has other components, too. It plays when it is told.
     static AudioSource& AddSource(ComponentNames components = {"Transform", "AudioSource"});
 
     /// A stored clip of a tone.

@@ -27,7 +27,7 @@ constexpr struct
 } kParameters[] = {{"Volume"},  {"Wet"},  {"Cutoff", 3000, 30}, {"Ratio", 4, -1}, {"Duck"},
                    {"Ducking"}, {"Echo"}, {"Pitch", 1, 0.01F}};
 
-/// What scripts have made of the mixer, and of the sources that play into it.
+/// The settings that scripts have given to the mixer, and to the sources that play into it.
 struct Settings
 {
     struct Source
@@ -145,7 +145,7 @@ struct MixerStoriesTest : testing::Test, MixerSystem
         else
             FindMixer().ClearFloat(kParameters[parameter].name);
     }
-    /// They go on as they were.
+    /// Changes the output device. All sounds go on as they were.
     void ChangeDevice()
     {
         manager.ResetSoundSystem();

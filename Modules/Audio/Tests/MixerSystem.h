@@ -27,7 +27,7 @@ struct MixerSystem : AudioSystem
     static AudioMixer& FindMixer(const std::string& name = "Mixer"); ///< throws when there is none
     static AudioSource& FindSource(const std::string& name);
 
-    /// So much time passes in each of the frames that follow.
+    /// Sets how much time passes in each of the frames that follow.
     static void SetFrameTime(float seconds);
     /// Once all changes have had their time.
     float Measure(float hertz);

@@ -21,7 +21,7 @@ struct SoundDecoderTest : testing::Test, JobThreads, AudioSystem
         return AudioSampleProvider::Acquire(id);
     }
 
-    /// Until it has no more, or there are enough.
+    /// Consumes samples until the provider has no more, or until there are enough.
     static std::vector<float> ConsumeAll(AudioSampleProvider& provider, size_t most)
     {
         std::vector<float> all;

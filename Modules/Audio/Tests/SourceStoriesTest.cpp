@@ -90,7 +90,7 @@ const Setting kSettings[] = {
 };
 using Choices = std::array<int, std::size(kSettings)>; // -1: as it was made
 
-/// What leaves no trace once it plays again.
+/// Something that leaves no trace once the source plays again.
 struct Event
 {
     const char* name;
@@ -395,7 +395,7 @@ struct Watched
         else
             plays = place < length;
     }
-    /// Or has ended in this moment.
+    /// Whether the sound is about to end, or has just ended.
     bool IsNearEnd() const { return length - place < 2 * AudioOutput::kBlock; }
 
     std::string FindDifference() const

@@ -12,7 +12,7 @@
 
 namespace
 {
-/// What the cameras of a machine were told, and who hears their pictures.
+/// The cameras of a machine: what they were told, and who gets their pictures.
 struct Cameras
 {
     std::vector<std::string> names;

@@ -18,7 +18,7 @@ class BaseVideoTexture : public Texture
 public:
     using Texture::Texture;
 
-    // All that are awake, in the order in which they awoke.
+    // These concern all textures that are awake, in the order in which they awoke.
     static void UpdateAll();
     static void PauseAll();
     static void StopAll();
@@ -29,7 +29,7 @@ public:
     bool IsPlaying() const { return m_IsPlaying; }
     bool DidUpdateThisFrame() const { return m_DidUpdateThisFrame; }
 
-    /// Clockwise, in degrees.
+    /// How far the picture has to be turned clockwise, in degrees.
     virtual int GetVideoRotationAngle() const { return 0; }
     virtual bool IsVideoVerticallyMirrored() const { return false; }
 
@@ -46,15 +46,15 @@ protected:
 
     /// Brings a new picture, if there is one.
     virtual void UpdateVideo() = 0;
-    /// Of four bytes.
+    /// The format of the picture, with four bytes for each pixel.
     virtual GraphicsFormat GetGraphicsFormatOfPicture() const { return kFormatRGBA8_UNorm; }
 
-    /// Makes room for a picture, which is black. Its lowest row comes first.
+    /// Makes room for a picture, which is black at first. Its lowest row comes first.
     void InitVideoMemory(int width, int height);
     void ReleaseVideoMemory() { m_Picture.reset(); }
     const Image* GetPicture() const { return m_Picture.get(); } ///< null without room for one
     Image* GetPicture() { return m_Picture.get(); }
-    /// To the device.
+    /// Sends the picture to the graphics device.
     void UploadPicture();
 
 private:

@@ -9,7 +9,7 @@
 
 namespace
 {
-/// What is asked for when a camera does not tell what it can do.
+/// The rates to ask for when a camera does not tell what it can do.
 constexpr Host::CameraFormat::Rates kAnyRate = {0, INFINITY};
 constexpr std::pair<int32_t, int32_t> kUsualSizes[] = {{192, 144}, {320, 240}, {480, 360},
                                                        {640, 480}, {960, 540}, {1280, 720}};

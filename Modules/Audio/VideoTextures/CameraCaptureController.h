@@ -22,15 +22,15 @@ public:
     CameraCaptureController(const CameraCaptureController&) = delete;
     ~CameraCaptureController() { Pause(); }
 
-    /// Takes the camera's format whose size and rate are nearest. False when it can't be used.
+    /// Chooses the camera's format whose size and rate are nearest. Returns false when the camera can't be used.
     bool Initialize(size_t device, int32_t width, int32_t height, double rate);
     void Start();
     void Pause(); ///< no picture comes after it
 
     [[nodiscard]] Mutex::AutoLock Lock() { return Mutex::AutoLock(m_Mutex); }
-    // With the lock:
+    // These need the lock.
     bool HasTarget() const { return m_Target != nullptr; }
-    /// Pictures of other sizes are left out. Null: all of them.
+    /// Sets the image that gets the pictures. Those of other sizes are left out, and without an image, all of them are.
     void SetTarget(const ImageReference* target) { m_Target = target; }
     /// Whether a picture has come since the last call, and its size.
     bool TakeUpdate(int32_t& width, int32_t& height);
@@ -47,12 +47,13 @@ private:
     bool m_IsUpdated = false;
 };
 
-/// A camera as scripts see it.
+/// A camera in the form that scripts see.
 struct CaptureDevice
 {
     core::string name; ///< unlike those of the others
     bool isFrontFacing;
 };
 dynamic_array<CaptureDevice> EnumerateCaptureDevices();
-/// -1, with an error in the log, when there is none. Without a name: the first one.
+/// Finds a camera by its name. Returns -1, and logs an error, when there is none. An empty name stands for the first
+/// camera.
 int32_t FindCaptureDevice(const core::string& name);

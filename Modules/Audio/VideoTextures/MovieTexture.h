@@ -2,7 +2,7 @@
 
 #include "Runtime/Graphics/Texture.h"
 
-/// Only so that old games load: it shows nothing.
+/// Exists only so that old games load: it shows nothing.
 class MovieTexture final : public Texture
 {
     DECLARE_NATIVE_CLASS(MovieTexture, Texture, 152)

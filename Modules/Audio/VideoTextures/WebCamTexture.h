@@ -21,7 +21,7 @@ class WebCamTexture final : public BaseVideoTexture
 public:
     WebCamTexture(MemLabelId label, ObjectCreationMode mode);
 
-    /// The first camera's, as long as nobody chose one.
+    /// The name of the chosen camera. It is the first one as long as nobody chose any.
     core::string GetDeviceName() const;
     void SetDeviceName(core::string_ref name) { Change(m_DeviceName, core::string(name)); }
     int32_t GetRequestedWidth() const { return m_RequestedWidth; }
@@ -35,9 +35,9 @@ public:
     void Pause() override;
     void Stop() override;
 
-    /// Black while there is no picture.
+    /// The colour of a pixel. It is black while there is no picture.
     ColorRGBAf GetPixel(int x, int y) const;
-    // As long as the first picture has not come, they leave the colours as they are.
+    // These leave the colours as they are until the first picture has come.
     TextureAccessResult GetPixels(int x, int y, int width, int height, ColorRGBAf* out) const;
     TextureAccessResult GetPixels32(ColorRGBA32* out) const; ///< all of them
 

@@ -7,7 +7,7 @@ namespace
 {
 constexpr float kSmallest = 1e-12f;
 
-/// Of the first three lanes.
+/// The dot product of the first three lanes.
 float Dot3(Float4 a, Float4 b)
 {
     const Float4 product = a * b;

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// Something that cloths don't enter: all that lies between two spheres, or a single one. Spheres are a centre and a
+/// Something that cloths don't enter: a sphere, or two spheres with everything between them. A sphere is a centre and a
 /// radius.
 class ClothCapsule
 {
@@ -15,31 +15,32 @@ public:
         Float4 second;
     };
 
-    /// During one step it moves from one place to the other.
+    /// Makes a capsule that moves from one place to the other during a step.
     ClothCapsule(const Ends& from, const Ends& to);
 
-    /// A bit for each of the particles that is inside, or within reach.
+    /// Returns a bit for each particle that is inside, or within reach.
     uint32_t FindNear(const FourParticles& particles, Float4 reach) const;
-    /// No point of it goes further in a step.
+    /// Returns the longest way that any point of the capsule goes in a step.
     float GetWay() const { return m_Way; }
-    /// Across it, where it is widest.
+    /// Returns the diameter of the capsule where it is widest.
     float GetWidth() const { return 2 * std::max(m_To.first[3], m_To.second[3]); }
 
     /// The way out for a particle that has gone from `previous` to `position`; zero when it is outside. Friction also
     /// holds it back. A continuous search finds particles that have gone right through.
     Float4 PushOut(Float4 previous, Float4 position, float friction, bool isContinuous) const;
 
-    /// How far it is along a direction until nothing of it is ahead any more; 0 when nothing is.
+    /// Returns how far one has to go in a direction until nothing of the capsule is ahead any more. It is 0 if nothing
+    /// is.
     float FindFarSide(Float4 position, Float4 direction) const;
     const Ends& GetEnds() const { return m_To; }
 
 private:
     struct Nearest
     {
-        float place; ///< between the ends
-        Float4 away; ///< from there to the particle
+        float place; ///< where the nearest point lies between the ends
+        Float4 away; ///< the way from there to the particle
         float distance;
-        float radius; ///< there
+        float radius; ///< the capsule's radius there
     };
     static Nearest FindNearest(const Ends& ends, Float4 position);
     bool FindEntry(Float4 previous, Float4 position, Nearest& entry) const;

@@ -28,7 +28,7 @@ Vector3f GetPosition(Float4 particle)
     return Vector3f(particle[0], particle[1], particle[2]);
 }
 
-/// What has no inverse mass never moves by itself.
+/// Whether a particle is fixed. Without an inverse mass, it never moves by itself.
 bool IsFixed(Float4 particle)
 {
     return particle[3] == 0;
@@ -65,7 +65,8 @@ dynamic_array<Edge> FindEdges(const dynamic_array<uint32_t>& triangles)
     return edges;
 }
 
-/// Its two triangles make a quad: they have their widest angles opposite to it, right ones or nearly so.
+/// Whether the edge is the diagonal of a quad. The angles opposite to it are then the widest in both triangles, and
+/// right ones or nearly so.
 bool IsDiagonal(Particles particles, const Edge& edge)
 {
     constexpr float kNearlyRight = 0.2f; // a cosine
@@ -127,7 +128,8 @@ private:
     size_t m_FirstOpen = 0;
 };
 
-/// From one triangle into the other, when both are laid flat. 0: the straight way leads past their edge.
+/// The distance between the far corners of two triangles that share an edge, when both are laid flat. It is 0 when the
+/// straight way leads past the edge.
 float GetWayAcross(Particles particles, const Edge& edge)
 {
     const Vector3f a = GetPosition(particles[edge.a]), side = GetPosition(particles[edge.b]) - a;
@@ -142,7 +144,7 @@ float GetWayAcross(Particles particles, const Edge& edge)
     return crossing >= 0 && crossing <= length ? std::hypot(second.x - first.x, height) : 0;
 }
 
-/// From the fixed particles to all others, through the cloth.
+/// Ties each particle to a fixed one, as far away as it is through the cloth.
 void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_array<ClothLinks>& out)
 {
     struct Way

@@ -4,11 +4,11 @@
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// What a link between two particles of a cloth resists.
+/// The deformations that a link between two particles of a cloth resists.
 enum ClothLinkKind : uint32_t
 {
     kClothStretching,
-    kClothShearing, ///< across a quad
+    kClothShearing, ///< lies across a quad
     kClothBending,
     kClothLinkKindCount
 };
@@ -22,20 +22,20 @@ struct ClothLinks
     Float4 length;
 };
 
-/// How the particles of a cloth hold together, as they lie when it is made.
+/// The links that hold the particles of a cloth together. They are made for the shape that the cloth has at first.
 struct ClothFabric
 {
-    /// Particles are positions with their inverse masses; what has none never moves by itself. Three indices a
-    /// triangle, all below the number of particles.
+    /// Particles are positions with their inverse masses. Those with an inverse mass of 0 never move by themselves. A
+    /// triangle is three indices, all below the number of particles.
     ClothFabric(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
 
-    /// As if it had been made so many times as large, along each axis.
+    /// Scales the fabric along each axis, as if it had been made in that size.
     void Scale(const Vector3f& ratio);
 
     dynamic_array<ClothLinks> links[kClothLinkKindCount];
-    /// From each particle to the nearest fixed one, as long as the way through the cloth.
+    /// These lead from each particle to the nearest fixed one. They are as long as the way through the cloth.
     dynamic_array<ClothLinks> tethers;
 
 private:
-    dynamic_array<Float4> m_Particles; // as it was made, and the one behind them
+    dynamic_array<Float4> m_Particles; // as the cloth was made, and one more that no link moves
 };

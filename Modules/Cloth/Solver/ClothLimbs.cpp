@@ -31,7 +31,7 @@ bool IsCrossed(const Vector3f& a, const Vector3f& b, const Vector3f& c, const Ve
 }
 } // namespace
 
-/// Where it is fixed, on average. False when it isn't.
+/// Finds the mean place of the fixed particles. False when there are none.
 bool ClothSimulation::FindFixedCenter(Vector3f& center) const
 {
     center = Vector3f::kZero;

@@ -42,7 +42,7 @@ bool AreSame(const dynamic_array<Float4>& a, const dynamic_array<Float4>& b)
     return a.size() == b.size() && memcmp(a.data(), b.data(), a.size() * sizeof(Float4)) == 0;
 }
 
-/// What a matrix makes of positions.
+/// The columns of a matrix, which is applied to positions.
 struct Columns
 {
     explicit Columns(const Matrix3x3f& matrix)
@@ -54,7 +54,7 @@ struct Columns
     Float4 x, y, z;
 };
 
-/// Between two rotations, in radians.
+/// The angle between two rotations, in radians.
 float GetAngle(const Quaternionf& a, const Quaternionf& b)
 {
     return 2 * std::acos(std::min(std::abs(Dot(a, b)), 1.0f));
@@ -201,7 +201,8 @@ std::span<Float4> ClothSimulation::Constraints::Edit(uint32_t count)
     return {m_To.data(), count};
 }
 
-/// Nobody may tell new ones for a while, and nothing is on its way from the old ones.
+/// Scales the constraints. Nobody may tell new ones for a while, and nothing is on its way from the old ones
+/// afterwards.
 void ClothSimulation::Constraints::Scale(const Vector3f& ratio)
 {
     const float ofRadius = (std::abs(ratio.x) + std::abs(ratio.y) + std::abs(ratio.z)) / 3;
@@ -289,7 +290,7 @@ bool ClothSimulation::IsDisturbed() const
            !AreSame(m_PreviousSpheres, m_Spheres);
 }
 
-/// What was on its way has arrived.
+/// Ends all movement: the particles are where they were going.
 void ClothSimulation::Settle()
 {
     m_From = m_To;
@@ -299,7 +300,7 @@ void ClothSimulation::Settle()
     m_HasNewSettings = false;
 }
 
-/// Of all that particles have gone in this step.
+/// The longest way that any particle has gone in this step.
 float ClothSimulation::GetLongestWay() const
 {
     float square = 0;
@@ -473,8 +474,8 @@ void ClothSimulation::MarkTouching(uint32_t particle)
     m_Particles[particle][3] = m_InverseMasses[particle] / (1 + m_Settings.collisionMassScale);
 }
 
-/// From within its limits, no particle has a longer way out of an obstacle than that is wide. One that has is being
-/// carried off.
+/// Whether a particle is farther out of its limits than an obstacle is wide. Then the obstacle carries it off, for no
+/// particle within its limits has such a long way out of it.
 bool ClothSimulation::IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const
 {
     if (motion.IsEmpty())

@@ -9,7 +9,7 @@
 
 #include <span>
 
-/// A point of a triangle that collides like a particle.
+/// A point of a triangle. It collides as particles do.
 struct ClothVirtualParticle
 {
     uint32_t corners[3];
@@ -32,13 +32,14 @@ public:
     ClothSimulation(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
 
     void SetSettings(const ClothSettings& settings);
-    // Along the axes of the world.
+    // Both are along the axes of the world.
     void SetGravity(const Vector3f& gravity);
-    void SetAcceleration(const Vector3f& acceleration); ///< beside gravity
+    void SetAcceleration(const Vector3f& acceleration); ///< is added to gravity
 
     // --- What it bumps into ---
 
-    /// Centres and radii. If they have moved, they do so while it simulates; else they are new.
+    /// Spheres are a centre and a radius. With `haveMoved`, they move from their old places during the simulation.
+    /// Otherwise they are new.
     void SetSpheres(std::span<const Float4> spheres, bool haveMoved);
     struct SpherePair
     {
@@ -46,42 +47,44 @@ public:
 
         uint32_t first, second;
     };
-    /// All between two spheres. Indices of spheres that don't exist do nothing.
+    /// A capsule is everything between two spheres. Indices of spheres that don't exist do nothing.
     void SetCapsules(std::span<const SpherePair> capsules);
-    /// Those with corners that don't exist are left out.
+    /// Particles with corners that don't exist are left out.
     void SetVirtualParticles(std::span<const ClothVirtualParticle> particles);
-    /// The only ones that collide with each other and with other cloths. None: all do.
+    /// Only these particles collide with each other and with other cloths. An empty list stands for all.
     void SetCollidingParticles(std::span<const uint32_t> particles);
 
     // --- Its frame ---
 
-    /// Where it will be when the next simulation is done.
+    /// Tells where the cloth's frame will be when the next simulation is done.
     void MoveFrame(const Vector3f& position, const Quaternionf& rotation);
-    /// The cloth comes along, and feels nothing: neither the way, nor how fast the frame turns out to be after it.
+    /// Takes the cloth along to another place. It feels nothing of the way, nor of how fast the frame moves right after
+    /// it.
     void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
-    /// It gets another one, and stays where it is in the world.
+    /// Gives the cloth another frame. It stays where it is in the world.
     void ReplaceFrame(const Vector3f& position, const Quaternionf& rotation);
 
     // --- Its particles ---
 
     uint32_t GetParticleCount() const { return m_ParticleCount; }
-    /// Positions with their inverse masses.
+    /// Returns positions with their inverse masses.
     std::span<const Float4> GetParticles() const { return {m_Particles.data(), m_ParticleCount}; }
-    /// Puts them there, at rest.
+    /// Puts the particles at these places, at rest.
     void PlaceParticles(std::span<const Float4> positions);
     /// Cloth that begins in the middle of a stride has a leg sticking through it, and would stay hooked on it. This
     /// puts it over such limbs, to the side that its normals point to.
     void PutOverLimbs(std::span<const uint32_t> triangles, std::span<const Vector3f> normals);
-    /// Moves each by so much. They keep their speed.
+    /// Moves each particle by its way. Particles keep their speed.
     void MoveParticles(std::span<const Float4> ways);
-    /// The whole cloth becomes so many times as large, along each axis of its frame.
+    /// Scales the whole cloth along each axis of its frame.
     void Scale(const Vector3f& ratio);
 
-    /// Spheres, one for each particle, that it must not leave, or must not enter.
+    /// Spheres that particles must not leave, or must not enter. There is one for each particle.
     class Constraints
     {
     public:
-        /// To be written whole. They take effect bit by bit, until the next simulation is done.
+        /// Returns the new values, all of which have to be written. They take effect bit by bit, until the next
+        /// simulation is done.
         std::span<Float4> Edit(uint32_t count);
         void Clear();
         bool IsEmpty() const { return m_To.empty(); }
@@ -99,7 +102,7 @@ public:
     Constraints motion;
     Constraints separation;
 
-    void* owner = nullptr; ///< for whoever made it
+    void* owner = nullptr; ///< belongs to whoever made the cloth
 
     /// Cloths sleep when all of their particles have been slow for a while, and nothing changes.
     void WakeUp() { m_RestTime = 0; }
@@ -110,9 +113,9 @@ public:
 
     Float4 ToWorld(Float4 place) const;
     Float4 FromWorld(Float4 place) const;
-    /// Copies of those that collide with their like.
+    /// Copies the particles that collide with those of any cloth.
     void GetCollidingParticles(dynamic_array<Float4>& particles) const;
-    /// Takes them back, in the same order, with new positions.
+    /// Takes these particles back with new positions, in the same order.
     void MoveCollidingParticles(std::span<const Float4> particles);
 
 private:
@@ -135,7 +138,7 @@ private:
     void ForgetJumps(float time);
     void Settle();
     float GetLongestWay() const;
-    /// Of a value from 0 to 1, how much takes effect in one step.
+    /// Returns how much of a value from 0 to 1 takes effect in one step.
     float GetShare(float value) const;
 
     void Step();
@@ -156,33 +159,33 @@ private:
     Vector3f m_Gravity = Vector3f::kZero;
     Vector3f m_Acceleration = Vector3f::kZero;
 
-    dynamic_array<Float4> m_Particles{kMemPhysics}; // and one that no link moves
+    dynamic_array<Float4> m_Particles{kMemPhysics}; // the last one isn't moved by any link
     dynamic_array<Float4> m_Previous{kMemPhysics};
-    dynamic_array<float> m_InverseMasses{kMemPhysics}; // those in m_Particles are less while they touch something
+    dynamic_array<float> m_InverseMasses{kMemPhysics}; // those in m_Particles are less during a touch
 
     dynamic_array<Float4> m_Spheres{kMemPhysics};
     dynamic_array<Float4> m_PreviousSpheres{kMemPhysics};
     dynamic_array<SpherePair> m_Capsules{kMemPhysics};
-    dynamic_array<ClothCapsule> m_Obstacles{kMemPhysics}; // of this step
+    dynamic_array<ClothCapsule> m_Obstacles{kMemPhysics}; // capsules of this step
     dynamic_array<ClothVirtualParticle> m_VirtualParticles{kMemPhysics};
     dynamic_array<uint32_t> m_CollidingParticles{kMemPhysics};
     NearPairs m_NearPairs;
 
-    // Its frame goes from one to the other, and is at the third.
+    // The cloth's frame goes from the first of these to the second. The third is where it is now.
     Frame m_From;
     Frame m_To;
     Frame m_Frame;
     Vector3f m_FrameVelocity = Vector3f::kZero;
-    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // in the last step
-    int m_TimesUntilSpeedIsKnown = 0;                 // after a jump
-    FrameSpeed m_FrameSpeeds[2];                      // in the last simulations
+    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last step
+    int m_TimesUntilSpeedIsKnown = 0;                 // is set after a jump
+    FrameSpeed m_FrameSpeeds[2];                      // those of the last simulations
 
-    // Of this step
+    // These belong to the present step.
     float m_Step = 0;     // in seconds
-    float m_LastStep = 0; // the one before; 0: none
-    float m_Begin = 0;    // of all that is simulated at once, from 0 to 1
+    float m_LastStep = 0; // the length of the step before, or 0 if there was none
+    float m_Begin = 0;    // the step's part of the time that is simulated at once, from 0 to 1
     float m_End = 1;
-    bool m_IsSpeedKnown = true; // of its frame before it
+    bool m_IsSpeedKnown = true; // how fast the frame was before this step
 
     float m_RestTime = 0;
     bool m_HasNewSettings = true;

@@ -13,7 +13,7 @@
 class ClothSolver
 {
 public:
-    /// Whether two cloths may touch.
+    /// Says whether two cloths may touch.
     using Filter = bool (*)(const ClothSimulation& a, const ClothSimulation& b);
     explicit ClothSolver(Filter filter) : m_Filter(filter) {}
 
@@ -24,7 +24,7 @@ public:
     void Simulate(uint32_t cloth, float time) { m_Cloths[cloth]->Simulate(time); }
     void CollideCloths();
 
-    float interCollisionDistance = 0; ///< that particles of different cloths keep
+    float interCollisionDistance = 0; ///< the distance that particles of different cloths keep
     float interCollisionStiffness = 0;
 
 private:

@@ -13,13 +13,13 @@ inline FourParticles operator-(const FourParticles& a, const FourParticles& b)
 {
     return {a.x - b.x, a.y - b.y, a.z - b.z, a.w - b.w};
 }
-/// Of the positions.
+/// Returns the dot products of the positions.
 inline Float4 Dot(const FourParticles& a, const FourParticles& b)
 {
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
-/// Four rows become four columns, or the other way round.
+/// Returns the columns of four rows, or the rows of four columns.
 inline FourParticles Transpose(Float4 a, Float4 b, Float4 c, Float4 d)
 {
     const Float4 xyOfAB = Shuffle<0, 4, 1, 5>(a, b), xyOfCD = Shuffle<0, 4, 1, 5>(c, d);

@@ -6,13 +6,12 @@
 #include <cmath>
 #include <span>
 
-/// Keeps particles apart. It remembers how they lay the last time, which makes it quick when they have hardly moved
-/// since.
+/// Keeps particles apart. It remembers how they lay the last time: if they have hardly moved since, it is quick.
 class NearPairs
 {
 public:
-    /// Those that are nearer to each other than the distance, and for which `mayCollide(i, j)`. With a stiffness of 1
-    /// they make way at once. The last lane of a particle is its inverse mass.
+    /// Pushes particles apart that are nearer to each other than the distance, if `mayCollide(i, j)` returns true. With
+    /// a stiffness of 1 they are pushed all the way at once. The last lane of a particle is its inverse mass.
     template <class Filter>
     void PushApart(std::span<Float4> particles, float distance, float stiffness, Filter mayCollide)
     {
@@ -37,7 +36,8 @@ public:
     }
 
 private:
-    /// Along the longest side. False when there are none, or some are nowhere.
+    /// Sorts the particles along the longest side. Returns false if there are none, or if the place of some isn't a
+    /// number.
     bool Sort(std::span<const Float4> particles);
 
     dynamic_array<uint32_t> m_Order{kMemPhysics};

@@ -74,7 +74,7 @@ SkinnedMeshRenderer& GetRenderer(const Cloth& cloth)
 
 void SetPins(Cloth& cloth, int value);
 
-/// With its upper edge fixed.
+/// Gives the cloth a curtain's mesh, whose upper edge is fixed.
 void SetCurtain(Cloth& cloth, int value)
 {
     static const auto getMesh = [](int index) -> Mesh&
@@ -88,8 +88,7 @@ void SetCurtain(Cloth& cloth, int value)
     SetPins(cloth, 0);
 }
 
-/// Which particles are fixed: the whole edge, or every other one of it; or the edge, while all others may go only so
-/// far.
+/// Fixes the whole upper edge or every other particle of it, or fixes it while all others may go only so far.
 void SetPins(Cloth& cloth, int value)
 {
     const Mesh& mesh = *GetRenderer(cloth).GetMesh();
@@ -211,7 +210,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         return cloth;
     }
 
-    /// As it is drawn.
+    /// The vertices as they are drawn.
     static std::vector<Vector3f> GetVertices(const Cloth& cloth)
     {
         Mesh& mesh = *Mesh::Create();
@@ -224,7 +223,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         return vertices;
     }
 
-    /// Where all hang when nothing moves any more, or after two minutes.
+    /// Returns the places of all particles when nothing moves any more, or after two minutes.
     static std::vector<Vector3f> ComeToRest(Curtains& curtains)
     {
         for (auto& curtain : curtains.members)

@@ -81,7 +81,7 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
         StopPhysics();
     }
 
-    /// Without bones.
+    /// Adds a flag whose mesh has no bones.
     static Cloth& AddFlag(const Vector3f& position)
     {
         GameObject& pole = MakeGameObject("Pole", position);

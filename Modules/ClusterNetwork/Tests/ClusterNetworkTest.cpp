@@ -18,7 +18,7 @@ using testing::ElementsAre;
 
 namespace
 {
-/// The other end of a connection, byte by byte.
+/// The other end of a connection. It speaks the protocol byte by byte.
 struct Peer
 {
     explicit Peer(int port) : stream(Socket::Connect("127.0.0.1", uint16_t(port), 5000), true) {}

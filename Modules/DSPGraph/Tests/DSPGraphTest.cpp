@@ -101,7 +101,7 @@ struct DSPGraphTest : testing::Test, ScriptingSystem
     {
         return NewWithLabel<const TestKernel*>(label, &kernel);
     }
-    /// Its one output is 1 everywhere.
+    /// Adds a node whose only output is 1 everywhere.
     DSPHandle AddSource()
     {
         static const TestKernel s_One = [](uint64_t argument, uint64_t reason)

@@ -24,7 +24,7 @@ struct PlayableDirectorTest : testing::Test, DirectorSystem
         TakeEvents();
     }
 
-    /// Its asset lasts for 5 seconds.
+    /// Makes a director whose asset lasts for 5 seconds.
     static PlayableDirector& MakeDirector()
     {
         return static_cast<PlayableDirector&>(
@@ -124,7 +124,7 @@ const Deed kChanges[] = {
     {"activate", [](PlayableDirector& director, ScriptingExceptionPtr*, int choice)
      { director.GetGameObject().SetActive(choice % 3 != 0); }},
 };
-/// What must change nothing.
+/// Deeds that must make no difference.
 const Deed kDisturbances[] = {
     {"is disabled and enabled",
      [](PlayableDirector& director, ScriptingExceptionPtr*, int)

@@ -36,7 +36,7 @@ public:
     Film(ToldStory& story, const TemporaryFolder& folder);
     ~Film();
 
-    /// Below the playable that the asset has made.
+    /// Builds the timeline below the playable that the asset has made.
     void Build(Playable& root) const;
     /// Clips follow the time of all.
     void PrepareFrame(Playable& root) const;
@@ -197,7 +197,7 @@ private:
     }
 };
 
-/// What figures do on their own: a clip, on and on.
+/// The life that figures lead on their own: they play a clip, on and on.
 class Life
 {
 public:

@@ -148,7 +148,7 @@ void AtlasPacker::Take(const GlyphRect& place)
     m_Space.used.push_back(place);
 }
 
-/// Of two equal ones, the first goes.
+/// Removes free rectangles that lie inside others. Of two equal ones, the first is removed.
 void AtlasPacker::RemoveContained(const dynamic_array<uint32_t>& suspects)
 {
     dynamic_array<GlyphRect>& free = m_Space.free;
@@ -195,7 +195,7 @@ bool AtlasPacker::Pack(GlyphMarshallingStruct& glyph)
 
 // --- Many at once ---
 
-/// Of equal ones, the first stays the better one.
+/// Notes a place when it is among the best ones. Of places with equal scores, the first one counts as the better one.
 void AtlasPacker::SizeClass::Add(const Score& score, uint32_t number)
 {
     if (score >= others)
@@ -286,7 +286,7 @@ void AtlasPacker::FindPlaceWithMostContact(SizeClass& sizeClass) const
     }
 }
 
-/// Of all that are left, but no glyph from `end` on.
+/// Chooses the size class with the best place among all glyphs that are left. It looks at no glyph from `end` on.
 AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeClasses, uint32_t end)
 {
     SizeClass* choice = nullptr;

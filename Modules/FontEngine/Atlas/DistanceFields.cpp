@@ -94,7 +94,7 @@ const uint8_t* SampledField::GetShapeRow(int32_t y) const
     return y >= 0 && y < m_Shape.height ? m_Shape.pixels.data() + size_t(y) * m_Shape.width : m_EmptyRow.data();
 }
 
-/// Where the row differs from the one before.
+/// Notes the places where the row differs from the one before.
 void SampledField::NoteChanges(int32_t y)
 {
     const uint8_t* before = GetShapeRow(y - 1);

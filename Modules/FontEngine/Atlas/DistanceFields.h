@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-/// One byte a pixel, from the top row.
+/// A picture with one byte for each pixel. It begins with the top row.
 struct GrayPicture
 {
     int32_t width = 0;
@@ -10,11 +10,13 @@ struct GrayPicture
     dynamic_array<uint8_t> pixels{kMemTempJobAlloc};
 };
 
-// How far each pixel lies from the outline of a shape: 127.5 on it, 255 at the depth of `spread` + 1 pixels inside, and
-// 0 as far outside. The field is larger than the shape by the spread on each side. Any thread may ask.
+// These compute how far each pixel lies from the outline of a shape. A value is 127.5 on the outline, 255 at a depth of
+// `spread` + 1 pixels inside, and 0 as far outside. The field is larger than the shape by the spread on each side. Any
+// thread may call them.
 
-/// Of a shape of whole pixels: all that are not 0. The field has one pixel for a square of `factor` of them.
+/// Takes a shape of whole pixels: all that are not 0. Each pixel of the field stands for a square of `factor` by
+/// `factor` of them.
 GrayPicture ComputeSampledDistanceField(const GrayPicture& shape, int32_t factor, int32_t spread);
 
-/// Of a smooth shape, whose edge pixels tell how much of them it covers.
+/// Takes a smooth shape, whose edge pixels tell how much of them it covers.
 GrayPicture ComputeAntiAliasedDistanceField(const GrayPicture& shape, int32_t spread);

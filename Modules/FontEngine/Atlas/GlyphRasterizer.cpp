@@ -71,7 +71,7 @@ static void CopyColors(const FT_Bitmap& source, GrayPicture& picture)
     }
 }
 
-/// From any number of gray levels, black and white among them.
+/// Copies a picture with any number of gray levels. Black and white count as two.
 static void CopyGray(const FT_Bitmap& source, int32_t copies, GrayPicture& picture)
 {
     FT_Bitmap gray;

@@ -4,7 +4,7 @@
 #include "Modules/FontEngine/Faces/FaceCache.h"
 #include "Runtime/Graphics/Image.h"
 
-/// For some distance fields the chosen face is made larger, as long as this lives.
+/// Enlarges the chosen face while it lives. Some distance fields need that.
 class SamplingSize
 {
 public:
@@ -12,7 +12,7 @@ public:
     SamplingSize(const SamplingSize&) = delete;
     ~SamplingSize();
 
-    /// 0, or FreeType's error: then nothing can be drawn.
+    /// Returns 0, or FreeType's error. After an error, nothing can be drawn.
     int32_t GetError() const { return m_Error; }
     int32_t GetFactor() const { return m_Factor; }
 
@@ -21,28 +21,28 @@ private:
     int32_t m_Error = 0;
 };
 
-/// A glyph as FreeType draws it. It doesn't need the face any more: any thread may go on with it.
+/// A glyph as FreeType draws it. It no longer needs the face, so any thread may go on with it.
 struct GlyphBitmap
 {
-    GrayPicture picture;    ///< of coloured ones, four bytes a pixel
-    bool isColored = false; ///< RGBA
-    int32_t factor = 1;     ///< how much larger it is than in the atlas
+    GrayPicture picture;    ///< coloured ones have four bytes a pixel
+    bool isColored = false; ///< the pixels are RGBA
+    int32_t factor = 1;     ///< how much larger the picture is than in the atlas
 
     int32_t GetWidth() const { return (picture.width + factor - 1) / factor; }
     int32_t GetHeight() const { return (picture.height + factor - 1) / factor; }
 };
 
-/// False when the chosen face can't load it. In modes that there aren't, it has no size.
+/// Returns false if the chosen face can't load the glyph. In unknown modes, the glyph has no size.
 bool RenderGlyphBitmap(GlyphRenderMode mode, uint32_t index, int32_t samplingFactor, GlyphBitmap& bitmap);
 
-/// Whether glyphs can be drawn into it: a byte a pixel, or four for coloured ones.
+/// Returns whether glyphs can be drawn into the image. It needs one byte a pixel, or four for coloured ones.
 bool IsGlyphAtlas(const ImageReference& image, GlyphRenderMode mode);
 
-/// Draws it into its place; a distance field also into the padding around it.
+/// Draws a glyph into its place. A distance field also fills the padding around it.
 void DrawGlyph(const GlyphBitmap& bitmap, const GlyphRect& place, const GlyphRendering& rendering,
                const ImageReference& atlas);
 
-/// Rows from the top, whose lower left corner comes to the place's. What lies outside of it, or of the atlas, is left
-/// out.
+/// Draws rows that begin with the top one. Their lower left corner comes to that of the place. What lies outside of the
+/// place or the atlas is left out.
 void DrawRowsFromTop(const uint8_t* pixels, int32_t width, int32_t height, const GlyphRect& place,
                      const ImageReference& atlas);

@@ -99,7 +99,7 @@ bool s_UploadsAtOnce = true;
 
 // --- Glyphs that have a place ---
 
-/// On this thread. What fails is told at the end; the other glyphs are drawn.
+/// Renders the glyphs on this thread. It draws all that it can, and returns an error if any of them has failed.
 static int32_t RenderGlyphs(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
                             const ImageReference& atlas)
 {
@@ -210,7 +210,7 @@ static bool PlaceGlyph(GlyphRenderMode mode, int32_t samplingFactor, AtlasPacker
     return true;
 }
 
-/// Those that fit go from one list to the other.
+/// Adds glyphs to the atlas. Those that fit go from one list to the other.
 static bool AddGlyphs(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
                       dynamic_array<GlyphMarshallingStruct>& glyphsAdded, const GlyphRendering& rendering,
                       GlyphPackingMode packing, GlyphAtlasSpace& space, Texture2D* texture, bool uploads)

@@ -6,7 +6,7 @@
 #include "Modules/TextRendering/Fonts/FreeTypeLibrary.h"
 #include "Runtime/Core/HashMap.h"
 
-/// A face that is open, and where it comes from: a file, or bytes that it reads as long as it lives.
+/// An open face, and where it comes from: a file, or bytes that it reads as long as it lives.
 struct OpenFace
 {
     FT_Face face = nullptr;
@@ -15,14 +15,14 @@ struct OpenFace
     FaceLayout layout;
 };
 
-/// What the operations of the font engine have in common.
+/// The state that the operations of the font engine share.
 struct FontEngineState
 {
     FreeTypeLibrary library{kMemFontEngine};
-    int32_t lastError = 0; ///< FreeType's
+    int32_t lastError = 0; ///< that of FreeType
 
-    FT_Face face = nullptr; ///< the chosen one: one of `faces`, as long as there is one
-    int32_t pointSize = 0;  ///< its size
+    FT_Face face = nullptr; ///< the chosen face. It is one of `faces`, or null if there are none.
+    int32_t pointSize = 0;  ///< the chosen face's size
     uint64_t faceKey = 0;
 
     core::hash_map<uint64_t, OpenFace> faces{kMemFontEngine};
@@ -30,15 +30,15 @@ struct FontEngineState
 };
 extern FontEngineState g_FontEngine;
 
-/// Any face of the same file. Returns FreeType's error.
+/// Opens any face of the same file. Returns FreeType's error.
 int32_t OpenFaceOfSource(const OpenFace& source, int32_t faceIndex, FT_Face& face);
 
-/// Takes the case of letters for one. Control characters, quotes and backslashes count as hyphens.
+/// Returns a hash of a font's name, which ignores case. Control characters, quotes and backslashes count as hyphens.
 uint32_t FontNameHash(core::string_ref name);
 
 /// 0 is the font's own design. A font without outlines takes the nearest size that it has, and of two the later one.
 /// Returns FreeType's error; else `effectiveSize` is the new one.
 int32_t SetSizeOfFace(FT_Face face, int32_t size, int32_t& effectiveSize);
 
-/// Of a glyph that was drawn larger by a whole factor.
+/// Returns the metrics of a glyph that was drawn larger by a whole factor.
 GlyphMetrics GetMetricsOfSlot(const FT_GlyphSlotRec& slot, int32_t enlargement);

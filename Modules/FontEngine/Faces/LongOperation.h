@@ -17,7 +17,7 @@
 class LongOperation
 {
 public:
-    /// Scripts know the numbers.
+    /// The state of the last operation. Scripts know the numbers.
     enum State : int32_t
     {
         kIdle,
@@ -32,10 +32,10 @@ public:
     LongOperation(const LongOperation&) = delete;
     ~LongOperation();
 
-    static bool IsCancelled(); ///< whether somebody asked for it
+    static bool IsCancelled(); ///< returns whether somebody has asked for it
     static void SetProgress(float progress);
     static void AddProgress(float progress); ///< for jobs
 
-    /// False when nothing goes on.
+    /// Returns false if no operation is running.
     static bool CancelAndDestroyLater();
 };

@@ -3,7 +3,8 @@
 #include "Modules/FontEngine/OpenType/TableView.h"
 #include "Runtime/Core/DynamicArray.h"
 
-// Both find single glyphs in the table itself, whose order is ascending, and unfold it only when somebody asks for all.
+// Both of these find single glyphs in the table itself, which is sorted. They unfold it only when somebody asks for all
+// glyphs.
 
 /// The glyphs that a subtable is about. Its other lists follow their order, and may be shorter or longer.
 class Coverage
@@ -11,7 +12,7 @@ class Coverage
 public:
     explicit Coverage(const TableView& table) : m_Table(table) {}
 
-    /// The glyph's place, or -1.
+    /// Returns the glyph's place, or -1.
     int32_t Find(uint32_t glyph) const;
     const dynamic_array<uint32_t>& GetGlyphs() const;
 
@@ -20,13 +21,13 @@ private:
     mutable dynamic_array<uint32_t> m_Glyphs{kMemTempAlloc};
 };
 
-/// Sorts glyphs into classes. Those that are not listed belong to class 0, which has only the others here.
+/// Sorts glyphs into classes. Those that aren't listed belong to class 0, which has only the others here.
 class GlyphClasses
 {
 public:
     explicit GlyphClasses(const TableView& table) : m_Table(table) {}
 
-    /// The glyph's class, or -1.
+    /// Returns the glyph's class, or -1.
     int32_t Find(uint32_t glyph) const;
     uint32_t GetCount() const { return uint32_t(GetClasses().size()); }
     const dynamic_array<uint32_t>& GetGlyphs(uint32_t classIndex) const;

@@ -19,7 +19,7 @@ static const LayoutTable& GetTable(const FaceLayout& layout)
     return Record::kKind & kSubstitutionTable ? layout.substitutions : layout.positions;
 }
 
-/// Those whose first position takes one of the glyphs, each once, in the order of the glyphs.
+/// Selects the records whose first position takes one of the glyphs. They come once each, in the order of the glyphs.
 template <class Record>
 static void SelectByContext(dynamic_array<Record>&& all, std::span<const uint32_t> glyphs,
                             dynamic_array<Record>& records)
@@ -59,7 +59,7 @@ static void ReadLookup(const LayoutTable& table, const LayoutTable::Lookup& look
     }
 }
 
-/// Of all lookups. Returns why there are none.
+/// Reads the records of all lookups. Returns an error when there are none.
 template <class Record>
 static int32_t ReadAllLookups(RecordRequest request, dynamic_array<Record>& records)
 {

@@ -3,13 +3,13 @@
 #include "Modules/FontEngine/OpenType/TableView.h"
 #include "Modules/FontEngine/OpenTypeLayout.h"
 
-using FontFaceHandle = struct FT_FaceRec_*; // FreeType's
+using FontFaceHandle = struct FT_FaceRec_*; // a face of FreeType
 
 /// The substitutions or the positions of a face. Its lists are read at once, the records of its lookups when somebody
 /// asks for them.
 struct LayoutTable
 {
-    /// A kind of its own: a lookup of extensions has the last one's.
+    /// A subtable has a kind of its own. If a lookup has extensions, its kind is that of the last one.
     struct Subtable
     {
         uint32_t kind;
@@ -21,7 +21,7 @@ struct LayoutTable
         dynamic_array<Subtable> subtables{kMemFontEngine};
     };
 
-    /// Takes a table of a font file. Nothing is read of versions other than 1.0 and 1.1.
+    /// Reads a table of a font file. Versions other than 1.0 and 1.1 are ignored.
     void Read(LookupKind table, const uint8_t* data, size_t size);
     TableView GetView() const { return TableView(bytes.data(), bytes.size()); }
 
@@ -33,7 +33,7 @@ struct LayoutTable
 
 struct FaceLayout
 {
-    /// Returns FreeType's error when the face's tables are damaged.
+    /// Returns FreeType's error if the face's tables are damaged.
     int32_t Read(FontFaceHandle face);
 
     LayoutTable substitutions;
@@ -41,5 +41,5 @@ struct FaceLayout
     bool isRead = false;
 };
 
-/// Of the chosen face. Else tells why there is none.
+/// Returns the layout of the chosen face. If it is null, `error` tells why.
 const FaceLayout* GetFaceLayout(int32_t& error);

@@ -11,7 +11,8 @@ static GlyphSpan ToSpan(const dynamic_array<uint32_t>& glyphs)
 
 namespace
 {
-/// Which values follow each other. Offsets to adjustments for single sizes lie behind them, and are passed over.
+/// The values that follow each other in a record. Offsets to adjustments for single sizes lie behind them, and are
+/// passed over.
 class ValueFormat
 {
 public:

@@ -3,7 +3,7 @@
 #include "Modules/FontEngine/OpenType/GlyphGroups.h"
 #include "Modules/FontEngine/OpenTypeLayout.h"
 
-/// Which records are wanted: all of them, in the font's order, or those that begin with certain glyphs, in the order of
+/// Chooses the records: all of them, in the font's order, or those that begin with certain glyphs, in the order of
 /// these.
 struct RecordRequest
 {
@@ -23,7 +23,7 @@ struct RecordRequest
     }
     bool Wants(uint32_t secondGlyph) const { return second == kAnyGlyph || second == secondGlyph; }
 
-    /// Before a record is added. False once there is no more room.
+    /// Call this before a record is added. Returns false if there is no more room.
     bool Take(size_t size)
     {
         bytesLeft -= std::min(bytesLeft, size);
@@ -33,12 +33,12 @@ struct RecordRequest
     bool isForAll = true;
     std::span<const uint32_t> glyphs = {};
     uint32_t second = kAnyGlyph; ///< of pairs, and marks
-    /// Damaged fonts may say the same any number of times. Large ones that are sound need a tenth of this.
+    /// Damaged fonts may repeat the same records any number of times. Large sound fonts need a tenth of this.
     size_t bytesLeft = 1 << 28;
 };
 
-// Each appends the records of a subtable, which is of their kind. Those of unknown formats have none. What a subtable
-// says of more glyphs than it covers is left out.
+// Each of these appends the records of a subtable, which has to be of their kind. Subtables of unknown formats have
+// none. If a subtable lists more glyphs than it covers, the rest is left out.
 
 void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<SingleSubstitutionRecord>&);
 void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<MultipleSubstitutionRecord>&);
@@ -49,6 +49,6 @@ void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<GlyphP
 void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<MarkToBaseAdjustmentRecord>&);
 void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<MarkToMarkAdjustmentRecord>&);
 
-/// Always all: a record begins with any glyph that its first position takes.
+/// Reads all records, as each begins with any glyph that its first position takes.
 void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<ContextualSubstitutionRecord>&);
 void ReadRecords(const TableView& subtable, RecordRequest&, dynamic_array<ChainingContextualSubstitutionRecord>&);

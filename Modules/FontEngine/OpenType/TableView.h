@@ -23,15 +23,15 @@ public:
     {
         return offset < m_Size ? TableView(m_Data + offset, m_Size - offset) : TableView();
     }
-    /// Where the offset at this place leads. 0 leads nowhere.
+    /// Goes to the table whose offset stands at this place. An offset of 0 leads nowhere.
     TableView Follow(size_t place) const { return GetU16(place) != 0 ? From(GetU16(place)) : TableView(); }
 
-    /// No more elements than there are.
+    /// Limits a count to the number of elements that are in the table.
     uint32_t LimitCount(uint32_t count, size_t firstElement, size_t elementSize) const
     {
         return Has(firstElement, 0) ? uint32_t(std::min<size_t>(count, (m_Size - firstElement) / elementSize)) : 0;
     }
-    /// The count at this place, limited.
+    /// Returns the count at this place, limited to what is in the table.
     uint32_t GetCount(size_t place, size_t firstElement, size_t elementSize) const
     {
         return LimitCount(GetU16(place), firstElement, elementSize);

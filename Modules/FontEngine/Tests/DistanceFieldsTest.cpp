@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <random>
 
-/// From the coverage of each pixel, between 0 and 1.
+/// Makes a picture from the coverage of each pixel, between 0 and 1.
 static GrayPicture MakeShape(int32_t width, int32_t height, const std::function<float(int, int)>& cover)
 {
     GrayPicture shape;

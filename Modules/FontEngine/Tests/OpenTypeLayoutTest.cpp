@@ -26,7 +26,7 @@ static Bytes Words(const std::vector<int>& words)
     return bytes;
 }
 
-/// The same, part by part. The names are for whoever reads the test.
+/// Makes a table from its parts. The names are only for those who read the test.
 static Bytes Table(const std::vector<std::pair<const char*, std::vector<int>>>& parts)
 {
     std::vector<int> words;

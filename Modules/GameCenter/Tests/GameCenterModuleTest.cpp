@@ -20,7 +20,7 @@ struct GameCenterModuleTest : testing::Test, ScriptingSystem
 
     static void Run(const char* method) { RunScript("Game.GameCenter", method); }
 
-    /// What scripts have heard since the last call, with the end of this many frames.
+    /// Returns what scripts have heard since the last call, at the end of so many frames.
     static core::string Hear(int frames = 0)
     {
         for (; frames > 0; --frames)

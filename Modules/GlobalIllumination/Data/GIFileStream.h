@@ -28,7 +28,7 @@ public:
     uint64_t Tell() const override { return m_Position; }
     bool Seek(uint64_t position) override;
     uint64_t GetLeft() override;
-    /// Whether anything was read from the file itself.
+    /// Returns whether anything was read from the file itself.
     bool IsEof() const override { return m_IsEnd; }
     bool IsOk() const override { return m_IsOk; }
 
@@ -46,9 +46,9 @@ private:
     File& m_File;
     bool m_IsOk = true;
     bool m_IsEnd = false;
-    bool m_IsWritten = false; // the page holds what the file doesn't
+    bool m_IsWritten = false; // the page holds data that the file doesn't have yet
     uint64_t m_Position = 0;
     uint64_t m_PageStart = 0;
-    uint64_t m_PageLength = 0; // that is valid
+    uint64_t m_PageLength = 0; // how much of the page is valid
     std::byte m_Page[kPageSize];
 };

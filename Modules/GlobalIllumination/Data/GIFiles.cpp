@@ -55,7 +55,7 @@ bool OpenGIFile(File& file, core::string_ref folder, core::string_ref relativePa
 
 // --- The kit's objects ---
 
-/// In the file, before its bytes. A block without any has no memory.
+/// What stands in the file before the bytes of a block. A block without bytes gets no memory.
 struct StoredBlock
 {
     uint16_t type;
@@ -63,7 +63,7 @@ struct StoredBlock
     int32_t length;
 };
 
-/// Or skips it.
+/// Reads a block, or skips it when it isn't wanted.
 static bool ReadDataBlock(DataBlock& block, GIFileStream& stream, bool isWanted)
 {
     StoredBlock stored;
@@ -85,7 +85,7 @@ static bool ReadDataBlock(DataBlock& block, GIFileStream& stream, bool isWanted)
 
 constexpr uint32_t kAlways = ~0U; // what is read even with an empty mask
 
-/// With the flag of each block.
+/// Reads an object whose blocks have a flag each. The mask tells which blocks are wanted.
 template <class T>
 static T* ReadObject(GIFileStream& stream, const char* name, uint32_t mask, const uint32_t (&flags)[T::kBlockCount])
 {

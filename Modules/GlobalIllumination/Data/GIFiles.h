@@ -17,18 +17,19 @@ class GIFileStream;
 //
 // iws, rsc and rpc depend on the processor, whose name follows: "3a/3a07….iws.sse" lies in the scene's GI folder.
 
-/// An empty extension gives the path without any.
+/// Returns the path of an object's file. With an empty extension, the path has none.
 core::string GetGIFileRelativePath(const Hash128& hash, core::string_ref extension);
 
 constexpr int32_t kGIPlatformOfThisBuild = -1;
 const char* GetGIPlatformName(int32_t platform);
 
 core::string GetGIFilePath(core::string_ref folder, core::string_ref relativePath);
-/// Looks for what a bundle lacks in the folder "Lightmaps", too. Unless it is to be quiet, a missing file is an error
-/// in the log.
+/// Opens a file. What a bundle lacks is also looked for in the folder "Lightmaps". A missing file is an error in the
+/// log, unless the call is to be quiet.
 bool OpenGIFile(File& file, core::string_ref folder, core::string_ref relativePath, bool quiet);
 
-// Reading. Null when the file is damaged, or of another version. The blocks that the mask leaves out stay empty.
+// These read files. They return null if the file is damaged, or of another version. Blocks that the mask leaves out
+// stay empty.
 
 constexpr uint32_t kAllGIBlocks = ~0U;
 constexpr uint32_t kRuntimeGIBlocks = 4; ///< of a RadSystemCore
@@ -39,22 +40,22 @@ Enlighten::RadProbeSetCore* ReadRadProbeSetCore(GIFileStream& stream, uint32_t m
 Enlighten::ClusterAlbedoWorkspaceMaterialData* ReadClusterAlbedoWorkspaceMaterialData(GIFileStream& stream);
 Enlighten::PrecomputedVisibilityData* ReadVisibilityData(GIFileStream& stream);
 
-// They free it with its blocks, and set it to null. Null does nothing.
+// These free the object with its blocks, and set the pointer to null. They ignore null.
 
 void ReleaseGIObject(Enlighten::InputWorkspace*& object);
 void ReleaseGIObject(Enlighten::RadSystemCore*& object);
 void ReleaseGIObject(Enlighten::RadProbeSetCore*& object);
 void ReleaseGIObject(Enlighten::ClusterAlbedoWorkspaceMaterialData*& object);
 
-/// Which texels of a system's albedo, as it is drawn, belong together: colours spread only among those of one value.
+/// Tells which texels of a system's albedo belong together: colours spread only among texels of the same value.
 struct TexelGroupMap
 {
-    uint32_t* values = nullptr; ///< row by row; null for none
+    uint32_t* values = nullptr; ///< row by row. Null if there are none.
     uint32_t width = 0;
     uint32_t height = 0;
 };
 
-/// Null without memory.
+/// Returns null if there is no memory.
 TexelGroupMap* CreateTexelGroupMap(uint32_t width, uint32_t height);
 bool ReadTexelGroupMap(TexelGroupMap& map, GIFileStream& stream);
 /// Ignores null.

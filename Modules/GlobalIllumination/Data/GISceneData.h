@@ -6,7 +6,7 @@
 class RadiosityDataManager;
 struct EnlightenSceneMapping;
 
-/// The hashes of all that scenes ask for.
+/// The hashes of everything that scenes ask for.
 struct WantedGIData
 {
     explicit WantedGIData(const EnlightenSceneMapping& mapping);
@@ -15,8 +15,8 @@ struct WantedGIData
     SortedHashSet<Hash128> probeSets{kMemTempAlloc};
 };
 
-// Reading what was precomputed for a scene, for its systems and probe sets with these hashes. What is complete goes to
-// the manager; for the rest, the log tells which files are missing or damaged. Any thread may call them.
+// These read what was precomputed for a scene's systems and probe sets. Complete data go to the manager. For the rest,
+// the log tells which files are missing or damaged. Any thread may call them.
 
 void LoadSystemData(RadiosityDataManager& manager, int32_t sceneHandle, core::string_ref folder,
                     const SortedHashSet<Hash128>& systems);

@@ -15,15 +15,15 @@
 /// It is copied as it is: of all copies, one owns what they point to, and is released.
 struct RadiosityData
 {
-    /// Leaves nothing but the hash.
+    /// Frees everything but the hash.
     void Release();
-    /// Only what is made on demand, so that it is made anew.
+    /// Frees the memory that is made on demand. It is made anew when it is needed again.
     void ReleaseMaterialMemory();
 
-    // Null without memory, or with data that lack something.
+    // These return null if there is no memory, or if the data aren't complete.
 
-    uint8_t* GetAlbedoTextureData() { return GetCreated(m_AlbedoTextureData); }      ///< 4 bytes a texel
-    uint16_t* GetEmissiveTextureData() { return GetCreated(m_EmissiveTextureData); } ///< 4 half-precision floats
+    uint8_t* GetAlbedoTextureData() { return GetCreated(m_AlbedoTextureData); }      ///< 4 bytes for each texel
+    uint16_t* GetEmissiveTextureData() { return GetCreated(m_EmissiveTextureData); } ///< 4 half floats for each
     Enlighten::AlbedoBuffer* GetAlbedoBuffer() { return GetCreated(m_AlbedoBuffer); }
     Enlighten::EmissiveBuffer* GetEmissiveBuffer() { return GetCreated(m_EmissiveBuffer); }
     Enlighten::DynamicMaterialWorkspace* GetDynamicMaterialWorkspace()
@@ -31,9 +31,9 @@ struct RadiosityData
         return GetCreated(m_DynamicMaterialWorkspace);
     }
 
-    /// Whether the texture data exist by now.
+    /// Returns whether the texture data have been made.
     bool HasMaterialMemory() const { return m_AlbedoTextureData != nullptr; }
-    /// Of both textures. False without a system core.
+    /// Gets the size of both textures. Returns false without a system core.
     bool GetAlbedoTextureSize(uint32_t& width, uint32_t& height) const;
 
     Enlighten::InputWorkspace* inputWorkspace = nullptr;
@@ -59,7 +59,7 @@ private:
     Enlighten::EmissiveBuffer* m_EmissiveBuffer = nullptr;
 };
 
-/// Where the probes of a set are.
+/// The places of the probes of a set.
 class ProbeSetPositions
 {
 public:
@@ -67,7 +67,7 @@ public:
     /// Ignores null.
     static void Destroy(ProbeSetPositions* positions);
 
-    /// False, and without any, when the file is cut off.
+    /// Reads the places. Returns false, and has none, if the file is cut off.
     bool Read(Geo::IGeoInputStream& stream);
     const dynamic_array<Vector4f>& Get() const { return m_Positions; }
 
@@ -75,10 +75,10 @@ private:
     dynamic_array<Vector4f> m_Positions{kMemDynamicArray};
 };
 
-/// All that was precomputed for a set of light probes. Copied like RadiosityData.
+/// Everything that was precomputed for a set of light probes. It is copied like RadiosityData.
 struct ProbeSetData
 {
-    /// Leaves nothing but the hash.
+    /// Frees everything but the hash.
     void Release();
 
     Enlighten::RadProbeSetCore* core = nullptr;

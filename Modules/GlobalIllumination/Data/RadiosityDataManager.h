@@ -27,12 +27,12 @@ public:
     void AddRadiosityData(int32_t sceneHandle, const RadiosityData& data);
     void AddProbeSetData(int32_t sceneHandle, const ProbeSetData& data);
 
-    /// Of data with one hash, those that came first stay.
+    /// Makes the scene's data take effect. If there are data with the same hash already, those stay.
     void CommitPending(int32_t sceneHandle);
-    /// Waits until whoever is handing something over has done so.
+    /// Waits until nobody is handing over data any more.
     void Synchronize();
 
-    /// Null when there are none. They stay where they are until they are removed.
+    /// Returns null if there are no such data. They stay where they are until they are removed.
     RadiosityData* FindRadiosityData(const Hash128& systemHash) { return m_Systems.Find(systemHash); }
     ProbeSetData* FindProbeSetData(const Hash128& probeSetHash) { return m_ProbeSets.Find(probeSetHash); }
     const SortedHashSet<Hash128>& GetSystemHashes() const { return m_Systems.hashes; }
@@ -41,7 +41,7 @@ public:
     void RemoveSystem(const Hash128& systemHash) { m_Systems.Remove(systemHash); }
     void RemoveProbeSet(const Hash128& probeSetHash) { m_ProbeSets.Remove(probeSetHash); }
 
-    /// Removes all that aren't wanted. Returns how many they were.
+    /// Removes all data that aren't wanted. Returns how many there were.
     size_t PurgeSystems(const SortedHashSet<Hash128>& wanted) { return m_Systems.Purge(wanted); }
     size_t PurgeProbeSets(const SortedHashSet<Hash128>& wanted) { return m_ProbeSets.Purge(wanted); }
     using IsUsed = std::function<bool(const Hash128&)>;
@@ -66,10 +66,10 @@ private:
 
         core::hash_map<int32_t, Group> pending; ///< by scene, in the order of their arrival
         std::map<Hash128, Data, HashLess> data;
-        SortedHashSet<Hash128> hashes; ///< of `data`
+        SortedHashSet<Hash128> hashes; ///< the hashes of `data`
     };
 
-    Mutex m_Mutex; // guards what is pending
+    Mutex m_Mutex; // guards the pending data
     Registry<RadiosityData> m_Systems;
     Registry<ProbeSetData> m_ProbeSets;
 };

@@ -39,7 +39,7 @@ public:
         SetChanged();
     }
 
-    /// Null when there is none.
+    /// Returns null if there is no such entry.
     const T* Find(const Hash128& key) const
     {
         EnsureSorted();
@@ -49,7 +49,7 @@ public:
         return found != m_Entries.end() && GetHashKey(*found) == key ? &*found : nullptr;
     }
 
-    /// Does nothing when there is none.
+    /// Does nothing if there is no such entry.
     void Erase(const Hash128& key)
     {
         const T* const found = Find(key);
@@ -73,7 +73,7 @@ public:
         return m_Entries;
     }
 
-    /// Tells sets with other keys apart. Zero for the empty set.
+    /// Returns a hash of all keys, which tells different sets apart. It is zero for the empty set.
     Hash128 GetCombinedHash() const
     {
         EnsureSorted();

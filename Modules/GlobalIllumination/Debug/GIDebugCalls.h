@@ -1,4 +1,4 @@
 #pragma once
 
-/// Scripts steer the GIDebugVisualisation.
+/// Binds the calls by which scripts control the GIDebugVisualisation.
 void BindGIDebugCalls();

@@ -138,7 +138,7 @@ static void DrawQuad(GfxDevice& device, const RectInt& place, uint32_t channels)
         DrawScreenQuad(device, channels);
 }
 
-/// As large as the scale lets it be, and as wide for its height as the texture.
+/// The size in which a texture is shown: as large as the scale allows, with the texture's own proportions.
 static std::pair<int32_t, int32_t> GetShownSize(const Texture2D& texture, float scale)
 {
     constexpr float kMargin = 10, kRounding = 0.5F;

@@ -5,12 +5,12 @@
 class Object;
 class Texture2D;
 
-// Pictures of global illumination over that of the present camera. Without the shaders for them nothing is drawn. Main
-// thread only.
+// These draw pictures of global illumination over that of the present camera. They draw nothing if their shaders are
+// missing. Main thread only.
 
-/// The edges of a renderer's or a terrain's box, in the world.
+/// Draws the edges of the box around a renderer or a terrain, in the world.
 void DrawGIDebugWireBox(Object& object);
 
-/// In the lower left corner, with a border. 1 fills the target, 0 shows the texture as large as it is. Terrains also
-/// show where their triangles lie.
+/// Draws the texture into the lower left corner, with a border. A scale of 1 fills the target, and 0 shows the texture
+/// in its own size. Terrains also show where their triangles lie.
 void DrawGIDebugTexture(Texture2D& texture, const Object& object, GITextureType type, float scale);

@@ -19,7 +19,7 @@ struct Size
     int32_t width = 0, height = 0;
 };
 
-/// What there is of one system. The images point into its data.
+/// The textures of a system as images, which point into its data.
 class SystemPictures
 {
 public:

@@ -21,23 +21,23 @@ public:
     GITextureType textureType = kGITextureIrradiance;
     bool isPaused = false;
 
-    /// Goes on to the next object every two seconds. Any change begins anew.
+    /// Sets whether the next object is shown every two seconds. The time begins anew with any change.
     void SetCycleMode(bool isOn);
     bool GetCycleMode() const { return m_IsCycling; }
-    /// Steps so many objects on, or back.
+    /// Goes on by so many objects, or back.
     void CycleSkipInstances(int32_t count);
-    /// To the first object that it meets of another system, so many times.
+    /// Goes on to the next object of another system, so many times.
     void CycleSkipSystems(int32_t count);
-    /// It is made anew.
+    /// Deletes the texture. It is made anew when it is shown.
     void ResetDebugTexture();
 
-    int32_t GetShownObject() const { return m_ShownID; } ///< an instance ID; 0 for none
+    int32_t GetShownObject() const { return m_ShownID; } ///< an instance ID, or 0 for none
     void OnCameraRender();
 
 private:
     struct Instance
     {
-        int32_t objectID; // 0 when it is gone
+        int32_t objectID; // 0 if the object is gone
         Hash128 system;
     };
     static dynamic_array<Instance> CollectInstances();
@@ -47,12 +47,12 @@ private:
     EnlightenRuntimeManager& m_Manager;
     bool m_IsCycling = false;
     double m_NextStepTime = 0;
-    int32_t m_Index = 0; // of the shown object among all
+    int32_t m_Index = 0; // the shown object's index among all
     int32_t m_ShownID = 0;
     Hash128 m_System;
-    Hash128 m_TextureKey; // of what the texture shows
+    Hash128 m_TextureKey; // a hash of what the texture shows
     PPtr<Texture2D> m_Texture;
 };
 
-/// Null while there is no global illumination.
+/// Returns null while there is no global illumination.
 GIDebugVisualisation* GetGIDebugVisualisationPtr();

@@ -6,7 +6,7 @@
 // What lights a scene from all around, as global illumination takes it: the six faces of a cube, each of `resolution`
 // rows with as many texels of four floats. The render settings say what it is: the sky, or colours. Main thread only.
 
-/// Waits for the device when there is a sky. False when that can't be drawn.
+/// Computes the cube. If there is a sky, it waits for the device. Returns false if the sky can't be drawn.
 bool ComputeEnvironmentCubemap(uint32_t resolution, float* texels);
 
 /// A sky on its way back from the device:
@@ -24,20 +24,20 @@ public:
         kIdle,
         kReady,
         kPending,
-        kFailed ///< and idle from now on
+        kFailed ///< the readback is idle from now on
     };
 
-    /// Draws the sky. False, and still idle, when there is none, or when the device refuses.
+    /// Draws the sky. Returns false, and stays idle, if there is no sky, or if the device refuses.
     bool Start(const Hash128& environment, uint32_t resolution);
-    /// Doesn't wait.
+    /// Looks how far the readback is, without waiting for it.
     Status Poll();
-    /// Writes what has come back. Idle afterwards.
+    /// Writes the texels that have come back. The readback is idle afterwards.
     void Finish(float* texels);
-    /// Waits for what is under way.
+    /// Waits for what the device is doing, and makes the readback idle.
     void Reset();
 
     bool IsIdle() const { return m_Resolution == 0; }
-    /// For which it was started; zero when idle.
+    /// Returns the hash of the environment for which it was started. It is zero while the readback is idle.
     const Hash128& GetEnvironment() const { return m_Environment; }
 
 private:

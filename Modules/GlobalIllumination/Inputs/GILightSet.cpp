@@ -65,7 +65,7 @@ void GILightSet::OnLightRemoved(Light& light)
     Remove(light.GetInstanceID());
 }
 
-/// As if it had moved.
+/// Treats the light as if it had moved.
 void GILightSet::OnLightChanged(Light& light)
 {
     const TransformAccess transform = GetTransform(light);

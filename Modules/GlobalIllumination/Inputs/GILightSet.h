@@ -7,7 +7,7 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// Colour and intensity of a light, linear.
+/// The colour of a light, and its intensity. Both are linear.
 struct LinearColor
 {
     float red, green, blue, intensity;
@@ -38,11 +38,11 @@ struct LightDataGI
     int32_t cookieID;
     float cookieScale;
     LinearColor color;
-    LinearColor indirectColor; ///< that bounces
+    LinearColor indirectColor; ///< for the light that bounces
     Quaternionf orientation;
     Vector3f position;
     float range;
-    float coneAngle; ///< from side to side, in radians
+    float coneAngle; ///< the whole angle, in radians
     float innerConeAngle;
     float shape[2]; ///< what the type says: width and height, a radius, or how much wider than high
     uint8_t type;
@@ -63,7 +63,7 @@ struct AreaLightSize
     float height = 0;
     float area = 0;
 };
-/// Zeros for lights that are points.
+/// Returns the size of an area light. It is zero for lights that are points.
 AreaLightSize GetAreaLightSize(const LightDataGI& light);
 
 /// The lights that global illumination follows: those that are real-time altogether. It hears from the light manager
@@ -86,7 +86,7 @@ public:
     void OnLightRemoved(Light& light) override;
     void OnLightChanged(Light& light) override;
 
-    /// When the scripts fail, they are asked again the next time.
+    /// Has scripts describe the lights that have changed. If the scripts fail, they are asked again the next time.
     void UpdateChangedLights();
     const SortedHashSet<LightDataGI>& GetLights();
 

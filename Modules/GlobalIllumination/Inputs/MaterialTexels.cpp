@@ -8,7 +8,7 @@
 
 namespace
 {
-/// Without rounding. What is too large, or no number, becomes infinite.
+/// Cuts a number down to 16 bits without rounding. Numbers that are too large become infinite, and so does NaN.
 uint16_t TruncateToHalf(float value)
 {
     constexpr uint32_t kLeastNormal = 0x38800000, kInfinite = 0x47800000;

@@ -9,9 +9,9 @@ struct TexelGroupMap;
 // `height` are even, and those of the picture. Texels take colours only from those of their own group; groups of
 // another size than the picture don't count.
 
-/// Four bytes a texel.
+/// Does this for 4 bytes a texel.
 void DilateAndDownsampleAlbedo(const void* picture, uint32_t width, uint32_t height, void* destination,
                                const TexelGroupMap* groups);
-/// Four half-precision floats a texel.
+/// Does this for 4 half-precision floats a texel.
 void DilateAndDownsampleEmission(const void* picture, uint32_t width, uint32_t height, void* destination,
                                  const TexelGroupMap* groups);

@@ -26,27 +26,28 @@ public:
     explicit MaterialUpdates(RadiosityDataManager& data) : m_Data(data) {}
 
     void Schedule(const Hash128& system);
-    /// Of the terrain's systems, only those in a part of it, which goes from 0 to 1. False when it has none.
+    /// Schedules those of the terrain's systems that lie in a part of it, which goes from 0 to 1. Returns false if
+    /// there are none.
     bool ScheduleTerrain(int32_t terrainID, const Rectf& part, const EnlightenSceneMapping& mapping);
     size_t GetScheduledCount() const { return m_Scheduled.size(); }
-    /// Whether the solver has them all.
+    /// Returns whether the solver has all materials.
     bool AreDone() const { return m_Scheduled.empty() && m_Drawn.empty(); }
 
-    /// Whether the device may take some frames to give back what it has drawn.
+    /// Returns whether the device may take some frames to give back what it has drawn.
     bool GetIsAsync() const { return m_IsAsync; }
     void SetIsAsync(bool isAsync) { m_IsAsync = isAsync; }
 
-    /// At least one. False when there is more to do.
+    /// Updates at least one material. Returns false if there is more to do.
     bool UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping,
                                   const HLRTManager& manager);
 
-    /// The renderer glows from now on, whatever its materials say. False when nothing changes.
+    /// Makes the renderer glow from now on, whatever its materials say. Returns false if nothing changes.
     bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color, EnlightenSceneMapping& mapping);
 
-    /// At least one. False when there was none.
+    /// Gives at least one material to the solver. Returns false if there was none.
     bool ApplyMaterials(int32_t milliseconds, HLRTManager& manager);
 
-    /// They aren't handed over any more.
+    /// Forgets removed systems, which aren't handed over any more.
     void ForgetRemovedSystems(const HLRTManager& manager);
 
 private:

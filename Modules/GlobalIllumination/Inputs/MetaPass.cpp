@@ -40,7 +40,7 @@ int32_t FindMetaPass(const Material& material)
 
 namespace
 {
-/// What the shaders are told, as long as it lives.
+/// Sets the constants that shaders read, as long as it lives.
 class MetaPassConstants
 {
 public:

@@ -29,14 +29,14 @@ struct MetaPassObject
     Vector4f terrainPart = {1, 1, 0, 0};    ///< of its texture
 };
 
-/// Of the active subshader; the last one. -1 when there is none.
+/// The last meta pass of the active subshader, or -1.
 int32_t FindMetaPass(const Material& material);
 
 /// Draws the objects, and waits for the picture. Its rows begin where the lightmap's do. False without a device that
 /// draws.
 bool RenderMetaPass(MetaPassOutput output, const dynamic_array<MetaPassObject>& objects, Image& picture);
 
-/// The same without waiting. The texture is to go back to the RenderBufferManager when the read-back is over. Null
+/// Does the same without waiting. The texture is to go back to the RenderBufferManager when the read-back is over. Null
 /// when there is nothing to wait for.
 RenderTexture* RenderMetaPassAsync(MetaPassOutput output, const dynamic_array<MetaPassObject>& objects, uint32_t width,
                                    uint32_t height, AsyncGPUReadbackData& readback);

@@ -19,11 +19,11 @@ public:
     SolverEnvironment(const SolverEnvironment&) = delete;
     ~SolverEnvironment();
 
-    /// From any thread: the next update works it out anew.
+    /// Any thread may call this. The next update works the environment out anew.
     void Invalidate() { m_IsInvalid = true; }
     void UpdateEnvironmentLighting(HLRTManager& manager);
 
-    /// In the place of the scene's, until that changes; none for the scene's own. See
+    /// Replaces what shines from afar in the scene, until that changes. Without texels, the scene's own comes back. See
     /// GlobalIlluminationInterface::SetEnvironmentData. The manager may be null.
     bool SetTexels(const dynamic_array<float>& texels, HLRTManager* manager);
 

@@ -32,7 +32,7 @@ public:
 
     /// Wants to hear of the light manager's lights.
     GILightSet& GetSceneLights() { return m_SceneLights; }
-    /// In the place of those before.
+    /// Replaces the custom lights.
     void SetCustomLights(const dynamic_array<ActiveLight>& lights);
 
     void UpdateLights(HLRTManager& manager);

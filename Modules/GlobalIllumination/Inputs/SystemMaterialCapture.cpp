@@ -55,7 +55,7 @@ static dynamic_array<MetaPassObject> GetMetaPassObjects(const Hash128& system, c
 
 namespace
 {
-/// Where the colours of a system go. They are drawn at twice the size.
+/// The targets for a system's colours. They are drawn at twice the size.
 struct CaptureTarget
 {
     explicit CaptureTarget(RadiosityData& data) : data(data)
@@ -78,7 +78,7 @@ struct CaptureTarget
     }
     void ClearEmission() const { std::memset(data.GetEmissiveTextureData(), 0, size_t(width) * height * 8); }
 
-    /// To what the solver reads.
+    /// Turns the captured textures into the buffers that the solver reads.
     bool UpdateBuffers(bool withEmission) const
     {
         return Enlighten::InitialiseAlbedoBufferFromTexture(data.materialData,

@@ -32,14 +32,14 @@ public:
     /// Makes it if there is none. Null when it can't be made.
     Texture2D* Require(Texture texture, uint32_t size);
 
-    /// They move when a texture is written while the device still reads it.
+    /// Finds the pixels again: they move when a texture is written while the device still reads it.
     void FindPixels();
     /// Null while the texture isn't there.
     uint8_t* GetPixels(Texture texture) const { return m_Pixels[texture]; }
 
     /// Whether the device has what there is of the solver's light.
     bool IsUpToDate(bool isDirectional) const;
-    /// What has changed. False when nothing has.
+    /// Uploads the changes. Returns false when there are none.
     bool Upload();
 
     bool isDirty[kTextureCount] = {}; ///< must be uploaded

@@ -82,7 +82,7 @@ static bool Contains(const Texture2D& atlas, int32_t x, int32_t y, int32_t width
            height <= atlas.GetDataHeight() - y;
 }
 
-/// What isn't there, or doesn't fit, is left out: only tools look at it.
+/// Copies the surfaces that fit. All others are left out, since only tools look at them.
 static void CopySurfaces(const Geo::GeoRGBXTexture* picture, int32_t x, int32_t y, Texture2D& atlas)
 {
     ImageReference pixels;

@@ -4,7 +4,7 @@
 
 class Texture2D;
 
-/// What a texture of global illumination shows of a system. Scripts use the numbers.
+/// The kinds of textures that global illumination has of a system. Scripts use the numbers.
 enum GITextureType : int32_t
 {
     kGITextureCharting,

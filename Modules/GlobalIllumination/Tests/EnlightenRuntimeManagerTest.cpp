@@ -125,7 +125,7 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
         return frames;
     }
 
-    /// Of a point in the middle, with its paint.
+    /// The light at a point in the middle, coloured by the rectangle's own paint.
     Vector3f GetLight(const LitRectangle& rectangle)
     {
         float color[3];

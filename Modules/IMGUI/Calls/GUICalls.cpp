@@ -27,6 +27,18 @@ static ScriptingStringPtr GetText(const std::optional<UTF16String>& text)
     return scripting_string_new(utf8);
 }
 
+static core::string GetNameOfFocusedControl()
+{
+    const GUIState& state = GetGUIState();
+    return state.namedControls.GetName(state.keyboardControl);
+}
+
+static ScriptingStringPtr GetTooltip()
+{
+    const GUIState& state = GetGUIState();
+    return GetText(state.mouseTooltip ? state.mouseTooltip : state.tooltip);
+}
+
 static void BindStateCalls()
 {
     BindField<&GUIState::color>("color");
@@ -49,20 +61,10 @@ static void BindStateCalls()
     BindInternalCall(GUI "::ReleaseMouseControl", [] { SetGUIHotControl(0); });
     BindInternalCall(GUI "::SetNextControlName",
                      [](const core::string& name) { GetGUIState().nextControlName.emplace(name); });
-    BindInternalCall(GUI "::GetNameOfFocusedControl",
-                     []
-                     {
-                         const GUIState& state = GetGUIState();
-                         return state.namedControls.GetName(state.keyboardControl);
-                     });
+    BindInternalCall<&GetNameOfFocusedControl>(GUI "::GetNameOfFocusedControl");
     BindInternalCall(GUI "::FocusControl", [](const core::string& name) { GetGUIState().FocusControl(name); });
 
-    BindInternalCall(GUI "::Internal_GetTooltip",
-                     []
-                     {
-                         const GUIState& state = GetGUIState();
-                         return GetText(state.mouseTooltip ? state.mouseTooltip : state.tooltip);
-                     });
+    BindInternalCall<&GetTooltip>(GUI "::Internal_GetTooltip");
     BindInternalCall(GUI "::Internal_GetMouseTooltip", [] { return GetText(GetGUIState().mouseTooltip); });
     BindInternalCall(GUI "::Internal_SetTooltip",
                      [](core::string_ref tooltip) { GetGUIState().tooltip.emplace(tooltip); });
@@ -110,19 +112,33 @@ static Rectf DoModalWindow(int32_t id, int32_t instanceID, const Rectf& rect, Sc
                                                     .isModal = true});
 }
 
+static void DragWindow(const Rectf& rect)
+{
+    GUIState& state = GetGUIState();
+    if (!state.windows)
+        state.windows = std::make_unique<GUIWindowState>();
+    state.windows->DragWindow(state, rect);
+}
+
+static constexpr Rectf kNone(0.0F, 0.0F, 0.0F, 0.0F);
+
+static Rectf GetWindowRect(int32_t id)
+{
+    const GUIState& state = GetGUIState();
+    return state.windows ? state.windows->GetWindowRect(id) : kNone;
+}
+
+static Rectf GetWindowsBounds()
+{
+    const GUIState& state = GetGUIState();
+    return state.windows ? state.windows->GetWindowsBounds() : kNone;
+}
+
 static void BindWindowCalls()
 {
-    static constexpr Rectf kNone(0.0F, 0.0F, 0.0F, 0.0F);
     BindInternalCall<&DoWindow>(GUI "::Internal_DoWindow_Injected");
     BindInternalCall<&DoModalWindow>(GUI "::Internal_DoModalWindow_Injected");
-    BindInternalCall(GUI "::DragWindow_Injected",
-                     [](const Rectf& rect)
-                     {
-                         GUIState& state = GetGUIState();
-                         if (!state.windows)
-                             state.windows = std::make_unique<GUIWindowState>();
-                         state.windows->DragWindow(state, rect);
-                     });
+    BindInternalCall<&DragWindow>(GUI "::DragWindow_Injected");
     BindInternalCall(GUI "::BringWindowToFront", [](int32_t id)
                      { ChangeWindows([=](GUIWindowState& windows, GUIState&) { windows.BringToFront(id); }); });
     BindInternalCall(GUI "::BringWindowToBack", [](int32_t id)
@@ -138,32 +154,22 @@ static void BindWindowCalls()
     BindInternalCall(
         GUI "::Internal_EndWindows",
         [] { ChangeWindows([](GUIWindowState& windows, GUIState& state) { windows.EndWindows(state, true); }); });
-    BindInternalCall(LAYOUT "::Internal_GetWindowRect_Injected",
-                     [](int32_t id)
-                     {
-                         const GUIState& state = GetGUIState();
-                         return state.windows ? state.windows->GetWindowRect(id) : kNone;
-                     });
+    BindInternalCall<&GetWindowRect>(LAYOUT "::Internal_GetWindowRect_Injected");
     BindInternalCall(LAYOUT "::Internal_MoveWindow_Injected", [](int32_t id, const Rectf& rect)
                      { ChangeWindows([&](GUIWindowState& windows, GUIState&) { windows.MoveWindow(id, rect); }); });
-    BindInternalCall(LAYOUT "::GetWindowsBounds_Injected",
-                     []
-                     {
-                         const GUIState& state = GetGUIState();
-                         return state.windows ? state.windows->GetWindowsBounds() : kNone;
-                     });
+    BindInternalCall<&GetWindowsBounds>(LAYOUT "::GetWindowsBounds_Injected");
+}
+
+static float GetCursorFlashSpeed()
+{
+    return 2; // flashes per second
 }
 
 void BindGUICalls()
 {
     BindStateCalls();
     BindWindowCalls();
-    BindInternalCall("QuarnEngine.GUISettings::Internal_GetCursorFlashSpeed",
-                     []
-                     {
-                         constexpr float kFlashesPerSecond = 2.0F;
-                         return kFlashesPerSecond;
-                     });
+    BindInternalCall<&GetCursorFlashSpeed>("QuarnEngine.GUISettings::Internal_GetCursorFlashSpeed");
 
     // Editors look at layouts with these.
     BindInternalCall("QuarnEngine.GUIDebugger::LogLayoutEntry_Injected", [] {});

@@ -4,12 +4,48 @@
 
 #define CLIP "QuarnEngine.GUIClip"
 
-/// For points and rectangles.
+/// Binds a conversion of points and rectangles.
 template <Vector2f (GUIClipState::*kPoint)(const Vector2f&) const, Rectf (GUIClipState::*kRect)(const Rectf&) const>
 static void BindConversion(const char* pointCall, const char* rectCall)
 {
     BindInternalCall(pointCall, [](const Vector2f& point) { return (GetGUIState().clip.*kPoint)(point); });
     BindInternalCall(rectCall, [](const Rectf& rect) { return (GetGUIState().clip.*kRect)(rect); });
+}
+
+static void Push(const Rectf& rect, const Vector2f& scrollOffset, const Vector2f& renderOffset, bool resetOffset)
+{
+    GUIState& state = GetGUIState();
+    state.clip.Push(*state.event, rect, scrollOffset, renderOffset, resetOffset);
+}
+
+static void SetMatrix(const Matrix4x4f& matrix)
+{
+    GUIState& state = GetGUIState();
+    state.clip.SetMatrix(*state.event, matrix);
+}
+
+static void PushParentClip(const Matrix4x4f& objectTransform, const Matrix4x4f& renderTransform, const Rectf& clipRect)
+{
+    GUIState& state = GetGUIState();
+    state.clip.PushParentClip(*state.event, objectTransform, renderTransform, clipRect);
+}
+
+static void Pop()
+{
+    GUIState& state = GetGUIState();
+    state.clip.Pop(*state.event);
+}
+
+static void Reapply()
+{
+    GUIState& state = GetGUIState();
+    state.clip.Apply(*state.event);
+}
+
+static void PopParentClip()
+{
+    GUIState& state = GetGUIState();
+    state.clip.PopParentClip(*state.event);
 }
 
 void BindGUIClipCalls()
@@ -18,18 +54,8 @@ void BindGUIClipCalls()
     BindProperty<[] { return Rectf(GetGUIState().clip.GetVisibleRect()); }>(CLIP, "visibleRect");
     BindProperty<[] { return GetGUIState().clip.GetTopmostPhysicalRect(); }>(CLIP, "topmostRect");
     BindInternalCall(CLIP "::GetTopRect_Injected", [] { return GetGUIState().clip.GetTopRect(); });
-    BindInternalCall(CLIP "::Internal_Push_Injected",
-                     [](const Rectf& rect, const Vector2f& scrollOffset, const Vector2f& renderOffset, bool resetOffset)
-                     {
-                         GUIState& state = GetGUIState();
-                         state.clip.Push(*state.event, rect, scrollOffset, renderOffset, resetOffset);
-                     });
-    BindInternalCall(CLIP "::Internal_Pop",
-                     []
-                     {
-                         GUIState& state = GetGUIState();
-                         state.clip.Pop(*state.event);
-                     });
+    BindInternalCall<&Push>(CLIP "::Internal_Push_Injected");
+    BindInternalCall<&Pop>(CLIP "::Internal_Pop");
     BindInternalCall(CLIP "::Internal_GetCount", [] { return GetGUIState().clip.GetCount(); });
 
     using Clip = GUIClipState;
@@ -42,31 +68,11 @@ void BindGUIClipCalls()
 
     BindInternalCall(CLIP "::Internal_GetAbsoluteMousePosition_Injected",
                      [] { return Vector2f(GetGUIState().clip.GetAbsoluteMousePosition()); });
-    BindInternalCall(CLIP "::Reapply",
-                     []
-                     {
-                         GUIState& state = GetGUIState();
-                         state.clip.Apply(*state.event);
-                     });
+    BindInternalCall<&Reapply>(CLIP "::Reapply");
     BindInternalCall(CLIP "::GetMatrix_Injected", [] { return Matrix4x4f(GetGUIState().clip.GetMatrix()); });
-    BindInternalCall(CLIP "::SetMatrix_Injected",
-                     [](const Matrix4x4f& matrix)
-                     {
-                         GUIState& state = GetGUIState();
-                         state.clip.SetMatrix(*state.event, matrix);
-                     });
+    BindInternalCall<&SetMatrix>(CLIP "::SetMatrix_Injected");
     BindInternalCall(CLIP "::GetParentMatrix_Injected",
                      [] { return Matrix4x4f(GetGUIState().clip.GetParentMatrix()); });
-    BindInternalCall(CLIP "::Internal_PushParentClip_Injected",
-                     [](const Matrix4x4f& objectTransform, const Matrix4x4f& renderTransform, const Rectf& clipRect)
-                     {
-                         GUIState& state = GetGUIState();
-                         state.clip.PushParentClip(*state.event, objectTransform, renderTransform, clipRect);
-                     });
-    BindInternalCall(CLIP "::Internal_PopParentClip",
-                     []
-                     {
-                         GUIState& state = GetGUIState();
-                         state.clip.PopParentClip(*state.event);
-                     });
+    BindInternalCall<&PushParentClip>(CLIP "::Internal_PushParentClip_Injected");
+    BindInternalCall<&PopParentClip>(CLIP "::Internal_PopParentClip");
 }

@@ -21,11 +21,35 @@ static GUIState& GetStateOf(const InputEvent& event)
     return GetGUIStateOfDisplay(event.displayIndex);
 }
 
-/// Scripts own their events.
+/// Frees an event that a script owns.
 static void DestroyEvent(InputEvent* event)
 {
     ForgetGUIEvent(*event);
     delete event;
+}
+
+static InputEvent* CreateEvent(int32_t displayIndex)
+{
+    auto* event = new InputEvent;
+    event->displayIndex = displayIndex;
+    return event;
+}
+
+static void CopyFromPtr(EventReceiver self, const InputEvent* source)
+{
+    if (source)
+        *self = *source;
+}
+
+static void SetNativeEvent(InputEvent* event)
+{
+    if (event)
+        GetStateOf(*event).SetEvent(event);
+}
+
+static int32_t GetDoubleClickTime()
+{
+    return 500; // milliseconds
 }
 
 void BindGUIEventCalls()
@@ -53,35 +77,14 @@ void BindGUIEventCalls()
                      { return int32_t(GetStateOf(*self).GetTypeForControl(*self, controlID)); });
     BindInternalCall(EVENT "::Internal_Use", [](EventReceiver self) { self->type = InputEvent::kUsed; });
 
-    BindInternalCall(EVENT "::Internal_Create",
-                     [](int32_t displayIndex)
-                     {
-                         auto* event = new InputEvent;
-                         event->displayIndex = displayIndex;
-                         return event;
-                     });
+    BindInternalCall<&CreateEvent>(EVENT "::Internal_Create");
     BindInternalCall<&DestroyEvent>(EVENT "::Internal_Destroy");
     BindInternalCall(EVENT "::Internal_Copy",
                      [](const InputEvent* source) { return source ? new InputEvent(*source) : new InputEvent; });
-    BindInternalCall(EVENT "::CopyFromPtr",
-                     [](EventReceiver self, const InputEvent* source)
-                     {
-                         if (source)
-                             *self = *source;
-                     });
+    BindInternalCall<&CopyFromPtr>(EVENT "::CopyFromPtr");
     BindInternalCall(EVENT "::PopEvent",
                      [](Required<InputEvent, "outEvent"> event) { return GetGUIEventManager().PopEvent(*event); });
     BindInternalCall(EVENT "::GetEventCount", [] { return GetGUIEventManager().GetEventCount(); });
-    BindInternalCall(EVENT "::Internal_SetNativeEvent",
-                     [](InputEvent* event)
-                     {
-                         if (event)
-                             GetStateOf(*event).SetEvent(event);
-                     });
-    BindInternalCall(EVENT "::GetDoubleClickTime",
-                     []
-                     {
-                         constexpr int32_t kMilliseconds = 500;
-                         return kMilliseconds;
-                     });
+    BindInternalCall<&SetNativeEvent>(EVENT "::Internal_SetNativeEvent");
+    BindInternalCall<&GetDoubleClickTime>(EVENT "::GetDoubleClickTime");
 }

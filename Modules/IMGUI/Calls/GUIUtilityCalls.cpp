@@ -21,11 +21,35 @@ static void BeginContainer(const ObjectGUIState* object)
 
 // --- The keyboard ---
 
-/// Without a container, there is nothing to be focused.
+/// The container with the controls that can have the focus. Null when there is none.
 static IDList* GetFocusList()
 {
     const GUIState& state = GetGUIState();
     return state.idList ? state.GetFocusList() : nullptr;
+}
+
+static bool OwnsId(int32_t id)
+{
+    const IDList* list = GetFocusList();
+    return list && list->OwnsID(id);
+}
+
+static void SetKeyboardControlToFirstControlId()
+{
+    if (const IDList* list = GetFocusList())
+        GetGUIState().SetKeyboardControl(list->GetFirstFocusableID());
+}
+
+static void SetKeyboardControlToLastControlId()
+{
+    if (const IDList* list = GetFocusList())
+        GetGUIState().SetKeyboardControl(list->GetLastFocusableID());
+}
+
+static bool HasFocusableControls()
+{
+    const IDList* list = GetFocusList();
+    return list && list->GetFirstFocusableID() != IDList::kNoControl;
 }
 
 static void BindFocusCalls()
@@ -33,30 +57,10 @@ static void BindFocusCalls()
     BindInternalCall(
         UTILITY "::CheckForTabEvent", [](Held<InputEvent> event)
         { return event && GetGUIState().idList ? GetGUIState().CheckForTabEvent(*event.native).value_or(0) : 0; });
-    BindInternalCall(UTILITY "::SetKeyboardControlToFirstControlId",
-                     []
-                     {
-                         if (const IDList* list = GetFocusList())
-                             GetGUIState().SetKeyboardControl(list->GetFirstFocusableID());
-                     });
-    BindInternalCall(UTILITY "::SetKeyboardControlToLastControlId",
-                     []
-                     {
-                         if (const IDList* list = GetFocusList())
-                             GetGUIState().SetKeyboardControl(list->GetLastFocusableID());
-                     });
-    BindInternalCall(UTILITY "::HasFocusableControls",
-                     []
-                     {
-                         const IDList* list = GetFocusList();
-                         return list && list->GetFirstFocusableID() != IDList::kNoControl;
-                     });
-    BindInternalCall(UTILITY "::OwnsId",
-                     [](int32_t id)
-                     {
-                         const IDList* list = GetFocusList();
-                         return list && list->OwnsID(id);
-                     });
+    BindInternalCall<&SetKeyboardControlToFirstControlId>(UTILITY "::SetKeyboardControlToFirstControlId");
+    BindInternalCall<&SetKeyboardControlToLastControlId>(UTILITY "::SetKeyboardControlToLastControlId");
+    BindInternalCall<&HasFocusableControls>(UTILITY "::HasFocusableControls");
+    BindInternalCall<&OwnsId>(UTILITY "::OwnsId");
     BindInternalCall(UTILITY "::Internal_GetKeyboardControl", [] { return GetGUIState().keyboardControl; });
     BindInternalCall(UTILITY "::Internal_SetKeyboardControl", [](int32_t id) { GetGUIState().SetKeyboardControl(id); });
     BindInternalCall(UTILITY "::Internal_GetHotControl", [] { return GUIGlobalState::Get().hotControl; });
@@ -73,7 +77,7 @@ static void BindFocusCalls()
 
 // --- Skins ---
 
-/// Players have that of games alone.
+/// The built-in skin. Players only have the one for games.
 static MonoBehaviour* GetBuiltinSkin(int32_t skin)
 {
     constexpr int32_t kGameSkin = 0;

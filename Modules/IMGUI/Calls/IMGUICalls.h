@@ -2,11 +2,11 @@
 
 #include <type_traits>
 
-/// How setters take a value: scripts pass numbers as they are, and the addresses of structs.
+/// The type in which setters get a value from scripts: numbers as they are, structs by their address.
 template <class T>
 using ScriptArgument = std::conditional_t<std::is_class_v<T>, const T&, T>;
 
-// What scripts call. See Runtime/Export/InternalCalls.h.
+// These bind what scripts can call. See Runtime/Export/InternalCalls.h.
 
 void BindGUIEventCalls();
 void BindGUICalls();

@@ -28,7 +28,7 @@ static Rectf Move(const Rectf& rect, const Vector2f& offset)
     return Rectf(rect.x + offset.x, rect.y + offset.y, rect.width, rect.height);
 }
 
-/// What is drawn is seen only in there; afterwards, in all that the GUI shows.
+/// Limits drawing to a rectangle. When it ends, the whole GUI can be drawn on again.
 class ScopedGUIClipRect
 {
 public:

@@ -7,7 +7,7 @@
 class CachedText;
 struct GUIState;
 
-/// In which state a control is seen.
+/// The state in which a control is drawn.
 struct GUILook
 {
     bool isHover = false;
@@ -27,24 +27,25 @@ public:
     GUIStyleDrawing(const GUIStyle& style, GUIState& state) : m_Style(style), m_State(state) {}
 
     void Draw(const Rectf& position, const GUIContent& content, GUILook look) const;
-    /// Looks where the mouse and the keyboard are, and shows the control's tooltip.
+    /// Draws the control as the mouse and the keyboard have it, and shows its tooltip.
     void DrawWithControlID(const Rectf& position, const GUIContent& content, int32_t controlID, bool isOn) const;
 
-    // Of text fields. Characters are counted in UTF-16 units.
+    // These are for text fields. Characters are counted in UTF-16 units.
 
     struct Selection
     {
         int32_t first;
-        int32_t last; ///< where the cursor is. The same as the first: there is nothing but the cursor
+        int32_t last; ///< where the cursor is. If it equals the first, nothing is selected.
         ColorRGBAf cursorColor;
         ColorRGBAf selectionColor;
-        bool isComposition; ///< of an input method: underlined instead of coloured
+        bool isComposition; ///< an input method is still composing the text: it is underlined instead of coloured
     };
     void DrawWithTextSelection(const Rectf& position, const GUIContent& content, const GUILook& look,
                                const Selection& selection) const;
     void DrawCursor(const Rectf& position, const GUIContent& content, int32_t index, const ColorRGBAf& color) const;
 
-    /// Only those with a background are seen, apart from the normal state.
+    /// Chooses the state of the style that is drawn. Except for the normal state, only those with a background are
+    /// drawn.
     const GUIStyleState& ChooseState(const GUILook& look) const;
 
 private:
@@ -59,15 +60,15 @@ private:
     GUIState& m_State;
 };
 
-/// Text by itself, in its rectangle. Seen within the clip that is set.
+/// Draws a text alone, in its rectangle, within the clip that is set.
 void DrawGUIText(const Rectf& rect, CachedText& text);
 
-/// Where image and text lie in a rectangle. The image shrinks to fit.
+/// The places of image and text in a rectangle. The image shrinks to fit.
 struct GUIContentLayout
 {
     GUIContentLayout(const GUIStyle& style, const Rectf& rect, Vector2f imageSize, const Vector2f& textSize);
 
-    Vector2f size = {0.0F, 0.0F};           ///< of both
-    Rectf image = {0.0F, 0.0F, 0.0F, 0.0F}; ///< empty: nothing is shown
+    Vector2f size = {0.0F, 0.0F};           ///< that of image and text together
+    Rectf image = {0.0F, 0.0F, 0.0F, 0.0F}; ///< empty if no image is shown
     Rectf text = {0.0F, 0.0F, 0.0F, 0.0F};
 };

@@ -51,7 +51,8 @@ struct GUIGroupStoriesTest : testing::Test, GUISystem
         Send(InputEvent::kMouseDown, {float(x) + 0.5F, float(y) + 0.5F});
         return atoi(log.TakeText().c_str());
     }
-    /// At edges, and on signs that are thinner than a pixel, the two may differ.
+    /// Whether the sign is also found all around the pixel. At edges, and on signs that are thinner than a pixel, the
+    /// two ways of looking may differ.
     static bool IsSameAround(int x, int y, int sign, const std::function<int(int x, int y)>& find)
     {
         for (const int dx : {-1, 1})

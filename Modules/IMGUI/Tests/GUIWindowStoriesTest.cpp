@@ -32,7 +32,7 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
         }
     };
 
-    /// What a script does once a button is clicked.
+    /// The answer of a script to a clicked button.
     static inline std::function<void()> s_Answer;
     GUIWindowStoriesTest()
     {

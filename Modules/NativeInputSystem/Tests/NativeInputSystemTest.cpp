@@ -12,7 +12,7 @@ namespace
 {
 struct NativeInputSystemTest : testing::Test, ScriptingSystem
 {
-    /// So many bytes of state.
+    /// Queues an event with so many bytes of state.
     static bool QueueState(NativeInputSystem& system, uint16_t size, uint32_t type = kInputEventState)
     {
         std::vector<uint32_t> memory((size + 3) / 4 + 6);

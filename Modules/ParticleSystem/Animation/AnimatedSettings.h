@@ -61,7 +61,7 @@ public:
             AddPart<kField, kRange, Whole<Value>>(name);
     }
 
-    /// For the settings in a part of them, such as an element of an array.
+    /// Describes settings that lie in a part of the owner, such as an element of an array.
     template <auto kPart>
     auto For(const core::string& part) const
     {
@@ -69,7 +69,7 @@ public:
     }
 
 private:
-    // What of a field the clip drives.
+    // Tells which part of a field the clip drives.
 
     template <class Value>
     struct Whole

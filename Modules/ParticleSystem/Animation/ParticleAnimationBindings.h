@@ -1,6 +1,6 @@
 #pragma once
 
-// Let animation clips drive particle systems and force fields, where there is an animation module.
+// These let animation clips drive particle systems and force fields, where there is an animation module.
 
 void RegisterParticleSystemAnimationBinding();
 void RegisterForceFieldAnimationBinding();

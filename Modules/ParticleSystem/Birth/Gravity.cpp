@@ -8,7 +8,7 @@
 
 #include <atomic>
 
-/// In a game without the physics that the settings ask for.
+/// The gravity for a game that lacks the physics for which its settings ask.
 static Vector3f GetDefaultGravity(const char* moduleName, std::atomic<bool>& wasTold)
 {
     if (!wasTold.exchange(true))

@@ -27,7 +27,7 @@ class InheritVelocityModule final : public ParticleSystemModule<InheritVelocityM
 public:
     static const char* GetTypeString() { return "InheritVelocityModule"; }
 
-    /// For new particles: what they get once and for all.
+    /// Gives new particles what they get once and for all.
     void ApplyAtBirth(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end) const;

@@ -23,7 +23,7 @@ namespace
 {
 using M = InitialModule;
 
-/// Unless a file says otherwise.
+/// The module is on unless a file says otherwise.
 struct AlwaysOn : Stored<&M::enabled>
 {
     constexpr AlwaysOn() : Stored<&M::enabled>{"enabled"} {}

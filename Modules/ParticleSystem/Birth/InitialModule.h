@@ -14,14 +14,15 @@ struct ParticleEmissionParameters;
 struct ParticleRecord;
 struct ParticleSystemRuntimeState;
 
-/// Whose settings tell how things fall.
+/// The physics whose gravity pulls particles.
 enum class ParticleGravitySource : int32_t
 {
     k3D,
     k2D
 };
 
-/// What one emission imposes on its particles: those of sub-emitters take after the particle from which they come.
+/// The values that one emission imposes on its particles: those of sub-emitters take after the particle from which they
+/// come.
 struct EmissionOverrides
 {
     ColorRGBA32 colorMultiplier{255, 255, 255};
@@ -59,7 +60,7 @@ struct InitialSettings
     bool rotation3D = false;
 };
 
-/// What particles are born with. Always on.
+/// Gives particles the values with which they are born. This module is always on.
 class InitialModule final : public ParticleSystemModule<InitialModule, InitialSettings>
 {
 public:
@@ -74,30 +75,31 @@ public:
 
     // --- New particles ---
 
-    /// For those from `first` on, a multiple of 4. They start where the emitter is, along its z axis, with a speed
-    /// of 1. `times` are those of the loop, from 0 to 1, one for each lane of a group.
+    /// Starts the particles from `first` on, a multiple of 4. They start where the emitter is, along its z axis, with a
+    /// speed of 1. `times` are those of the loop, from 0 to 1, one for each lane of a group.
     void StartParticles(ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, Float4 times);
-    /// Makes directions velocities.
+    /// Multiplies the directions of new particles by their speeds, which makes them velocities.
     void ApplyStartSpeed(ParticleBuffer& particles, size_t first, size_t end, Float4 times) const;
     float EvaluateStartSpeed(uint32_t seed, float time) const;
-    /// For those that should have come before, and are some time old. Returns the index behind the last one: dead ones
-    /// are left out.
+    /// Starts particles that should have come before, and are some time old. Dead ones are left out. Returns the index
+    /// behind the last one.
     size_t StartParticleBatch(ParticleBuffer& particles, const Matrix4x4f& emitter, const Vector3f& emitterVelocity,
                               const ParticleEmissionBatch& batch, float duration, size_t first);
-    /// Adds what a script has left open. The records have room for a multiple of 4.
+    /// Fills in the values that a script has left open. The records have room for a multiple of 4.
     void FillEmitRecords(const ParticleBuffer& particles, const Matrix4x4f& emitter, float time,
                          const ParticleEmissionParameters& parameters, std::span<ParticleRecord> records);
 
     // --- Gravity ---
 
-    /// That of the physics; none when the modifier is 0.
+    /// The gravity of the chosen physics. It is zero when the modifier is 0.
     Vector3f GetGravity() const;
-    /// Also forgets what modules have added for the last step. A step for each lane of a group.
+    /// Lets particles fall, and forgets what modules have added for the last step. There is a step for each lane of a
+    /// group.
     void ApplyGravity(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                       ParticleBuffer& particles, size_t first, size_t end, Float4 steps,
                       bool clearAngularVelocity) const;
 
-    // While the system runs
+    // These are only used while the system runs.
     XorshiftRandom4 random;
     EmissionOverrides emissionOverrides;
 

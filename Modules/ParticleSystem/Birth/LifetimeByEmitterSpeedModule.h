@@ -13,7 +13,7 @@ struct LifetimeByEmitterSpeedSettings
     Vector2f range = {0, 1};
 };
 
-/// The faster the emitter, the shorter (or the longer) its new particles live.
+/// Gives new particles a shorter (or a longer) life, the faster the emitter moves.
 class LifetimeByEmitterSpeedModule final
     : public ParticleSystemModule<LifetimeByEmitterSpeedModule, LifetimeByEmitterSpeedSettings>
 {
@@ -21,6 +21,6 @@ public:
     static const char* GetTypeString() { return "LifetimeByEmitterSpeedModule"; }
     static constexpr bool kIsDrawn = true;
 
-    /// For new particles.
+    /// Changes the lifetime of new particles.
     void Apply(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
 };

@@ -92,7 +92,7 @@ public:
         memcpy(&m_Particles.color[i], colors, sizeof(colors));
     }
 
-    /// What modules and scripts will fill in.
+    /// Starts the values that modules and scripts will fill in.
     void StartRest(size_t i)
     {
         ParticleBuffer& p = m_Particles;

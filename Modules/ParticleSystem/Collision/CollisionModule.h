@@ -22,7 +22,7 @@ struct CollisionSettings
         k3D,
         k2D
     };
-    /// Below high, particles take their turns, and remember what others have met.
+    /// The ways to find collisions. Below high, particles take their turns, and remember what others have met.
     enum class Quality : int32_t
     {
         kHigh,
@@ -55,7 +55,7 @@ struct CollisionSettings
     dynamic_array<PPtr<Transform>> planes{kMemParticles};
 };
 
-/// Particles bounce off planes, or off the colliders of the scene.
+/// Lets particles bounce off planes, or off the colliders of the scene.
 class CollisionModule final : public ParticleSystemModule<CollisionModule, CollisionSettings>
 {
 public:
@@ -64,19 +64,19 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 
-    /// All but the planes.
+    /// Resets all settings but the planes.
     void Reset() { ResetAllBut(planes); }
 
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
 
-    /// Whether it asks the physics. Then nothing there may change until the job has ended.
+    /// Whether the module asks the physics. Then nothing there may change until the job has ended.
     bool ReadsPhysics() const { return enabled && type == Type::kWorld; }
-    /// Looks at the planes, for the jobs of an update.
+    /// Reads the planes, for the jobs of an update.
     void Prepare(ParticleSystemUpdateContext& context);
-    /// `steps`: for each lane of a group.
+    /// Moves particles on, and lets them bounce. `steps` has a time step for each lane of a group.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
 
-    // While the system runs
+    // These are only used while the system runs.
     XorshiftRandom4 random;
     ParticleCollisionMemory memory;
 

@@ -24,7 +24,7 @@ float GetSize(const ParticleBuffer& particles, size_t i)
     return particles.size3D ? std::max({sizes.x[i], sizes.y[i], sizes.z[i]}) : sizes.x[i];
 }
 
-/// Of the ground that lies in its x and z. Parents may have skewed it, which no rotation tells.
+/// The normal of the ground that lies in the transform's x and z. Parents may have skewed it, which no rotation tells.
 Vector3f GetFloorNormal(const Transform& transform)
 {
     const Vector3f up = RotateVectorByQuat(transform.GetRotation(), Vector3f::kYAxis);
@@ -33,7 +33,7 @@ Vector3f GetFloorNormal(const Transform& transform)
     return Dot(normal, up) < 0 ? -normal : normal;
 }
 
-/// Where a particle was before the step, and where it has gone, in world space.
+/// The way of a particle during the step, in world space.
 struct Way
 {
     Vector3f start;
@@ -48,7 +48,7 @@ Way GetWay(const ParticleSystemUpdateContext& context, size_t i, Float4 steps)
     return {context.state.localToWorld.MultiplyPoint3(start), context.state.localToWorld.MultiplyPoint3(end)};
 }
 
-/// Into the space of the particles.
+/// Takes the place and the normal of a hit into the space of the particles.
 void TakeToSimulation(const ParticleSystemUpdateContext& context, ParticleCollision& hit)
 {
     if (context.settings.IsInWorldSpace())
@@ -57,7 +57,7 @@ void TakeToSimulation(const ParticleSystemUpdateContext& context, ParticleCollis
     hit.normal = TransformNormal(context.state.localToWorld, hit.normal);
 }
 
-/// Those that ask the physics in this step. The others ask their memory.
+/// The particles that ask the physics in this step. All others ask their memory.
 struct Askers
 {
     size_t GetCount() const { return end - first; }
@@ -81,7 +81,7 @@ Askers ChooseAskers(ParticleSystemRuntimeState& state, size_t first, size_t end,
     return askers;
 }
 
-/// In groups of four, of which the last may have lanes that nobody looks at.
+/// Makes the ways of the particles, in groups of four. The last group may have lanes that nobody looks at.
 dynamic_array<ParticleSweeps> MakeSweeps(const ParticleSystemUpdateContext& context, const CollisionSettings& settings,
                                          const Askers& askers, Float4 steps, bool haveMemory)
 {

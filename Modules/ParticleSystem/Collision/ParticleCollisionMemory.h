@@ -11,14 +11,15 @@ struct ParticleCollisionPlane
     int32_t transformID;
 };
 
-/// What particles have met in the world: others that come the same way take it for granted. Places are in world space.
+/// Remembers what particles have met in the world, so that others that come the same way take it for granted. Places
+/// are in world space.
 class ParticleCollisionMemory
 {
 public:
-    /// Null when nobody has come by.
+    /// Finds a hit on this way. Null when nobody has come by.
     const ParticleCollision* Find(const Vector3f& start, const Vector3f& way, float voxelSize) const;
     void Add(const ParticleCollision& collision, const Vector3f& start, const Vector3f& way, float voxelSize);
-    /// Somebody has found the way free. What would have stopped it is no longer there.
+    /// Forgets the hit that would have stopped a particle on this way. Somebody has found the way free.
     void Forget(const Vector3f& start, const Vector3f& way, float voxelSize);
 
 private:

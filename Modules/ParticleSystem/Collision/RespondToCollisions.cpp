@@ -28,7 +28,8 @@ struct Surface
     Vector3f away; ///< as far as the normal, but straight away from the surface in the world
 };
 
-/// What goes on behind a surface comes back from it: `bounce` of it, and along the surface all.
+/// Reflects a velocity from a surface. `bounce` of the part that goes through it comes back, and the part along it
+/// stays, except for the damping.
 Vector3f Reflect(const Vector3f& v, const Surface& surface, float bounce, float damping)
 {
     const Vector3f reflected = (v - surface.away * (2 * Dot(v, surface.normal))) * damping;

@@ -36,7 +36,7 @@ public:
     LightsModule();
     ~LightsModule();
 
-    /// All but the light.
+    /// Resets all settings but the light.
     void Reset();
 
     void ResetSeeds(uint32_t seed)
@@ -45,20 +45,20 @@ public:
         ratioAccumulator = 0;
     }
 
-    /// For the jobs of the next update.
+    /// Gets the light for the jobs of the next update.
     void AcquireTemplateLight();
     /// Decides which of the new particles get a light.
     void SelectParticles(ParticleBuffer& particles, size_t first, size_t count);
     /// Makes the lights of all particles anew.
     void UpdateLights(ParticleSystemUpdateContext& context);
-    /// There are no particles left.
+    /// Gives all lights back when there are no particles left.
     void RetireLights();
-    /// The system goes.
+    /// Gives all lights back when the system goes.
     void ReleaseLights();
-    /// Has culls find the lights of all systems that they see, or no longer.
+    /// Sets whether culls find the lights of all systems that they see.
     static void SetShown(bool areShown);
 
-    // While the system runs
+    // These are only used while the system runs.
     XorshiftRandom random;
     float ratioAccumulator = 0; ///< the fraction of a light that is due
     SharedObjectRef<const SharedLightData> templateLight;
@@ -67,7 +67,7 @@ private:
     SharedLightData& AddLight();
     void AddVisibleLights(CullResults& cull, dynamic_array<ActiveLight>& found, int32_t type) const;
 
-    // Of the last update, and those of earlier ones: a frame may still show them.
+    // The lights of the last update, and those of earlier ones: a frame may still show them.
     dynamic_array<SharedObjectRef<SharedLightData>> m_Lights{kMemParticles};
     dynamic_array<SharedObjectRef<SharedLightData>> m_UnusedLights{kMemParticles};
 };

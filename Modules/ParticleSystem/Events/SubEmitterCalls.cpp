@@ -13,7 +13,7 @@ SubEmitters& EditSubEmitters(const LiveParticleModuleStruct& module)
     return module->GetModules().sub.subEmitters;
 }
 
-/// Null without a system, or with an exception.
+/// Finds a sub-emitter. Returns null without a system, or with an exception.
 const SubEmitterData* FindSubEmitter(const LiveParticleModuleStruct& module, int32_t index,
                                      ScriptingExceptionPtr* exception)
 {
@@ -21,7 +21,7 @@ const SubEmitterData* FindSubEmitter(const LiveParticleModuleStruct& module, int
     return CheckListIndex(index, sub.GetSubEmittersCount(), exception) ? &sub.subEmitters[size_t(index)] : nullptr;
 }
 
-/// A null sub-emitter comes before a missing system.
+/// Checks a call's arguments. A null sub-emitter is told of first, and then a missing system.
 bool CheckSubEmitter(const ParticleModuleStruct& module, ParticleSystem* subEmitter, ScriptingExceptionPtr* exception)
 {
     *exception = subEmitter ? LiveParticleModuleStruct(module).CheckForScript()
@@ -50,6 +50,43 @@ void BindSubEmitterField(const char* name)
         });
 }
 
+int32_t GetSubEmittersCount(const ParticleModuleStruct& module)
+{
+    ParticleSystem* const system = module.Find();
+    return system ? int32_t(system->GetModules().sub.GetSubEmittersCount()) : 0;
+}
+
+void AddSubEmitter(const ParticleModuleStruct& module, ParticleSystem* subEmitter, int32_t type, int32_t properties,
+                   float probability, ScriptingExceptionPtr* exception)
+{
+    if (!CheckSubEmitter(module, subEmitter, exception))
+        return;
+    SubEmitters& list = EditSubEmitters({module});
+    if (module.Find()->GetModules().sub.GetSubEmittersCount() == 0)
+        list.clear();
+    type = std::clamp(type, 0, int32_t(SubEmitterType::kManual));
+    kFactorRange.Limit(probability);
+    list.push_back({PPtr<ParticleSystem>(subEmitter), SubEmitterType(type), uint32_t(properties), probability});
+}
+
+void RemoveSubEmitter(const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+{
+    if (!FindSubEmitter(module, index, exception))
+        return;
+    SubEmitters& list = EditSubEmitters(module);
+    list.erase(list.begin() + index);
+}
+
+void RemoveSubEmitterObject(const ParticleModuleStruct& module, ParticleSystem* subEmitter,
+                            ScriptingExceptionPtr* exception)
+{
+    if (!CheckSubEmitter(module, subEmitter, exception))
+        return;
+    const auto isIt = [subEmitter](const SubEmitterData& entry)
+    { return entry.emitter.GetInstanceID() == subEmitter->GetInstanceID(); };
+    erase_if(EditSubEmitters({module}), isIt);
+}
+
 void BindSubEmitters()
 {
     constexpr SettingRange<int32_t> kTypes = {0, int32_t(SubEmitterType::kManual)};
@@ -57,44 +94,10 @@ void BindSubEmitters()
     BindSubEmitterField<&SubEmitterData::type, kTypes, int32_t>("SubEmitterType");
     BindSubEmitterField<&SubEmitterData::properties, AnyValue{}, int32_t>("SubEmitterProperties");
     BindSubEmitterField<&SubEmitterData::emitProbability, kFactorRange, float>("SubEmitterEmitProbability");
-    BindInternalCall(SUB_EMITTERS "::get_subEmittersCount_Injected",
-                     [](const ParticleModuleStruct& module)
-                     {
-                         ParticleSystem* const system = module.Find();
-                         return system ? int32_t(system->GetModules().sub.GetSubEmittersCount()) : 0;
-                     });
-    BindInternalCall(
-        SUB_EMITTERS "::AddSubEmitter_Injected",
-        [](const ParticleModuleStruct& module, ParticleSystem* subEmitter, int32_t type, int32_t properties,
-           float probability, ScriptingExceptionPtr* exception)
-        {
-            if (!CheckSubEmitter(module, subEmitter, exception))
-                return;
-            SubEmitters& list = EditSubEmitters({module});
-            if (module.Find()->GetModules().sub.GetSubEmittersCount() == 0)
-                list.clear();
-            type = std::clamp(type, 0, int32_t(SubEmitterType::kManual));
-            kFactorRange.Limit(probability);
-            list.push_back({PPtr<ParticleSystem>(subEmitter), SubEmitterType(type), uint32_t(properties), probability});
-        });
-    BindInternalCall(SUB_EMITTERS "::RemoveSubEmitter_Injected",
-                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
-                     {
-                         if (!FindSubEmitter(module, index, exception))
-                             return;
-                         SubEmitters& list = EditSubEmitters(module);
-                         list.erase(list.begin() + index);
-                     });
-    BindInternalCall(
-        SUB_EMITTERS "::RemoveSubEmitterObject_Injected",
-        [](const ParticleModuleStruct& module, ParticleSystem* subEmitter, ScriptingExceptionPtr* exception)
-        {
-            if (!CheckSubEmitter(module, subEmitter, exception))
-                return;
-            const auto isIt = [subEmitter](const SubEmitterData& entry)
-            { return entry.emitter.GetInstanceID() == subEmitter->GetInstanceID(); };
-            erase_if(EditSubEmitters({module}), isIt);
-        });
+    BindInternalCall<&GetSubEmittersCount>(SUB_EMITTERS "::get_subEmittersCount_Injected");
+    BindInternalCall<&AddSubEmitter>(SUB_EMITTERS "::AddSubEmitter_Injected");
+    BindInternalCall<&RemoveSubEmitter>(SUB_EMITTERS "::RemoveSubEmitter_Injected");
+    BindInternalCall<&RemoveSubEmitterObject>(SUB_EMITTERS "::RemoveSubEmitterObject_Injected");
 }
 } // namespace
 

@@ -18,7 +18,7 @@ enum class SubEmitterType : int32_t
 };
 constexpr int kSubEmitterTypeCount = 5;
 
-/// What new particles take from the one from which they come.
+/// The properties that new particles take from the one from which they come.
 enum SubEmitterProperties : uint32_t
 {
     kInheritNothing = 0,
@@ -56,11 +56,11 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 
-    /// None, too, when the only entry keeps the place for a system that isn't there.
+    /// The number of sub-emitters. It is 0, too, when the only entry keeps the place for a system that isn't there.
     size_t GetSubEmittersCount() const;
-    /// Those whose game objects are switched on, each once for every type; by type, then by instance ID. None while the
-    /// module is off.
+    /// The sub-emitters whose game objects are switched on, each once for every type; by type, then by instance ID.
+    /// None while the module is off.
     dynamic_array<SubEmitterData> CollectSubEmitters() const;
-    /// Emits what particles have earned by living. `steps`: for each lane of a group.
+    /// Emits the particles that are due while others live. `steps` has a time step for each lane of a group.
     static void ProcessBirthSubEmitters(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
 };

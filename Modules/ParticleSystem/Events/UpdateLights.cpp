@@ -62,7 +62,7 @@ static Matrix4x4f GetPlace(const Vector3f& position, const Vector3f& velocity, c
     return place;
 }
 
-/// As one number.
+/// The size of a particle as a single number.
 static float GetSize(const ParticleBuffer& particles, size_t i, bool areMeshes)
 {
     const ParticleVectors& sizes = particles.GetSizes();

@@ -60,7 +60,7 @@ static bool IsHit(std::span<const ParticleTriggerSweeps> sweeps, size_t number)
     return sweeps[number / 4].isHit[number % 4] & 1;
 }
 
-/// There is no collider any more.
+/// Lets all particles leave, since there is no collider any more.
 void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) const
 {
     ParticleBuffer& particles = context.particles;
@@ -78,7 +78,7 @@ void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) c
     particles.triggerInside.SetAll(false);
 }
 
-/// What has become of each particle since the last step.
+/// Notes what has happened to each particle since the last step.
 void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t first,
                                  std::span<const ParticleTriggerSweeps> sweeps, size_t end) const
 {
@@ -88,7 +88,8 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     {
         for (size_t i = first; i < end && action == Action::kCallback; ++i)
         {
-            if (!isMet(IsHit(sweeps, i - first), particles.hasTriggerInside && particles.triggerInside[i]))
+            if (particles.IsGone(i) ||
+                !isMet(IsHit(sweeps, i - first), particles.hasTriggerInside && particles.triggerInside[i]))
                 continue;
             particles.triggerEvents[event].push_back(
                 {uint32_t(i), particles.randomSeed[i], sweeps[(i - first) / 4].colliders[i % 4]});
@@ -101,8 +102,8 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     tell(exit, kParticleExit, [](bool is, bool was) { return !is && was; });
     for (size_t i = first; i < end && particles.hasTriggerInside; ++i)
     {
-        const bool isInside = IsHit(sweeps, i - first);
-        if (exit == Action::kKill && !isInside && particles.triggerInside[i])
+        const bool isInside = IsHit(sweeps, i - first) && !particles.IsGone(i);
+        if (exit == Action::kKill && !isInside && particles.triggerInside[i] && !particles.IsGone(i))
         {
             Kill(context, i);
             FireSubEmitters(context, i);
@@ -111,7 +112,8 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     }
 }
 
-/// What was met before, by the other physics, stays so.
+/// Finds the colliders of one kind of physics that the particles have met. Hits that the other kind has found before
+/// stay.
 template <class Physics, class Colliders>
 static void MeetColliders(Physics* physics, const Colliders& found, ParticleTriggerMode mode,
                           std::span<ParticleTriggerSweeps> sweeps)
@@ -141,7 +143,7 @@ static void MeetColliders(Physics* physics, const Colliders& found, ParticleTrig
     }
 }
 
-/// What particles have passed in a step, four in each group. The last particle fills up the last group.
+/// Makes the ways that particles have gone in a step, four in each group. The last particle fills up the last group.
 static dynamic_array<ParticleTriggerSweeps> MakeSweeps(const ParticleSystemUpdateContext& context, size_t first,
                                                        size_t end, Float4 steps, float radiusScale)
 {
@@ -203,7 +205,7 @@ void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, s
     const bool killsInside = inside == Action::kKill || enter == Action::kKill;
     for (size_t i = first; i < end; ++i)
     {
-        if (!(IsHit(questions, i - first) ? killsInside : outside == Action::kKill))
+        if (particles.IsGone(i) || !(IsHit(questions, i - first) ? killsInside : outside == Action::kKill))
             continue;
         Kill(context, i);
         FireSubEmitters(context, i);

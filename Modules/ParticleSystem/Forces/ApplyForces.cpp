@@ -21,7 +21,7 @@ Float4 GetLargest(Float4 a, Float4 b, Float4 c)
     return Max(Max(a, b), c);
 }
 
-/// Where four particles are in a field: in its own space, turned by as much as each of them wants.
+/// The places of four particles in a field. They are in its own space, turned by as much as each of them wants.
 class FieldPlaces
 {
 public:
@@ -57,7 +57,13 @@ private:
     Float4 m_CosX, m_SinX, m_CosZ, m_SinZ; // only when it is tilted
 };
 
-/// What one field does to the particles of one step.
+/// Says which velocities are numbers. A script that divides by 0 makes forces that aren't, and these must move nothing.
+Int4 IsFinite(const Vector3x4& velocity)
+{
+    return Abs(velocity.x) + Abs(velocity.y) + Abs(velocity.z) <= __FLT_MAX__;
+}
+
+/// Applies one field to the particles of one step.
 class FieldKernel
 {
 public:
@@ -204,10 +210,10 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
     }
     if (!IsZero(m_Field.drag))
         ApplyDrag(particles, first, velocity, evaluate(m_Drag, 0x653AECF2), steps * multiplier);
-    Store4(particles.velocity, first, Select(isInside, velocity, before));
+    Store4(particles.velocity, first, Select(isInside & IsFinite(velocity), velocity, before));
 }
 
-/// What a wind zone does to them.
+/// Applies a wind zone to the particles.
 class WindKernel
 {
 public:
@@ -227,8 +233,9 @@ public:
             const Float4 distance = Min(Magnitude(away) * (1 / m_Zone.windRadius), Splat(1));
             direction = NormalizeSafe(away, Vector3f::kZero) * (1 - distance * distance);
         }
-        const Vector3x4 velocity = Load4(particles.velocity, first);
-        Store4(particles.velocity, first, velocity + direction * (steps * multiplier * m_Zone.windStrength));
+        const Vector3x4 before = Load4(particles.velocity, first);
+        const Vector3x4 velocity = before + direction * (steps * multiplier * m_Zone.windStrength);
+        Store4(particles.velocity, first, Select(IsFinite(velocity), velocity, before));
     }
 
 private:

@@ -11,7 +11,7 @@ class ParticleSystemUpdateContext;
 
 struct ExternalForcesSettings
 {
-    /// Which of them.
+    /// The ways to choose the force fields.
     enum class Filter : int32_t
     {
         kLayerMask,
@@ -35,12 +35,12 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 
-    /// Finds what is there, for the jobs of an update.
+    /// Finds the force fields and wind zones, for the jobs of an update.
     void Prepare(ParticleSystemUpdateContext& context);
-    /// `steps`: for each lane of a group.
+    /// Applies the forces. `steps` has a time step for each lane of a group.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps) const;
 
-    /// Whether it acts on the system at present.
+    /// Whether the field acts on the system at present.
     bool IsAffectedBy(const ParticleSystemForceField* field) const;
 
 private:

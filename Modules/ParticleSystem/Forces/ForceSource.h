@@ -10,7 +10,7 @@ struct ParticleForceSource
     Matrix4x4f localToWorld;
     SharedObjectRef<const ParticleSystemForceFieldParameters> parameters; ///< none: it is a wind zone
 
-    // Of wind zones
+    // Only for wind zones
     WindZoneMode windMode = kDirectionalWind;
     float windStrength = 0;
     float windRadius = 0;

@@ -4,8 +4,8 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
 
-/// A mesh in the form in which particles copy it: all channels in one format each, and triangles, whatever the mesh
-/// had. Jobs have references.
+/// A mesh in the form in which particles copy it. Each channel has one format, and there are only triangles, whatever
+/// the mesh had. Jobs have references.
 class ParticleMesh : public SharedObject
 {
 public:

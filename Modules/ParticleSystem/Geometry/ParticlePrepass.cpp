@@ -29,11 +29,8 @@ ParticlePrepass::ParticlePrepass(const ParticleSystemGeometryJob& geometry)
         constexpr uint32_t kMostChannels = 6;
         sheet = &uv;
         sheetChannels = uint32_t(uv.uvChannelMask) & ((1 << kMostChannels) - 1);
-        frameCount = float(uv.GetFrameCount());
         sheetFrames.resize_uninitialized(count);
         uv.UpdateFrames(particles, geometry.meshes.choice.count, sheetFrames.data());
-        for (size_t i = 0; i < count; i += 4)
-            StoreFloat4(&sheetFrames[i], LoadFloat4(&sheetFrames[i]) * frameCount);
     }
     if (geometry.layout.HasRecords())
         WriteParticleStreamRecords(geometry);

@@ -6,7 +6,7 @@
 
 struct CullingViewInfo;
 
-/// From where particles are seen.
+/// The view from which particles are drawn.
 struct ParticleView
 {
     explicit ParticleView(const CullingViewInfo& view);
@@ -14,10 +14,11 @@ struct ParticleView
     /// How far the camera leans to a side. Lights never do.
     float GetRoll() const;
 
-    // Of the pass: for shadows that is the light. Without scale; the third axis leads towards the viewer.
+    // The view of the pass, which for shadows is that of the light. It has no scale; the third axis leads towards the
+    // viewer.
     Matrix4x4f toView;
     Matrix4x4f fromView;
-    // Of the camera for whose picture it is
+    // The view of the camera for whose picture it is
     Matrix4x4f toCamera;
     Quaternionf cameraRotation;
     Vector3f cameraVelocity;
@@ -27,10 +28,10 @@ struct ParticleView
     bool isShadowPass;
 };
 
-/// Which of a renderer's meshes a particle is.
+/// Chooses the mesh of a particle from those of the renderer.
 struct ParticleMeshChoice
 {
-    /// `explicitIndex`: -1 when the particle does not say.
+    /// Returns the index of the mesh. `explicitIndex` is -1 when the particle does not say which one it wants.
     int32_t operator()(uint32_t seed, int32_t explicitIndex) const;
 
     int32_t count = 0;
@@ -38,7 +39,7 @@ struct ParticleMeshChoice
     float totalWeight = 0; ///< 0: all alike
 };
 
-/// Meshes in whose place particles are drawn.
+/// The meshes that are drawn in place of particles.
 struct ParticleMeshSet
 {
     int32_t GetIndex(const ParticleBuffer& particles, size_t index) const
@@ -49,22 +50,23 @@ struct ParticleMeshSet
     ParticleMeshChoice choice;
     SharedObjectRef<const ParticleMesh> meshes[ParticleRendererSettings::kMaxMeshes];
     MinMaxAABB bounds; ///< of all of them
-    // Room for all particles, or for as many as indices can count
+    // The room for all particles, or for as many as indices can count
     uint32_t vertexCount = 0;
     uint32_t indexCount = 0;
-    // For meshes that the device multiplies: what it wants to know of each particle
+    // Only for meshes that the device multiplies: what it wants to know of each particle
     bool isInstanced = false;
     uint32_t instanceSize = 0;
     uint32_t instanceCounts[ParticleRendererSettings::kMaxMeshes] = {};
 };
 
-/// Everything that the particles of one system look like in one view. Jobs have one each, and make vertices of it: the
-/// components may change meanwhile, or go.
+/// All data that decide how the particles of one system look in one view. Jobs have one each, and make vertices of it:
+/// the components may change meanwhile, or go.
 struct ParticleSystemGeometryJob
 {
     using bitwise_movable = ParticleSystemGeometryJob;
 
-    /// On the main thread, when the system has no job. The meshes are for the caller to add.
+    /// Takes the data from the components. It must be made on the main thread, when the system has no job. The caller
+    /// adds the meshes.
     ParticleSystemGeometryJob(ParticleSystem& system, const ParticleSystemRenderer& renderer, const ParticleView& view);
 
     const ParticleBuffer& GetParticles() const { return data->particles; }
@@ -84,19 +86,18 @@ struct ParticleSystemGeometryJob
     bool convertsColors;    ///< into linear ones
 };
 
-/// What is worked out for each particle before its vertices are. The last group of four is whole.
+/// Computes what each particle needs before its vertices are written. The last group of four is whole.
 class ParticlePrepass
 {
 public:
     explicit ParticlePrepass(const ParticleSystemGeometryJob& geometry);
 
-    /// Which particle is the i-th to be drawn.
+    /// The particle that is drawn as number i.
     uint32_t GetParticle(size_t i) const { return sortOrder.empty() ? uint32_t(i) : sortOrder[i]; }
     uint8_t* GetRecord(size_t particle) { return records.data() + particle * m_RecordSize; }
 
     const UVModule* sheet = nullptr; ///< null when all particles show the same frame
     uint32_t sheetChannels = 0;      ///< a bit for each texture coordinate that changes with the frame
-    float frameCount = 1;
     dynamic_array<float> sheetFrames{kMemTempAlloc}; ///< numbers, with a fraction on the way to the next one
     dynamic_array<ColorRGBA32> colors{kMemTempAlloc};
     dynamic_array<uint32_t> sortOrder{kMemTempAlloc}; ///< empty: as they lie
@@ -115,22 +116,22 @@ struct ParticleSortEntry
     uint32_t key;
     uint32_t particle;
 };
-/// The smallest key comes first.
+/// Sorts the particles, the smallest key first.
 void SortParticles(dynamic_array<ParticleSortEntry>& entries);
 
-/// The colour that each particle is drawn with. There is room for a multiple of 4.
+/// Computes the colour with which each particle is drawn. There is room for a multiple of 4.
 void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
                          ColorRGBA32* colors);
 
-/// Four vertices for each particle, in whole groups of four particles.
+/// Writes four vertices for each particle, in whole groups of four particles.
 void WriteParticleQuads(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices);
 
-/// All triangles of all meshes.
+/// Writes all triangles of all meshes.
 void WriteParticleMeshes(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices,
                          void* indices, uint32_t indexSize);
-/// What the device is to know of each: mesh by mesh.
+/// Writes the data that the device needs of each particle: mesh by mesh.
 void WriteParticleInstances(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* instances);
 
-/// Whichever of them it is.
+/// Writes the geometry in the form that the job asks for.
 void GenerateParticleGeometry(const ParticleSystemGeometryJob& geometry, void* vertices, void* indices,
                               uint32_t indexSize);

@@ -4,7 +4,7 @@
 
 struct ParticleSystemGeometryJob;
 
-/// Room for all ribbons of a system. Some of it may stay empty.
+/// The room that all ribbons of a system need. Some of it may stay empty.
 struct ParticleTrailSize
 {
     ParticleTrailSize() = default;
@@ -15,6 +15,6 @@ struct ParticleTrailSize
     uint32_t vertexStride = 0; ///< as of lines: see LineStripSize
 };
 
-/// Writes exactly so many indices: those that are not needed make triangles without a surface.
+/// Writes the ribbons with exactly so many indices: those that are not needed make triangles without a surface.
 void GenerateTrailGeometry(const ParticleSystemGeometryJob& geometry, const ParticleTrailSize& size, void* vertices,
                            void* indices, uint32_t indexSize);

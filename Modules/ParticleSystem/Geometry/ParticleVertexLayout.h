@@ -4,7 +4,7 @@
 
 #include <span>
 
-/// What a vertex of a particle can hold. Files and shaders know the numbers.
+/// The data that a vertex of a particle can hold. Files and shaders know the numbers.
 enum ParticleVertexStream : uint8_t
 {
     kStreamPosition,
@@ -12,7 +12,8 @@ enum ParticleVertexStream : uint8_t
     kStreamTangent,
     kStreamColor,
 
-    // Those that follow make up the record of a particle, a float for each component: all of its vertices have a copy.
+    // All streams from here on make up the record of a particle, a float for each component. Each of its vertices has a
+    // copy.
 
     kStreamUV, ///< of the vertex, as are the next three. The second is that of the next frame.
     kStreamUV2,
@@ -47,10 +48,10 @@ enum ParticleVertexStream : uint8_t
 };
 static_assert(kStreamEnd == 49);
 
-/// What it takes in the record, in bytes.
+/// The size of a stream in the record, in bytes.
 uint32_t GetParticleStreamSize(uint8_t stream);
 
-/// How the vertices of one renderer's particles are built up: position, normal, tangent and colour, as far as they are
+/// The layout of the vertices of one renderer's particles: position, normal, tangent and colour, as far as they are
 /// wanted, then the particle's record.
 class ParticleVertexLayout
 {
@@ -58,14 +59,15 @@ public:
     static constexpr int kMissing = -1;
 
     ParticleVertexLayout() = default;
-    /// As the game asks for it. The position is always there. `takesUVsFromMesh`: records don't have them.
+    /// Makes the layout that the game asks for. The position is always there. With `takesUVsFromMesh`, records have no
+    /// texture coordinates.
     static ParticleVertexLayout FromStreams(std::span<const uint8_t> streams, bool takesUVsFromMesh);
-    /// The usual one of quads, and that of meshes. There are no records: texture coordinates follow the rest, the
+    /// Make the usual layouts of quads and meshes. There are no records: texture coordinates follow the rest, the
     /// second ones as (u, v, blend, frame).
     static ParticleVertexLayout ForMeshes(bool hasNormals, bool hasTangents, uint32_t uvCount);
 
     bool Has(ParticleVertexStream stream) const { return m_Offsets[stream] != kMissing; }
-    /// In the record, in bytes.
+    /// The place of the stream in the record, in bytes.
     int GetOffset(ParticleVertexStream stream) const { return m_Offsets[stream]; }
     std::span<const uint8_t> GetStreams() const { return {m_Streams, m_StreamCount}; }
     uint32_t GetRecordSize() const { return m_RecordSize; }

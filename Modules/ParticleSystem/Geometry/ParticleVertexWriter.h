@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-/// Writes into the memory of a graphics device, one value after the other. It may lie anywhere.
+/// Writes one value after the other into the memory of a graphics device, which may lie anywhere.
 class ParticleVertexWriter
 {
 public:
@@ -25,7 +25,7 @@ private:
     uint8_t* m_Out;
 };
 
-/// If the record has it.
+/// Writes a value into the record, if that has it.
 template <class T>
 void SetParticleRecordValue(uint8_t* record, const ParticleVertexLayout& layout, ParticleVertexStream stream,
                             const T& value)

@@ -26,7 +26,7 @@ int32_t ParticleMeshChoice::operator()(uint32_t seed, int32_t explicitIndex) con
 
 namespace
 {
-/// Where a mesh lies in place of a particle.
+/// The place of a mesh that is drawn for a particle.
 struct MeshPlace
 {
     Vector3f GetPoint(const Vector3f& p) const { return axes.MultiplyVector3(p) + position; }
@@ -161,7 +161,7 @@ MeshPlace MeshPlacer::operator()(size_t i) const
     return place;
 }
 
-/// For directions that stand on a surface. Flat meshes keep them.
+/// The matrix for directions that stand on a surface. Meshes that are flattened keep such directions, too.
 Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
 {
     const Vector3f x = axes.GetColumn(0), y = axes.GetColumn(1), z = axes.GetColumn(2);
@@ -172,9 +172,14 @@ Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
     return normals;
 }
 
-/// What the frames of a sheet do to the texture coordinates of a particle.
+/// Maps a particle's texture coordinates to its frame on a sheet.
 struct SheetMap
 {
+    SheetMap() = default;
+    SheetMap(const Vector2f& size, const Vector2f& corner)
+        : scale(size * (1 - 2 * UVModule::kInset)), offset(corner + size * UVModule::kInset)
+    {
+    }
     Vector2f Map(const Vector2f& uv) const { return {uv.x * scale.x + offset.x, uv.y * scale.y + offset.y}; }
 
     Vector2f scale = {1, 1};
@@ -225,7 +230,7 @@ private:
     ParticleVertexWriter m_Writer;
 };
 
-/// Into the record, or without one into the vertex.
+/// Writes texture coordinates into the record, or into the vertex when there is no record.
 void MeshVertexWriter::WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv, float frame)
 {
     if (record)
@@ -241,11 +246,12 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     if (record)
         WriteParticleMotion(record, m_Geometry, particle, place.position);
     const Matrix3x3f normalMatrix = GetNormalMatrix(place.axes);
-    const float frame = m_Prepass.sheet ? m_Prepass.sheetFrames[particle] : 0;
+    const UVModule* const sheet = m_Prepass.sheet;
+    const float frame = sheet ? m_Prepass.sheetFrames[particle] : 0;
     SheetMap maps[ParticleMesh::kMaxUVs];
     for (int i = 0; i < ParticleMesh::kMaxUVs; ++i)
         if (m_Prepass.sheetChannels >> i & 1)
-            maps[i] = GetSheetMap(*m_Prepass.sheet, int32_t(frame) + (i > 0 ? 1 : 0));
+            maps[i] = GetSheetMap(*sheet, i > 0 ? sheet->GetNextFrame(int32_t(frame)) : int32_t(frame));
     const uint32_t uvCount = record ? ParticleMesh::kMaxUVs : m_Layout.GetUVCount();
     for (uint32_t i = 0; i < mesh.GetVertexCount(); ++i)
     {
@@ -270,7 +276,8 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     }
 }
 
-/// Their outer sides stay outside when the mesh is mirrored, and what is painted over the others stays on top.
+/// Writes a mesh's triangles. When it is mirrored, their outer sides stay outside, and what is painted over the others
+/// stays on top.
 template <class Index>
 void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, bool isMirrored, Index*& out)
 {

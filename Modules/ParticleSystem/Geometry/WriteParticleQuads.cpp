@@ -24,7 +24,7 @@ struct Lanes
     Float4 frame;
 };
 
-/// Their corners: the upper left one, and on clockwise.
+/// The corners of quads: the upper left one, and then clockwise.
 struct Quads
 {
     Vector3x4 corners[4];
@@ -78,7 +78,7 @@ public:
 
     Quads operator()(const Lanes& lanes) const;
     float GetRoll() const { return m_Roll; }
-    /// Their corners then run the other way round.
+    /// Whether the corners run the other way round.
     bool IsMirrored() const { return m_IsMirrored; }
 
 private:
@@ -223,7 +223,8 @@ Axes QuadShaper::GetVelocityAxes(const Lanes& lanes) const
     return Scale({right, Cross(forward, right), forward});
 }
 
-/// From the particle back along its way, as the camera sees it. Also in a mirror, where scales are negative.
+/// Quads that reach from each particle back along its way, as the camera sees it. This also holds in a mirror, where
+/// scales are negative.
 Quads QuadShaper::MakeStretched(const Lanes& lanes) const
 {
     const Vector3f& own = m_Geometry.scale;
@@ -299,7 +300,7 @@ Quads QuadShaper::MakePlane(const Lanes& lanes) const
 
 // --- Texture coordinates ---
 
-/// Of the corners, in their order, for four particles.
+/// The texture coordinates of the corners, in their order, for four particles.
 struct QuadUVs
 {
     Float4 u[4] = {Splat(0), Splat(1), Splat(1), Splat(0)};
@@ -312,7 +313,7 @@ const ParticleSpriteInfo& GetSprite(const UVModule& sheet, float frame)
     return sheet.spriteRenderInfo[size_t(std::min(std::max(int32_t(frame), 0), last))];
 }
 
-/// For whole numbers of frames.
+/// Computes texture coordinates on a sheet, for whole numbers of frames.
 void ComputeSheetUVs(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
 {
     Float4 left, right, bottom, top;
@@ -335,6 +336,11 @@ void ComputeSheetUVs(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
         bottom = 1 - height - row * height; // rows are counted from the top
         top = bottom + height;
     }
+    const Float4 insetU = (right - left) * UVModule::kInset, insetV = (top - bottom) * UVModule::kInset;
+    left += insetU;
+    right -= insetU;
+    bottom += insetV;
+    top -= insetV;
     const Float4 u[] = {left, right, right, left}, v[] = {top, top, bottom, bottom};
     for (int i = 0; i < 4; ++i)
     {
@@ -350,7 +356,7 @@ class QuadWriter
 public:
     QuadWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices);
 
-    /// Those that are drawn as the i-th, and the next three.
+    /// Writes the quads of four particles, from the one that is drawn as the i-th on.
     void WriteQuadVertices(size_t i);
 
 private:
@@ -432,7 +438,7 @@ Lanes QuadWriter::Gather() const
     return lanes;
 }
 
-/// As the sprite and the screen want them.
+/// Changes the sizes as the sprite and the screen want them.
 void QuadWriter::Resize(Lanes& lanes) const
 {
     lanes.pivot = {m_Pivot.x * lanes.sizeX, m_Pivot.y * lanes.sizeY, m_Pivot.z * lanes.sizeX};
@@ -504,9 +510,10 @@ void QuadWriter::WriteQuadVertices(size_t i)
         ComputeSheetUVs(*m_Prepass.sheet, frame, uvs);
     if (m_Prepass.sheetChannels & 2 && m_Layout.Has(kStreamUV2))
     {
-        const bool wraps = m_Prepass.sheet->mode == UVModule::Mode::kSprites;
-        const Float4 next = frame + 1;
-        ComputeSheetUVs(*m_Prepass.sheet, wraps && next >= m_Prepass.frameCount ? Splat(0) : next, nextUVs);
+        Float4 next = frame;
+        for (int lane = 0; lane < 4; ++lane)
+            next[lane] = float(m_Prepass.sheet->GetNextFrame(int32_t(frame[lane])));
+        ComputeSheetUVs(*m_Prepass.sheet, next, nextUVs);
     }
     if (m_Layout.HasRecords())
         WriteRecordValues(lanes);

@@ -10,7 +10,7 @@
 #include <cmath>
 #include <cstring>
 
-/// Of ribbons that join the particles of a system, each every so manieth.
+/// The number of ribbons that join the particles of a system. Each ribbon joins every so manieth particle.
 static size_t GetRibbonCount(const TrailModule& trail, size_t particleCount)
 {
     return std::min(size_t(std::max(trail.ribbonCount, 0)), particleCount);
@@ -186,7 +186,7 @@ void TrailWriter::WriteStrip(const Source& source)
     m_IndexCount += size.indexCount;
 }
 
-/// From each particle back to where it has been.
+/// Writes a trail from each particle back to where it has been.
 void TrailWriter::WriteTrails()
 {
     const Matrix4x4f& localToWorld = m_Geometry.localToWorld;
@@ -219,7 +219,7 @@ void TrailWriter::WriteTrails()
     }
 }
 
-/// From particle to particle, beginning with the oldest one.
+/// Writes ribbons from particle to particle, beginning with the oldest one.
 void TrailWriter::WriteRibbons()
 {
     m_Strip.toRibbon = m_Geometry.view.toView * m_Geometry.localToWorld;

@@ -14,7 +14,7 @@
 
 static ProfilerMarker s_NoiseJob("ParticleSystem.NoiseJob", kProfilerParticles);
 
-/// What one job works on.
+/// The particles that one job works on.
 struct NoiseModule::Range
 {
     ParticleBuffer& particles;

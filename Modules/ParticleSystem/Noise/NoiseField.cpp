@@ -27,7 +27,7 @@ struct Place4
     Float4 fadeSlope;
 };
 
-/// What the permutation makes of a number, and in the second byte of the one after it.
+/// The permutation of a number, and in the second byte that of the number after it.
 using PermutedPair = uint16_t;
 const auto s_PermutedPairs = []
 {
@@ -72,7 +72,7 @@ Float4 Lerp(Float4 a, Float4 b, Float4 t)
     return a + t * (b - a);
 }
 
-/// What the corners of a cell say about a place in it.
+/// The height and the slopes that the corners of a cell give to a place in it.
 struct Corner
 {
     Float4 x, y;   ///< the gradient
@@ -83,7 +83,7 @@ Corner Blend(const Corner& a, const Corner& b, Float4 t)
     return {Lerp(a.x, b.x, t), Lerp(a.y, b.y, t), Lerp(a.height, b.height, t)};
 }
 
-/// Of the four corners of a square. The fades' own slopes add to the gradients.
+/// The slopes between the four corners of a square. The slopes of the fades add to the gradients.
 NoiseSlopes4 GetSlopes(const Corner (&corners)[2][2], const Place4& x, const Place4& y)
 {
     const Corner low = Blend(corners[0][0], corners[1][0], x.fade), high = Blend(corners[0][1], corners[1][1], x.fade);

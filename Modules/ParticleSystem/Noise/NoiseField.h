@@ -2,7 +2,7 @@
 
 #include "Runtime/Math/Float4.h"
 
-/// How gradient noise rises at four places, along the first and the second axis.
+/// The slopes of gradient noise at four places, along the first and the second axis.
 struct NoiseSlopes4
 {
     NoiseSlopes4 operator+(const NoiseSlopes4& other) const { return {x + other.x, y + other.y}; }
@@ -11,9 +11,9 @@ struct NoiseSlopes4
     Float4 x, y;
 };
 
-// The finer the noise, the steeper. It repeats after 256 features.
+// These find the slopes at a place. The finer the noise, the steeper they are. It repeats after 256 features.
 
-/// There is no other axis.
+/// The slopes of noise along a single axis.
 NoiseSlopes4 SampleNoiseGradient1D(Float4 x, float frequency);
 NoiseSlopes4 SampleNoiseGradient2D(Float4 x, Float4 y, float frequency);
 NoiseSlopes4 SampleNoiseGradient3D(Float4 x, Float4 y, Float4 z, float frequency);

@@ -9,7 +9,7 @@ struct ParticleSystemRuntimeState;
 
 struct NoiseSettings
 {
-    /// In how many dimensions the field changes.
+    /// The number of dimensions in which the field changes.
     enum class Quality : int32_t
     {
         k1D,
@@ -53,13 +53,14 @@ public:
 
     void ResetSeeds(uint32_t) { scrollOffset = 0; }
 
-    /// `steps`: for each lane of a group. `scrolls`: the field moves on.
+    /// Moves the particles of a step. `steps` has a time step for each lane of a group. With `scrolls`, the field
+    /// itself moves on.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps, bool scrolls);
-    /// Changes the present sizes. `isFirst`: no other module has written them in this step.
+    /// Changes the present sizes. `isFirst` tells that no other module has written them in this step.
     void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end, bool isFirst) const;
 
-    // While the system runs
+    // These are only used while the system runs.
     double scrollOffset = 0;
 
 private:

@@ -5,7 +5,7 @@
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
-/// Where a speed lies in the range of a module, from 0 to 1.
+/// The place of a speed in the range of a module, from 0 to 1.
 class SpeedPosition
 {
 public:

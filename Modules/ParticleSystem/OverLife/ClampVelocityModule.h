@@ -30,13 +30,13 @@ class ClampVelocityModule final : public ParticleSystemModule<ClampVelocityModul
 public:
     static const char* GetTypeString() { return "ClampVelocityModule"; }
 
-    /// The limits stay.
+    /// Resets everything but the limits.
     void Reset() { ResetAllBut(x, y, z, magnitude); }
 
-    /// `steps`: for each lane of a group.
+    /// Slows particles down. `steps` has a time step for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const;
-    /// Whether it has to know how large particles are at present.
+    /// Whether the module has to know how large particles are at present.
     bool NeedsSizes() const { return enabled && multiplyDragByParticleSize && drag.GetScalar() != 0; }
 
 private:

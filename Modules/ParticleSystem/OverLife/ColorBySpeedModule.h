@@ -13,14 +13,14 @@ struct ColorBySpeedSettings
     Vector2f range = {0, 1};
 };
 
-/// Particles change their colour with their speed.
+/// Changes the colours of particles with their speeds.
 class ColorBySpeedModule final : public ParticleSystemModule<ColorBySpeedModule, ColorBySpeedSettings>
 {
 public:
     static const char* GetTypeString() { return "ColorBySpeedModule"; }
     static constexpr bool kIsDrawn = true;
 
-    /// Multiplies a colour for each particle. There is room for a multiple of 4.
+    /// Multiplies the colours of all particles. There is room for a multiple of 4.
     void UpdateColors(const ParticleBuffer& particles, ColorRGBA32* colors) const;
     ColorRGBA32 EvaluateColor(const ParticleRecord& particle, ColorRGBA32 color) const;
 };

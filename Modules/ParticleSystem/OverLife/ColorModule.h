@@ -12,14 +12,14 @@ struct ColorSettings
     MinMaxGradient gradient{MinMaxGradient::kGradient};
 };
 
-/// Particles change their colour over their life.
+/// Changes the colours of particles over their life.
 class ColorModule final : public ParticleSystemModule<ColorModule, ColorSettings>
 {
 public:
     static const char* GetTypeString() { return "ColorModule"; }
     static constexpr bool kIsDrawn = true;
 
-    /// Multiplies a colour for each particle. There is room for a multiple of 4.
+    /// Multiplies the colours of all particles. There is room for a multiple of 4.
     void UpdateColors(const ParticleBuffer& particles, ColorRGBA32* colors) const;
     ColorRGBA32 EvaluateColor(const ParticleRecord& particle, ColorRGBA32 color) const;
 };

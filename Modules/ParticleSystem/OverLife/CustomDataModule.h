@@ -30,7 +30,7 @@ struct CustomDataSettings
     Stream streams[kStreams];
 };
 
-/// Two vectors for each particle, which mean what the game's shaders and scripts make of them.
+/// Gives each particle two vectors. The game's shaders and scripts decide what they mean.
 class CustomDataModule final : public ParticleSystemModule<CustomDataModule, CustomDataSettings>
 {
 public:

@@ -30,7 +30,7 @@ constexpr auto kSettings<M> = ParticleSettings{
 };
 IMPLEMENT_PARTICLE_MODULE(ForceModule)
 
-/// The same numbers in each frame.
+/// Random numbers for four particles, which are the same in each frame.
 static XorshiftRandom4 MakeParticleRandom(const ParticleBuffer& particles, size_t first)
 {
     constexpr uint32_t kRandomOffset = 0x12460F3B;

@@ -19,22 +19,22 @@ struct ForceSettings
     bool randomizePerFrame = false;
 };
 
-/// A force on all particles, over their life.
+/// Pushes all particles, over their life.
 class ForceModule final : public ParticleSystemModule<ForceModule, ForceSettings>
 {
 public:
     static const char* GetTypeString() { return "ForceModule"; }
 
-    /// `steps`: for each lane of a group.
+    /// Applies the force. `steps` has a time step for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps);
-    /// What the force has done to all particles since their birth.
+    /// Moves all particles by as much as the force has moved them since their birth.
     void UpdateProcedural(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                           ParticleBuffer& particles) const;
     /// How far the force takes particles within a lifetime.
     MinMaxAABB CalculateBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
 
-    // While the system runs
+    // These are only used while the system runs.
     XorshiftRandom4 random;
 };

@@ -14,12 +14,13 @@ struct RotationBySpeedSettings
     bool separateAxes = false;
 };
 
-/// Particles turn as fast as their speed says. In radians a second.
+/// Turns particles faster or slower with their speed, in radians a second.
 class RotationBySpeedModule final : public ParticleSystemModule<RotationBySpeedModule, RotationBySpeedSettings>
 {
 public:
     static const char* GetTypeString() { return "RotationBySpeedModule"; }
 
-    /// Adds to the angular velocities of a step. `randomizeDirection` is the InitialModule's: some turn the other way.
+    /// Adds to the angular velocities of a step. `randomizeDirection` is the InitialModule's: it lets some of the
+    /// particles turn the other way.
     void Update(ParticleBuffer& particles, float randomizeDirection, size_t first, size_t end) const;
 };

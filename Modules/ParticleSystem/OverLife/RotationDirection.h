@@ -2,7 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleLanes.h"
 
-/// Some particles turn the other way. All modules agree on which.
+/// Turns some of the particles the other way. All modules agree on which ones.
 inline Float4 ApplyRotationDirection(const ParticleBuffer& particles, size_t first, float randomizeDirection,
                                      Float4 rotation)
 {

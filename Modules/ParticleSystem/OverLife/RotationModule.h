@@ -13,13 +13,14 @@ struct RotationSettings
     bool separateAxes = false;
 };
 
-/// Particles turn, faster or slower over their life. In radians a second.
+/// Turns particles faster or slower over their life, in radians a second.
 class RotationModule final : public ParticleSystemModule<RotationModule, RotationSettings>
 {
 public:
     static const char* GetTypeString() { return "RotationModule"; }
 
-    /// Adds to the angular velocities of a step. `randomizeDirection` is the InitialModule's: some turn the other way.
+    /// Adds to the angular velocities of a step. `randomizeDirection` is the InitialModule's: it lets some of the
+    /// particles turn the other way.
     void Update(ParticleBuffer& particles, float randomizeDirection, size_t first, size_t end) const;
     /// Turns all particles by as much as they have turned since their birth.
     void UpdateProcedural(ParticleBuffer& particles, float randomizeDirection) const;

@@ -15,13 +15,13 @@ struct SizeBySpeedSettings
     bool separateAxes = false;
 };
 
-/// Particles grow and shrink with their speed.
+/// Changes the sizes of particles with their speeds.
 class SizeBySpeedModule final : public ParticleSystemModule<SizeBySpeedModule, SizeBySpeedSettings>
 {
 public:
     static const char* GetTypeString() { return "SizeBySpeedModule"; }
 
-    /// Writes the present sizes. `isFirst`: no other module has done so in this step.
+    /// Writes the present sizes. `isFirst` tells that no other module has done so in this step.
     void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end, bool isFirst) const;
     Vector3f EvaluateSize(const ParticleRecord& particle, const Vector3f& size) const;
 };

@@ -14,7 +14,7 @@ struct SizeSettings
     bool separateAxes = false;
 };
 
-/// Particles grow and shrink over their life.
+/// Changes the sizes of particles over their life.
 class SizeModule final : public ParticleSystemModule<SizeModule, SizeSettings>
 {
 public:
@@ -22,6 +22,6 @@ public:
 
     /// Writes the present sizes.
     void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end) const;
-    /// Of one particle, or of its x alone.
+    /// The size of one particle, or its x alone.
     Vector3f EvaluateSize(const ParticleRecord& particle, const Vector3f& size) const;
 };

@@ -50,7 +50,7 @@ void ForEachPart(const ParticleSystem& system, bool withChildren, bool onlyActiv
                 return;
 }
 
-/// The same for all but those that have been seen as sub-emitters.
+/// Calls the function for the system and its parts, but leaves out those that have been seen as sub-emitters.
 template <class Function>
 void ForEachPartOnce(const ParticleSystem& system, bool withChildren, Function function)
 {

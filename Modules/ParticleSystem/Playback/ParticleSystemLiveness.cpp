@@ -70,7 +70,7 @@ double ParticleSystem::GetClock() const
     return m_MainSettings.useUnscaledTime ? time.m_UnscaledTime : time.m_CurFrameTime;
 }
 
-/// Of a culled system that plays: whether its last particle would be dead by now.
+/// Whether the last particle of a culled system that plays would be dead by now.
 bool ParticleSystem::HasEndedWhileCulled() const
 {
     if (m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled && m_Data->particles.GetCount())

@@ -64,7 +64,7 @@ bool ParticleSystem::IsSubEmitter() const
     return m_State.drivenFrame == ParticleSystemManager::Get().GetFrameNumber();
 }
 
-/// What is worth having room for.
+/// Estimates for how many particles it is worth reserving memory.
 size_t ParticleSystem::EstimateMaxParticles() const
 {
     const EmissionModule& emission = m_Data->modules.emission;

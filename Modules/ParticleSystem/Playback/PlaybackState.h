@@ -7,10 +7,11 @@
 
 class ParticleSystem;
 
-/// What decides how a system goes on, besides its particles. Scripts keep it, to have the system do the same again.
+/// The state that decides how a system goes on, besides its particles. Scripts keep it, to have the system do the same
+/// again.
 struct ParticleSystemPlaybackState
 {
-    /// As scripts have it: not aligned.
+    /// The numbers as scripts have them: not aligned.
     struct Random4
     {
         Random4& operator=(const XorshiftRandom4& random)

@@ -8,7 +8,7 @@
 
 namespace
 {
-/// What particles leave in a mesh.
+/// The vertices and indices that particles leave in a mesh.
 struct BakedGeometry
 {
     void Resize(size_t vertexCount, size_t vertexSize, size_t indexCount)

@@ -18,7 +18,7 @@ const ParticleDrawData& GetDraw(const RenderNodeQueue& queue, const RenderItem& 
     return *static_cast<const ParticleDrawData*>(queue.GetNode(item.node).drawData);
 }
 
-/// As many as 16-bit indices can count go together.
+/// Adds the quads in ranges, each with as many quads as 16-bit indices can count.
 void AddQuads(const ParticleDrawData& draw, dynamic_array<DrawBuffersRange>& ranges)
 {
     constexpr uint32_t kMostQuads = 16384;
@@ -114,8 +114,8 @@ void DrawItems(ParticleDraws& draws, GfxDevice& device, const RenderNodeQueue& q
             draws.Add(GetDraw(queue, item), false);
 }
 
-/// With equal batch keys, and so with equal vertices and textures. Materials may be equal, too: then trails and
-/// particles come together.
+/// Draws items with equal batch keys, which thus have equal vertices and textures. Trails and particles come together
+/// when their materials are equal, too.
 void DrawBatch(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels)
 {
     const ProfilerMarker::AutoSample sample(s_Draw);

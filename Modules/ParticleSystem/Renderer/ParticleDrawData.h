@@ -11,7 +11,7 @@ class VertexFormat;
 class ViewGeometryBuffers;
 struct RenderNode;
 
-/// What one view shows of a particle system: where its vertices lie in the view's buffers.
+/// The draw of a particle system in one view: it tells where the vertices lie in the view's buffers.
 struct ParticleDrawData
 {
     /// Triangles with indices of their own.
@@ -27,7 +27,7 @@ struct ParticleDrawData
     {
         return quadCount == 0 && meshes.range.indexCount == 0 && trails.range.indexCount == 0 && !instances;
     }
-    /// Makes the node draw a copy of it. Takes references.
+    /// Makes the node draw a copy of this, which takes references.
     void AttachTo(RenderNode& node, void* block, RenderNodeMemory& memory) const;
 
     ViewGeometryBuffers* buffers = nullptr; ///< of all but instances. May be null.

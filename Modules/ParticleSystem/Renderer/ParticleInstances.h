@@ -3,16 +3,16 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 
-/// Meshes that the device multiplies: of each particle it gets only the place, and what the shader wants to know
+/// Meshes that the device multiplies. For each particle it gets only the place, and what the shader wants to know
 /// besides. Nodes have references.
 class ParticleInstances : public SharedObject
 {
 public:
-    /// The meshes are those of the geometry.
+    /// Draws the particles of the geometry. `meshes` are those from which it has chosen.
     ParticleInstances(const ParticleSystemGeometryJob& geometry, const PPtr<Mesh>* meshes, ViewGeometryBuffers& buffers,
                       MemLabelId label);
 
-    /// With the state that is set.
+    /// Draws the instances with the state that is set.
     void Draw(GfxDevice& device, uint32_t channels);
 
 protected:

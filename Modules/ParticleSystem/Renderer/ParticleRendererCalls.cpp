@@ -26,7 +26,7 @@ void BindSetting(const char* property)
                                                                                                          property);
 }
 
-/// Of an array of which the caller wants so many elements. A size that it doesn't have stands for all.
+/// How many elements of an array the caller wants. A size that the array doesn't have stands for all of it.
 size_t GetUsedCount(size_t length, int32_t size)
 {
     return std::min(size >= 0 && size_t(size) <= length ? size_t(size) : length, kMaxMeshes);

@@ -28,7 +28,7 @@ struct Job
     std::optional<ParticleTrailSize> trails; ///< without them: the particles
 };
 
-/// Of one view. Lasts until all are done.
+/// The geometry jobs of one view. They share this, and the last one frees it.
 struct Jobs
 {
     static void Run(void* userData, uint32_t index)
@@ -154,7 +154,7 @@ void ParticleSystemRenderer::ForgetView()
     m_Instances = {};
 }
 
-/// In a buffer of their own.
+/// Makes the instances of meshes, in a buffer of their own.
 void ParticleSystemRenderer::MakeInstances(ParticleSystemGeometryJob& geometry)
 {
     constexpr uint32_t kPlaceSize = sizeof(Matrix3x3f) + sizeof(Vector3f);

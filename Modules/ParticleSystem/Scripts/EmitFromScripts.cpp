@@ -45,7 +45,7 @@ void ParticleSystem::Emit(int32_t count)
     m_State.emitterScale = emitterScale;
 }
 
-/// For what the records have in them.
+/// Enables the attributes that the records have values for.
 void ParticleSystem::EnsureRecordAttributes(std::span<const ParticleRecord> particles)
 {
     ParticleBuffer& buffer = m_Data->particles;
@@ -183,7 +183,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
     }
     if (particles.empty())
         return;
-    system->EnsurePlayingForEmission(); // also when nothing else drives it any more
+    system->EnsurePlayingForEmission();       // also when nothing else drives it any more
     system->m_State.modifiedAtRuntime = true; // its settings don't tell where these are
 
     constexpr float kTimeStep = 0.0001f;

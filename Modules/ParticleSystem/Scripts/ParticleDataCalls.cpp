@@ -17,7 +17,7 @@ ParticleBuffer& EditParticles(ParticleSystem& system)
 
 // --- Whole particles ---
 
-/// A negative size stands for the whole array. Returns how many there were.
+/// Copies particles to a script. A negative size stands for the whole array. Returns how many there were.
 int32_t GetParticles(ParticleSystem& system, std::span<ParticleRecord> particles, int32_t size, int32_t offset,
                      ScriptingExceptionPtr* exception)
 {
@@ -53,30 +53,33 @@ void SetParticles(ParticleSystem& system, std::span<ParticleRecord> particles, i
     system.SetParticles(particles.first(isPart ? size_t(size) : particles.size()), size_t(offset));
 }
 
+int32_t GetParticlesWithArray(ParticleSystem& self, Required<std::span<ParticleRecord>, "particles"> particles,
+                              int32_t size, int32_t offset, ScriptingExceptionPtr* exception)
+{
+    return GetParticles(self, particles, size, offset, exception);
+}
+
+int32_t GetParticlesWithNativeArray(ParticleSystem& self, void* particles, int32_t length, int32_t size, int32_t offset,
+                                    ScriptingExceptionPtr* exception)
+{
+    return GetParticles(self, {static_cast<ParticleRecord*>(particles), size_t(std::max(length, 0))}, size, offset,
+                        exception);
+}
+
+void SetParticlesWithNativeArray(ParticleSystem& self, void* particles, int32_t length, int32_t size, int32_t offset,
+                                 ScriptingExceptionPtr* exception)
+{
+    SetParticles(self, {static_cast<ParticleRecord*>(particles), size_t(std::max(length, 0))}, size, offset, exception);
+}
+
 void BindParticles()
 {
-    BindInternalCall(CALL "GetParticles",
-                     [](ParticleSystem& self, Required<std::span<ParticleRecord>, "particles"> particles, int32_t size,
-                        int32_t offset, ScriptingExceptionPtr* exception)
-                     { return GetParticles(self, particles, size, offset, exception); });
-    BindInternalCall(CALL "GetParticlesWithNativeArray",
-                     [](ParticleSystem& self, void* particles, int32_t length, int32_t size, int32_t offset,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         return GetParticles(self,
-                                             {static_cast<ParticleRecord*>(particles), size_t(std::max(length, 0))},
-                                             size, offset, exception);
-                     });
+    BindInternalCall<&GetParticlesWithArray>(CALL "GetParticles");
+    BindInternalCall<&GetParticlesWithNativeArray>(CALL "GetParticlesWithNativeArray");
     BindInternalCall(CALL "SetParticles",
                      [](ParticleSystem& self, std::span<ParticleRecord> particles, int32_t size, int32_t offset,
                         ScriptingExceptionPtr* exception) { SetParticles(self, particles, size, offset, exception); });
-    BindInternalCall(CALL "SetParticlesWithNativeArray",
-                     [](ParticleSystem& self, void* particles, int32_t length, int32_t size, int32_t offset,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         SetParticles(self, {static_cast<ParticleRecord*>(particles), size_t(std::max(length, 0))},
-                                      size, offset, exception);
-                     });
+    BindInternalCall<&SetParticlesWithNativeArray>(CALL "SetParticlesWithNativeArray");
 }
 
 // --- Custom data ---
@@ -195,7 +198,7 @@ void SetTrails(ParticleSystem& system, const ScriptingTrails& data)
 
 // --- Jobs of scripts ---
 
-/// Where everything lies. Null: the system has no such values.
+/// The addresses of all values. Null stands for values that the system doesn't have.
 struct ScriptingParticleData
 {
     int32_t count;
@@ -234,17 +237,18 @@ void CopyJobData(ParticleSystem& system, ScriptingParticleData& data)
     add(p.meshIndex, p.hasMeshIndex);
 }
 
+void SetManagedJobHandle(ParticleSystem& self, const JobFence& job)
+{
+    self.SetLastJob(job);
+    self.MarkScriptModified();
+}
+
 void BindJobs()
 {
     BindInternalCall(CALL "GetManagedJobData",
                      [](ParticleSystem& self) { return static_cast<void*>(&self.GetScriptJobList()); });
     BindInternalCall(CALL "GetManagedJobHandle_Injected", [](ParticleSystem& self) { return self.GetLastJob(); });
-    BindInternalCall(CALL "SetManagedJobHandle_Injected",
-                     [](ParticleSystem& self, const JobFence& job)
-                     {
-                         self.SetLastJob(job);
-                         self.MarkScriptModified();
-                     });
+    BindInternalCall<&SetManagedJobHandle>(CALL "SetManagedJobHandle_Injected");
     BindInternalCall<&ScheduleScriptJobWithData>(CALL "ScheduleManagedJob_Injected");
     BindInternalCall(CALL "CopyManagedJobData", [](void* system, ScriptingParticleData& data)
                      { CopyJobData(*static_cast<ParticleSystem*>(system), data); });

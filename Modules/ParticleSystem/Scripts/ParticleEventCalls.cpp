@@ -28,7 +28,7 @@ struct ScriptingCollisionEvent
 };
 static_assert(sizeof(ScriptingCollisionEvent) == 40);
 
-/// Of the first component of the game object that was hit.
+/// Finds the collisions with a game object, as seen by the first of its components that was hit.
 dynamic_array<ScriptingCollisionEvent> FindEvents(ParticleSystem& system, const GameObject& gameObject)
 {
     dynamic_array<ScriptingCollisionEvent> found(kMemTempAlloc);
@@ -49,35 +49,37 @@ dynamic_array<ScriptingCollisionEvent> FindEvents(ParticleSystem& system, const 
     return found;
 }
 
+using System = Required<ParticleSystem, "ps">;
+using Other = Required<GameObject, "go">;
+
+int32_t GetCollisionEventsDeprecated(System system, Other other, std::span<ScriptingCollisionEvent> events)
+{
+    const dynamic_array<ScriptingCollisionEvent> found = FindEvents(*system, *other);
+    const size_t count = std::min(found.size(), events.size());
+    std::copy_n(found.begin(), count, events.begin());
+    return int32_t(count);
+}
+
+int32_t GetCollisionEvents(System system, Other other, ListResults<ScriptingCollisionEvent, "collisionEvents"> events)
+{
+    dynamic_array<ScriptingCollisionEvent> found = FindEvents(*system, *other);
+    const auto count = int32_t(found.size());
+    found.resize(AwaitParticles(*system).collisionEvents.size()); // the list is as long as all of them
+    events.Fill(found);
+    return count;
+}
+
 void BindCollisions()
 {
-    using System = Required<ParticleSystem, "ps">;
-    using Other = Required<GameObject, "go">;
     BindInternalCall(CALL "GetSafeCollisionEventSize",
                      [](System system) { return int32_t(AwaitParticles(*system).collisionEvents.size()); });
-    BindInternalCall(CALL "GetCollisionEventsDeprecated",
-                     [](System system, Other other, std::span<ScriptingCollisionEvent> events)
-                     {
-                         const dynamic_array<ScriptingCollisionEvent> found = FindEvents(*system, *other);
-                         const size_t count = std::min(found.size(), events.size());
-                         std::copy_n(found.begin(), count, events.begin());
-                         return int32_t(count);
-                     });
-    BindInternalCall(CALL "GetCollisionEvents",
-                     [](System system, Other other, ListResults<ScriptingCollisionEvent, "collisionEvents"> events)
-                     {
-                         dynamic_array<ScriptingCollisionEvent> found = FindEvents(*system, *other);
-                         const auto count = int32_t(found.size());
-                         found.resize(
-                             AwaitParticles(*system).collisionEvents.size()); // the list is as long as all of them
-                         events.Fill(found);
-                         return count;
-                     });
+    BindInternalCall<&GetCollisionEventsDeprecated>(CALL "GetCollisionEventsDeprecated");
+    BindInternalCall<&GetCollisionEvents>(CALL "GetCollisionEvents");
 }
 
 // --- Triggers ---
 
-/// Empty when scripts are not told.
+/// The triggers' events of a kind. Empty when scripts are not told.
 std::span<const ParticleTriggerEntry> GetEntries(ParticleSystem& system, int32_t event)
 {
     const ParticleBuffer& particles = AwaitParticles(system);
@@ -89,7 +91,8 @@ std::span<const ParticleTriggerEntry> GetEntries(ParticleSystem& system, int32_t
     return {entries.data(), entries.size()};
 }
 
-/// With the entries that are still about the same particle.
+/// Particles that triggers have met, with their entries. Entries that are no longer about the same particle are left
+/// out.
 struct FoundParticles
 {
     dynamic_array<ParticleRecord> particles{kMemTempAlloc};
@@ -175,24 +178,25 @@ void SetParticles(ParticleSystem& system, int32_t event, std::span<const Particl
     particles.hasTriggerInside = hadInside;
 }
 
+int32_t GetTriggerParticles(System system, int32_t event, ParticleList particles)
+{
+    FoundParticles found = FindParticles(*system, event);
+    return FillList(*system, event, found, particles);
+}
+
+int32_t GetTriggerParticlesWithData(System system, int32_t event, ParticleList particles, ScriptingColliderData& data)
+{
+    FoundParticles found = FindParticles(*system, event);
+    FillColliderData(*system, system->GetModules().trigger, found, data);
+    return FillList(*system, event, found, particles);
+}
+
 void BindTriggers()
 {
-    using System = Required<ParticleSystem, "ps">;
     BindInternalCall(CALL "GetSafeTriggerParticlesSize",
                      [](System system, int32_t event) { return int32_t(GetEntries(*system, event).size()); });
-    BindInternalCall(CALL "GetTriggerParticles",
-                     [](System system, int32_t event, ParticleList particles)
-                     {
-                         FoundParticles found = FindParticles(*system, event);
-                         return FillList(*system, event, found, particles);
-                     });
-    BindInternalCall(CALL "GetTriggerParticlesWithData",
-                     [](System system, int32_t event, ParticleList particles, ScriptingColliderData& data)
-                     {
-                         FoundParticles found = FindParticles(*system, event);
-                         FillColliderData(*system, system->GetModules().trigger, found, data);
-                         return FillList(*system, event, found, particles);
-                     });
+    BindInternalCall<&GetTriggerParticles>(CALL "GetTriggerParticles");
+    BindInternalCall<&GetTriggerParticlesWithData>(CALL "GetTriggerParticlesWithData");
     BindInternalCall(CALL "SetTriggerParticles",
                      [](System system, int32_t event, ParticleList particles, int32_t offset, int32_t count)
                      { SetParticles(*system, event, particles.GetElements(), offset, count); });

@@ -9,89 +9,111 @@ namespace
 {
 #define CALL PARTICLE_SYSTEM "::"
 
-/// Of the system as it is once its job has ended.
-template <class Function>
-auto AfterJob(ParticleSystem& system, Function function)
+// --- Playback ---
+
+/// The system as it is once its job has ended.
+ParticleSystem& AfterJob(ParticleSystem& system)
 {
     system.SyncJobs(false);
-    return function(system);
+    return system;
+}
+
+bool IsPlaying(ParticleSystem& self)
+{
+    return AfterJob(self).GetState().playState == ParticleSystemPlayState::kPlaying && !self.IsFinished();
+}
+
+bool IsPaused(ParticleSystem& self)
+{
+    return AfterJob(self).GetState().playState == ParticleSystemPlayState::kPaused;
+}
+
+int32_t GetParticleCount(ParticleSystem& self)
+{
+    return int32_t(AfterJob(self).GetParticles().GetCount());
+}
+
+void Simulate(ParticleSystem& self, float time, bool withChildren, bool restarts, bool hasFixedSteps)
+{
+    const uint32_t flags = ParticleSystem::kSimulateFromScript | (restarts ? +ParticleSystem::kSimulateRestart : 0) |
+                           (hasFixedSteps ? +ParticleSystem::kSimulateFixedSteps : 0);
+    self.SimulateHierarchy(withChildren, flags, time);
+}
+
+void Stop(ParticleSystem& self, bool withChildren, int32_t behavior)
+{
+    self.StopHierarchy(withChildren, behavior == 0);
 }
 
 void BindPlayback()
 {
-    BindInternalCall(CALL "get_isPlaying",
-                     [](ParticleSystem& self)
-                     {
-                         return AfterJob(self,
-                                         [](ParticleSystem& system) {
-                                             return system.GetState().playState == ParticleSystemPlayState::kPlaying &&
-                                                    !system.IsFinished();
-                                         });
-                     });
-    BindInternalCall(CALL "get_isEmitting", [](ParticleSystem& self)
-                     { return AfterJob(self, [](ParticleSystem& system) { return system.IsEmitting(); }); });
-    BindInternalCall(CALL "get_isStopped", [](ParticleSystem& self)
-                     { return AfterJob(self, [](ParticleSystem& system) { return system.IsFinished(); }); });
-    BindInternalCall(CALL "get_isPaused",
-                     [](ParticleSystem& self)
-                     {
-                         return AfterJob(self, [](ParticleSystem& system)
-                                         { return system.GetState().playState == ParticleSystemPlayState::kPaused; });
-                     });
-    BindInternalCall(
-        CALL "get_particleCount", [](ParticleSystem& self)
-        { return AfterJob(self, [](ParticleSystem& system) { return int32_t(system.GetParticles().GetCount()); }); });
-    BindInternalCall(CALL "Simulate",
-                     [](ParticleSystem& self, float time, bool withChildren, bool restarts, bool hasFixedSteps)
-                     {
-                         const uint32_t flags = ParticleSystem::kSimulateFromScript |
-                                                (restarts ? +ParticleSystem::kSimulateRestart : 0) |
-                                                (hasFixedSteps ? +ParticleSystem::kSimulateFixedSteps : 0);
-                         self.SimulateHierarchy(withChildren, flags, time);
-                     });
+    BindInternalCall<&IsPlaying>(CALL "get_isPlaying");
+    BindInternalCall(CALL "get_isEmitting", [](ParticleSystem& self) { return AfterJob(self).IsEmitting(); });
+    BindInternalCall(CALL "get_isStopped", [](ParticleSystem& self) { return AfterJob(self).IsFinished(); });
+    BindInternalCall<&IsPaused>(CALL "get_isPaused");
+    BindInternalCall<&GetParticleCount>(CALL "get_particleCount");
+    BindInternalCall<&Simulate>(CALL "Simulate");
     BindInternalCall<&ParticleSystem::PlayHierarchy>(CALL "Play");
     BindInternalCall<&ParticleSystem::PauseHierarchy>(CALL "Pause");
-    BindInternalCall(CALL "Stop", [](ParticleSystem& self, bool withChildren, int32_t behavior)
-                     { self.StopHierarchy(withChildren, behavior == 0); });
+    BindInternalCall<&Stop>(CALL "Stop");
     BindInternalCall<&ParticleSystem::ClearHierarchy>(CALL "Clear");
     BindInternalCall<&ParticleSystem::IsAliveHierarchy>(CALL "IsAlive");
 }
 
+// --- Time and seed ---
+
+float GetTime(ParticleSystem& self)
+{
+    return AfterJob(self).GetState().time;
+}
+
+void SetTime(ParticleSystem& self, float time)
+{
+    self.PrepareChange();
+    self.SetTime(time);
+}
+
+uint32_t GetRandomSeed(ParticleSystem& self)
+{
+    return self.GetMainSettings().randomSeed;
+}
+
+void SetRandomSeed(ParticleSystem& self, uint32_t seed)
+{
+    ParticleSystemMainSettings& settings = self.GetMainSettings();
+    if (settings.randomSeed == seed && !settings.autoRandomSeed)
+        return;
+    self.PrepareChange();
+    settings.randomSeed = seed;
+    settings.autoRandomSeed = false;
+}
+
+bool GetUseAutoRandomSeed(ParticleSystem& self)
+{
+    return self.GetMainSettings().autoRandomSeed;
+}
+
+void SetUseAutoRandomSeed(ParticleSystem& self, bool isAutomatic)
+{
+    if (self.GetMainSettings().autoRandomSeed == isAutomatic)
+        return;
+    self.PrepareChange();
+    self.GetMainSettings().autoRandomSeed = isAutomatic;
+}
+
+bool IsProceduralSimulationSupported(ParticleSystem& self)
+{
+    self.AwaitJob();
+    return self.GetState().proceduralSupported && !self.GetState().modifiedAtRuntime;
+}
+
 void BindTimeAndSeed()
 {
-    BindProperty<[](ParticleSystem& self)
-                 { return AfterJob(self, [](ParticleSystem& system) { return system.GetState().time; }); },
-                 [](ParticleSystem& self, float time)
-                 {
-                     self.PrepareChange();
-                     self.SetTime(time);
-                 }>(PARTICLE_SYSTEM, "time");
-    BindInternalCall(CALL "get_totalTime", [](ParticleSystem& self)
-                     { return AfterJob(self, [](ParticleSystem& system) { return system.GetTotalTime(); }); });
-    BindProperty<[](ParticleSystem& self) { return self.GetMainSettings().randomSeed; },
-                 [](ParticleSystem& self, uint32_t seed)
-                 {
-                     ParticleSystemMainSettings& settings = self.GetMainSettings();
-                     if (settings.randomSeed == seed && !settings.autoRandomSeed)
-                         return;
-                     self.PrepareChange();
-                     settings.randomSeed = seed;
-                     settings.autoRandomSeed = false;
-                 }>(PARTICLE_SYSTEM, "randomSeed");
-    BindProperty<[](ParticleSystem& self) { return self.GetMainSettings().autoRandomSeed; },
-                 [](ParticleSystem& self, bool isAutomatic)
-                 {
-                     if (self.GetMainSettings().autoRandomSeed == isAutomatic)
-                         return;
-                     self.PrepareChange();
-                     self.GetMainSettings().autoRandomSeed = isAutomatic;
-                 }>(PARTICLE_SYSTEM, "useAutoRandomSeed");
-    BindInternalCall(CALL "get_proceduralSimulationSupported",
-                     [](ParticleSystem& self)
-                     {
-                         self.AwaitJob();
-                         return self.GetState().proceduralSupported && !self.GetState().modifiedAtRuntime;
-                     });
+    BindProperty<&GetTime, &SetTime>(PARTICLE_SYSTEM, "time");
+    BindInternalCall(CALL "get_totalTime", [](ParticleSystem& self) { return AfterJob(self).GetTotalTime(); });
+    BindProperty<&GetRandomSeed, &SetRandomSeed>(PARTICLE_SYSTEM, "randomSeed");
+    BindProperty<&GetUseAutoRandomSeed, &SetUseAutoRandomSeed>(PARTICLE_SYSTEM, "useAutoRandomSeed");
+    BindInternalCall<&IsProceduralSimulationSupported>(CALL "get_proceduralSimulationSupported");
 }
 
 // --- What a particle looks like at present ---
@@ -119,7 +141,7 @@ ColorRGBA32 GetCurrentColor(ParticleSystem& system, const ParticleRecord& partic
     return color;
 }
 
-/// Of the renderer's meshes.
+/// The index of a particle's mesh among those of the renderer.
 int32_t GetMeshIndex(ParticleSystem& system, const ParticleRecord& particle)
 {
     const ParticleSystemRenderer* const renderer = system.FindRenderer();
@@ -128,49 +150,50 @@ int32_t GetMeshIndex(ParticleSystem& system, const ParticleRecord& particle)
     return choice(particle.randomSeed, particle.meshIndex);
 }
 
+void EmitCount(ParticleSystem& self, int32_t count)
+{
+    self.SyncJobs(true);
+    self.Emit(count);
+}
+
+void EmitWithParameters(ParticleSystem& self, const ParticleEmissionParameters& parameters, int32_t count)
+{
+    self.SyncJobs(true);
+    self.EmitWithParameters(parameters, count);
+}
+
+void EmitOld(ParticleSystem& self, ParticleRecord& particle)
+{
+    self.SyncJobs(true);
+    self.EmitParticle(particle);
+}
+
+void TriggerSubEmitterForParticle(ParticleSystem& self, int32_t subEmitter, const ParticleRecord& particle)
+{
+    self.SyncJobs(true);
+    self.TriggerSubEmitter(subEmitter, {&particle, 1});
+}
+
+void TriggerSubEmitter(ParticleSystem& self, int32_t subEmitter, ScriptingObjectPtr list)
+{
+    self.SyncJobs(true);
+    self.TriggerSubEmitter(subEmitter, list ? ListResults<ParticleRecord, "particles">{list}.GetElements()
+                                            : std::span<const ParticleRecord>());
+}
+
 void BindParticles()
 {
-    BindInternalCall(CALL "GetParticleCurrentSize",
-                     [](ParticleSystem& self, ParticleRecord& particle) { return GetCurrentSize(self, particle).x; });
-    BindInternalCall(CALL "GetParticleCurrentSize3D_Injected",
-                     [](ParticleSystem& self, ParticleRecord& particle) { return GetCurrentSize(self, particle); });
-    BindInternalCall(CALL "GetParticleCurrentColor_Injected",
-                     [](ParticleSystem& self, ParticleRecord& particle) { return GetCurrentColor(self, particle); });
-    BindInternalCall(CALL "GetParticleMeshIndex",
-                     [](ParticleSystem& self, ParticleRecord& particle) { return GetMeshIndex(self, particle); });
+    BindInternalCall(CALL "GetParticleCurrentSize", [](ParticleSystem& self, const ParticleRecord& particle)
+                     { return GetCurrentSize(self, particle).x; });
+    BindInternalCall<&GetCurrentSize>(CALL "GetParticleCurrentSize3D_Injected");
+    BindInternalCall<&GetCurrentColor>(CALL "GetParticleCurrentColor_Injected");
+    BindInternalCall<&GetMeshIndex>(CALL "GetParticleMeshIndex");
 
-    BindInternalCall(CALL "Emit_Internal",
-                     [](ParticleSystem& self, int32_t count)
-                     {
-                         self.SyncJobs(true);
-                         self.Emit(count);
-                     });
-    BindInternalCall(CALL "Emit_Injected",
-                     [](ParticleSystem& self, const ParticleEmissionParameters& parameters, int32_t count)
-                     {
-                         self.SyncJobs(true);
-                         self.EmitWithParameters(parameters, count);
-                     });
-    BindInternalCall(CALL "EmitOld_Internal",
-                     [](ParticleSystem& self, ParticleRecord& particle)
-                     {
-                         self.SyncJobs(true);
-                         self.EmitParticle(particle);
-                     });
-    BindInternalCall(CALL "TriggerSubEmitterForParticle_Injected",
-                     [](ParticleSystem& self, int32_t subEmitter, const ParticleRecord& particle)
-                     {
-                         self.SyncJobs(true);
-                         self.TriggerSubEmitter(subEmitter, {&particle, 1});
-                     });
-    BindInternalCall(CALL "TriggerSubEmitter",
-                     [](ParticleSystem& self, int32_t subEmitter, ScriptingObjectPtr list)
-                     {
-                         self.SyncJobs(true);
-                         self.TriggerSubEmitter(subEmitter,
-                                                list ? ListResults<ParticleRecord, "particles">{list}.GetElements()
-                                                     : std::span<const ParticleRecord>());
-                     });
+    BindInternalCall<&EmitCount>(CALL "Emit_Internal");
+    BindInternalCall<&EmitWithParameters>(CALL "Emit_Injected");
+    BindInternalCall<&EmitOld>(CALL "EmitOld_Internal");
+    BindInternalCall<&TriggerSubEmitterForParticle>(CALL "TriggerSubEmitterForParticle_Injected");
+    BindInternalCall<&TriggerSubEmitter>(CALL "TriggerSubEmitter");
 }
 } // namespace
 

@@ -50,7 +50,7 @@ private:
             points[lane] = m_Source.GetCorner(primitives[lane], corners[lane]);
     }
 
-    /// One after the other, and with the next call on from there.
+    /// Takes one vertex after the other. The next call goes on from there.
     void WalkVertices(size_t i, ShapeSource::Point (&points)[4])
     {
         m_Emitter.Draw();

@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-/// Where new particles lie along a parameter, four at a time.
+/// Spreads new particles along a parameter, four at a time.
 class MultiModeEvaluator
 {
 public:
@@ -29,7 +29,7 @@ public:
         m_Spacing = 1 / float(range.isClosed || count < 2 ? count : count - 1);
     }
 
-    /// Of the particles from that one on, among those that come together.
+    /// The values for four of the particles that come together, from this one on.
     Float4 operator()(size_t first)
     {
         const Float4 numbers = Splat(float(first)) + Float4{0, 1, 2, 3};
@@ -59,7 +59,7 @@ public:
     }
 
 private:
-    /// `fraction`: 0 at the end of the step, 1 at its start.
+    /// The value of a place that moves. `fraction` is 0 at the end of the step, and 1 at its start.
     float GetMoving(double fraction) const
     {
         constexpr float kLeast = 0.000001f;

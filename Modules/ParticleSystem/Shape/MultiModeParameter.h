@@ -27,7 +27,7 @@ struct MultiModeParameter
     MinMaxCurve speed{1}; ///< at which the place moves on
 };
 
-/// How far the place has moved by now, in the parameter's own unit, and before the last step.
+/// The way that the place has moved so far, in the parameter's own unit, now and before the last step.
 struct MultiModePhase
 {
     double current = 0;

@@ -21,7 +21,7 @@ Quaternionf ShapeModule::GetRotation() const
     return NormalizeSafe(EulerToQuaternion(rotation * kDegreesToRadians));
 }
 
-/// Where particles start, before the shape is moved.
+/// The box in which particles start, before the shape is moved.
 static MinMaxAABB GetShapeBounds(const ShapeModule& shape)
 {
     const float r = shape.radius.value;
@@ -70,7 +70,7 @@ static bool IsEven(const Vector3f& scale)
     return scale.x > 0 && scale.x == scale.y && scale.y == scale.z;
 }
 
-/// In which directions they go, before the shape is turned.
+/// The directions in which particles go, before the shape is turned.
 static MinMaxAABB GetDirectionBounds(const ShapeModule& shape, bool isScaledEvenly)
 {
     if (shape.randomDirectionAmount > 0 && shape.type != ParticleShapeType::kConeBase)

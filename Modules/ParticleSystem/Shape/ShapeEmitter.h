@@ -5,7 +5,7 @@
 #include "Modules/ParticleSystem/Shape/ShapeModule.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
-/// Four new particles, as a shape sees them.
+/// Four new particles as a shape places them.
 struct ShapeGroup
 {
     Vector3x4 position;

@@ -96,7 +96,7 @@ struct ShapeSettings
     bool alignToDirection = false;
 };
 
-/// Where new particles start, and in which direction.
+/// Chooses the places at which new particles start, and their directions.
 class ShapeModule final : public ParticleSystemModule<ShapeModule, ShapeSettings>
 {
 public:
@@ -105,7 +105,7 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 
-    /// All but what the shape is taken from.
+    /// Resets all settings but the mesh, the sprite and the texture.
     void Reset();
 
     void ResetSeeds(uint32_t seed);
@@ -113,7 +113,7 @@ public:
     /// Holds on to the mesh, the sprite or the texture from which new particles are taken, until ReleaseSource.
     void AcquireSource(const ParticleSystemRuntimeState& state, int32_t systemID);
     void ReleaseSource();
-    /// The places that move along arcs, edges and meshes.
+    /// Moves the places on along arcs, edges and meshes.
     void AdvanceMultiModePhases(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                                 float step);
     /// Places the new particles, from `first` on, a multiple of 4, and turns them. `timing` tells how they lie in the
@@ -122,10 +122,10 @@ public:
               ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, uint64_t count,
               bool setsAxisOfRotation);
 
-    /// How the shape is turned.
+    /// The rotation of the shape.
     Quaternionf GetRotation() const;
-    /// Where particles may be that go between so far (x and y) in the direction in which they start. In the emitter's
-    /// space.
+    /// The box in which particles may be, in the emitter's space. They go as far as `distances` says, from x to y, in
+    /// the direction in which they start.
     MinMaxAABB CalculateBounds(const Matrix3x3f& emitterScale, Vector2f distances) const;
 
     /// Whether the emitter follows another object: the one that has the mesh or the sprite.
@@ -136,7 +136,7 @@ public:
                 type == ParticleShapeType::kSpriteRenderer);
     }
 
-    // While the system runs
+    // These are only used while the system runs.
     AABB sourceBounds = AABB::kZero; ///< of the mesh or the sprite
     XorshiftRandom4 random;
     MultiModePhase radiusPhase;

@@ -19,20 +19,20 @@ public:
     ShapeSource(const ShapeSource&) = delete;
     ~ShapeSource() { Release(); }
 
-    /// Looks for it, as the module says, and how it stands at present. Main thread. The ID is the system's.
+    /// Finds the mesh or the sprite of the module, in its present state. Main thread. The ID is the system's.
     void Acquire(ShapeModule& module, const ParticleSystemRuntimeState& state, int32_t systemID);
     void Release();
 
-    // In the system's job
+    // These are called in the system's job.
 
-    /// Moves the vertices as bones and blend shapes want them. Before all others.
+    /// Moves the vertices as bones and blend shapes want them. Call it before all others.
     void Deform();
     bool IsEmpty() const { return m_Primitives.empty(); }
     uint32_t GetVertexCount() const { return uint32_t(m_Positions.size()); }
     uint32_t GetPrimitiveCount() const { return uint32_t(m_Primitives.size()); }
     uint32_t GetCornerCount() const { return m_CornerCount; }
 
-    /// A place on it.
+    /// A place on the mesh or the sprite.
     struct Point
     {
         Vector3f position;
@@ -41,11 +41,12 @@ public:
         ColorRGBA32 color;
     };
     Point GetVertex(uint32_t index) const;
-    /// With the colour of its material if it has none of its own.
+    /// A corner of a primitive. It has the colour of its material if it has none of its own.
     Point GetCorner(uint32_t primitive, uint32_t corner) const;
-    /// A mixture of the corners.
+    /// A point of a primitive: a mixture of its corners.
     Point GetPoint(uint32_t primitive, const Vector3f& weights) const;
-    /// Where one comes that goes so far through all of them, from 0 to 1. `rest`: how far through the one.
+    /// Finds the primitive that lies at a fraction of all of them, from 0 to 1. `rest` is the fraction within the
+    /// primitive.
     uint32_t Find(float fraction, float& rest) const;
 
 private:

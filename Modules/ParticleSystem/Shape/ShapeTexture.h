@@ -12,11 +12,11 @@ class Texture2D;
 class ShapeTexture
 {
 public:
-    /// Reads the texture if it is another one than before, or has changed. Main thread.
+    /// Reads the texture, if it is another one than before or has changed. Main thread.
     void Update(Texture2D* texture);
 
     bool IsEmpty() const { return m_Texels.empty(); }
-    /// For four particles. The coordinates go from 0 to 1.
+    /// Changes the colours of four particles. The texture's coordinates go from 0 to 1.
     void Apply(const ShapeModule& module, ParticleBuffer& particles, size_t first, Float4 u, Float4 v) const;
 
 private:

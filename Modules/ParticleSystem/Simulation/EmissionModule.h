@@ -6,7 +6,7 @@
 
 struct ParticleSystemEmissionState;
 
-/// Many particles at one moment of the loop, once or again and again.
+/// A burst of particles at one moment of the loop. It may come again and again.
 struct ParticleSystemEmissionBurst
 {
     static constexpr SettingRange<float> kIntervalRange = kPositive;
@@ -34,7 +34,7 @@ struct EmissionSettings
     std::array<ParticleSystemEmissionBurst, kMaxBursts> bursts;
 };
 
-/// How many particles a system emits, and when.
+/// Decides how many particles a system emits, and when.
 class EmissionModule final : public ParticleSystemModule<EmissionModule, EmissionSettings>
 {
 public:
@@ -45,14 +45,14 @@ public:
 
     void CheckConsistency(float duration);
 
-    // How many particles are due. Times are in seconds, within the loop.
+    // These tell how many particles are due. Times are in seconds, within the loop.
 
-    /// All of them, with bursts. Those of the rate alone come as `rateCount`.
+    /// The number of all particles, with bursts. Those of the rate alone come as `rateCount`.
     uint64_t EmitOverTime(ParticleSystemEmissionState& state, uint64_t& rateCount, float from, float to,
                           float duration) const;
     uint64_t EmitOverDistance(ParticleSystemEmissionState& state, const Vector3f& velocity, float time, float step,
                               float duration) const;
-    /// Of one firing. `time` goes from 0 to 1.
+    /// The number of particles in one firing. `time` goes from 0 to 1.
     static uint64_t CalculateBurstCount(ParticleSystemEmissionState& state, const ParticleSystemEmissionBurst& burst,
                                         float time);
 };

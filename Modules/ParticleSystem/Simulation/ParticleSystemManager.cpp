@@ -143,7 +143,7 @@ void ParticleSystemManager::SyncAll()
             m_ActiveSystems[i]->SyncJobs(false);
 }
 
-/// Of systems whose place nobody else tells.
+/// Refreshes the transforms of the systems that hear of a move from nobody else.
 void ParticleSystemManager::RefreshTransforms()
 {
     for (ParticleSystem* system : m_ActiveSystems)

@@ -9,7 +9,7 @@
 
 class ParticleSystem;
 
-/// How much memory is kept ready for the geometry of particles.
+/// The memory that is kept ready for the geometry of particles.
 struct ParticleGeometryMemory
 {
     int32_t vertexBufferSize = 32768; ///< in bytes. It grows with what is drawn.
@@ -34,21 +34,21 @@ public:
     void BeginUpdateAll();
     /// Ends all jobs, and takes out systems that have ended.
     void EndUpdateAll();
-    /// These systems, and their sub-emitters. Without a time it is the frame's.
+    /// Updates these systems, and their sub-emitters. Without a time, it takes the frame's.
     void UpdateAll(std::span<ParticleSystem* const> systems, const float* deltaTime = nullptr);
     /// Ends all jobs.
     void SyncAll();
-    /// Before rendering: what lies in the space of another object goes where that has moved since the update, or while
-    /// the system rests.
+    /// Moves particles that lie in the space of another object to where that is by now. Called before rendering: the
+    /// object may have moved since the update, or while the system rests.
     void FollowOthers();
     uint32_t GetFrameNumber() const { return m_FrameNumber; }
 
     // --- Who is updated ---
 
     void Add(ParticleSystem& system);
-    /// Those that have not ended are watched, for their stop action.
+    /// Removes a system from the active ones. If it has not ended, it is watched for its stop action.
     void Remove(ParticleSystem& system);
-    /// It has no stop action to wait for: it is switched off or destroyed, or has ended otherwise.
+    /// Forgets a system that has no stop action to wait for. It was switched off or destroyed, or has ended otherwise.
     void Forget(ParticleSystem& system);
     std::span<ParticleSystem* const> GetActiveSystems() const { return m_ActiveSystems; }
 
@@ -64,7 +64,7 @@ private:
     class UpdateScheduler;
 
     bool RemoveFromActive(ParticleSystem& system);
-    /// Those below it have no updates of their own.
+    /// Marks the sub-emitters below the system, which have no updates of their own.
     void MarkSubEmitters(ParticleSystem& system);
     void RefreshTransforms();
     void AddFollower(ParticleSystem& system);

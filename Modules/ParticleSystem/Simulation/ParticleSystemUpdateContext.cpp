@@ -13,7 +13,7 @@ ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSys
     return Adopt(NewWithLabel<ParticleSystemUpdateContext>(kMemParticles, system, flags, deltaTime));
 }
 
-/// In time as the system knows it.
+/// The length of a fixed step, in the time that the system goes by.
 static float GetFixedTimeStep(const ParticleSystemMainSettings& settings)
 {
     const TimeManager& time = GetTimeManager();

@@ -27,7 +27,7 @@ public:
 
     /// Has the modules take from other objects what the job will read. Main thread.
     void Prepare();
-    /// The same for systems that get particles from others, and have no update of their own.
+    /// Prepares the emission of systems that get particles from others, and have no update of their own.
     void PrepareEmission();
 
     struct SubEmitter
@@ -62,7 +62,7 @@ public:
     const float longestTimeStep;                                    ///< of the others
     dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles
     dynamic_array<ParticleCollisionPlane> collisionPlanes{kMemParticles};
-    /// What they may be in. Scripts number the colliders of both kinds together.
+    /// The colliders that particles may be in. Scripts number those of both kinds together.
     template <class T>
     struct TriggerColliders
     {

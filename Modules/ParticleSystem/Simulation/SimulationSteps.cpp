@@ -178,7 +178,8 @@ bool NeedsSizesInEachStep(const ParticleSystemModules& modules)
 
 void KillParticle(ParticleSystemUpdateContext& context, size_t index, size_t& count)
 {
-    EmitSubEmittersOfType(context, SubEmitterType::kDeath, index, 1);
+    if (!context.particles.IsGone(index))
+        EmitSubEmittersOfType(context, SubEmitterType::kDeath, index, 1);
     context.particles.CopyParticle(index, --count);
 }
 
@@ -207,9 +208,15 @@ void KillDeadParticles(ParticleSystemUpdateContext& context, size_t first)
         bool hasKilled = false;
         for (size_t particle = i + 4; particle-- > i && GetSetLanes(Load4(particles.agePercent, i) > 100);)
         {
-            if (particle >= count || particle < firstMortal || !(particles.agePercent[particle] > 100) ||
-                (keepsDead && particles.trails.Get(particle).count))
+            if (particle >= count || particle < firstMortal || !(particles.agePercent[particle] > 100))
                 continue;
+            if (keepsDead && particles.trails.Get(particle).count)
+            {
+                if (!particles.IsGone(particle))
+                    EmitSubEmittersOfType(context, SubEmitterType::kDeath, particle, 1);
+                particles.trails.LeaveBehind(particle);
+                continue;
+            }
             KillParticle(context, particle, count);
             hasKilled = true;
             if (!origins.empty())

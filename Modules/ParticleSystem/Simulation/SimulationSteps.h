@@ -2,33 +2,34 @@
 
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 
-// The parts of an update, in Simulation/. Those that work on a range of particles want it to begin at a multiple of 4,
-// and take a time step for each lane of a group: new particles have lived for different times.
+// The parts of an update, in Simulation/. Functions that work on a range of particles want it to begin at a multiple of
+// 4, and take a time step for each lane of a group: new particles have lived for different times.
 
-/// What a job does: all steps that are due, with their births and deaths.
+/// Does the work of a job: all steps that are due, with their births and deaths.
 void UpdateParticleSystem(ParticleSystemUpdateContext& context);
 
-/// Forces, gravity, rotation. `isStep`: not for new particles alone.
+/// Applies forces, gravity and rotation. With `isStep`, these are all particles, and not new ones alone.
 void UpdateVelocityModules(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep);
-/// Particles grow older, move, and die.
+/// Makes particles grow older, move, and die.
 void IntegrateParticles(ParticleSystemUpdateContext& context, size_t first, float step);
-/// Collisions, triggers, lights, trails, and what they set off.
+/// Handles collisions, triggers, lights and trails, and what they set off.
 void UpdateEventModules(ParticleSystemUpdateContext& context, size_t first, size_t end, float step);
 
-/// How large particles are at present.
+/// Computes the present sizes of particles.
 void UpdateCurrentSizes(ParticleSystemUpdateContext& context, size_t first, size_t end);
-/// Whether other modules want to know that in each step.
+/// Whether other modules want to know the sizes in each step.
 bool NeedsSizesInEachStep(const ParticleSystemModules& modules);
 
-/// Within the loop. Counts loops.
+/// Moves the time of the loop on, and counts loops.
 void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemRuntimeState& state, float step);
-/// Of the time that is pending, so that nobody waits for ever. `previous`: the last one, or `stepSize`.
+/// Chooses the length of the next step out of the time that is pending, so that nobody waits for ever. `previous` is
+/// the last step, or `stepSize`.
 float GetNextStep(const ParticleSystemUpdateContext& context, float pendingTime, float stepSize, float previous);
 
 // --- Deaths ---
 
 void KillDeadParticles(ParticleSystemUpdateContext& context, size_t first);
-/// The last one takes its slot. The arrays keep their length.
+/// Removes a particle. The last one takes its slot, and the arrays keep their length.
 void KillParticle(ParticleSystemUpdateContext& context, size_t index, size_t& count);
 
 // --- Births ---
@@ -50,17 +51,17 @@ struct ParticleEmission
     bool setsAxisOfRotation = true;             ///< from the shape
 };
 
-/// How fast new particles are, and how long they live. They have a direction already. `times` are those of the loop,
-/// from 0 to 1.
+/// Gives new particles their speeds and lifetimes. They have a direction already. `times` are those of the loop, from 0
+/// to 1.
 void ApplyBirthModules(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 times,
                        const Vector3f& emitterVelocity, bool appliesStartSpeed = true);
 /// Makes new particles behind the others, and takes them to the end of the step. Returns the index of the first one:
 /// there may be a gap before it, for FinishEmission to close.
 size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission);
-/// Where there is no room for more, new particles take the place of old ones.
+/// Ends an emission. When there is no room for more particles, new ones take the place of old ones.
 void FinishEmission(ParticleSystemUpdateContext& context, size_t oldCount, size_t first);
 
-/// Both, from where the emitter is. Times are in seconds, within the loop.
+/// Emits by rate and by bursts, from where the emitter is. Times are in seconds, within the loop.
 void EmitStep(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t count, float endTime, float emitTime,
               float stepsAfter, float timeOffset);
 

@@ -4,7 +4,8 @@
 
 struct ParticleRecord;
 
-/// When something happens to a particle: by the clock of the sub-emitter, and by the particle's age, from 0 to 1.
+/// The moment when something happens to a particle: by the clock of the sub-emitter, and by the particle's age, from 0
+/// to 1.
 struct SubEmitterEvent
 {
     float startTime = 0;
@@ -14,17 +15,18 @@ struct SubEmitterEvent
     float duration = 0; ///< of the sub-emitter's curves
 };
 
-/// For one event of one particle: the same numbers each time.
+/// Makes the state for one event of one particle, which has the same random numbers each time.
 ParticleSystemEmissionState MakeSubEmitterState(const ParticleSystemUpdateContext& context, uint32_t particleSeed);
 
 /// Has the system's sub-emitter with this number emit what the event brings.
 void EmitSubEmitterParticles(ParticleSystemUpdateContext& context, SubEmitterType type, size_t entry, size_t particle,
                              ParticleSystemEmissionState& state, const SubEmitterEvent& event);
-/// The same for all sub-emitters of the type, when the particle is that old.
+/// Does the same for all sub-emitters of the type, when the particle is that old.
 void EmitSubEmittersOfType(ParticleSystemUpdateContext& context, SubEmitterType type, size_t particle, float age);
-/// For a particle that a script has. `context` is that of its system.
+/// Emits for a particle that a script has. `context` is that of its system.
 void EmitSubEmitterForRecord(ParticleSystemUpdateContext& context, const ParticleSystemUpdateContext::SubEmitter& entry,
                              const ParticleRecord& particle, ParticleSystemEmissionState& state, float age);
 
-/// Finds the sub-emitters of a system, for its particles alone: what they get emits nothing itself. Main thread.
+/// Finds the sub-emitters of a system. Only its own particles have some: the ones that come from those emit nothing
+/// themselves. Main thread.
 void PrepareSubEmitters(ParticleSystemUpdateContext& context);

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-/// What fixed steps move rests in some frames, and what LateUpdate moves has gone its way in the last frame.
+/// Measures the emitter's velocity. An emitter that fixed steps move rests in some frames, and one that LateUpdate
+/// moves has gone its way in the last frame.
 static void MeasureVelocity(const ParticleSystemUpdateContext& context, const Vector3f& way)
 {
     ParticleSystemRuntimeState& state = context.state;
@@ -41,7 +42,7 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
     state.emitterVelocity = bodyVelocity + state.measuredVelocity.Get();
 }
 
-/// Of the time that has passed, in equal parts that are not too long.
+/// Divides the time that has passed into equal steps, none of which is too long.
 static float GetStepSize(const ParticleSystemUpdateContext& context, float scaledDeltaTime)
 {
     if (context.flags & ParticleSystemUpdateContext::kFixedTimeStep)
@@ -82,7 +83,8 @@ void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemR
     }
 }
 
-/// What is due in a step that began at that time. `emitTime`: the part of it that lies behind the start delay.
+/// Emits the particles that are due in a step that began at that time. `emitTime` is the part of the step behind the
+/// start delay.
 static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore, float step, float emitTime)
 {
     ParticleSystemRuntimeState& state = context.state;

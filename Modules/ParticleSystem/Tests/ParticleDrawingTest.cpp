@@ -15,7 +15,9 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 
 #include <array>
 #include <numbers>
@@ -165,6 +167,37 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     EXPECT_TRUE(window.Shows("Particles"));
 }
 
+/// Also where its edges lie in the middle of pixels.
+TEST_F(ParticleDrawingTest, AFrameShowsNothingOfWhatLiesBesideItInItsSheet)
+{
+    constexpr int kTiles = 2, kTile = 4, kWidth = kTiles * kTile, kPoint = 0;
+    std::string pixels;
+    for (int i = 0; i < kWidth * kWidth; ++i) // the last frame is white, the others are red
+        pixels += i / kWidth < kTile && i % kWidth >= kTile ? std::string(4, '\xFF') : std::string("\xFF\0\0\xFF", 4);
+    material->SetTexture(
+        FastPropertyName("_MainTex"),
+        PPtr<Texture>(&MakeTexture(
+            {.name = "Sheet", .width = kWidth, .height = kWidth, .pixels = pixels, .filterMode = kPoint})));
+    ParticleSystem& system =
+        AddSystem({MakeParticle({0, 0, 0}, {255, 255, 255, 255}, 11.0f / 16)}, ParticleRenderMode::kBillboard);
+    UVModule& sheet = system.GetModules().uv;
+    sheet.enabled = true;
+    sheet.tilesX = sheet.tilesY = kTiles;
+    sheet.frameOverTime.Reset(MinMaxCurve::kConstant, 0.75f);
+    for (int i = 0; i < 16; ++i)
+    {
+        constexpr float kHalfPixel = 1.0f / 32;
+        camera->GetGameObject().GetTransform()->SetPosition(
+            {float(i % 4) * kHalfPixel, float(i / 4) * kHalfPixel, -10});
+        RenderFrame();
+        const Picture seen = window.GetPicture();
+        size_t redCount = 0;
+        for (size_t pixel = 0; pixel < seen.rows.size(); pixel += 4)
+            redCount += seen.rows[pixel] == 255 && seen.rows[pixel + 1] == 0;
+        EXPECT_EQ(redCount, 0u) << i;
+    }
+}
+
 TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
 {
     Mesh& mesh = MakeTriangle(1);
@@ -189,7 +222,7 @@ TEST_F(ParticleDrawingTest, ParticlesStayInSightFarFromAWideEmitter)
     EXPECT_EQ(window.GetPixel(80, 128), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
-/// As effects on a ship, also while they are paused.
+/// Effects on a ship do so, even while they are paused.
 TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 {
     Transform& ship = *MakeGameObject("Ship", {0, 0, 0}).GetTransform();
@@ -344,7 +377,7 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         }
 }
 
-/// So they are seen with one-sided materials, and lit from the right side.
+/// They are seen with one-sided materials, and lit from the right side.
 TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
 {
     using Mode = ParticleRenderMode;
@@ -373,7 +406,7 @@ TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
     }
 }
 
-/// By his scale, also by one of two numbers.
+/// A hero turns round by a negative scale. Scripts may set that with two numbers only.
 TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
 {
     ParticleRecord spark = MakeParticle({0, 0, 0}, kRed);

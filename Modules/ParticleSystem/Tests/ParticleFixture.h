@@ -43,7 +43,7 @@ struct ParticleFixture : testing::Test, JobThreads, GameObjectSystem
         emission.bursts[0] = {};
         emission.bursts[0].countCurve.Reset(MinMaxCurve::kConstant, count);
     }
-    /// As if they had come at this moment.
+    /// Emits particles as if they had come at this moment.
     static void Emit(ParticleSystem& system, uint64_t count)
     {
         const auto context = ParticleSystemUpdateContext::Create(system, 0, 0);

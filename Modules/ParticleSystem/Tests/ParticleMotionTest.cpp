@@ -11,7 +11,7 @@ namespace
 {
 struct ParticleMotionTest : ParticleFixture
 {
-    /// One particle that lives for long, at x = 2, and does not move by itself.
+    /// Makes a particle that lives for long, at x = 2, and does not move by itself.
     static ParticleSystem& MakeParticle()
     {
         ParticleSystem& system = MakeSystem("mote");
@@ -188,6 +188,10 @@ TEST_F(ParticleMotionTest, WindCarriesThemAlong)
     const Vector3f velocity = system.GetParticles().velocity.Get(0);
     EXPECT_NEAR(velocity.z, 0.1f, 1e-5f);
     EXPECT_EQ(velocity.x, 0);
+    zone.Set(&WindZoneSettings::main, INFINITY); // by a script that divides by 0
+    RunFrames(1);
+    EXPECT_EQ(system.GetParticles().velocity.Get(0), velocity);
+    zone.Set(&WindZoneSettings::main, 1.0f);
     zone.Set(&WindZoneSettings::mode, kSphericalWind);
     zone.Set(&WindZoneSettings::radius, 4.0f); // half of the way: three quarters of the strength
     RunFrames(5);
@@ -212,6 +216,10 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
     RunFrames(10);
     EXPECT_LT(GetPlace(system).x, 1.9f);
     EXPECT_EQ(GetPlace(system).y, 0);
+
+    field.ChangeParameters().directionX.Reset(MinMaxCurve::kConstant, NAN);
+    RunFrames(1);
+    EXPECT_LT(GetPlace(system).x, 1.9f);
 
     const Vector3f place = GetPlace(system);
     ExternalForcesModule& forces = system.GetModules().externalForces;

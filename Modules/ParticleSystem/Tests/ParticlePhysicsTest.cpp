@@ -145,6 +145,48 @@ TEST_F(ParticlePhysicsTest, ParticlesEnterAndLeaveTriggers)
     EXPECT_LT(last, 3);
 }
 
+/// A trail that outlives its particle changes nothing.
+TEST_F(ParticlePhysicsTest, DropsSplashOnce)
+{
+    using Action = TriggerModule::Action;
+    struct Case
+    {
+        SubEmitterType splashes;
+        Action inside;
+        Action enter;
+    };
+    for (const Case& each : {Case{SubEmitterType::kTrigger, Action::kIgnore, Action::kKill},
+                             Case{SubEmitterType::kTrigger, Action::kCallback, Action::kIgnore},
+                             Case{SubEmitterType::kDeath, Action::kIgnore, Action::kKill}})
+    {
+        std::vector<size_t> counts[2]; // in each frame
+        for (const bool hasTrail : {false, true})
+        {
+            ParticleSystem &splash = MakeSystem("splash"), &drop = MakeSystem("drop");
+            SetBurst(splash, 1);
+            ParticleSystemModules& modules = drop.GetModules();
+            modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.3f);
+            modules.sub.enabled = modules.trigger.enabled = true;
+            modules.sub.subEmitters.push_back({PPtr<ParticleSystem>(&splash), each.splashes});
+            modules.trail.enabled = hasTrail;
+            modules.trail.dieWithParticles = false;
+            modules.trigger.primitives.assign(1, PPtr<Component>(wall));
+            modules.trigger.inside = each.inside;
+            modules.trigger.enter = each.enter;
+            modules.trigger.outside = modules.trigger.exit = Action::kIgnore;
+            Emit(drop, 1);
+            for (int i = 0; i < 40; ++i)
+            {
+                modules.trail.worldSpace = i > 12; // which empties trails
+                RunFrames(1);
+                counts[hasTrail].push_back(splash.GetParticles().GetCount());
+            }
+        }
+        EXPECT_GT(counts[0].back(), 0u);
+        EXPECT_EQ(counts[0], counts[1]);
+    }
+}
+
 TEST_F(ParticlePhysicsTest, EventsOfLongFramesFollowTheirParticles)
 {
     GetTimeManager().SetCaptureDeltaTime(0.13f); // of several steps

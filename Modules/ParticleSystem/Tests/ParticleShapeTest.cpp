@@ -184,7 +184,7 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
     }
 }
 
-/// They reach back beyond the place where the particle was born.
+/// The tails reach back beyond the place where the particle was born.
 TEST_F(ParticleShapeTest, EstimatedBoundsHoldTheTailsOfRain)
 {
     for (const bool isFallingByModule : {false, true})
@@ -230,7 +230,7 @@ TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
     EXPECT_EQ(particles.color[0], 0xFFFF0000);
 }
 
-/// Which is turned below an unevenly scaled parent.
+/// The mesh is turned below a parent with an uneven scale.
 TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
 {
     const Vector3f corner = {1, 2, 0};

@@ -21,7 +21,7 @@ std::multiset<uint32_t> GetSeeds(const ParticleBuffer& particles)
     return {particles.randomSeed.begin(), particles.randomSeed.end()};
 }
 
-/// From the nearest to the farthest.
+/// The places of the particles along z, from the nearest to the farthest.
 std::vector<float> GetHeights(const ParticleBuffer& particles)
 {
     std::vector<float> heights(particles.position.z.begin(), particles.position.z.end());
@@ -584,7 +584,7 @@ TEST_F(ParticleSimulationTest, WhoeverAsksForTheBoundsChangesNothing)
     EXPECT_EQ(fly(true), fly(false));
 }
 
-/// As those that a script has scaled by two numbers.
+/// A ship becomes flat when a script scales it by two numbers only.
 TEST_F(ParticleSimulationTest, EffectsOnFlatShipsBeginInTheirPlace)
 {
     Transform& ship = *MakeGameObject("ship", {3, 0, 0}).GetTransform();

@@ -134,7 +134,7 @@ public:
 };
 REGISTER_NATIVE_CLASS(ParticleListener, "Test", {.initialize = &ParticleListener::InitializeClass})
 
-/// What makes no difference.
+/// A change that must make no difference.
 enum class Twist
 {
     kNone,
@@ -144,7 +144,7 @@ enum class Twist
     kPaused  ///< with the whole game
 };
 
-/// What an effect may meet.
+/// Things that an effect may meet.
 struct Surroundings
 {
     Surroundings()
@@ -167,7 +167,7 @@ struct Surroundings
                 DestroyObjectImmediate(each);
         DestroyObjectImmediate(&stone);
     }
-    /// What the statue is made of.
+    /// Makes the statue's mesh, in one of several sizes.
     void Carve(int size) const
     {
         std::vector<Vector3f> corners;
@@ -245,13 +245,13 @@ public:
     }
 
     void Change(ToldStory& story);
-    /// From now on, scripts hear of all, and change something when they do.
+    /// From now on, scripts hear of everything that happens to the effect, and change something in answer.
     void Listen();
     void Answer(ToldStory& story);
     void Ask() const;
     void ReplaceByClone();
     void RestUnseen();
-    /// What is wrong with it.
+    /// Tells what is wrong with the effect. Empty when all is well.
     std::string FindFault() const;
 
 private:

@@ -86,11 +86,11 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
     };
     // Of 4 by 4 tiles, with three meshes, and speeds from 2 to 6.
     const Case cases[] = {
-        {M::TimeMode::kLifetime, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0.25f, 0.5f, 0.75f}},
-        {M::TimeMode::kFPS, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0.234375f, 0.46875f, 0.703125f}},
-        {M::TimeMode::kSpeed, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0, 0.5f, 0.999999f}},
-        {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kCustom, {0.5f, 0.5625f, 0.625f, 0.6875f}},
-        {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kMeshIndex, {0, 0.3125f, 0.625f, 0.6875f}},
+        {M::TimeMode::kLifetime, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 4, 8, 12}},
+        {M::TimeMode::kFPS, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 3.75f, 7.5f, 11.25f}},
+        {M::TimeMode::kSpeed, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0, 8, 15.9998f}},
+        {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kCustom, {8, 9, 10, 11}},
+        {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kMeshIndex, {0, 5, 10, 11}},
     };
     for (const Case& each : cases)
     {
@@ -104,7 +104,7 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
         float frames[4];
         sheet.UpdateFrames(particles, 3, frames);
         for (int i = 0; i < 4; ++i)
-            EXPECT_NEAR(frames[i], each.expected[i], 0.0001f) << int(each.time) << ' ' << int(each.row) << ' ' << i;
+            EXPECT_NEAR(frames[i], each.expected[i], 0.002f) << int(each.time) << ' ' << int(each.row) << ' ' << i;
     }
 
     particles.agePercent[0] = particles.invStartLifetime[0] = 0; // it lives for ever
@@ -113,6 +113,33 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
     float frames[4];
     sheet.UpdateFrames(particles, 0, frames);
     EXPECT_EQ(frames[0], 0);
+}
+
+/// Fractions such as 1/5 are rounded.
+TEST(ParticleValuesTest, ParticlesShowTheFrameThatIsMeantOfSheetsOfAnySize)
+{
+    ParticleBuffer particles;
+    particles.SetCount(4);
+    std::ranges::fill(particles.agePercent, 0.0f);
+    std::ranges::fill(particles.randomSeed, 1u);
+    for (int tiles = 1; tiles <= 16; ++tiles)
+        for (const bool isRow : {false, true})
+        {
+            const int firstFrame = isRow ? (tiles - 1) * tiles : 0, length = isRow ? tiles : tiles * tiles;
+            UVModule sheet;
+            sheet.tilesX = sheet.tilesY = tiles;
+            sheet.animationType = isRow ? UVModule::AnimationType::kSingleRow : UVModule::AnimationType::kWholeSheet;
+            sheet.rowMode = UVModule::RowMode::kCustom;
+            sheet.rowIndex = tiles - 1;
+            for (int i = 0; i < length; ++i)
+            {
+                sheet.frameOverTime.Reset(MinMaxCurve::kConstant, float(i) / float(length));
+                float frames[4];
+                sheet.UpdateFrames(particles, 0, frames);
+                EXPECT_EQ(int(frames[0]), firstFrame + i) << tiles;
+                EXPECT_EQ(sheet.GetNextFrame(int(frames[0])), firstFrame + (i + 1) % length) << tiles;
+            }
+        }
 }
 
 TEST(ParticleValuesTest, AnyNumberOfParticlesIsSorted)

@@ -11,48 +11,52 @@ Sprites& EditSprites(const LiveParticleModuleStruct& module)
     return module->GetModules().uv.sprites;
 }
 
+int32_t GetSpriteCount(const ParticleModuleStruct& module)
+{
+    ParticleSystem* const system = module.Find();
+    return system ? int32_t(system->GetModules().uv.sprites.size()) : 0;
+}
+
+void AddSprite(const ParticleModuleStruct& module, Object* sprite, ScriptingExceptionPtr* exception)
+{
+    *exception = sprite ? LiveParticleModuleStruct(module).CheckForScript()
+                        : CreateNullReferenceExceptionFormat("sprite is null");
+    if (*exception)
+        return;
+    Sprites& sprites = EditSprites({module});
+    if (sprites.size() == 1 && sprites[0].sprite.IsNull())
+        sprites.clear(); // it only kept the place
+    sprites.push_back({PPtr<Object>(sprite)});
+}
+
+void RemoveSprite(const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+{
+    if (!CheckListIndex(index, module->GetModules().uv.sprites.size(), exception))
+        return;
+    Sprites& sprites = EditSprites(module);
+    sprites.erase(sprites.begin() + index);
+}
+
+void SetSprite(const LiveParticleModuleStruct& module, int32_t index, PPtr<Object> sprite,
+               ScriptingExceptionPtr* exception)
+{
+    if (CheckListIndex(index, module->GetModules().uv.sprites.size(), exception))
+        EditSprites(module)[size_t(index)].sprite = sprite;
+}
+
+PPtr<Object> GetSprite(const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+{
+    const Sprites& sprites = module->GetModules().uv.sprites;
+    return CheckListIndex(index, sprites.size(), exception) ? sprites[size_t(index)].sprite : PPtr<Object>();
+}
+
 void BindSprites()
 {
-    BindInternalCall(TEXTURE_SHEET "::get_spriteCount_Injected",
-                     [](const ParticleModuleStruct& module)
-                     {
-                         ParticleSystem* const system = module.Find();
-                         return system ? int32_t(system->GetModules().uv.sprites.size()) : 0;
-                     });
-    BindInternalCall(TEXTURE_SHEET "::AddSprite_Injected",
-                     [](const ParticleModuleStruct& module, Object* sprite, ScriptingExceptionPtr* exception)
-                     {
-                         *exception = sprite ? LiveParticleModuleStruct(module).CheckForScript()
-                                             : CreateNullReferenceExceptionFormat("sprite is null");
-                         if (*exception)
-                             return;
-                         Sprites& sprites = EditSprites({module});
-                         if (sprites.size() == 1 && sprites[0].sprite.IsNull())
-                             sprites.clear(); // it only kept the place
-                         sprites.push_back({PPtr<Object>(sprite)});
-                     });
-    BindInternalCall(TEXTURE_SHEET "::RemoveSprite_Injected",
-                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
-                     {
-                         if (!CheckListIndex(index, module->GetModules().uv.sprites.size(), exception))
-                             return;
-                         Sprites& sprites = EditSprites(module);
-                         sprites.erase(sprites.begin() + index);
-                     });
-    BindInternalCall(
-        TEXTURE_SHEET "::SetSprite_Injected",
-        [](const LiveParticleModuleStruct& module, int32_t index, PPtr<Object> sprite, ScriptingExceptionPtr* exception)
-        {
-            if (CheckListIndex(index, module->GetModules().uv.sprites.size(), exception))
-                EditSprites(module)[size_t(index)].sprite = sprite;
-        });
-    BindInternalCall(TEXTURE_SHEET "::GetSprite_Injected",
-                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
-                     {
-                         const Sprites& sprites = module->GetModules().uv.sprites;
-                         return CheckListIndex(index, sprites.size(), exception) ? sprites[size_t(index)].sprite
-                                                                                 : PPtr<Object>();
-                     });
+    BindInternalCall<&GetSpriteCount>(TEXTURE_SHEET "::get_spriteCount_Injected");
+    BindInternalCall<&AddSprite>(TEXTURE_SHEET "::AddSprite_Injected");
+    BindInternalCall<&RemoveSprite>(TEXTURE_SHEET "::RemoveSprite_Injected");
+    BindInternalCall<&SetSprite>(TEXTURE_SHEET "::SetSprite_Injected");
+    BindInternalCall<&GetSprite>(TEXTURE_SHEET "::GetSprite_Injected");
 }
 } // namespace
 

@@ -7,7 +7,7 @@
 class ParticleBuffer;
 class Texture2D;
 
-/// How one sprite is drawn: a part of the texture.
+/// The part of the texture that a sprite shows, and its size.
 struct ParticleSpriteInfo
 {
     float uvRect[4] = {}; ///< from the lower left corner to the upper right one
@@ -76,7 +76,7 @@ struct UVSettings
     dynamic_array<SpriteData> sprites{1, {}, kMemParticles};
 };
 
-/// Particles show one picture after another: the tiles of their texture, or a list of sprites. Scripts know it as
+/// Shows one picture after another on particles: the tiles of their texture, or a list of sprites. Scripts know it as
 /// TextureSheetAnimationModule.
 class UVModule final : public ParticleSystemModule<UVModule, UVSettings>
 {
@@ -86,20 +86,29 @@ public:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
     static constexpr bool kIsDrawn = true;
+    /// Texture coordinates stay off a frame's edges by this part of its size, which is less than anybody sees. If an
+    /// edge lies in the middle of a pixel, rounding would otherwise show a line of the neighbouring frame.
+    static constexpr float kInset = 1.0f / 4096;
+    /// Says whether each particle shows only one row of the sheet.
+    bool HasRows() const { return mode == Mode::kGrid && animationType == AnimationType::kSingleRow; }
 
-    /// All but the first sprite.
+    /// Resets all settings but the first sprite.
     void Reset();
 
     void CheckConsistency();
 
-    /// Whether particles may differ in what they show.
+    /// Whether particles may show different pictures.
     bool IsAnimated() const { return enabled && (mode == Mode::kSprites || tilesX > 1 || tilesY > 1); }
     int32_t GetFrameCount() const;
-    /// How far each particle is, as a part of all frames. There is room for a multiple of 4.
+    /// Returns the frame into which particles fade if frames are blended. The last frame of a sheet, or of a row that
+    /// is animated by itself, fades into the first.
+    int32_t GetNextFrame(int32_t frame) const;
+    /// Computes the number of the frame that each particle shows, with a fraction on the way to the next one. There is
+    /// room for a multiple of 4.
     void UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const;
-    /// For the frames that follow. Returns the texture that the sprites share, or null.
+    /// Gets the sprites for the frames that follow. Returns the texture that they share, or null.
     Texture2D* UpdateSpriteRenderInfo();
 
-    /// Of the sprites that can be drawn, in their order. For geometry jobs.
+    /// The sprites that can be drawn, in their order. Geometry jobs read them.
     dynamic_array<ParticleSpriteInfo> spriteRenderInfo{kMemParticles};
 };

@@ -15,17 +15,20 @@ int32_t UVModule::GetFrameCount() const
     return mode == Mode::kSprites ? std::max(int32_t(spriteRenderInfo.size()), 1) : tilesX * tilesY;
 }
 
+int32_t UVModule::GetNextFrame(int32_t frame) const
+{
+    const int32_t length = HasRows() ? tilesX : GetFrameCount();
+    return (frame + 1) % length == 0 ? frame + 1 - length : frame + 1;
+}
+
 namespace
 {
-/// Where the row of each particle begins, as a part of the sheet.
+/// Chooses the first frame of each particle's row.
 class RowChooser
 {
 public:
     RowChooser(const UVModule& module, int32_t meshCount)
-        : m_Module(module)
-        , m_MeshCount(meshCount)
-        , m_RowCount(float(module.tilesY))
-        , m_RowLength(1 / (float(module.tilesX) * m_RowCount) * float(module.tilesX))
+        : m_Module(module), m_MeshCount(meshCount), m_RowCount(float(module.tilesY)), m_RowLength(float(module.tilesX))
     {
     }
 
@@ -42,10 +45,9 @@ public:
             return Min(Floor(random * m_RowCount), Splat(m_RowCount - 1)) * m_RowLength;
         }
         default:
-            return Floor(GetMeshes(particles, first) / float(std::max(m_MeshCount, 1)) * m_RowCount) * m_RowLength;
+            return Floor(GetMeshes(particles, first) * m_RowCount / float(std::max(m_MeshCount, 1))) * m_RowLength;
         }
     }
-    float GetRowLength() const { return m_RowLength; }
 
 private:
     Float4 GetMeshes(const ParticleBuffer& particles, size_t first) const
@@ -69,13 +71,22 @@ private:
     const float m_RowCount;
     const float m_RowLength;
 };
+
+/// Rounding errors must not lead into the frame before the one that is meant, nor past the last one: they may be other
+/// pictures.
+Float4 GetFrameNumber(Float4 position, float count)
+{
+    constexpr float kRoundingError = 1.0f / 4096;
+    const Float4 frame = position * count, nearest = Floor(frame + 0.5f);
+    return Abs(frame - nearest) < kRoundingError ? Min(nearest, Splat(count - kRoundingError)) : frame;
+}
 } // namespace
 
 void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const
 {
     constexpr uint32_t kFrameOffset = 0x13740583, kStartOffset = 0x56B3DBB0;
     constexpr float kJustBelowOne = 0.999999f; // the fastest show the last frame, not the first one again
-    const bool hasRows = mode == Mode::kGrid && animationType == AnimationType::kSingleRow;
+    const bool hasRows = HasRows();
     const int32_t frameCount = mode == Mode::kSprites ? int32_t(sprites.size()) : hasRows ? tilesX : tilesX * tilesY;
     const float framesPerSecond = fps / float(std::max(frameCount, 1));
     const RangeToScaleOffset speedMap(speedRange);
@@ -102,7 +113,8 @@ void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, 
         }
         position += start(Splat(0), GetParticleRandom(particles, i, kStartOffset));
         position -= Floor(position);
-        StoreFloat4(frames + i, hasRows ? rows(particles, i) + rows.GetRowLength() * position : position);
+        StoreFloat4(frames + i, hasRows ? rows(particles, i) + GetFrameNumber(position, float(tilesX))
+                                        : GetFrameNumber(position, float(GetFrameCount())));
     }
 }
 

@@ -39,7 +39,9 @@ void TrailModule::Update(ParticleSystemUpdateContext& context, size_t first, siz
     ParticleTrails& trails = particles.trails;
     const bool isMoved = worldSpace && !context.settings.IsInWorldSpace();
     if (std::exchange(arePointsMoved, isMoved) != isMoved)
-        trails.ClearAll(); // their points would lie elsewhere
+        for (size_t slot = 0; slot < trails.GetSlotCount(); ++slot) // their points would lie elsewhere
+            while (trails.Get(slot).count)
+                trails.RemoveOldest(slot);
     trailClock += step;
     constexpr float kLongest = 4096; // points tell their time in a single number, which is exact enough until then
     if (trailClock >= kLongest)

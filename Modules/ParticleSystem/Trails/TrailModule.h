@@ -46,7 +46,7 @@ struct TrailSettings
     MinMaxGradient colorOverTrail;
 };
 
-/// Particles draw ribbons behind them, or are joined by them.
+/// Draws ribbons behind particles, or from one to the next.
 class TrailModule final : public ParticleSystemModule<TrailModule, TrailSettings>
 {
 public:
@@ -55,15 +55,15 @@ public:
 
     void Reset();
 
-    /// Has particles remember where they are. New ones with a step of 0.
+    /// Has particles remember where they are. New ones have a step of 0.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, float step);
-    /// In seconds, of a point of that particle's trail.
+    /// The time in seconds for which a point of this particle's trail lasts.
     float GetPointLifetime(const ParticleBuffer& particles, size_t index) const;
 
     /// Whether particles remember their way.
     bool HasTrailPerParticle() const { return enabled && mode == Mode::kPerParticle; }
 
-    // While the system runs
+    // These are only used while the system runs.
     bool arePointsMoved = false; ///< from the particles' space into the world
     double trailClock = 0;
 };

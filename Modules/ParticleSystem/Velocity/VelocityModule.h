@@ -25,25 +25,25 @@ struct VelocitySettings
     bool inWorldSpace = false; ///< the straight part; else in the emitter's
 };
 
-/// Moves particles on ways of their own: straight on, round a centre, away from it. Over their life.
+/// Moves particles on ways of their own over their life: straight on, round a centre, or away from it.
 class VelocityModule final : public ParticleSystemModule<VelocityModule, VelocitySettings>
 {
 public:
     static const char* GetTypeString() { return "VelocityModule"; }
 
-    /// Whether particles fly faster or slower than their velocities say.
+    /// Whether the module lets particles fly faster or slower than their velocities say.
     bool ModifiesSpeed() const
     {
         return enabled && !(speedModifier.GetMode() == MinMaxCurve::kConstant && speedModifier.GetScalar() == 1);
     }
 
-    /// `steps`: for each lane of a group.
+    /// Adds to the velocities of a step. `steps` has a time step for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const;
     /// Moves all particles by as much as they have moved since their birth.
     void UpdateProcedural(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                           ParticleBuffer& particles) const;
-    /// How far the straight part takes particles within a lifetime.
+    /// The box of the ways on which the straight part takes particles within a lifetime.
     MinMaxAABB CalculateDisplacementBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
 
 private:

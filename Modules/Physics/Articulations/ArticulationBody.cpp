@@ -148,7 +148,7 @@ void ArticulationBody::SupportedMessagesDidChange(uint32_t messageMask)
         scene->triggers.AddStayReceiver(GetGameObject());
 }
 
-/// What is no number would spread to all that the articulation touches.
+/// Refuses invalid numbers, which would spread to all that the articulation touches.
 bool ArticulationBody::IsRefused(bool isFinite) const
 {
     if (!isFinite)
@@ -188,7 +188,7 @@ static bool IsTensorValid(const ArticulationBody& body, const Vector3f& tensor)
     return isValid;
 }
 
-/// What is set by hand.
+/// Applies a mass frame that was set by hand.
 void ArticulationBody::ApplyMassFrame()
 {
     if (!m_ImplicitTensor)

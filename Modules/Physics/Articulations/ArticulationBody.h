@@ -15,7 +15,7 @@
 class Joint;
 class Transform;
 
-/// What an articulation tells of its joints. PhysX's numbers, save for the last.
+/// The quantities that an articulation tells of its joints. They are PhysX's numbers, save for the last.
 enum ArticulationQuantity : uint32_t
 {
     kJointPositions = PxArticulationCache::ePOSITION,
@@ -25,7 +25,7 @@ enum ArticulationQuantity : uint32_t
     kDriveForces = 128
 };
 
-/// Of one joint: a value for each way that it can go. Turns are in radians. Scripts have the same struct.
+/// Has a value for each way that one joint can go. Turns are in radians. Scripts have the same struct.
 struct ArticulationReducedSpace
 {
     float values[3] = {};
@@ -70,12 +70,12 @@ public:
 
     PxArticulationLink* GetLink() const { return m_Link; } ///< null while there is none
     void HierarchyChanged();                               ///< the transform, or one above it, has another parent
-    /// After a step: brings the transform to where the link is. Systems of the mask don't hear of it.
+    /// Called after a step. Brings the transform to where the link is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
     bool IsRoot() const { return !FindParentBody(); }
-    int32_t GetIndex() const; ///< parents come before their children. -1 while it isn't simulated
+    int32_t GetIndex() const; ///< -1 while it isn't simulated. Parents have smaller ones than their children
 
-    IntrusiveList<Joint> m_ConnectedJoints; ///< of game objects with a Rigidbody: they take hold of each new link
+    IntrusiveList<Joint> m_ConnectedJoints; ///< joints of Rigidbodies that hang on this body
 
     bool GetImmovable() const { return m_Immovable; }
     void SetImmovable(bool immovable); ///< roots only, while they are simulated
@@ -87,11 +87,12 @@ public:
     void SetJointType(ArticulationJointType type);
     void SetLock(ArticulationDofLock JointSettings::*which, ArticulationDofLock lock);
     void SetDrive(ArticulationDrive JointSettings::*which, ArticulationDrive drive);
-    // By number: x, y, z. Other numbers do nothing, and so do all of them while there is no articulation.
+    // These take an axis by its number: x, y, z. Other numbers do nothing, and so do all of them while there is no
+    // articulation.
     void SetDriveValue(int32_t axis, float ArticulationDrive::*which, float value);
     void SetDriveLimits(int32_t axis, float lower, float upper);
 
-    // Where the joint is, in this body's space and in that of its parent.
+    // The place of the joint, in this body's space and in that of its parent.
     const Vector3f& GetAnchorPosition() const { return m_AnchorPosition; }
     void SetAnchorPosition(const Vector3f& position) { SetAnchor(m_AnchorPosition, position); }
     const Quaternionf& GetAnchorRotation() const { return m_AnchorRotation; }
@@ -118,7 +119,7 @@ public:
     Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
     Vector3f GetClosestPoint(const Vector3f& point) const;           ///< on its colliders
 
-    // Of the whole articulation.
+    // These concern the whole articulation.
     bool IsSleeping() const;
     void Sleep();
     void WakeUp();
@@ -128,7 +129,7 @@ public:
     void AddTorque(const Vector3f& torque, ForceMode mode);
     void AddRelativeTorque(const Vector3f& torque, ForceMode mode);
     void AddForceAtPosition(const Vector3f& force, const Vector3f& position, ForceMode mode); ///< force or impulse
-    /// All that was added since the last step, as one force that lasts for `step` seconds.
+    /// The sum of all forces since the last step, as one force that lasts for `step` seconds.
     Vector3f GetAccumulatedForce(float step) const;
     Vector3f GetAccumulatedTorque(float step) const;
 
@@ -171,7 +172,7 @@ public:
     void SetMaxLinearVelocity(float velocity);
     float GetMaxDepenetrationVelocity() const;
     void SetMaxDepenetrationVelocity(float velocity);
-    // Of the whole articulation.
+    // These concern the whole articulation.
     float GetSleepThreshold() const;
     void SetSleepThreshold(float threshold);
     int32_t GetSolverIterations() const;
@@ -189,24 +190,24 @@ public:
     void SetJointState(ArticulationQuantity quantity, const ArticulationReducedSpace& state);
     bool GetJointValues(ArticulationQuantity quantity, dynamic_array<float>& values) const;
     bool SetJointValues(ArticulationQuantity quantity, std::span<const float> values);
-    /// Where each body's values begin. `total`: of all values.
+    /// Finds where each body's values begin. `total` is the number of all values.
     bool GetDofStartIndices(dynamic_array<int32_t>& starts, int32_t& total) const;
-    /// A drive's target or its velocity.
+    /// Reads a drive's target or its velocity, for all joints.
     bool GetDriveValues(float ArticulationDrive::*which, dynamic_array<float>& values) const;
     bool SetDriveValues(float ArticulationDrive::*which, std::span<const float> values);
 
-    // Forces in the joints that hold against one thing.
+    // The forces in the joints that hold against one influence.
     bool GetJointGravityForces(dynamic_array<float>& forces) const;
     bool GetJointCoriolisCentrifugalForces(dynamic_array<float>& forces) const;
     bool GetJointExternalForces(float step, dynamic_array<float>& forces) const;
-    /// What it takes to accelerate this body's joint.
+    /// The forces that give this body's joint such an acceleration.
     ArticulationReducedSpace GetJointForcesForAcceleration(const ArticulationReducedSpace& acceleration) const;
-    /// From the velocities of the joints to those of the bodies.
+    /// Gets the matrix that leads from the velocities of the joints to those of the bodies.
     bool GetDenseJacobian(int32_t& rows, int32_t& columns, dynamic_array<float>& elements) const;
 
 private:
     struct Layout;
-    /// How the joint stood when the articulation left its scene.
+    /// The place of the joint when the articulation left its scene.
     struct JointMemory
     {
         PPtr<ArticulationBody> parent; // null: nothing is known
@@ -215,7 +216,7 @@ private:
         ArticulationReducedSpace position;
     };
 
-    /// What scripts have set that only PhysX knows: it outlives the link.
+    /// The settings of scripts that only PhysX knows: they outlive the link.
     struct PhysXSettings
     {
         bool isKnown = false;
@@ -223,7 +224,7 @@ private:
         float maxLinearVelocity = 0;
         float maxDepenetrationVelocity = 0;
         float maxJointVelocity = 0;
-        // Of the whole articulation
+        // These concern the whole articulation.
         float sleepThreshold = 0;
         uint32_t positionIterations = 0;
         uint32_t velocityIterations = 0;

@@ -155,7 +155,7 @@ void BindDriveValues(const char* get, const char* set)
     BindInternalCall(set, [](B& self, List list) { self.SetDriveValues(kWhich, list.GetElements()); });
 }
 
-/// As scripts have it.
+/// The layout in which scripts read a Jacobian.
 struct ArticulationJacobian
 {
     int32_t rows;

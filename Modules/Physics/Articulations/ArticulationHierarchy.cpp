@@ -19,7 +19,7 @@
 
 namespace
 {
-/// As many as PhysX has bits for.
+/// PhysX has a bit for each link, and no more bits than these.
 constexpr uint32_t kMaxLinks = 64;
 
 ArticulationBody* GetBody(const PxArticulationLink& link)
@@ -33,7 +33,8 @@ PxTransform GetPose(const Transform& transform)
     return IsPlace(pose) ? pose : PxTransform(PxIdentity);
 }
 
-/// They find the body that is theirs now. With `stopAtBodies`, those of other bodies stay as they are.
+/// Makes the colliders anew, so that they find the body that is theirs now. With `stopAtBodies`, those of other bodies
+/// stay as they are.
 void RecreateColliders(const Transform& transform, bool stopAtBodies, const Component* ignoredBody = nullptr)
 {
     const GameObject& gameObject = transform.GetGameObject();
@@ -96,7 +97,7 @@ void ArticulationBody::CreateArticulation()
         last.isKnown ? last.velocityIterations : uint32_t(settings.defaultSolverVelocityIterations));
 }
 
-/// Without a parent, it has an articulation of its own already.
+/// Makes the body's link. A body without a parent has an articulation of its own by now.
 void ArticulationBody::CreateLink(ArticulationBody* parent)
 {
     if (parent)
@@ -260,7 +261,7 @@ bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
            std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kSmallestTurn;
 }
 
-/// Those that have got another parent.
+/// Attaches the bodies below a transform anew if they have got another parent.
 void ArticulationBody::ReattachBodiesBelow(const Transform& transform)
 {
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
@@ -310,7 +311,7 @@ void ArticulationBody::RemoveFromManager()
         parent->AddToScene();
 }
 
-/// At the end of the game, nobody is switched off before.
+/// At the end of the game, bodies are destroyed without being switched off first.
 void ArticulationBody::MainThreadCleanup()
 {
     if (m_Link)

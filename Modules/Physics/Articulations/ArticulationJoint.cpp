@@ -180,7 +180,8 @@ void ArticulationBody::UpdateJoint(bool wakeUp)
         WakeUp();
 }
 
-/// For settings by which the joint can go more ways, or fewer. PhysX would close all joints of the articulation.
+/// Changes a setting that decides in how many ways the joint can move. PhysX would close all joints of the articulation
+/// then.
 template <class T>
 void ArticulationBody::SetFreedom(T& setting, T value)
 {

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-// All numbers are known to data, scripts and PhysX.
+// Data, scripts and PhysX know all of these by number.
 
 enum ArticulationJointType : int32_t
 {
@@ -31,7 +31,7 @@ enum ArticulationDriveType : int32_t
     kDriveAtVelocity = 3
 };
 
-/// Moves a joint one way, and says how far it may go. Ways to turn are in degrees.
+/// Drives a joint one way, and limits how far it may go there. Ways to turn are in degrees.
 struct ArticulationDrive
 {
     static const char* GetTypeString() { return "ArticulationDrive"; }
@@ -50,7 +50,7 @@ struct ArticulationDrive
     bool operator==(const ArticulationDrive&) const = default;
 
     void OrderLimits() { lowerLimit = std::min(lowerLimit, upperLimit); }
-    /// Only the limits may be endless.
+    /// Whether all settings are finite. Only the limits may be endless.
     bool IsFinite() const
     {
         return std::isfinite(stiffness) && std::isfinite(damping) && std::isfinite(target) &&
@@ -74,11 +74,11 @@ struct ArticulationJointSettings
 {
     ArticulationJointType type = kFixedArticulation;
 
-    // Of a prismatic joint, which slides along the first of them that is not locked
+    // Only for prismatic joints, which slide along the first of these axes that is not locked
     ArticulationDofLock linearX = kDofFree;
     ArticulationDofLock linearY = kDofFree;
     ArticulationDofLock linearZ = kDofFree;
-    // Of the others. What is locked altogether is free instead.
+    // For all other joints. If all of them are locked, they are free instead.
     ArticulationDofLock swingY = kDofFree;
     ArticulationDofLock swingZ = kDofFree;
     ArticulationDofLock twist = kDofFree;

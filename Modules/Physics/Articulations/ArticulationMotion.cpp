@@ -49,7 +49,7 @@ Vector3f ArticulationBody::GetRelativePointVelocity(const Vector3f& offset) cons
     return m_Link ? GetPointVelocity(FromPx(m_Link->getGlobalPose().p) + offset) : Vector3f::kZero;
 }
 
-/// From where the transform is, which may not be where the link is.
+/// Finds the closest point of the shapes as they lie around the transform, which may not be where the link is.
 Vector3f ArticulationBody::GetClosestPoint(const Vector3f& point) const
 {
     PxVec3 closest = ToPx(point);

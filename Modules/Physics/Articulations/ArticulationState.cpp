@@ -84,7 +84,7 @@ PxArticulationCacheFlags ToFlags(ArticulationQuantity quantity)
 }
 } // namespace
 
-/// Where in the lists the values of each link begin.
+/// The places in the lists where the values of each link begin.
 struct ArticulationBody::Layout
 {
     explicit Layout(const PxArticulationReducedCoordinate& articulation)
@@ -208,7 +208,7 @@ ArticulationReducedSpace ArticulationBody::GetJointState(ArticulationQuantity qu
     return state;
 }
 
-/// As many values as the joint has, whatever the state says.
+/// Sets as many values as the joint has, whatever the state says about their number.
 void ArticulationBody::SetJointState(ArticulationQuantity quantity, const ArticulationReducedSpace& state)
 {
     dynamic_array<float> values(kMemTempAlloc);
@@ -275,7 +275,7 @@ struct Drives
     bool hasOneValue = false; // for all of them
 };
 
-/// Those that move the joint, in the order of its values.
+/// Finds the drives that move the joint, in the order of its values.
 Drives FindDrives(const ArticulationBody& body)
 {
     using S = ArticulationJointSettings;

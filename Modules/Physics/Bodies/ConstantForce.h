@@ -21,7 +21,7 @@ public:
     void AddToManager() override;
     void RemoveFromManager() override;
 
-    /// Before a step of a physics scene that no fixed step has made.
+    /// Called before a step of a physics scene that no fixed step of the game has made.
     static void PushBodiesIn(uint32_t physicsScene);
 
     Vector3f m_Force = Vector3f::kZero;         ///< along the world's axes, like the torque

@@ -4,16 +4,16 @@
 
 class Rigidbody;
 
-/// Where a body was before the last step, so that it can be shown on its way.
+/// The pose of a body before the last step, so that it can be shown on its way.
 struct InterpolationEntry
 {
     Rigidbody* body;
     Vector3f position = Vector3f::kZero;
     Quaternionf rotation = Quaternionf::kIdentity;
-    /// It jumped: it is not moved before the next step has begun.
+    /// Whether the body has jumped. It is not moved then before the next step has begun.
     bool isRestarted = true;
 
-    // Where its transform was put between steps, if it was
+    // The place to which the transform was brought between steps, if it was
     bool isShown = false;
     Vector3f shownPosition = Vector3f::kZero;
     Quaternionf shownRotation = Quaternionf::kIdentity;

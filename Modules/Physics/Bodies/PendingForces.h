@@ -9,7 +9,7 @@ namespace physx
 class PxRigidBody;
 }
 
-/// How scripts mean a force. Other numbers count as kForce.
+/// The ways in which scripts mean a force. Other numbers count as kForce.
 enum ForceMode : int32_t
 {
     kForce = 0,
@@ -18,10 +18,10 @@ enum ForceMode : int32_t
     kAcceleration = 5    ///< whatever the mass
 };
 
-/// What was added to a body since a step, as PhysX takes it up.
+/// The forces that were added to a body since a step. PhysX takes them up with the next one.
 struct PendingForces
 {
-    /// Where a torque is to be added.
+    /// The vector to which a torque of this mode is to be added.
     Vector3f& GetTorqueOf(ForceMode mode)
     {
         return mode == kImpulse          ? angularImpulse
@@ -30,7 +30,7 @@ struct PendingForces
                                          : torque;
     }
 
-    // All of it as one that lasts for `duration` seconds.
+    // These give the sum of all forces as one force that lasts for `duration` seconds.
     Vector3f GetForceFor(float duration) const { return force + impulse / duration; }
     Vector3f GetTorqueFor(float duration, const physx::PxRigidBody& body) const;
 

@@ -35,7 +35,7 @@ void Rigidbody::InitializeClass()
 
 namespace
 {
-/// What lives in the actor alone.
+/// Settings that only the actor keeps.
 struct ActorState
 {
     explicit ActorState(const PxRigidDynamic& actor)
@@ -60,7 +60,7 @@ struct ActorState
         actor.setMaxDepenetrationVelocity(maxDepenetrationVelocity);
     }
 
-    /// Without the velocities: a clone begins at rest.
+    /// Transfers all settings except the velocities: a clone begins at rest.
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
@@ -360,7 +360,7 @@ void Rigidbody::ApplySettings()
     UpdateMassProperties();
 }
 
-/// They leave the list whenever they are made again.
+/// Copies the list, since colliders leave it whenever they are made again.
 dynamic_array<Collider*> Rigidbody::CopyNonConvexColliders() const
 {
     dynamic_array<Collider*> colliders(kMemTempAlloc);

@@ -25,7 +25,8 @@ class PxVehicleNoDrive;
 struct PxWheelQueryResult;
 } // namespace physx
 
-/// An OR of them is stored. Positions are along the world's axes, rotations about the axes of the body's inertia.
+/// The axes along which and about which a body is frozen. An OR of them is stored. Positions are along the world's
+/// axes, rotations about the axes of the body's inertia.
 enum RigidbodyConstraints : int32_t
 {
     kFreezePositionX = 2,
@@ -86,16 +87,17 @@ public:
 
     /// Makes the actor, or takes it into the scene or out of it. Nothing happens when it is there already.
     void Create(bool addToScene);
-    /// The actor goes. With `reattachColliders`, its colliders find another body or become static.
+    /// Releases the actor. With `reattachColliders`, its colliders find another body or become static.
     void ReleaseActor(bool reattachColliders);
     physx::PxRigidDynamic* GetActor() const { return m_Actor; }
     PhysicsSceneRecord* GetPhysicsScene() const { return m_PhysicsScene; } ///< null while it is in none
     bool IsInScene() const { return m_InScene; }
 
-    /// A mesh collider that is not convex: it must be made again whenever the body turns kinematic, or not.
+    /// Adds a mesh collider that is not convex. It must be made again whenever the body becomes kinematic, or ceases to
+    /// be so.
     void AddNonConvexCollider(ListNode<MeshCollider>& node);
-    /// Its colliders have other shapes than before. What that means for the mass is found out before somebody looks,
-    /// at the next step at the latest.
+    /// Called when the colliders have other shapes than before. What that means for the mass is found out before
+    /// somebody looks, at the next step at the latest.
     void NotifyShapesChanged();
     void UpdateMassProperties();
     void NotifyVehicleShapesChanged();
@@ -106,22 +108,22 @@ public:
 
     // --- Pose ---
 
-    /// Where the actor is: not yet the transform, between a change and the next step.
+    /// The position of the actor. After a change, the transform gets there in the next step.
     Vector3f GetPosition() const;
     Quaternionf GetRotation() const;
-    /// At once, but for a kinematic body in a scene: it gets there in the next step, unless it shall `teleport`.
+    /// Moves the body at once. A kinematic body in a scene gets there in the next step, unless it shall `teleport`.
     void SetPosition(const Vector3f& position, bool teleport = true, bool followsTransform = false);
     void SetRotation(const Quaternionf& rotation, bool teleport = true, bool followsTransform = false);
-    /// Kinematic bodies move there during the next step, and push what is in the way.
+    /// Moves a kinematic body there during the next step. It pushes what is in the way.
     void MovePosition(const Vector3f& position);
     void MoveRotation(const Quaternionf& rotation);
     void Move(const Vector3f& position, const Quaternionf& rotation);
 
     /// Places the actor at its GetSettledPose().
     void SyncPoseFromTransform();
-    /// For a transform that somebody has moved: does nothing when the actor is there.
+    /// Called for a transform that somebody has moved. Does nothing when the actor is there already.
     void PushTransformToActor(bool teleport);
-    /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
+    /// Called after a step. Brings the transform to where the actor is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
     void ApplyConstraints(); ///< holds what is frozen
     void HandleRootMotion(RootMotionData* motion);
@@ -131,28 +133,30 @@ public:
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
     // moved it. Whoever moves such a transform moves the way.
 
-    /// Null while the transform is where the actor is.
+    /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;
-    // Whether it is shown there. Then nobody has moved it.
+    // Whether the body is shown there, so that nobody has moved it.
     bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
     bool IsShownAt(const Quaternionf& rotation) const;
-    /// Where actor and transform meet at the next sync: with the transform if somebody has moved that, else with the
-    /// actor.
+    /// The pose at which actor and transform meet at the next sync. It is the transform's if somebody has moved that,
+    /// and otherwise the actor's.
     physx::PxTransform GetSettledPose() const;
     physx::PxTransform GetWayToActor() const; ///< to there from where the transform is
-    /// A script has moved the ship on which the body is: its way moves, too. False when somebody has moved the body
-    /// itself, unless it is on the way to where an animation wants it.
+    /// Called when a script moves the ship on which the body is. The body's way moves, too. Returns false when somebody
+    /// has moved the body itself, unless it is on the way to where an animation wants it.
     bool CarryOnItsWay();
-    /// A script has pushed it aside: along the axes that stay as they are, it goes on. False when it has jumped.
+    /// Called when a script has pushed the body aside. Along the axes that stay as they are, it goes on. Returns false
+    /// when it has jumped.
     bool SlideOnItsWay();
-    /// Whoever was just placed, by its transform, beside a body that is only shown there goes to where the physics has
-    /// that.
+    /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
+    /// where the physics has that body.
     void CatchUpWith(const Rigidbody& other);
-    /// Its transform alone says where it is, as for what lies in a hand: it isn't shown on its way.
+    /// Whether the transform alone says where the body is, as for what lies in a hand. It isn't shown on its way then.
     bool IsHeldByTransform() const;
-    /// A script has placed a body above it since the last step, and it goes along.
+    /// Whether a script has placed a body above this one since the last step, so that this one goes along.
     bool FollowsJump() const;
-    /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
+    /// The pose of the transform when a step begins: the actor's, or the one that an animation wants both to have after
+    /// it.
     physx::PxTransform GetPoseBeforeStep() const;
     physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
@@ -166,7 +170,8 @@ public:
     Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
 
     bool IsSleeping() const;
-    /// Until something that is awake touches it. If something does so already, it wakes up in the next step.
+    /// Puts the body to sleep until something that is awake touches it. If something does so already, it wakes up in
+    /// the next step.
     void Sleep();
     void SettleSleep(); ///< for that, when the step begins
     void WakeUp();
@@ -178,9 +183,9 @@ public:
     void AddTorque(const Vector3f& torque, ForceMode mode);
     void AddRelativeTorque(const Vector3f& torque, ForceMode mode);
     void AddForceAtPosition(const Vector3f& force, const Vector3f& position, ForceMode mode);
-    /// Away from the explosion, and less so further away. `upwards` lets it begin that much deeper.
+    /// Pushes the body away from an explosion, and less so further away. `upwards` lets it begin that much deeper.
     void AddExplosionForce(float force, const Vector3f& position, float radius, float upwards, ForceMode mode);
-    /// All that was added since the last step, as one force that lasts for `step` seconds.
+    /// The sum of all forces since the last step, as one force that lasts for `step` seconds.
     Vector3f GetAccumulatedForce(float step) const;
     Vector3f GetAccumulatedTorque(float step) const;
 
@@ -212,7 +217,7 @@ public:
     uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }
     void SetExcludeLayers(uint32_t layers);
 
-    // Where the mass lies. What is automatic follows from the colliders.
+    // Where the mass lies, and how. What is automatic follows from the colliders.
     bool GetAutomaticCenterOfMass() const { return m_ImplicitCom; }
     void SetAutomaticCenterOfMass(bool automatic);
     Vector3f GetCenterOfMass() const;
@@ -225,7 +230,7 @@ public:
     Quaternionf GetInertiaTensorRotation() const;
     void SetInertiaTensorRotation(const Quaternionf& rotation); ///< no longer automatic
 
-    // These live in the actor alone; without one they are 0. Clones have those of the original.
+    // Only the actor keeps these; without one they are 0. Clones have those of the original.
     float GetMaxDepenetrationVelocity() const;
     void SetMaxDepenetrationVelocity(float velocity);
     float GetMaxLinearVelocity() const;
@@ -241,9 +246,10 @@ public:
 
     // --- Queries ---
 
-    /// On the boxes around its colliders. False, and nothing is written, without an actor.
+    /// Finds the closest point on the boxes around its colliders. Without an actor, it returns false and writes
+    /// nothing.
     bool ClosestPointOnBounds(const Vector3f& point, Vector3f& closest, float& squaredDistance) const;
-    /// What the body would hit first on its way.
+    /// Finds the first thing that the body would hit on its way.
     bool SweepTest(const Vector3f& direction, float distance, QueryTriggerInteraction triggers, RaycastHit& hit) const;
     dynamic_array<RaycastHit> SweepTestAll(const Vector3f& direction, float distance,
                                            QueryTriggerInteraction triggers) const;
@@ -275,12 +281,12 @@ private:
     void FreezeMotion(); ///< the part of ApplyConstraints that moves nothing
     void KeepTensor();
     void UpdateSprungMasses();
-    /// A script has, since the last step.
+    /// Whether a script has placed the transform since the last step.
     bool WasPlaced() const { return m_TransformState == kTransformLeads || m_TransformState == kTransformIsBehind; }
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
-    /// Along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
+    /// The axes along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
     uint32_t GetAxesMovedTo(const Vector3f& position) const;
     InterpolationEntry* GetInterpolationEntry() const;
     physx::PxTransform GetPoseAhead() const;
@@ -293,7 +299,7 @@ private:
     void UpdateParentBody(const Rigidbody* excluded = nullptr);
     void UpdateParentOfDescendants(const Rigidbody* excluded);
 
-    // In PhysX
+    // The body in PhysX
     physx::PxRigidDynamic* m_Actor = nullptr;
     PhysicsSceneRecord* m_PhysicsScene = nullptr;
     bool m_InScene = false;
@@ -309,7 +315,7 @@ private:
         kTransformIsBehind   // a script has moved the actor
     };
     TransformState m_TransformState = kTransformRests;
-    int32_t m_SceneDepth = -1; // where the scene lists it
+    int32_t m_SceneDepth = -1; // in the scene's lists
     uint32_t m_SceneIndex = 0;
     int32_t m_InterpolationIndex = -1; // in the scene
     Rigidbody* m_ParentBody = nullptr;

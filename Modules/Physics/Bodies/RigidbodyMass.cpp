@@ -59,7 +59,7 @@ void Rigidbody::UpdateMassProperties()
     FreezeMotion(); // where it is stays: the transform may be ahead of the actor
 }
 
-/// What is set by hand.
+/// Applies a mass frame that was set by hand.
 void Rigidbody::ApplyMassFrame()
 {
     m_Actor->setMass(m_Mass);

@@ -69,7 +69,7 @@ Quaternionf Rigidbody::GetRotation() const
     return m_Actor ? FromPx(m_Actor->getGlobalPose().q) : Quaternionf::kIdentity;
 }
 
-/// Where a kinematic body is on its way to.
+/// The pose to which a kinematic body is on its way.
 PxTransform Rigidbody::GetKinematicTarget() const
 {
     PxTransform target;
@@ -290,8 +290,8 @@ bool Rigidbody::SlideOnItsWay()
     return true;
 }
 
-/// What is thrown out of a car flies off beside it, also when one sees the car half a metre behind where the physics
-/// has it. Until now its transform alone has said where it is.
+/// Called when a body leaves another one, whose transform alone has said until now where it is. Things that are thrown
+/// out of a car fly off beside it, even when one sees the car half a metre behind where the physics has it.
 void Rigidbody::LeaveHand(const Rigidbody& carrier)
 {
     const PxTransform way = carrier.GetWayToActor();
@@ -314,8 +314,8 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
         ForgetMove(*GetGameObject().GetTransform()); // the new parent has left it where it was
 }
 
-/// Until the next step it is shown as if it had always been a body of its own. One that stays kinematic remains where
-/// it was let go.
+/// Shows a released body as if it had always been a body of its own, until the next step. A body that stays kinematic
+/// remains where it was let go.
 void Rigidbody::FlyBeside(const Rigidbody& carrier)
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
@@ -404,8 +404,8 @@ PxTransform Rigidbody::GetPoseAfter(float seconds) const
     return pose;
 }
 
-/// Where an extrapolated body is seen by now, as fast as it is now: a script may have stopped it. Others are where the
-/// last step has left them.
+/// The pose at which an extrapolated body is seen by now, at its present speed: a script may have stopped it. Others
+/// are where the last step has left them.
 PxTransform Rigidbody::GetPoseAhead() const
 {
     const InterpolationEntry* entry = m_Interpolate == kExtrapolate ? GetEntryOnItsWay() : nullptr;

@@ -3,7 +3,7 @@
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/DeferredPhysicsMessage.h"
 
-/// A box along the axes of its game object. Where a scale above it skews the object, it stays a box.
+/// A box along the axes of its game object. It stays a box even where a scale above skews the object.
 class BoxCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(BoxCollider, Collider, 65)
@@ -24,7 +24,7 @@ public:
     Vector3f GetCenter() const override { return m_Center; }
     void SetCenter(const Vector3f& center);
 
-    // In the world
+    // These are in the world.
     Vector3f CalculateWorldHalfExtents(const Vector3f& scale) const; ///< negative sizes count as positive ones
     Vector3f GetWorldHalfExtents() const;
 

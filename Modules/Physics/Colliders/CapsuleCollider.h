@@ -30,12 +30,12 @@ public:
     float GetHeight() const { return m_Height; } ///< with both caps
     void SetHeight(float height);
     int32_t GetDirection() const { return m_Direction; } ///< its axis: 0 x, 1 y, 2 z. Others count as x
-    /// The shape turns, and keeps its sizes until the next change of these or of the scale.
+    /// Sets the axis. The shape turns, and keeps its sizes until the next change of these or of the scale.
     void SetDirection(int32_t direction);
     Vector3f GetCenter() const override { return m_Center; }
     void SetCenter(const Vector3f& center);
 
-    // In the world
+    // These are in the world.
     CapsuleExtents CalculateGlobalExtents(const Vector3f& scale) const;
     CapsuleExtents GetGlobalExtents() const;
     Matrix4x4f CalculateTransform() const; ///< where the shape is

@@ -94,7 +94,7 @@ bool MayTouch(const PxFilterData& words, const PxFilterData& otherWords)
            !IgnoresLayerPair(GetLayer(words), GetLayer(otherWords), words, otherWords);
 }
 
-/// Which shapes are in its way.
+/// Chooses the shapes that are in the character's way.
 class ObstacleFilter final : public PxQueryFilterCallback
 {
 public:
@@ -223,7 +223,7 @@ static PxExtendedVec3 ToExtended(const Vector3f& v)
     return PxExtendedVec3(v.x, v.y, v.z);
 }
 
-/// More than rounding does.
+/// Whether two points are farther apart than rounding could explain.
 static bool AreApart(const Vector3f& a, const Vector3f& b)
 {
     const auto areApart = [](float x, float y) { return !(std::abs(x - y) <= std::max(1e-5f, std::abs(x) * 1e-6f)); };
@@ -381,8 +381,8 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
-/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls, also one that a script moves:
-/// there its crew has to walk.
+/// Lets a character walk where the physics has the ship that it is on. Between two steps, the ship is seen elsewhere,
+/// and so is one that a script moves.
 class CharacterController::AboardInPhysics
 {
 public:

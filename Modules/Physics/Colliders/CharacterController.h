@@ -13,14 +13,15 @@ class PxCapsuleController;
 ///     if (controller->Move(motion) & CharacterController::kBelow) ... // it stands on something
 ///
 /// It is an upright capsule, whatever the rotation of its game object. It moves only when somebody tells it to; bodies
-/// bump into it, but don't push it. Scripts hear of all that it touches.
+/// bump into it, but don't push it. Scripts hear of all that it touches. Others meet a smaller capsule, of four fifths
+/// of its size: rays, triggers and bodies. So a head needs a collider of its own to be hit.
 class CharacterController final : public Collider
 {
     DECLARE_NATIVE_CLASS(CharacterController, Collider, 143)
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// Where it touched something during a move.
+    /// The sides on which it touched something during a move.
     enum CollisionFlags : uint32_t
     {
         kSides = 1,
@@ -44,14 +45,15 @@ public:
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
 
-    /// The physics has moved a body that it is a child of. It goes on falling as fast as it did.
+    /// Called when the physics has moved a body that it is a child of. It goes on falling as fast as it did.
     void FollowBodyAbove();
 
     static void InitializeClass();
 
-    /// Returns CollisionFlags.
+    /// Moves the character. Returns the CollisionFlags of the sides on which it has touched something.
     uint32_t Move(const Vector3f& motion);
-    /// With gravity. In the air it keeps the speed that it had on the ground. True when it stands on something.
+    /// Moves with gravity. In the air it keeps the speed that it had on the ground. Returns whether it stands on
+    /// something.
     bool SimpleMove(const Vector3f& speed);
 
     Vector3f GetVelocity() const { return m_Velocity; } ///< of the last move
@@ -73,7 +75,7 @@ public:
     void SetMinMoveDistance(float distance) { m_MinMoveDistance = distance > 0 ? distance : 0; }
     bool GetDetectCollisions() const { return m_DetectCollisions; }
     void SetDetectCollisions(bool detect);
-    /// Of all controllers in its physics scene.
+    /// The setting holds for all controllers in its physics scene.
     bool GetEnableOverlapRecovery() const { return m_EnableOverlapRecovery; }
     void SetEnableOverlapRecovery(bool enable);
 

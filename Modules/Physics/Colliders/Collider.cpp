@@ -161,7 +161,7 @@ void Collider::MainThreadCleanup()
 
 namespace
 {
-/// On the game object or the next one above.
+/// Finds the nearest body that the function accepts, on the game object or above it.
 template <class Body, class Accepts>
 Body* FindBody(const GameObject& gameObject, const Component* ignored, Accepts accepts)
 {
@@ -180,7 +180,8 @@ Rigidbody* Collider::FindRigidbody(const Component* ignored) const
     return FindBody<Rigidbody>(GetGameObject(), ignored, [](const Rigidbody&) { return true; });
 }
 
-/// What is kinematic below a robot's link is held by it, and a part of it. What moves by itself only travels along.
+/// Finds the articulation that the collider belongs to. A kinematic body below a robot's link is held by it, and a part
+/// of it. A body that moves by itself only travels along.
 ArticulationBody* Collider::FindArticulationBody(const Component* ignored) const
 {
     auto* link = FindBody<ArticulationBody>(GetGameObject(), ignored,
@@ -341,7 +342,7 @@ static bool IsMeshOrHeightField(PxGeometryType::Enum type)
     return type == PxGeometryType::eTRIANGLEMESH || type == PxGeometryType::eHEIGHTFIELD;
 }
 
-/// From there on, what the shape touches may end up nowhere, and take all others along.
+/// Whether a shape is so large that what it touches may end up nowhere, and take all others along.
 static bool IsEndless(const PxGeometry& geometry)
 {
     constexpr float kFurthest = 1e10f;
@@ -590,7 +591,7 @@ void Collider::ChangeFilterWords(Function change)
     PairsChanged();
 }
 
-/// What PhysX has to report about its pairs.
+/// Chooses what PhysX has to report about the collider's pairs.
 uint32_t Collider::ChoosePairFlags(const PxRigidActor& actor) const
 {
     uint32_t messages = GetGameObject().GetSupportedMessages();
@@ -642,7 +643,7 @@ void Collider::SetCollisionDetectionMode(int32_t mode)
                       { SetTraits(words, kContinuousDetectionMask, ChooseDetectionTraits(mode)); });
 }
 
-/// Its own, and those of its body.
+/// Updates the layers that the collider meets, by its own overrides and by those of its body.
 void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
 {
     m_LayerOverrides = {.includeLayers = m_IncludeLayers.m_Bits,
@@ -660,7 +661,7 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
     add(dynamic_object_cast<ArticulationBody>(GetBodyOf(actor)));
 }
 
-/// Whoever sleeps on it may fall through now.
+/// Called when the collider may meet others than before. Bodies that sleep on it may fall through now.
 void Collider::PairsChanged()
 {
     WakeBodiesNear();

@@ -50,38 +50,38 @@ public:
     virtual bool GetIsTrigger() const { return m_IsTrigger; }
     virtual Rigidbody* GetRigidbody() const;
     virtual bool HasInside() const { return true; } ///< or a surface alone
-    /// In the world, where the physics has it.
+    /// The box in the world, where the physics has the collider.
     virtual AABB GetBounds() const;
-    // Where the shape lies in the space of the game object.
+    // These tell where the shape lies in the space of the game object.
     virtual Vector3f GetCenter() const { return Vector3f::kZero; }
     virtual Quaternionf GetShapeRotation() const { return Quaternionf::kIdentity; }
 
-    /// Makes the shape, also when there is one already. `ignoredBody` is about to go.
+    /// Makes the shape, even if there is one already. `ignoredBody` is about to go.
     virtual void Create(const Component* ignoredBody) = 0;
     virtual void Cleanup();
     virtual void CreateIfNeeded();
-    /// After the transform has got another parent. True when the shape was made again.
+    /// Called after the transform has got another parent. Returns true when the shape was made again.
     virtual bool ReattachIfBodyChanged();
     virtual void ScaleChanged() {}
     virtual bool ScalesQuickly() const { return true; } ///< enough to do so at each frame
-    /// Unless `force` is set, a body on the same game object has moved along.
+    /// Called when the transform has moved. Unless `force` is set, a body on the same game object has moved along.
     virtual void PoseChanged(bool force);
 
     // --- For bodies, scenes and other modules ---
 
     Vector3f GetWorldCenter() const;
-    /// Where the shape would be if the transform were there.
+    /// The pose that the shape would have if the transform were there.
     virtual physx::PxTransform CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
                                                   const Vector3f& scale) const;
 
-    /// Without the other's scale: where the shape lies on a body there.
+    /// The pose of the shape on that body, without the body's scale.
     physx::PxTransform CalculatePoseOnBody(const Transform& body) const;
 
     physx::PxShape* GetShape() const { return m_Shape; }
     physx::PxRigidActor* GetActor() const; ///< null without a shape
     PhysicsSceneRecord* GetPhysicsScene() const { return m_PhysicsScene; }
     ArticulationBody* GetArticulationBody() const;
-    /// One of the two; null for static colliders.
+    /// The Rigidbody or ArticulationBody that the collider belongs to. Null for static colliders.
     Component* GetAttachedBody() const;
 
     void RecreateIfActive(const Component* ignoredBody);
@@ -90,14 +90,14 @@ public:
     void WakeBodiesNear() const; ///< unless it is a trigger. It has a shape
     void SetCollisionsDisabled(bool disabled);
     void SetCollisionDetectionMode(int32_t mode);
-    /// To be called when the messages that the game object or its body answer have changed.
+    /// Called when the messages that the game object or its body answer have changed.
     void UpdateContactReports();
-    /// The body's or its own.
+    /// Called when the layer overrides of the body or of the collider itself have changed.
     virtual void LayerOverridesChanged();
     const LayerOverrides& GetLayerOverrides() const { return m_LayerOverrides; }
 
     bool IsIgnoring(const Collider& other) const;
-    /// One side only: the other one must know it, too.
+    /// Notes on this side that the two ignore each other. The other side must be told, too.
     void SetIgnoreCollision(Collider& other, bool ignore);
 
     // --- For scripts ---
@@ -117,24 +117,25 @@ public:
 
     PPtr<PhysicMaterial> GetSharedMaterial() const { return m_Material; }
     void SetMaterial(PPtr<PhysicMaterial> material);
-    /// One that no other collider has: the first call makes it.
+    /// The material that no other collider has. The first call makes it.
     PPtr<PhysicMaterial> GetMaterial();
 
     Vector3f ClosestPoint(const Vector3f& point) const;
     Vector3f ClosestPointOnBounds(const Vector3f& point, float& squaredDistance) const;
-    /// What the ray meets of this collider alone. Settings tell whether triangles are hit from behind, too.
+    /// Finds where the ray meets this collider, and no other. Settings tell whether triangles are hit from behind, too.
     bool Raycast(const Ray& ray, float distance, RaycastHit& hit) const;
 
 protected:
-    /// The rest of every Create.
+    /// Makes the shape, once a class has its geometry: the last part of every Create.
     void CreateWithGeometry(const physx::PxGeometry& geometry, const Component* ignoredBody);
-    /// For changes that leave the shape where it is.
+    /// Changes the geometry of a shape that stays where it is.
     void SetGeometry(const physx::PxGeometry& geometry);
-    /// What the mass of the body depends on has changed.
+    /// Called when something has changed that the mass of the body depends on.
     void UpdateBodyMassProperties();
-    /// What further shapes of the collider take over from its own has changed: who touches it, and how.
+    /// Called when something has changed that further shapes of the collider take over from its own: who touches it,
+    /// and how.
     virtual void ShapeSettingsChanged() {}
-    /// PhysX lets bodies sleep on whatever a static actor does to them.
+    /// Wakes the bodies in a box, since PhysX lets them sleep on whatever a static actor does to them.
     void WakeBodiesIn(const AABB& box) const;
     void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
@@ -170,7 +171,7 @@ private:
     void WakeTouchedBodies();
     void PairsChanged(); ///< who touches it
 
-    // What the shape gets, on that actor.
+    // These choose what the shape gets on that actor.
     physx::PxMaterial* ChoosePxMaterial() const;
     physx::PxShapeFlags ChooseShapeFlags(physx::PxGeometryType::Enum type, const physx::PxRigidActor& actor) const;
     uint32_t ChoosePairFlags(const physx::PxRigidActor& actor) const;
@@ -191,7 +192,7 @@ private:
     dynamic_array<Collider*> m_IgnoredColliders{kMemPhysics}; // sorted by address
 };
 
-/// Null for what belongs to no collider.
+/// The collider of a shape. Null when the shape belongs to no collider.
 inline Collider* GetCollider(const physx::PxShape& shape)
 {
     return static_cast<Collider*>(static_cast<Object*>(shape.userData));

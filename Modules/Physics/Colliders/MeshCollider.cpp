@@ -172,7 +172,7 @@ void MeshCollider::LogUnusableMesh(const Mesh& mesh, const char* reason) const
                    GetHierarchyPath(*this).c_str(), mesh.GetName(), scene ? scene->GetName().c_str() : "", reason);
 }
 
-/// Without a mesh when there is none that fits.
+/// Chooses the mesh that the shape can use with its scale. The result has no mesh when none fits.
 MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
 {
     Mesh* mesh = m_Mesh;

@@ -32,7 +32,7 @@ void PhysicMaterial::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(PhysicMaterial)
 
-/// Of a material that was unloaded, which shapes still have. Null when there is none.
+/// Finds the material of an asset that was unloaded while shapes still have it. Returns null when there is none.
 static PxMaterial* FindPxMaterial(int32_t instanceID)
 {
     dynamic_array<PxMaterial*> materials(GetPhysicsSDK()->getNbMaterials(), kMemTempAlloc);
@@ -160,7 +160,7 @@ void PhysicMaterial::SetBounciness(float bounciness)
 
 namespace
 {
-/// Between the numbers of scripts and PhysX, both ways.
+/// Converts between the numbers of scripts and those of PhysX, both ways.
 int32_t ConvertCombineMode(int32_t mode)
 {
     static_assert(PxCombineMode::eMIN == 1 && PxCombineMode::eMULTIPLY == 2 && PxCombineMode::eMAX == 3);

@@ -19,7 +19,7 @@ class PhysicMaterial final : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// As scripts have them. Files hold PhysX's numbers, in which the middle two change places.
+    /// The ways to combine as scripts have them. Files hold PhysX's numbers, in which the middle two change places.
     enum CombineMode : int32_t
     {
         kAverage = 0,
@@ -48,8 +48,8 @@ public:
     CombineMode GetBounceCombine() const;
     void SetBounceCombine(CombineMode mode);
 
-    /// A copy that is the collider's alone; the source itself when it is so already. Without a source, one like the
-    /// project's default material.
+    /// Makes a copy for one collider alone. A source that is such a copy already is returned itself. Without a source,
+    /// the copy has the values of the project's default material.
     static PPtr<PhysicMaterial> CreateInstanceForCollider(PPtr<PhysicMaterial> source, const Collider& collider);
 
 private:

@@ -2,7 +2,7 @@
 
 #include "Modules/Physics/Colliders/Collider.h"
 
-/// Under an uneven scale, it is as large as the longest axis makes it.
+/// A sphere. Under an uneven scale, it is as large as the longest axis makes it.
 class SphereCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(SphereCollider, Collider, 135)
@@ -22,7 +22,7 @@ public:
     Vector3f GetCenter() const override { return m_Center; }
     void SetCenter(const Vector3f& center);
 
-    // In the world
+    // These are in the world.
     float CalculateWorldRadius(const Vector3f& scale) const;
     float GetWorldRadius() const;
 

@@ -28,7 +28,8 @@ Vector3f GetVelocity(const PxRigidBody* body)
     return body ? FromPx(body->getLinearVelocity()) : Vector3f::kZero;
 }
 
-/// That of PhysX hangs on what has been in the scene before.
+/// An order of contacts that only depends on the colliders. The order of PhysX depends on what has been in the scene
+/// before.
 auto GetOrder(const ContactPairHeader& header)
 {
     const ContactPair pair = header.pairCount > 0 ? header.pairs[0] : ContactPair();
@@ -61,7 +62,7 @@ void ContactBuffers::Store(const PxContactPairHeader* headers, uint32_t count)
               [](const ContactPairHeader& a, const ContactPairHeader& b) { return GetOrder(a) < GetOrder(b); });
 }
 
-/// Nothing moves afterwards: the records hold addresses.
+/// Makes room for the contacts of a step. Nothing moves afterwards, since the records hold addresses.
 void ContactBuffers::MakeRoom(const PxContactPairHeader* headers, uint32_t count)
 {
     uint32_t pointCount = 0;

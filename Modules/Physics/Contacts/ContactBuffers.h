@@ -8,8 +8,8 @@ namespace physx
 struct PxContactPairHeader;
 }
 
-// What a step's contacts look like to scripts, which read them byte for byte, and follow the addresses. IDs are
-// instance IDs; 0 stands for what is gone.
+// The contacts of a step in the form that scripts read byte for byte, following the addresses. IDs are instance IDs; 0
+// stands for what is gone.
 
 struct ContactPoint
 {
@@ -30,7 +30,7 @@ inline bool StopsNobody(float separation)
     return separation > kFarSeparation / 2;
 }
 
-/// Two colliders.
+/// A pair of colliders with its contact points.
 struct ContactPair
 {
     int32_t colliderID;
@@ -62,7 +62,7 @@ public:
     const dynamic_array<ContactPairHeader>& GetHeaders() const { return m_Headers; }
 
     void Clear();
-    /// Copies what PhysX has, with the help of jobs.
+    /// Copies the contacts from PhysX, with the help of jobs.
     void Store(const physx::PxContactPairHeader* headers, uint32_t count);
 
 private:

@@ -25,7 +25,7 @@ int32_t GetID(const Object* object)
     return object ? object->GetInstanceID() : 0;
 }
 
-/// Null for what is static.
+/// The body of an actor, or null for a static one.
 Component* GetBody(const PxActor* actor)
 {
     return actor && actor->is<PxRigidBody>() ? static_cast<Component*>(static_cast<Object*>(actor->userData)) : nullptr;
@@ -51,6 +51,25 @@ uint32_t TranslateTriangleIndexFromID(int32_t colliderID, uint32_t triangle)
     return kNone;
 }
 
+Component* GetBodyByInstanceID(int32_t instanceID)
+{
+    Object* object = FindOnMainThread(instanceID);
+    const bool isBody = object && (object->Is<Rigidbody>() || object->Is<ArticulationBody>());
+    return isBody ? static_cast<Component*>(object) : nullptr;
+}
+
+Vector3f GetActorLinearVelocity(const PxActor* actor)
+{
+    const PxRigidBody* body = actor ? actor->is<PxRigidBody>() : nullptr;
+    return body ? FromPx(body->getLinearVelocity()) : Vector3f::kZero;
+}
+
+Vector3f GetActorAngularVelocity(const PxActor* actor)
+{
+    const PxRigidBody* body = actor ? actor->is<PxRigidBody>() : nullptr;
+    return body ? FromPx(body->getAngularVelocity()) : Vector3f::kZero;
+}
+
 void BindLookUps()
 {
     BindInternalCall(PHYSICS "::ResolveShapeToCollider", [](const PxShape* shape) { return GetCollider(*shape); });
@@ -60,30 +79,14 @@ void BindLookUps()
     BindInternalCall(PHYSICS "::ResolveActorToInstanceID", [](const PxActor* actor) { return GetID(GetBody(actor)); });
     BindInternalCall(PHYSICS "::GetColliderByInstanceID",
                      [](int32_t instanceID) { return dynamic_object_cast<Collider>(FindOnMainThread(instanceID)); });
-    BindInternalCall(PHYSICS "::GetBodyByInstanceID",
-                     [](int32_t instanceID) -> Component*
-                     {
-                         Object* object = FindOnMainThread(instanceID);
-                         const bool isBody = object && (object->Is<Rigidbody>() || object->Is<ArticulationBody>());
-                         return isBody ? static_cast<Component*>(object) : nullptr;
-                     });
+    BindInternalCall<&GetBodyByInstanceID>(PHYSICS "::GetBodyByInstanceID");
     BindInternalCall(PHYSICS "::TranslateTriangleIndex",
                      [](const PxShape* shape, uint32_t triangle) { return TranslateTriangleIndex(*shape, triangle); });
     BindInternalCall<&TranslateTriangleIndexFromID>(PHYSICS "::TranslateTriangleIndexFromID");
     BindInternalCall(PHYSICS "::IsShapeTrigger",
                      [](const PxShape* shape) { return shape && shape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE; });
-    BindInternalCall(PHYSICS "::GetActorLinearVelocity_Injected",
-                     [](const PxActor* actor)
-                     {
-                         const PxRigidBody* body = actor ? actor->is<PxRigidBody>() : nullptr;
-                         return body ? FromPx(body->getLinearVelocity()) : Vector3f::kZero;
-                     });
-    BindInternalCall(PHYSICS "::GetActorAngularVelocity_Injected",
-                     [](const PxActor* actor)
-                     {
-                         const PxRigidBody* body = actor ? actor->is<PxRigidBody>() : nullptr;
-                         return body ? FromPx(body->getAngularVelocity()) : Vector3f::kZero;
-                     });
+    BindInternalCall<&GetActorLinearVelocity>(PHYSICS "::GetActorLinearVelocity_Injected");
+    BindInternalCall<&GetActorAngularVelocity>(PHYSICS "::GetActorAngularVelocity_Injected");
 }
 
 template <auto& kMessage>
@@ -105,7 +108,7 @@ struct ScriptContactPoint
 };
 static_assert(sizeof(ScriptContactPoint) == 48);
 
-/// As many as there is room for. `isFlipped`: as the second collider sees them.
+/// Extracts as many contacts as there is room for. With `isFlipped`, they are as the second collider sees them.
 int32_t ExtractContacts(const ContactPair& pair, std::span<ScriptContactPoint> points, bool isFlipped)
 {
     const size_t count = std::min<size_t>(pair.pointCount, points.size());
@@ -123,6 +126,23 @@ int32_t ExtractContacts(const ContactPair& pair, std::span<ScriptContactPoint> p
 }
 } // namespace
 
+static uint32_t ExtractContactsToList(const ContactPair& pair, Required<ScriptingObjectPtr, "contactContainer"> list,
+                                      bool isFlipped)
+{
+    auto& data = GetScriptingObjectData<ScriptingListData>(list);
+    data.size = ExtractContacts(
+        pair, {GetScriptingArrayElements<ScriptContactPoint>(data.items), GetScriptingArrayLength(data.items)},
+        isFlipped);
+    ++data.version;
+    return data.size;
+}
+
+static void IgnoreCollision(Required<Collider> collider1, Required<Collider> collider2, bool ignore)
+{
+    collider1->SetIgnoreCollision(*collider2, ignore);
+    collider2->SetIgnoreCollision(*collider1, ignore);
+}
+
 void BindContactCalls()
 {
     BindLookUps();
@@ -130,23 +150,8 @@ void BindContactCalls()
     BindInternalCall<&SendCollision<kOnCollisionStay>>(PHYSICS "::SendOnCollisionStay");
     BindInternalCall<&SendCollision<kOnCollisionExit>>(PHYSICS "::SendOnCollisionExit");
     BindInternalCall<&ExtractContacts>("QuarnEngine.ContactPair::ExtractContactsArray_Injected");
-    BindInternalCall("QuarnEngine.ContactPair::ExtractContacts_Injected",
-                     [](const ContactPair& pair, Required<ScriptingObjectPtr, "contactContainer"> list, bool isFlipped)
-                     {
-                         auto& data = GetScriptingObjectData<ScriptingListData>(list);
-                         data.size = ExtractContacts(pair,
-                                                     {GetScriptingArrayElements<ScriptContactPoint>(data.items),
-                                                      GetScriptingArrayLength(data.items)},
-                                                     isFlipped);
-                         ++data.version;
-                         return data.size;
-                     });
-    BindInternalCall(PHYSICS "::IgnoreCollision",
-                     [](Required<Collider> collider1, Required<Collider> collider2, bool ignore)
-                     {
-                         collider1->SetIgnoreCollision(*collider2, ignore);
-                         collider2->SetIgnoreCollision(*collider1, ignore);
-                     });
+    BindInternalCall<&ExtractContactsToList>("QuarnEngine.ContactPair::ExtractContacts_Injected");
+    BindInternalCall<&IgnoreCollision>(PHYSICS "::IgnoreCollision");
     BindInternalCall(PHYSICS "::GetIgnoreCollision", [](Required<Collider> collider1, Required<Collider> collider2)
                      { return collider1->IsIgnoring(*collider2); });
 }

@@ -42,7 +42,7 @@ bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& word
     return side0.priority > side1.priority ? !wants0 : !wants1;
 }
 
-/// Whoever sleeps on something may fall through now.
+/// Asks anew which layers an actor meets. Bodies that sleep on something may fall through now.
 static void RefilterLayers(PxRigidActor& actor, uint32_t layers)
 {
     bool hasChanged = false;
@@ -76,7 +76,8 @@ void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2)
     }
 }
 
-/// What the traits ask to be looked out for stands two bits above what it is.
+/// Whether one collider has to look out for the other one. In its traits, what it looks out for stands two bits above
+/// what it is.
 static bool DetectsContinuously(uint32_t traits, uint32_t otherTraits)
 {
     static_assert(kContinuousDetection >> 2 == kOnStaticActor &&

@@ -2,9 +2,10 @@
 
 #include "Modules/Physics/PhysX.h"
 
-// Which colliders touch. Jobs ask while a step or a batch of queries runs: nothing that counts here changes meanwhile.
+// These decide which colliders touch. Jobs ask while a step or a batch of queries runs: nothing that counts here
+// changes meanwhile.
 
-/// What a collider and its body say about layers, together: as plain data, for there are many pairs.
+/// The settings of a collider and its body about layers, together. They are plain data, for there are many pairs.
 struct LayerOverrides
 {
     uint32_t includeLayers = 0; ///< touched whatever the layer matrix says
@@ -13,10 +14,10 @@ struct LayerOverrides
     bool isEnabled = false;
 };
 
-/// Somebody has told one of them to ignore the other. False when either side names no collider.
+/// Whether one of the two colliders was told to ignore the other. False when either side names no collider.
 bool IgnoresColliderPair(const PxFilterData& words0, const PxFilterData& words1);
 
-/// The layers keep them apart, or one of them is disabled. Both sides name colliders.
+/// Whether layers keep the colliders apart, or one of them is disabled. Both sides name colliders.
 bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& words0, const PxFilterData& words1);
 
 /// Lets PhysX decide anew about everything that moves in one of these layers.

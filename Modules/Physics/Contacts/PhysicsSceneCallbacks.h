@@ -4,7 +4,7 @@
 
 class PhysicsSceneRecord;
 
-/// What PhysX tells about a scene. Contacts are fetched instead: see ContactBuffers.
+/// Hears from PhysX about a scene. Contacts are fetched instead: see ContactBuffers.
 class PhysicsSceneCallbacks final : public PxSimulationEventCallback,
                                     public PxContactModifyCallback,
                                     public PxCCDContactModifyCallback
@@ -12,7 +12,7 @@ class PhysicsSceneCallbacks final : public PxSimulationEventCallback,
 public:
     explicit PhysicsSceneCallbacks(PhysicsSceneRecord& scene) : m_Scene(scene) {}
 
-    // On the main thread, at the end of a step.
+    // Called on the main thread, at the end of a step.
     void onConstraintBreak(PxConstraintInfo* constraints, uint32_t count) override;
     void onTrigger(PxTriggerPair* pairs, uint32_t count) override;
     void onWake(PxActor**, uint32_t) override {}
@@ -20,7 +20,7 @@ public:
     void onContact(const PxContactPairHeader&, const PxContactPair*, uint32_t) override {}
     void onAdvance(const PxRigidBody* const*, const PxTransform*, uint32_t) override {}
 
-    // On the threads of jobs, during a step: scripts may change the contacts of these pairs.
+    // Called on the threads of jobs, during a step: scripts may change the contacts of these pairs.
     void onContactModify(PxContactModifyPair* pairs, uint32_t count) override;
     void onCCDContactModify(PxContactModifyPair* pairs, uint32_t count) override;
 

@@ -11,7 +11,7 @@
 
 namespace
 {
-/// Who hears of a collider in the first place: its body, or else itself.
+/// The game object that hears of a collider first: that of its body, or its own without one.
 GameObject& GetReceiver(const Collider& collider)
 {
     const Component* body = collider.GetAttachedBody();

@@ -23,19 +23,21 @@ class TriggerPairs
 {
 public:
     void AddEvent(const physx::PxTriggerPair& event);
-    /// Calls the scripts.
+    /// Calls the scripts about everything that has happened since the last step.
     void Report();
 
-    /// Its shape goes away. Nobody hears of it.
+    /// Forgets a collider whose shape goes away. Nobody hears of that.
     void RemoveCollider(const Collider& collider);
-    /// Its shape is about to begin anew: what is inside leaves after the next step, and may enter again.
+    /// Ends the pairs of a shape that is about to begin anew. What is inside leaves after the next step, and may enter
+    /// again.
     void EndPairs(const Collider& collider);
-    /// The game object of a collider, or of its body, answers OnTriggerStay from now on.
+    /// Called when the game object of a collider, or of its body, answers OnTriggerStay from now on.
     void AddStayReceiver(const GameObject& gameObject);
     void Clear();
 
 private:
-    /// In an order that does not hang on addresses: two runs of a game tell the same.
+    /// A pair of colliders. Pairs have an order that does not depend on addresses, so that two runs of a game tell the
+    /// same.
     struct Pair
     {
         int32_t triggerID;

@@ -5,10 +5,10 @@
 
 class Mesh;
 
-/// What cooking needs of a mesh: its points, each once, and its triangles.
+/// The parts of a mesh that cooking needs: its points, each once, and its triangles.
 struct CollisionGeometry
 {
-    /// False when the mesh has nothing, or its data are no longer in memory, which is logged.
+    /// Reads the mesh. Returns false when it has nothing, or when its data are no longer in memory, which is logged.
     bool Extract(const Mesh& mesh);
 
     dynamic_array<Vector3f> vertices{kMemTempAlloc};

@@ -55,7 +55,7 @@ PxCookingParams ChooseParameters(uint32_t options)
     return parameters;
 }
 
-/// Into the stream, or as a mesh when there is none.
+/// The result of cooking. There is a mesh only when the data don't go into a stream.
 struct CookingResult
 {
     PxBase* mesh = nullptr;
@@ -144,7 +144,7 @@ CookingResult CookTriangles(const Mesh& mesh, const CollisionGeometry& geometry,
     return result;
 }
 
-/// Its longest side, wherever it lies.
+/// The longest side of the geometry, wherever it lies.
 float GetSize(const CollisionGeometry& geometry)
 {
     Vector3f min = Vector3f::kInfinity, max = -min;

@@ -14,10 +14,10 @@ class PxConvexMesh;
 class PxTriangleMesh;
 } // namespace physx
 
-// Makes meshes into what PhysX collides with: hulls and sets of triangles. A CollisionMesh is a PxConvexMesh or a
+// These turn meshes into what PhysX collides with: hulls and sets of triangles. A CollisionMesh is a PxConvexMesh or a
 // PxTriangleMesh, and belongs to the caller. Any thread; nothing is kept from one call to the next.
 
-/// An OR of them is stored with colliders and meshes. The others make no difference here.
+/// Options for cooking. An OR of them is stored with colliders and meshes. The others make no difference here.
 enum MeshColliderCookingOptions : uint32_t
 {
     kCookForFasterSimulation = 2,
@@ -26,15 +26,16 @@ enum MeshColliderCookingOptions : uint32_t
     kUseFastMidphase = 16,
 };
 
-/// The transform's scale goes into the vertices; with a transform type of 0 there is none. Null, and an error in the
-/// log, when nothing can be made of the mesh.
+/// Cooks a mesh. The transform's scale goes into the vertices; with a transform type of 0 there is none. Returns null,
+/// and logs an error, when nothing can be made of the mesh.
 CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform,
                                  uint32_t transformType);
 
-/// As bytes, which are empty when nothing can be made of the mesh.
+/// Bakes the mesh to bytes, which are empty when nothing can be made of it.
 void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes);
 
-/// Quickly, for surfaces that change while the game runs. Null when an index or a vertex leads nowhere.
+/// Cooks triangles quickly, for surfaces that change while the game runs. Returns null when an index or a vertex leads
+/// nowhere.
 template <class Index>
 CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, std::span<const Index> indices);
 

@@ -18,7 +18,7 @@ public:
     FastCooker(const FastCooker&) = delete;
     ~FastCooker();
 
-    /// Three indices for each triangle. Null when nothing can be made of them.
+    /// Makes a mesh, with three indices for each triangle. Returns null when nothing can be made of them.
     physx::PxTriangleMesh* Cook(const Vector3f* vertices, uint32_t vertexCount, const uint16_t* indices,
                                 uint32_t indexCount) const;
     physx::PxTriangleMesh* Cook(const Vector3f* vertices, uint32_t vertexCount, const uint32_t* indices,

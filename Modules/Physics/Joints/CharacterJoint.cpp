@@ -72,7 +72,8 @@ PxJoint* CharacterJoint::CreatePhysXJoint(const Actors& actors)
     return PxD6JointCreate(*GetPhysicsSDK(), actors.first, identity, actors.second, identity);
 }
 
-/// Both twist limits are one thing to PhysX, like both swing limits: what they share is that of the last one.
+/// Applies all limits. Both twist limits are one thing to PhysX, and so are both swing limits: what they share is taken
+/// from the one that is set last.
 void CharacterJoint::ApplySettings()
 {
     ApplyProjection();

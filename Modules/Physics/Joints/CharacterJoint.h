@@ -27,7 +27,7 @@ public:
     const SoftJointLimitSpring& GetTwistLimitSpring() const { return m_TwistLimitSpring; }
     void SetTwistLimitSpring(const SoftJointLimitSpring& spring);
 
-    // To either side. 0 locks the joint that way.
+    // How far the limb swings to either side. 0 locks the joint that way.
     const SoftJointLimit& GetSwing1Limit() const { return m_Swing1Limit; }
     void SetSwing1Limit(const SoftJointLimit& limit);
     const SoftJointLimit& GetSwing2Limit() const { return m_Swing2Limit; }
@@ -35,7 +35,7 @@ public:
     const SoftJointLimitSpring& GetSwingLimitSpring() const { return m_SwingLimitSpring; }
     void SetSwingLimitSpring(const SoftJointLimitSpring& spring);
 
-    /// Puts the bodies right when they are further apart, or turned further, than that.
+    /// Whether bodies are put right when they are further apart, or turned further, than the limits below.
     bool GetEnableProjection() const { return m_EnableProjection; }
     void SetEnableProjection(bool enable);
     float GetProjectionDistance() const { return m_ProjectionDistance; }

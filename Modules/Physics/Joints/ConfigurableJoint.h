@@ -3,7 +3,7 @@
 #include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/Joints/JointSettings.h"
 
-/// How far bodies may go one way. Known to data and scripts by number.
+/// The freedom of bodies to move one way. Data and scripts know it by number.
 enum ConfigurableJointMotion : int32_t
 {
     kMotionLocked = 0,
@@ -11,8 +11,8 @@ enum ConfigurableJointMotion : int32_t
     kMotionFree = 2
 };
 
-/// x, y and z are the ways along the axis of the joint, along its second axis, and along what is normal to both; the
-/// angular ones turn about them. Angles are in degrees.
+/// The settings of each way to move. x, y and z are the ways along the axis of the joint, along its second axis, and
+/// along what is normal to both; the angular ones turn about them. Angles are in degrees.
 struct ConfigurableJointSettings
 {
     ConfigurableJointMotion xMotion = kMotionFree;
@@ -95,10 +95,10 @@ public:
 
     const Vector3f& GetSecondaryAxis() const { return m_SecondaryAxis; }
     void SetSecondaryAxis(const Vector3f& axis);
-    /// Both axes are those of the world, not of its transform.
+    /// Whether both axes are those of the world, instead of the transform's.
     bool GetConfiguredInWorldSpace() const { return m_ConfiguredInWorldSpace; }
     void SetConfiguredInWorldSpace(bool inWorldSpace);
-    /// The connected body is the one that is limited and driven, as its own one sees it.
+    /// Whether the connected body is the one that is limited and driven, as the own one sees it.
     bool GetSwapBodies() const { return m_SwapBodies; }
     void SetSwapBodies(bool swap);
 

@@ -43,11 +43,11 @@ JointMotor Clamp(const JointMotor& motor)
 
 JointSpring Clamp(const JointSpring& spring)
 {
-    return {ClampJointSetting(spring.spring), ClampJointSetting(spring.damper),
+    return {ClampStiffness(spring.spring), ClampStiffness(spring.damper),
             ClampJointSetting(spring.targetPosition, -180, 180)};
 }
 
-/// What old data had stays as it was.
+/// Clamps the limits. Fields that only old data have stay as they were.
 JointLimits Clamp(const JointLimits& limits, const JointLimits& before)
 {
     const float first = ClampJointSetting(limits.min, -kLargestJointSetting);
@@ -94,7 +94,8 @@ void HingeJoint::Create()
     WakeJointActors();
 }
 
-/// Also when only the other body was off, unless that has tilted the axis.
+/// Whether the joint stays as it is when its body was turned. It does unless the turn has tilted the axis, even if only
+/// the other body was off.
 bool HingeJoint::OutlivesTurn(const Quaternionf& turn, bool wasOff) const
 {
     return Magnitude(RotateVectorByQuat(turn, m_Axis) - m_Axis) <= 0.1f * Magnitude(m_Axis);

@@ -36,7 +36,7 @@ public:
     void SetUseMotor(bool use);
     bool GetUseLimits() const { return m_UseLimits; }
     void SetUseLimits(bool use);
-    /// Limits may lie as far as 357 degrees away, not only 177.
+    /// Whether limits may lie as far as 357 degrees away, instead of 177.
     bool GetExtendedLimits() const { return m_ExtendedLimits; }
     void SetExtendedLimits(bool extended);
     bool GetUseSpring() const { return m_UseSpring; }
@@ -44,7 +44,7 @@ public:
     bool GetUseAcceleration() const { return m_UseAcceleration; }
     void SetUseAcceleration(bool use); ///< the spring pulls heavy bodies as fast as light ones
 
-    // 0 while there is no joint in PhysX.
+    // Both are 0 while there is no joint in PhysX.
     float GetAngle() const;    ///< above -180, up to 180
     float GetVelocity() const; ///< per second
 

@@ -323,7 +323,7 @@ void Joint::Place::FollowMirroring(const Place& now)
     mirroring = now.mirroring;
 }
 
-/// With the own body moved so far.
+/// The place of the joint if its own body were moved by `way`.
 Joint::Place Joint::FindPlace(const PxTransform& way) const
 {
     const Transform& own = *GetGameObject().GetTransform();
@@ -353,7 +353,7 @@ Joint::Place Joint::GetPlace() const
         GetWayToActor(GetConnectedTransform()).transformInv(GetWayToActor(GetGameObject().GetTransform())));
 }
 
-/// Nobody can tell where in it the joint is, before it has grown.
+/// Whether the transform has shrunk to nothing. Nobody can tell where in it the joint is, before it has grown.
 static bool HasShrunkToNothing(const Transform* transform)
 {
     return transform && Magnitude(transform->GetWorldScaleLossy()) < 1e-6F;
@@ -386,7 +386,7 @@ void Joint::UpdateRest()
     }
 }
 
-/// Without an axis of its own, a joint has x.
+/// The joint's axis, or x when it has none.
 static Vector3f GetUsableAxis(const Joint& joint)
 {
     return SqrMagnitude(joint.GetAxis()) < 1e-5f ? Vector3f::kXAxis : joint.GetAxis();
@@ -482,7 +482,7 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     SetLocalFrame(connected, actors.second ? connectedTransform : nullptr, frame, change);
 }
 
-/// Without a transform, in the world.
+/// Sets the joint's frame on an actor, or in the world when there is no transform.
 void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transform, const WorldFrame& frame,
                           JointFrameChange change)
 {

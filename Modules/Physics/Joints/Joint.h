@@ -11,7 +11,7 @@ class ArticulationBody;
 class Rigidbody;
 class Transform;
 
-/// What has to be found out anew about a joint's frames. Bits.
+/// Tells which parts of a joint's frames have to be found out anew. The values are bits.
 enum JointFrameChange : uint32_t
 {
     kJointRotationsChanged = 1,
@@ -45,13 +45,13 @@ public:
     void Reset() override;
     void Deactivate(DeactivateOperation operation) override;
 
-    /// Makes the joint in PhysX, or tells the one that there is all settings and both bodies.
+    /// Makes the joint in PhysX, or hands all settings and both bodies to the one that is there.
     virtual void Create();
-    /// The connected body is about to lose its actor.
+    /// Called when the connected body is about to lose its actor.
     void RememberPlace();
-    /// It may have one again.
+    /// Makes the joint again if both bodies can have it.
     void Reconnect();
-    /// One of its bodies has another size: the anchors lie elsewhere on it.
+    /// Called when one of the bodies has another size, so that the anchors lie elsewhere on it.
     void BodyScaled();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }
@@ -67,7 +67,7 @@ public:
     void SetAxis(const Vector3f& axis);
     Vector3f GetConnectedAnchor() const { return m_ConnectedAnchor; }
     void SetConnectedAnchor(const Vector3f& anchor); ///< in that of the connected body, or in the world
-    /// The connected anchor is where the anchor is.
+    /// Whether the connected anchor follows from the anchor.
     bool GetAutoConfigureConnectedAnchor() const { return m_AutoConfigureConnectedAnchor; }
     void SetAutoConfigureConnectedAnchor(bool automatic);
 
@@ -81,19 +81,20 @@ public:
     void SetEnableCollision(bool enable);
     bool GetEnablePreprocessing() const { return m_EnablePreprocessing; }
     void SetEnablePreprocessing(bool enable);
-    /// The larger it is, the more the body gives way to the joint.
+    /// The scale of the own body's mass, as the joint sees it. The larger it is, the more the body gives way to the
+    /// joint.
     float GetMassScale() const { return m_MassScale; }
     void SetMassScale(float scale);
     float GetConnectedMassScale() const { return m_ConnectedMassScale; }
     void SetConnectedMassScale(float scale);
 
-    /// What it took in the last step to hold the bodies.
+    /// Reads the force and torque that held the bodies in the last step.
     void GetCurrentForces(Vector3f& force, Vector3f& torque) const;
 
     PxJoint* GetPhysXJoint() const { return m_Joint; } ///< for tests
 
 protected:
-    /// As PhysX has them: the own body comes first, unless they are swapped. Null is the world.
+    /// The two actors in PhysX's order: the own body comes first, unless they are swapped. Null is the world.
     struct Actors
     {
         bool operator==(const Actors&) const = default;
@@ -107,25 +108,26 @@ protected:
     };
 
     virtual PxJoint* CreatePhysXJoint(const Actors& actors) = 0;
-    /// Tells the PhysX joint what the class stores.
+    /// Hands the stored settings to the PhysX joint.
     virtual void ApplySettings() = 0;
-    /// That of the base finds a normal.
+    /// Finds the joint's frame in the world. The base class finds a normal that suits the axis.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
     /// Whether angles still count from where they did, now that the PhysX joint is made anew and the bodies are turned
     /// against each other. `wasOff`: one of them was switched off, and nobody has turned them meanwhile.
     virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
-    /// The normal is made to fit the axis. Both turn with the transform, unless they shall not.
+    /// Makes a frame of the joint's axis and a normal, which is made to fit the axis. Both turn with the transform,
+    /// unless they shall not.
     WorldFrame MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace = false) const;
 
     bool IsActive() const;
-    /// Null when there is none, or when it is broken.
+    /// The PhysX joint. Null when there is none, or when it is broken.
     PxJoint* GetUsableJoint() const
     {
         return m_Joint && !(m_Joint->getConstraintFlags() & PxConstraintFlag::eBROKEN) ? m_Joint : nullptr;
     }
-    /// Null, too, when it is of another type.
+    /// The PhysX joint as one of this type. Null when it is of another one.
     template <class T>
     T* GetUsableJoint() const
     {
@@ -135,7 +137,8 @@ protected:
     Actors GetActors() const; ///< that the PhysX joint holds
     bool IsHolding(const Actors& actors) const;
 
-    /// Both bodies are in their scene afterwards, and where their transforms are. Without an own actor there are none.
+    /// Takes both bodies to their scene, and to where their transforms are. Without an own actor, there are none
+    /// afterwards.
     Actors PrepareActors();
     /// Makes a PhysX joint with the frames of the one before.
     void ReplacePhysXJoint(const Actors& actors);
@@ -148,12 +151,12 @@ protected:
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world
-    /// In the space of the own body, which is never mirrored like its parents.
+    /// The axis in the space of the own body, which is never mirrored like its parents.
     Vector3f GetAxisOfBody() const;
-    /// Of the connected body, as the own one sees it where all angles are 0.
+    /// The rotation of the connected body, as the own one sees it where all angles are 0.
     const Quaternionf& GetRestRotation() const { return m_Rest.rotation; }
 
-    /// What every setter begins with: nobody looks into PhysX any more, and others hear of the change.
+    /// Every setter begins with this: nobody looks into PhysX any more, and others hear of the change.
     template <class T>
     void Store(T& setting, const T& value)
     {
@@ -178,7 +181,7 @@ protected:
     Vector3f m_Axis = Vector3f::kXAxis;
 
 private:
-    /// How the bodies stand to each other.
+    /// The place of the bodies as they stand to each other.
     struct Place
     {
         static const char* GetTypeString() { return "Place"; }
@@ -193,7 +196,7 @@ private:
             transfer.Align();
         }
 
-        /// Both bodies have been mirrored together since, or not.
+        /// Called with the present place, since both bodies may have been mirrored together after this one was noted.
         void FollowMirroring(const Place& now);
 
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it

@@ -84,7 +84,7 @@ void BindSetting(const char* name)
     BindProperty<kRead<kField>, kSet>(CONFIGURABLE_JOINT, name);
 }
 
-/// For setters that are told which setting of a kind they set.
+/// Binds a property whose setter is told which setting of its kind it sets.
 template <auto kField, auto kSet>
 void BindSettingOfKind(const char* name)
 {

@@ -7,16 +7,22 @@
 #include <cmath>
 #include <limits>
 
-// What joints are told, and how far that may go. Scripts have the same structs. Angles are in degrees.
+// The settings of joints, and their ranges. Scripts have the same structs. Angles are in degrees.
 
 constexpr float kLargestFloat = std::numeric_limits<float>::max();
-/// Of most settings: the largest number that PhysX doesn't take for endless.
+/// The limit of most settings: the largest number that PhysX doesn't take for endless.
 constexpr float kLargestJointSetting = 3.40282326e38f;
 
-/// What is no number counts as 0.
+/// Clamps a value. NaN counts as 0.
 inline float ClampJointSetting(float value, float smallest = 0, float largest = kLargestJointSetting)
 {
     return std::clamp(std::isnan(value) ? 0.0f : value, smallest, largest);
+}
+/// Of springs and dampers. The solver multiplies them by lengths and speeds: a product that is endless would take both
+/// bodies to nowhere.
+inline float ClampStiffness(float value)
+{
+    return ClampJointSetting(value, 0, 1e30f);
 }
 inline Vector3f ClampJointSetting(const Vector3f& v)
 {
@@ -110,7 +116,7 @@ struct SoftJointLimit
     float contactDistance = 0;
 };
 
-/// A limit with a spring gives way. Both 0 are a hard limit; a damper alone holds nobody.
+/// The spring of a limit, which makes it give way. If both are 0, the limit is hard; a damper alone holds nobody.
 struct SoftJointLimitSpring
 {
     static const char* GetTypeString() { return "SoftJointLimitSpring"; }
@@ -160,7 +166,7 @@ inline SoftJointLimit ClampTwistLimit(const SoftJointLimit& limit)
 {
     return ClampJointLimit(limit, -177, 177);
 }
-/// 0 locks the joint; anything else is a way to go.
+/// Clamps a limit for swinging. 0 locks the joint, and anything else lets it swing.
 inline SoftJointLimit ClampSwingLimit(const SoftJointLimit& limit)
 {
     return ClampJointLimit(limit, limit.limit == 0 ? 0 : 3, 177);
@@ -171,15 +177,15 @@ inline SoftJointLimit ClampDistanceLimit(const SoftJointLimit& limit)
 }
 inline SoftJointLimitSpring ClampLimitSpring(const SoftJointLimitSpring& spring)
 {
-    return {ClampJointSetting(spring.spring), ClampJointSetting(spring.damper)};
+    return {ClampStiffness(spring.spring), ClampStiffness(spring.damper)};
 }
 inline JointDrive ClampDrive(const JointDrive& drive)
 {
-    return {ClampJointSetting(drive.positionSpring), ClampJointSetting(drive.positionDamper),
+    return {ClampStiffness(drive.positionSpring), ClampStiffness(drive.positionDamper),
             ClampJointSetting(drive.maximumForce), drive.useAcceleration};
 }
 
-/// Two limits that were set the wrong way round. Each keeps its other settings.
+/// Exchanges two limits that were set the wrong way round. Each keeps its other settings.
 inline void OrderLimits(SoftJointLimit& low, SoftJointLimit& high)
 {
     if (low.limit > high.limit)
@@ -208,7 +214,7 @@ struct OldSoftJointLimit
     float damper = 0;
 };
 
-/// The joint's spring becomes the strongest of them.
+/// Reads such limits. The strongest of their springs becomes the joint's.
 template <class TransferFunction>
 void TransferOldLimit(TransferFunction& transfer, SoftJointLimit& limit, SoftJointLimitSpring& spring, const char* name)
 {

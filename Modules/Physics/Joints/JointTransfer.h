@@ -41,7 +41,8 @@ void Joint::TransferCommonSettings(TransferFunction& transfer)
         TransferPlaces(transfer);
 }
 
-/// A clone is as far open as the original, as if that had been off for a moment.
+/// Transfers how far a joint is open, so that a clone is as far open as the original, as if that had been off for a
+/// moment.
 template <class TransferFunction>
 void Joint::TransferPlaces(TransferFunction& transfer)
 {

@@ -30,8 +30,8 @@ void SpringJoint::CheckConsistency()
     Super::CheckConsistency();
     m_MinDistance = ClampJointSetting(m_MinDistance, 0, kLargestDistance);
     m_MaxDistance = ClampJointSetting(m_MaxDistance, 0, kLargestDistance);
-    m_Spring = ClampJointSetting(m_Spring);
-    m_Damper = ClampJointSetting(m_Damper);
+    m_Spring = ClampStiffness(m_Spring);
+    m_Damper = ClampStiffness(m_Damper);
     m_Tolerance = ClampJointSetting(m_Tolerance, kSmallestTolerance);
 }
 
@@ -72,12 +72,12 @@ void SpringJoint::Set(float& setting, float value)
 
 void SpringJoint::SetSpring(float spring)
 {
-    Set(m_Spring, ClampJointSetting(spring));
+    Set(m_Spring, ClampStiffness(spring));
 }
 
 void SpringJoint::SetDamper(float damper)
 {
-    Set(m_Damper, ClampJointSetting(damper));
+    Set(m_Damper, ClampStiffness(damper));
 }
 
 void SpringJoint::SetMinDistance(float distance)

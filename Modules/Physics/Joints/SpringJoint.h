@@ -23,7 +23,7 @@ public:
     void SetMinDistance(float distance);
     float GetMaxDistance() const { return m_MaxDistance; }
     void SetMaxDistance(float distance);
-    /// How much longer than allowed it may be before the spring acts.
+    /// How much longer than allowed the way between the anchors may be before the spring acts.
     float GetTolerance() const { return m_Tolerance; }
     void SetTolerance(float tolerance);
 

@@ -21,7 +21,7 @@ struct Slots
         results[count++] = result;
         return count < capacity;
     }
-    /// Behind the last hit.
+    /// Marks the end of the results behind the last hit.
     void Close()
     {
         if (count < capacity)
@@ -58,7 +58,8 @@ bool HasDirection(const Vector3f& direction)
     return SqrMagnitude(direction) >= 0.00001f;
 }
 
-/// One place takes the closest hit, several take any. `run` gets the callback and the filter.
+/// Runs a query. With one place it takes the closest hit, and with several it takes any. `run` gets the callback and
+/// the filter.
 template <class Hit, class Run>
 void Collect(const QueryParameters& parameters, Slots<RaycastHit>& slots, Run run)
 {

@@ -2,7 +2,7 @@
 
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 
-// How particles meet colliders: see PhysicsQueryInterface.
+// These find out how particles meet colliders: see PhysicsQueryInterface.
 
 void SweepParticlesThroughScene(uint32_t scene, const float (&timeSteps)[4], std::span<const ParticleSweeps> sweeps,
                                 int32_t particleCount, const ParticleCollisionSettings& settings,

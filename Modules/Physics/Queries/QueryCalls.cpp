@@ -31,7 +31,7 @@ QueryMask Mask(int32_t layers, Triggers triggers)
     return {.layers = uint32_t(layers), .triggers = triggers};
 }
 
-/// Into the script's array, as many as there is room for.
+/// Fills a script's array with as many colliders as it has room for.
 int32_t OverlapInto(Scene scene, const QueryShape& shape, ScriptingArrayPtr results, int32_t layers, Triggers triggers)
 {
     dynamic_array<Collider*> colliders(results ? GetScriptingArrayLength(results) : 0, kMemTempAlloc);
@@ -59,123 +59,147 @@ void BindRays()
                      { return CalculateRaycastHitTexCoord(colliderID, uv, triangle, channel); });
 }
 
+bool QuerySphereCast(Scene scene, Vector origin, float radius, Vector direction, float distance, RaycastHit& hit,
+                     int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Cast(scene.handle, QueryShape::Sphere(origin, radius), direction, distance,
+                            Mask(layers, triggers), hit);
+}
+
+int32_t SphereCastNonAlloc(Scene scene, Vector origin, float radius, Vector direction, Hits hits, float distance,
+                           int32_t layers, Triggers triggers)
+{
+    return SceneQuery::CastInto(scene.handle, QueryShape::Sphere(origin, radius), direction, distance,
+                                Mask(layers, triggers), hits);
+}
+
+dynamic_array<RaycastHit> QuerySphereCastAll(Scene scene, Vector origin, float radius, Vector direction, float distance,
+                                             int32_t layers, Triggers triggers)
+{
+    return SceneQuery::CastAll(scene.handle, QueryShape::Sphere(origin, radius), direction, distance,
+                               Mask(layers, triggers));
+}
+
+int32_t OverlapSphereNonAlloc(Scene scene, Vector position, float radius, ScriptingArrayPtr results, int32_t layers,
+                              Triggers triggers)
+{
+    return OverlapInto(scene, QueryShape::Sphere(position, radius), results, layers, triggers);
+}
+
+dynamic_array<Collider*> OverlapSphere(Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Overlap(scene.handle, QueryShape::Sphere(position, radius), Mask(layers, triggers));
+}
+
+bool CheckSphere(Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Check(scene.handle, QueryShape::Sphere(position, radius), Mask(layers, triggers));
+}
+
 void BindSpheres()
 {
-    BindInternalCall(SCENE "::Query_SphereCast_Injected",
-                     [](Scene scene, Vector origin, float radius, Vector direction, float distance, RaycastHit& hit,
-                        int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::Cast(scene.handle, QueryShape::Sphere(origin, radius), direction, distance,
-                                                 Mask(layers, triggers), hit);
-                     });
-    BindInternalCall(SCENE "::Internal_SphereCastNonAlloc_Injected",
-                     [](Scene scene, Vector origin, float radius, Vector direction, Hits hits, float distance,
-                        int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::CastInto(scene.handle, QueryShape::Sphere(origin, radius), direction,
-                                                     distance, Mask(layers, triggers), hits);
-                     });
-    BindInternalCall(PHYSICS "::Query_SphereCastAll_Injected",
-                     [](Scene scene, Vector origin, float radius, Vector direction, float distance, int32_t layers,
-                        Triggers triggers)
-                     {
-                         return SceneQuery::CastAll(scene.handle, QueryShape::Sphere(origin, radius), direction,
-                                                    distance, Mask(layers, triggers));
-                     });
-    BindInternalCall(
-        SCENE "::OverlapSphereNonAlloc_Internal_Injected",
-        [](Scene scene, Vector position, float radius, ScriptingArrayPtr results, int32_t layers, Triggers triggers)
-        { return OverlapInto(scene, QueryShape::Sphere(position, radius), results, layers, triggers); });
-    BindInternalCall(
-        PHYSICS "::OverlapSphere_Internal_Injected",
-        [](Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
-        { return SceneQuery::Overlap(scene.handle, QueryShape::Sphere(position, radius), Mask(layers, triggers)); });
-    BindInternalCall(
-        PHYSICS "::CheckSphere_Internal_Injected",
-        [](Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
-        { return SceneQuery::Check(scene.handle, QueryShape::Sphere(position, radius), Mask(layers, triggers)); });
+    BindInternalCall<&QuerySphereCast>(SCENE "::Query_SphereCast_Injected");
+    BindInternalCall<&SphereCastNonAlloc>(SCENE "::Internal_SphereCastNonAlloc_Injected");
+    BindInternalCall<&QuerySphereCastAll>(PHYSICS "::Query_SphereCastAll_Injected");
+    BindInternalCall<&OverlapSphereNonAlloc>(SCENE "::OverlapSphereNonAlloc_Internal_Injected");
+    BindInternalCall<&OverlapSphere>(PHYSICS "::OverlapSphere_Internal_Injected");
+    BindInternalCall<&CheckSphere>(PHYSICS "::CheckSphere_Internal_Injected");
+}
+
+bool QueryCapsuleCast(Scene scene, Vector point1, Vector point2, float radius, Vector direction, float distance,
+                      RaycastHit& hit, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Cast(scene.handle, QueryShape::Capsule(point1, point2, radius), direction, distance,
+                            Mask(layers, triggers), hit);
+}
+
+int32_t CapsuleCastNonAlloc(Scene scene, Vector point1, Vector point2, float radius, Vector direction, Hits hits,
+                            float distance, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::CastInto(scene.handle, QueryShape::Capsule(point1, point2, radius), direction, distance,
+                                Mask(layers, triggers), hits);
+}
+
+dynamic_array<RaycastHit> QueryCapsuleCastAll(Scene scene, Vector point1, Vector point2, float radius, Vector direction,
+                                              float distance, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::CastAll(scene.handle, QueryShape::Capsule(point1, point2, radius), direction, distance,
+                               Mask(layers, triggers));
+}
+
+int32_t OverlapCapsuleNonAlloc(Scene scene, Vector point0, Vector point1, float radius, ScriptingArrayPtr results,
+                               int32_t layers, Triggers triggers)
+{
+    return OverlapInto(scene, QueryShape::Capsule(point0, point1, radius), results, layers, triggers);
+}
+
+dynamic_array<Collider*> OverlapCapsule(Scene scene, Vector point0, Vector point1, float radius, int32_t layers,
+                                        Triggers triggers)
+{
+    return SceneQuery::Overlap(scene.handle, QueryShape::Capsule(point0, point1, radius), Mask(layers, triggers));
+}
+
+bool CheckCapsule(Scene scene, Vector start, Vector end, float radius, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Check(scene.handle, QueryShape::Capsule(start, end, radius), Mask(layers, triggers));
 }
 
 void BindCapsules()
 {
-    BindInternalCall(SCENE "::Query_CapsuleCast_Injected",
-                     [](Scene scene, Vector point1, Vector point2, float radius, Vector direction, float distance,
-                        RaycastHit& hit, int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::Cast(scene.handle, QueryShape::Capsule(point1, point2, radius), direction,
-                                                 distance, Mask(layers, triggers), hit);
-                     });
-    BindInternalCall(SCENE "::Internal_CapsuleCastNonAlloc_Injected",
-                     [](Scene scene, Vector point1, Vector point2, float radius, Vector direction, Hits hits,
-                        float distance, int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::CastInto(scene.handle, QueryShape::Capsule(point1, point2, radius),
-                                                     direction, distance, Mask(layers, triggers), hits);
-                     });
-    BindInternalCall(PHYSICS "::Query_CapsuleCastAll_Injected",
-                     [](Scene scene, Vector point1, Vector point2, float radius, Vector direction, float distance,
-                        int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::CastAll(scene.handle, QueryShape::Capsule(point1, point2, radius),
-                                                    direction, distance, Mask(layers, triggers));
-                     });
-    BindInternalCall(
-        SCENE "::OverlapCapsuleNonAlloc_Internal_Injected",
-        [](Scene scene, Vector point0, Vector point1, float radius, ScriptingArrayPtr results, int32_t layers,
-           Triggers triggers)
-        { return OverlapInto(scene, QueryShape::Capsule(point0, point1, radius), results, layers, triggers); });
-    BindInternalCall(PHYSICS "::OverlapCapsule_Internal_Injected",
-                     [](Scene scene, Vector point0, Vector point1, float radius, int32_t layers, Triggers triggers) {
-                         return SceneQuery::Overlap(scene.handle, QueryShape::Capsule(point0, point1, radius),
-                                                    Mask(layers, triggers));
-                     });
-    BindInternalCall(
-        PHYSICS "::CheckCapsule_Internal_Injected",
-        [](Scene scene, Vector start, Vector end, float radius, int32_t layers, Triggers triggers)
-        { return SceneQuery::Check(scene.handle, QueryShape::Capsule(start, end, radius), Mask(layers, triggers)); });
+    BindInternalCall<&QueryCapsuleCast>(SCENE "::Query_CapsuleCast_Injected");
+    BindInternalCall<&CapsuleCastNonAlloc>(SCENE "::Internal_CapsuleCastNonAlloc_Injected");
+    BindInternalCall<&QueryCapsuleCastAll>(PHYSICS "::Query_CapsuleCastAll_Injected");
+    BindInternalCall<&OverlapCapsuleNonAlloc>(SCENE "::OverlapCapsuleNonAlloc_Internal_Injected");
+    BindInternalCall<&OverlapCapsule>(PHYSICS "::OverlapCapsule_Internal_Injected");
+    BindInternalCall<&CheckCapsule>(PHYSICS "::CheckCapsule_Internal_Injected");
+}
+
+bool QueryBoxCast(Scene scene, Vector center, Vector halfExtents, Vector direction, Rotation orientation,
+                  float distance, RaycastHit& hit, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Cast(scene.handle, QueryShape::Box(center, halfExtents, orientation), direction, distance,
+                            Mask(layers, triggers), hit);
+}
+
+int32_t BoxCastNonAlloc(Scene scene, Vector center, Vector halfExtents, Vector direction, Hits hits,
+                        Rotation orientation, float distance, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::CastInto(scene.handle, QueryShape::Box(center, halfExtents, orientation), direction, distance,
+                                Mask(layers, triggers), hits);
+}
+
+dynamic_array<RaycastHit> BoxCastAll(Scene scene, Vector center, Vector halfExtents, Vector direction,
+                                     Rotation orientation, float distance, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::CastAll(scene.handle, QueryShape::Box(center, halfExtents, orientation), direction, distance,
+                               Mask(layers, triggers));
+}
+
+int32_t OverlapBoxNonAlloc(Scene scene, Vector center, Vector halfExtents, ScriptingArrayPtr results,
+                           Rotation orientation, int32_t layers, Triggers triggers)
+{
+    return OverlapInto(scene, QueryShape::Box(center, halfExtents, orientation), results, layers, triggers);
+}
+
+dynamic_array<Collider*> OverlapBox(Scene scene, Vector center, Vector halfExtents, Rotation orientation,
+                                    int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Overlap(scene.handle, QueryShape::Box(center, halfExtents, orientation), Mask(layers, triggers));
+}
+
+bool CheckBox(Scene scene, Vector center, Vector halfExtents, Rotation orientation, int32_t layers, Triggers triggers)
+{
+    return SceneQuery::Check(scene.handle, QueryShape::Box(center, halfExtents, orientation), Mask(layers, triggers));
 }
 
 void BindBoxes()
 {
-    BindInternalCall(SCENE "::Query_BoxCast_Injected",
-                     [](Scene scene, Vector center, Vector halfExtents, Vector direction, Rotation orientation,
-                        float distance, RaycastHit& hit, int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::Cast(scene.handle, QueryShape::Box(center, halfExtents, orientation),
-                                                 direction, distance, Mask(layers, triggers), hit);
-                     });
-    BindInternalCall(SCENE "::Internal_BoxCastNonAlloc_Injected",
-                     [](Scene scene, Vector center, Vector halfExtents, Vector direction, Hits hits,
-                        Rotation orientation, float distance, int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::CastInto(scene.handle, QueryShape::Box(center, halfExtents, orientation),
-                                                     direction, distance, Mask(layers, triggers), hits);
-                     });
-    BindInternalCall(PHYSICS "::Internal_BoxCastAll_Injected",
-                     [](Scene scene, Vector center, Vector halfExtents, Vector direction, Rotation orientation,
-                        float distance, int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::CastAll(scene.handle, QueryShape::Box(center, halfExtents, orientation),
-                                                    direction, distance, Mask(layers, triggers));
-                     });
-    BindInternalCall(
-        SCENE "::OverlapBoxNonAlloc_Internal_Injected",
-        [](Scene scene, Vector center, Vector halfExtents, ScriptingArrayPtr results, Rotation orientation,
-           int32_t layers, Triggers triggers)
-        { return OverlapInto(scene, QueryShape::Box(center, halfExtents, orientation), results, layers, triggers); });
-    BindInternalCall(
-        PHYSICS "::OverlapBox_Internal_Injected",
-        [](Scene scene, Vector center, Vector halfExtents, Rotation orientation, int32_t layers, Triggers triggers)
-        {
-            return SceneQuery::Overlap(scene.handle, QueryShape::Box(center, halfExtents, orientation),
-                                       Mask(layers, triggers));
-        });
-    BindInternalCall(
-        PHYSICS "::CheckBox_Internal_Injected",
-        [](Scene scene, Vector center, Vector halfExtents, Rotation orientation, int32_t layers, Triggers triggers) {
-            return SceneQuery::Check(scene.handle, QueryShape::Box(center, halfExtents, orientation),
-                                     Mask(layers, triggers));
-        });
+    BindInternalCall<&QueryBoxCast>(SCENE "::Query_BoxCast_Injected");
+    BindInternalCall<&BoxCastNonAlloc>(SCENE "::Internal_BoxCastNonAlloc_Injected");
+    BindInternalCall<&BoxCastAll>(PHYSICS "::Internal_BoxCastAll_Injected");
+    BindInternalCall<&OverlapBoxNonAlloc>(SCENE "::OverlapBoxNonAlloc_Internal_Injected");
+    BindInternalCall<&OverlapBox>(PHYSICS "::OverlapBox_Internal_Injected");
+    BindInternalCall<&CheckBox>(PHYSICS "::CheckBox_Internal_Injected");
 }
 
 void BakeMesh(int32_t meshID, bool convex, int32_t options)
@@ -194,16 +218,17 @@ void BakeMesh(int32_t meshID, bool convex, int32_t options)
     }
 }
 
+bool QueryComputePenetration(Required<const Collider, "colliderA"> colliderA, Vector positionA, Rotation rotationA,
+                             Required<const Collider, "colliderB"> colliderB, Vector positionB, Rotation rotationB,
+                             Vector3f& direction, float& distance)
+{
+    return SceneQuery::ComputePenetration(*colliderA, positionA, rotationA, *colliderB, positionB, rotationB, direction,
+                                          distance);
+}
+
 void BindSingleColliders()
 {
-    BindInternalCall(PHYSICS "::Query_ComputePenetration_Injected",
-                     [](Required<const Collider, "colliderA"> colliderA, Vector positionA, Rotation rotationA,
-                        Required<const Collider, "colliderB"> colliderB, Vector positionB, Rotation rotationB,
-                        Vector3f& direction, float& distance)
-                     {
-                         return SceneQuery::ComputePenetration(*colliderA, positionA, rotationA, *colliderB, positionB,
-                                                               rotationB, direction, distance);
-                     });
+    BindInternalCall<&QueryComputePenetration>(PHYSICS "::Query_ComputePenetration_Injected");
     BindInternalCall(PHYSICS "::Query_ClosestPoint_Injected",
                      [](Required<const Collider, "collider"> collider, Vector position, Rotation rotation, Vector point)
                      { return SceneQuery::ClosestPoint(point, *collider, position, rotation); });
@@ -223,6 +248,13 @@ void BindBatch(const char* name)
                      });
 }
 
+void ScheduleClosestPointCommandBatch(const ScriptJobParameters& parameters, ClosestPointCommand* commands,
+                                      int32_t commandCount, Vector3f* results, int32_t, int32_t minimumCommandsPerJob,
+                                      JobFence& fence, ScriptingExceptionPtr* exception)
+{
+    fence = ScheduleBatchQueries(parameters, commands, commandCount, results, minimumCommandsPerJob, 1, exception);
+}
+
 void BindBatches()
 {
     BindBatch<RaycastCommand>("QuarnEngine.RaycastCommand::ScheduleRaycastBatch_Injected");
@@ -232,13 +264,8 @@ void BindBatches()
     BindBatch<OverlapSphereCommand>("QuarnEngine.OverlapSphereCommand::ScheduleOverlapSphereBatch_Injected");
     BindBatch<OverlapBoxCommand>("QuarnEngine.OverlapBoxCommand::ScheduleOverlapBoxBatch_Injected");
     BindBatch<OverlapCapsuleCommand>("QuarnEngine.OverlapCapsuleCommand::ScheduleOverlapCapsuleBatch_Injected");
-    BindInternalCall("QuarnEngine.ClosestPointCommand::ScheduleClosestPointCommandBatch_Injected",
-                     [](const ScriptJobParameters& parameters, ClosestPointCommand* commands, int32_t commandCount,
-                        Vector3f* results, int32_t, int32_t minimumCommandsPerJob, JobFence& fence,
-                        ScriptingExceptionPtr* exception) {
-                         fence = ScheduleBatchQueries(parameters, commands, commandCount, results,
-                                                      minimumCommandsPerJob, 1, exception);
-                     });
+    BindInternalCall<&ScheduleClosestPointCommandBatch>(
+        "QuarnEngine.ClosestPointCommand::ScheduleClosestPointCommandBatch_Injected");
 }
 } // namespace
 

@@ -3,7 +3,7 @@
 #include "Modules/Physics/PhysX.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 
-/// Which colliders count in a query.
+/// Chooses the colliders that count in a query.
 struct QueryMask
 {
     uint32_t layers = 0xFFFFFFFF;
@@ -12,16 +12,16 @@ struct QueryMask
 
 namespace PhysicsQueries // since navigation has a QueryFilter, too
 {
-/// Tells PhysX which shapes count. For the length of a query; job threads have their own.
+/// Tells PhysX which shapes count, as long as a query runs. Job threads have filters of their own.
 class QueryFilter final : public PxQueryFilterCallback
 {
 public:
-    /// eBLOCK ends the query at the closest hit; with eTOUCH, all hits are told. An ignored actor is never met.
+    /// With eBLOCK, the query ends at the closest hit; with eTOUCH, it finds all hits. An ignored actor is never met.
     QueryFilter(const QueryMask& mask, PxQueryHitType::Enum hitType, const PxRigidActor* ignoredActor = nullptr);
 
     PxQueryHitType::Enum preFilter(const PxFilterData& words, const PxShape* shape, const PxRigidActor* actor,
                                    PxHitFlags& flags) override;
-    /// What is met where the query begins does not count.
+    /// Leaves out shapes that are met where the query begins.
     PxQueryHitType::Enum postFilter(const PxFilterData& words, const PxQueryHit& hit) override;
 
 private:
@@ -37,17 +37,17 @@ inline const PxQueryFlags kQueryWithoutPostFilter =
     PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
 inline const PxQueryFlags kQueryWithPostFilter = kQueryWithoutPostFilter | PxQueryFlag::ePOSTFILTER;
 
-/// What every hit has to tell.
+/// The parts of a hit that every query needs.
 inline const PxHitFlags kDescribeHit = PxHitFlag::ePOSITION | PxHitFlag::eNORMAL | PxHitFlag::eUV;
 
 RaycastHit ConvertHit(const PxRaycastHit& hit);
 RaycastHit ConvertHit(const PxSweepHit& hit);
 
-/// Of the mesh from which the collider was made: cooking has put them in another order. 0xFFFFFFFF when the shape is no
-/// set of triangles, or has no such one.
+/// Finds the triangle of the mesh from which the collider was made, since cooking has put them in another order.
+/// Returns 0xFFFFFFFF when the shape is no set of triangles, or has no such one.
 uint32_t TranslateTriangleIndex(const PxShape& shape, uint32_t faceIndex);
 
-/// Hands all that a query touches to a function, until this gives false.
+/// Hands everything that a query touches to a function, until that returns false.
 template <class Hit, class Function>
 class HitVisitor final : public PxHitCallback<Hit>
 {

@@ -281,7 +281,7 @@ dynamic_array<RaycastHit> SceneQuery::SweepBodyAll(const Rigidbody& body, const 
 
 // --- Single colliders ---
 
-/// Where all queries find it: characters are ahead of their actor until the next step.
+/// The pose at which all queries find the shape. Characters are ahead of their actor until the next step.
 static PxTransform GetQueriedPose(const PxShape& shape)
 {
     const PxRigidActor& actor = *shape.getActor();
@@ -326,7 +326,8 @@ static Vector3f FindClosestPoint(const Vector3f& point, const Collider& collider
                : point;
 }
 
-/// Of its shape, if its transform were there. Parents may have skewed the way to its centre, which no scale tells.
+/// The pose that the collider's shape would have if its transform were there. Parents may have skewed the way to the
+/// shape's centre, which no scale tells.
 static PxTransform FindPoseAt(const Collider& collider, const Vector3f& position, const Quaternionf& rotation)
 {
     const Transform& transform = *collider.GetGameObject().GetTransform();

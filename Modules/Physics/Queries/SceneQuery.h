@@ -9,14 +9,14 @@ class Collider;
 class Rigidbody;
 struct Ray;
 
-/// PhysX cannot do with larger spheres when it looks for overlaps.
+/// The largest sphere with which PhysX can look for overlaps.
 constexpr float kLargestOverlapRadius = 1.5811388e16f;
 
 /// A sphere, a capsule or a box somewhere in the world.
 struct QueryShape
 {
     static QueryShape Sphere(const Vector3f& center, float radius);
-    /// Between the centres of its two half spheres.
+    /// Makes a capsule. The points are the centres of its two half spheres.
     static QueryShape Capsule(const Vector3f& point0, const Vector3f& point1, float radius);
     static QueryShape Box(const Vector3f& center, const Vector3f& halfExtents, const Quaternionf& orientation);
 
@@ -36,13 +36,13 @@ struct QueryShape
 namespace SceneQuery
 {
 bool RaycastTest(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask);
-/// The nearest. Without one, `hit` stays as it was.
+/// Finds the nearest hit. Without one, `hit` stays as it was.
 bool Raycast(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask, RaycastHit& hit);
 dynamic_array<RaycastHit> RaycastAll(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask);
-/// As many as there is room for. Returns the count.
+/// Finds as many hits as there is room for. Returns their count.
 int32_t RaycastInto(uint32_t scene, const Ray& ray, float distance, const QueryMask& mask, std::span<RaycastHit> hits);
 
-// The shape moves along the direction.
+// These move the shape along the direction.
 bool Cast(uint32_t scene, const QueryShape& shape, const Vector3f& direction, float distance, const QueryMask& mask,
           RaycastHit& hit);
 dynamic_array<RaycastHit> CastAll(uint32_t scene, const QueryShape& shape, const Vector3f& direction, float distance,
@@ -50,12 +50,12 @@ dynamic_array<RaycastHit> CastAll(uint32_t scene, const QueryShape& shape, const
 int32_t CastInto(uint32_t scene, const QueryShape& shape, const Vector3f& direction, float distance,
                  const QueryMask& mask, std::span<RaycastHit> hits);
 
-// What it overlaps where it is
+// These look for overlaps with the shape where it is.
 bool Check(uint32_t scene, const QueryShape& shape, const QueryMask& mask);
 dynamic_array<Collider*> Overlap(uint32_t scene, const QueryShape& shape, const QueryMask& mask);
 int32_t OverlapInto(uint32_t scene, const QueryShape& shape, const QueryMask& mask, std::span<Collider*> colliders);
 
-// A body and all its colliders on their way, in its own scene. It is in one.
+// These move a body and all its colliders through its own scene. The body must be in one.
 bool SweepBody(const Rigidbody& body, const Vector3f& direction, float distance, const QueryMask& mask,
                RaycastHit& hit);
 dynamic_array<RaycastHit> SweepBodyAll(const Rigidbody& body, const Vector3f& direction, float distance,
@@ -66,14 +66,14 @@ dynamic_array<RaycastHit> SweepBodyAll(const Rigidbody& body, const Vector3f& di
 bool RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit,
                      const physx::PxGeometry* geometry = nullptr); ///< in place of the collider's own
 
-/// On a collider as if it were there. The point itself when it is inside, and when the collider has no inside, which is
-/// logged. Any thread while nothing changes.
+/// Finds the closest point of a collider, as if it had this pose. It is the given point itself when that is inside, and
+/// when the collider has no inside, which is logged. Any thread may ask while nothing changes.
 Vector3f ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,
                       const Quaternionf& rotation, const Vector3f& scale);
 Vector3f ClosestPoint(const Vector3f& point, const Collider& collider, const Vector3f& position,
                       const Quaternionf& rotation); ///< with its own scale
 
-/// How far, and where, the first must move to leave the other. False when they are apart.
+/// Finds how far, and where, the first collider must move to leave the other one. Returns false when they are apart.
 bool ComputePenetration(const Collider& collider0, const Vector3f& position0, const Quaternionf& rotation0,
                         const Collider& collider1, const Vector3f& position1, const Quaternionf& rotation1,
                         Vector3f& direction, float& distance);

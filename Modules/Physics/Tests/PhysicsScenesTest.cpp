@@ -73,14 +73,9 @@ TEST_F(PhysicsScenesTest, ProjectSettingsReachTheFirstScene)
     EXPECT_EQ(scene.getGravity().y, -1);
 }
 
-/// As games do that begin anew without loading their scene again.
+/// Some games begin anew this way, without loading their scene again.
 TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
 {
-    GameData::StoredObject stored = GameData::DefaultPhysicsManager();
-    stored["m_EnableEnhancedDeterminism"] = true;
-    ReadStored(GetPhysicsManager(), stored);
-    GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
-    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({50, 1, 50});
     std::mt19937 random;
     const auto tumble = [&]
     {
@@ -107,9 +102,21 @@ TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
         Step();
         return places;
     };
-    const std::vector<float> places = tumble();
-    EXPECT_EQ(tumble(), places);
-    EXPECT_EQ(tumble(), places);
+    for (const int32_t solver : {0, 1})
+    {
+        SCOPED_TRACE(solver);
+        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
+        stored["m_EnableEnhancedDeterminism"] = true;
+        stored["m_SolverType"] = solver;
+        ReadStored(GetPhysicsManager(), stored);
+        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
+        GameObject& floor = MakeGameObject("Floor", {0, -0.5F, 0});
+        Add<BoxCollider>(floor).SetSize({50, 1, 50});
+        const std::vector<float> places = tumble();
+        EXPECT_EQ(tumble(), places);
+        EXPECT_EQ(tumble(), places);
+        DestroyObjectImmediate(&floor);
+    }
 }
 
 TEST_F(PhysicsScenesTest, TimePassesAsTheProjectSays)

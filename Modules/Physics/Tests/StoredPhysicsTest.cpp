@@ -222,7 +222,7 @@ static void ExpectRepairedMass(StoredObject stored)
     EXPECT_TRUE(body.GetAutomaticCenterOfMass() && body.GetAutomaticInertiaTensor());
 }
 
-/// With such a number the next step ended the game.
+/// With such a number, the next step ended the game.
 TEST_F(StoredPhysicsTest, BodiesWithoutAPlaceForTheirMassFindItThemselves)
 {
     ExpectRepairedMass<Rigidbody>(GameData::AsComponent(GameData::Rigidbody()));

@@ -1,7 +1,7 @@
 #pragma once
 
-/// How much a tyre holds against the ground, by how much it slips: up to the extremum more and more, then less, and
-/// from the asymptote on always the same. Scripts have the same struct.
+/// The grip of a tyre on the ground, by how much it slips. Up to the extremum it grows, then it falls, and from the
+/// asymptote on it stays the same. Scripts have the same struct.
 struct WheelFrictionCurve
 {
     static const char* GetTypeString() { return "WheelFrictionCurve"; }
@@ -16,7 +16,7 @@ struct WheelFrictionCurve
     }
     bool operator==(const WheelFrictionCurve&) const = default;
 
-    /// For a slip either way.
+    /// The force for a slip forwards or sideways.
     float Evaluate(float slip) const;
 
     float extremumSlip;
@@ -26,7 +26,7 @@ struct WheelFrictionCurve
     float stiffness; ///< of the whole curve
 };
 
-/// Both ways in which a tyre may slip.
+/// The curves for both ways in which a tyre may slip.
 struct WheelFriction
 {
     WheelFrictionCurve forward = {0.4f, 1, 0.8f, 0.5f, 1};
@@ -39,5 +39,5 @@ struct TireForces
     float sideways;
 };
 
-/// What a tyre does that presses on the ground with `load`. Together, both forces stay within an ellipse.
+/// Computes the forces of a tyre that presses on the ground with `load`. Together, both stay within an ellipse.
 TireForces ComputeTireForces(const WheelFriction& friction, float forwardSlip, float sidewaysSlip, float load);

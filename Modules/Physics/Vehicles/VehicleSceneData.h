@@ -21,10 +21,11 @@ public:
     void Remove(uint32_t index);
     bool IsEmpty() const { return m_Vehicles.empty(); }
 
-    /// The actor has other shapes than before: they get their mark at the next update.
+    /// Called when the actor has other shapes than before. They get their mark at the next update.
     void MarkDirty(uint32_t index) { m_IsDirty[index] = true; }
     void Update(float step);
-    /// The collider comes, goes or changes: wheels that stand on it are in the air, and parked cars nearby wake up.
+    /// Called when a collider comes, goes or changes. Wheels that stand on it are in the air then, and parked cars
+    /// nearby wake up.
     void ForgetGround(const Collider& collider);
 
 private:
@@ -34,12 +35,12 @@ private:
     const PhysicsSceneRecord& m_Scene;
     uint32_t m_WheelCount = 0; // PhysX takes them by fours
 
-    // By the index of the vehicle
+    // These go by the index of the vehicle.
     dynamic_array<PxVehicleWheels*> m_Vehicles{kMemPhysics};
     dynamic_array<PxVehicleWheelQueryResult> m_Results{kMemPhysics};
     dynamic_array<uint8_t> m_IsDirty{kMemPhysics};
 
-    // What the rays have found, until the next ones
+    // These hold what the rays have found, until the next ones.
     PxBatchQuery* m_Raycasts = nullptr;
     dynamic_array<PxRaycastQueryResult> m_RaycastResults{kMemPhysics};
     dynamic_array<PxRaycastHit> m_RaycastHits{kMemPhysics};
@@ -47,7 +48,7 @@ private:
     PxVehicleDrivableSurfaceToTireFrictionPairs* m_FrictionPairs;
 };
 
-/// Marks what belongs to the vehicle with that index; -1 is none.
+/// Marks the words of a shape that belongs to the vehicle with that index. -1 stands for none.
 inline void SetVehicleOfWords(PxFilterData& words, int32_t index)
 {
     words.word2 = (words.word2 & 0xFFFF) | uint32_t(index + 1) << 16;

@@ -2,14 +2,14 @@
 
 namespace
 {
-/// Of what the wheels of a vehicle stand on: a train, a lift, a ship. Where they stand on several things, of these
-/// together.
+/// The motion of what a vehicle's wheels stand on, such as a train, a lift or a ship. When they stand on several
+/// things, it is the motion of these together.
 struct GroundMotion
 {
     /// How the surface itself rises, not what is along it. As the vehicle's centre of mass goes along.
     PxVec3 velocity = PxVec3(0);
     PxVec3 angularVelocity = PxVec3(0);
-    /// Of the vehicle over the ground, forwards or backwards: that of its slowest wheel.
+    /// How fast the vehicle goes over the ground, forwards or backwards. It is the speed of its slowest wheel.
     float vehicleSpeed;
 };
 
@@ -25,7 +25,8 @@ public:
         m_XSpeed += x * speed, m_ZSpeed += z * speed;
     }
 
-    /// At 0, and how much faster a metre further along x, and along z.
+    /// Fits a plane through the speeds. Returns the speed at 0, and by how much it grows with each metre along x and
+    /// along z.
     PxVec3 Fit() const
     {
         constexpr float kLeastSpread = 0.001f; // the wheels of a bicycle lie in one line
@@ -88,9 +89,10 @@ public:
         : m_Wheels(wheels)
     {
         // How much of a movement is undone within a step, as the body rises, pitches and rolls. From 4 on, it moves
-        // farther back than it has come. Smaller steps have gravity between them: there, a braked car creeps from 2 on.
-        constexpr float kCalm = 1.5f, kMostOfSprings = 1;
-        const float most = count > 1 ? kCalm : 3.6f;
+        // farther back than it has come. Smaller steps have gravity between them: there, a car that stands may creep or
+        // jump from 1 on.
+        constexpr float kMostOfWhole = 3.6f, kCalm = 1, kMostOfSprings = 0.5f;
+        const float most = std::max(kMostOfWhole / float(count), kCalm);
         step /= float(count);
         PxVec3 dampers(0), springs(0);
         const PxVec3 answer(actor.getInvMass(), GetAnswerToTorque(actor, PxVec3(1, 0, 0)),
@@ -158,8 +160,10 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
 {
     PxVehicleWheels* vehicles[] = {&vehicle};
     PxRigidDynamic& actor = *vehicle.getRigidDynamicActor();
+    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     if (actor.isSleeping() || (actor.getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
     {
+        const BearableSuspension suspension(actor, wheels, step, wheels.getLowForwardSpeedSubStepCount());
         PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
         return;
     }
@@ -167,7 +171,6 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
 
     // PhysX cuts the steps of slow vehicles into smaller ones, or they would tremble and slide. But it asks how fast
     // they are in the world.
-    PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     const uint32_t countWhenFast = wheels.getHighForwardSpeedSubStepCount();
     if (ground.vehicleSpeed < wheels.getThresholdLongSpeed())
         wheels.setHighForwardSpeedSubStepCount(wheels.getLowForwardSpeedSubStepCount());

@@ -2,7 +2,7 @@
 
 #include "Modules/Physics/PhysX.h"
 
-/// A step of PhysX's for one vehicle, once the rays of its wheels are cast. Cars in trains, lifts and ships go as they
+/// Makes PhysX's step for one vehicle, once the rays of its wheels are cast. Cars in trains, lifts and ships go as they
 /// do on land.
 void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
                    const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs);

@@ -1,8 +1,8 @@
 #pragma once
 
-// With the engine, like the physics module: before any object awakes, and after the last one is gone.
+// Called with the engine's start and end, like the functions of the physics module.
 void InitializeVehiclesModule();
 void CleanupVehiclesModule();
 
-/// What scripts call of wheels.
+/// Binds the calls of wheels for scripts.
 void RegisterVehiclesInternalCalls();

@@ -10,7 +10,7 @@ class PxVehicleNoDrive;
 struct PxWheelQueryResult;
 } // namespace physx
 
-/// Where a wheel touches the ground.
+/// The contact of a wheel with the ground.
 struct WheelContact
 {
     Vector3f point;
@@ -104,17 +104,17 @@ public:
     void ResetSprungMasses();
 
     bool IsGrounded() const;
-    /// False, and nothing is written, while it touches nothing.
+    /// Reads the contact with the ground. Returns false, and writes nothing, while the wheel touches nothing.
     bool GetGroundHit(WheelHit& hit) const;
-    /// Where the wheel is to be drawn. It goes along with a body that is shown between two steps. Writes nothing
-    /// without a vehicle.
+    /// The place at which the wheel is to be drawn. It goes along with a body that is shown between two steps. Without
+    /// a vehicle, nothing is written.
     void GetWorldPose(Vector3f& position, Quaternionf& rotation) const;
 
     // --- The whole vehicle ---
 
     bool GetSuspensionExpansionLimited() const;
     void SetSuspensionExpansionLimited(bool limited);
-    /// Below the speed, each step is cut into more steps than above.
+    /// Sets into how many smaller steps each step of the vehicle is cut, below a certain speed and above it.
     void ConfigureVehicleSubsteps(float speedThreshold, int32_t stepsBelowThreshold, int32_t stepsAboveThreshold);
 
 private:
@@ -122,7 +122,7 @@ private:
     bool IsRefused(bool isFinite) const;
     void OnLayersChanged();
 
-    // In a vehicle
+    // These concern the wheel in its vehicle.
     bool IsAttached() const { return m_WheelIndex != -1; }
     physx::PxVehicleNoDrive& GetVehicle() const;
     const physx::PxWheelQueryResult& GetQueryResult() const;
@@ -145,6 +145,6 @@ private:
     WheelFriction m_Friction; // the vehicle looks here at each step
 
     float m_SprungMass = 0;           // as a script has set it
-    Rigidbody* m_Rigidbody = nullptr; // whose vehicle it belongs to
-    int32_t m_WheelIndex = -1;        // there
+    Rigidbody* m_Rigidbody = nullptr; // the body whose vehicle it belongs to
+    int32_t m_WheelIndex = -1;        // in the vehicle
 };

@@ -296,7 +296,8 @@ void WheelCollider::ApplySettings()
     UpdateOffsets();
 }
 
-/// From the body's centre of mass. A transform that is nowhere leaves them as they are.
+/// Tells PhysX where the wheel is from the body's centre of mass. A transform with invalid numbers leaves the offsets
+/// as they are.
 void WheelCollider::UpdateOffsets()
 {
     const auto index = uint32_t(m_WheelIndex);

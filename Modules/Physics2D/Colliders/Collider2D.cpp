@@ -285,14 +285,14 @@ bool Collider2D::CreateShapes(const Rigidbody2D* ignoredBody)
     return true;
 }
 
-/// Only a body that adds up its mass asks for it.
+/// The density of the collider's shapes on a body. Only a body that adds up its mass asks for it.
 float Collider2D::GetDensityOn(const PhysicsBody2D& body) const
 {
     const Rigidbody2D* rigidbody = body.rigidbody;
     return rigidbody && rigidbody->GetUseAutoMass() && rigidbody->GetBodyType() == kDynamicRigidbody ? m_Density : 1;
 }
 
-/// What its shapes on this body have in common.
+/// Describes what the collider's shapes on this body have in common.
 FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
 {
     const Surface surface = GetSurface(body.rigidbody);
@@ -477,7 +477,8 @@ bool Collider2D::ApplyLayers(PhysicsFixture2D& shape) const
            change(shape.contactCaptureLayers, m_ContactCaptureLayers.m_Bits);
 }
 
-/// Those of its own shapes alone: many colliders may share the ground. The function may destroy the contact.
+/// Calls the function for each contact of the collider's own shapes, for many colliders may share a body. The function
+/// may destroy the contact.
 template <class Function>
 void Collider2D::ForEachContact(const Function& function) const
 {
@@ -517,7 +518,7 @@ void Collider2D::RecalculateContacts()
         RenewContacts();
 }
 
-/// What touches it begins to do so once more, which scripts don't hear.
+/// Has everything that touches the collider begin to do so once more, without telling scripts.
 void Collider2D::RenewContacts()
 {
     FlagContactsForRecreation();

@@ -49,64 +49,65 @@ public:
 
     // --- What kinds of colliders differ in ---
 
-    /// Why shapes go: what happens to the contacts depends on it.
+    /// The reasons for which shapes go. What happens to the contacts depends on them.
     enum DestroyReason
     {
-        kDestroyToRebuild,    ///< what touches goes on touching
+        kDestroyToRebuild,    ///< the collider goes on touching what it touches
         kDestroyDeactivated,  ///< contacts end, which scripts may hear
-        kDestroyDisabled,     ///< the same
+        kDestroyDisabled,     ///< as above
         kDestroyForOtherBody, ///< contacts end, and begin anew with the other body
     };
     virtual void DestroyShapes(DestroyReason reason);
-    /// `ignoredBody` is about to go.
+    /// Makes the shapes again if the collider has some. `ignoredBody` is about to go.
     virtual void RecreateShapes(const Rigidbody2D* ignoredBody = nullptr);
     virtual void SetOffset(const Vector2f& offset);
-    /// It can be part of a CompositeCollider2D.
+    /// Whether the collider can be part of a CompositeCollider2D.
     virtual bool IsCompositeCapable() const { return false; }
 
     // --- Its shapes ---
 
     const dynamic_array<PhysicsFixture2D*>& GetShapes() const { return m_Shapes; }
     PhysicsSceneWorld* GetPhysicsScene() const { return m_PhysicsScene; }
-    /// Null without shapes.
+    /// The body that the shapes are on. Null without shapes.
     PhysicsBody2D* GetShapeBody() const;
-    /// From the collider's space to that of its body, as of when the shapes were made.
+    /// The matrix from the collider's space to that of its body, as it was when the shapes were made.
     const Matrix4x4f& GetShapeSpace() const { return m_ShapeSpace; }
-    /// For change detection alone.
+    /// A number that only tells whether shapes have changed.
     uint32_t GetShapeHash() const { return m_ShapeHash; }
 
     enum ErrorState : uint32_t
     {
         kNoError,
-        kNoShape,          ///< the geometry is good for none
+        kNoShape,          ///< the geometry can't be made into any shape
         kSubstituteShapes, ///< some of it is left out, or something else stands for it
     };
     ErrorState GetErrorState() const { return m_ErrorState; }
 
-    /// The body that its shapes are on. Without shapes, `search` finds the one that is next in the hierarchy.
+    /// The Rigidbody2D that the shapes are on. Without shapes, `search` finds the one that is next in the hierarchy.
     Rigidbody2D* GetAttachedRigidbody(bool search = true) const;
 
     // --- For the manager and for bodies ---
 
-    /// The transform has been moved, turned or scaled: has the shapes made again if they lie elsewhere on their body.
+    /// Called when the transform was moved, turned or scaled. Makes the shapes again if they lie elsewhere on their
+    /// body.
     void TransformChanged();
-    /// The transform, or one above it, has another parent.
+    /// Called when the transform, or one above it, has another parent.
     void ReattachToRigidbody();
     void RefreshMaterial();
-    /// The body has begun to add up its mass, or no longer does. It has to add it up behind this.
+    /// Called when the body has begun to add up its mass, or no longer does so. The body has to add it up afterwards.
     void RefreshDensity();
-    /// Has the contacts judged anew, with the layers and materials of now. Bodies that it matters to wake up.
+    /// Judges the contacts anew, by the present layers and materials. Bodies that it matters to wake up.
     void RecalculateContacts();
     void WakeTouchingBodies();
-    /// The one on its game object, or null.
+    /// The effector on the game object, or null.
     Effector2D* FindEffector() const;
-    /// Its contacts are going to end and begin again, which scripts shall not hear.
+    /// Marks contacts that are going to end and begin again, which scripts shall not hear.
     void FlagContactsForRecreation();
 
     // --- For the composite that merges it with others ---
 
     bool IsUsedByComposite() const { return m_UsedByComposite && IsCompositeCapable(); }
-    /// The composite has its outline, or waits for it. The one before must do without.
+    /// Sets the composite that has the collider's outline, or waits for it. The one before must do without.
     void SetComposite(CompositeCollider2D* composite);
 
     // --- For scripts ---
@@ -115,7 +116,7 @@ public:
     bool OverlapPoint(const Vector2f& point) const;
 
     float GetDensity() const { return m_Density; }
-    void SetDensity(float density); ///< only while it counts: see Rigidbody2D::SetUseAutoMass
+    void SetDensity(float density); ///< only counts with automatic mass: see Rigidbody2D::SetUseAutoMass
     PPtr<PhysicsMaterial2D> GetSharedMaterial() const { return m_Material; }
     void SetSharedMaterial(PPtr<PhysicsMaterial2D> material);
     float GetFriction() const;
@@ -128,53 +129,53 @@ public:
     void SetUsedByComposite(bool used);
     const Vector2f& GetOffset() const { return m_Offset; }
 
-    // Layers, as bits.
-    uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; } ///< touch it in any case
+    // Masks of layers. A bit stands for each.
+    uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; } ///< these layers always touch it
     void SetIncludeLayers(uint32_t layers) { SetLayers(m_IncludeLayers, layers); }
-    uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; } ///< never touch it
+    uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; } ///< these layers never touch it
     void SetExcludeLayers(uint32_t layers) { SetLayers(m_ExcludeLayers, layers); }
     int32_t GetLayerOverridePriority() const { return m_LayerOverridePriority; } ///< when two colliders disagree
     void SetLayerOverridePriority(int32_t priority);
-    uint32_t GetForceSendLayers() const { return m_ForceSendLayers.m_Bits; } ///< are pushed by it
+    uint32_t GetForceSendLayers() const { return m_ForceSendLayers.m_Bits; } ///< these layers are pushed by it
     void SetForceSendLayers(uint32_t layers) { SetLayers(m_ForceSendLayers, layers); }
-    uint32_t GetForceReceiveLayers() const { return m_ForceReceiveLayers.m_Bits; } ///< push it
+    uint32_t GetForceReceiveLayers() const { return m_ForceReceiveLayers.m_Bits; } ///< these layers push it
     void SetForceReceiveLayers(uint32_t layers) { SetLayers(m_ForceReceiveLayers, layers); }
     uint32_t GetContactCaptureLayers() const
     {
         return m_ContactCaptureLayers.m_Bits;
     } ///< contacts are kept for scripts
     void SetContactCaptureLayers(uint32_t layers) { SetLayers(m_ContactCaptureLayers, layers); }
-    uint32_t GetCallbackLayers() const { return m_CallbackLayers.m_Bits; } ///< it hears of contacts with these
+    uint32_t GetCallbackLayers() const { return m_CallbackLayers.m_Bits; } ///< scripts hear of these layers
     void SetCallbackLayers(uint32_t layers);
 
 protected:
-    /// Makes shapes in the space of the body. False, with the error state set, when there are none.
+    /// Makes shapes in the space of the body. Returns false, and sets the error state, when there are none.
     virtual bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) = 0;
-    /// What it is for a composite, in place of shapes: its outline in the space of the body. Without paths, the error
+    /// Prepares the outline for a composite, in place of shapes, in the space of the body. Without paths, the error
     /// state is set.
     virtual IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) { return IntPathList2D(kMemPhysics2D); }
-    /// Its geometry is already where the shapes shall be.
+    /// Whether the geometry is already where the shapes shall be.
     virtual bool IsInBodySpace() const { return false; }
 
-    /// The geometry has changed, and its i-th part still makes the i-th shape. Shapes that stay of their kind keep
-    /// their contacts.
+    /// Called when the geometry has changed, but its i-th part still makes the i-th shape. Shapes of the same kind as
+    /// before keep their contacts.
     void UpdateShapes();
     void RemoveShapes(size_t first, size_t count);
-    /// Some go, by their indices, which ascend, and others come behind the rest.
+    /// Removes some shapes by their indices, which ascend, and adds others behind the rest.
     void ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added);
 
     bool IsActiveAndEnabled() const;
-    // Whether a value differs enough to be stored. Whoever follows changes is told.
+    // Returns whether a value differs enough to be stored. Whoever follows changes is told.
     bool Store(float& field, float value, float lowest, float highest);
     bool StoreSize(Vector2f& field, const Vector2f& size);
     static Vector2f LimitSize(const Vector2f& size); ///< both sides are at least 0.0001
     static constexpr float kLargestEdgeRadius = 1000000;
 
     void SetErrorState(ErrorState state) { m_ErrorState = state; }
-    /// A point of the collider, with its offset, in the space of the body.
+    /// Turns a point of the collider, with its offset, into one in the space of the body.
     Vector2f ToShapeSpace(const Matrix4x4f& shapeSpace, const Vector2f& point) const;
 
-    /// In class version 1, some colliders stored their offset last.
+    /// Transfers the offset at its place: in class version 1, some colliders stored it last.
     template <class TransferFunction>
     void TransferOldCenter(TransferFunction& transfer)
     {
@@ -228,12 +229,13 @@ private:
     Vector2f m_Offset = Vector2f::kZero;
 
     ErrorState m_ErrorState = kNoError;
-    PPtr<CompositeCollider2D> m_Composite;                    // that has its outline
+    PPtr<CompositeCollider2D> m_Composite;                    // the one that has its outline
     dynamic_array<PhysicsFixture2D*> m_Shapes{kMemPhysics2D}; // the body owns them
     Matrix4x4f m_ShapeSpace = Matrix4x4f::identity;
     PhysicsSceneWorld* m_PhysicsScene = nullptr; // while it is active
     uint32_t m_ShapeHash;
 };
 
-/// Around all shapes, where their bodies are. With `addRadius`, what is rounded is as large as scripts see it.
+/// The box around all shapes, where their bodies are. With `addRadius`, rounded shapes are as large as scripts see
+/// them.
 AABB2D GetShapesAABB(const dynamic_array<PhysicsFixture2D*>& shapes, bool addRadius);

@@ -260,8 +260,8 @@ void CompositeCollider2D::MergeNow()
     ReplaceOutlines(shapes);
 }
 
-/// Those that are as before keep their shapes: large levels change in one place at a time, and who sleeps elsewhere
-/// shall sleep on.
+/// Replaces the outlines that have changed. All others keep their shapes: large levels change in one place at a time,
+/// and bodies that sleep elsewhere shall sleep on.
 void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
 {
     const auto isBefore = [](const Vector2f& a, const Vector2f& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; };

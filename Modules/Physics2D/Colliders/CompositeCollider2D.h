@@ -3,7 +3,7 @@
 #include "Modules/Physics2D/Colliders/Collider2D.h"
 #include "Modules/Physics2D/Colliders/CompositePaths2D.h"
 
-// Known to data and scripts by number.
+// Data and scripts know these by number.
 
 enum CompositeGeometryType : int32_t
 {
@@ -46,16 +46,16 @@ public:
 
     // --- For the colliders that it merges ---
 
-    /// The composite that the collider may be part of when it belongs to this body, or null.
+    /// Finds the composite of this body, if the collider may be a part of it. Null when there is none.
     static CompositeCollider2D* Find(const Collider2D& collider, const Rigidbody2D* body);
-    /// What the collider has handed over is there.
+    /// Whether the composite has the paths that the collider has handed over.
     bool HasPathsOf(const Collider2D& collider) const;
     void SetColliderPaths(const Collider2D& collider, IntPathList2D&& paths);
     void RemoveCollider(const Collider2D& collider);
 
-    /// Those that have changed merge now: before anybody looks at shapes or contacts, or asks who sleeps.
+    /// Merges the composites that have changed. Call it before looking at shapes or contacts, or asking who sleeps.
     static void MergeChanged();
-    /// As long as one of these exists, no composite merges. Those that have changed do so afterwards.
+    /// As long as one of these exists, no composite merges. Composites that have changed do so afterwards.
     class MergeLater
     {
     public:
@@ -76,7 +76,7 @@ public:
     float GetEdgeRadius() const { return m_EdgeRadius; }
     void SetEdgeRadius(float radius); ///< rounds outlines, not polygons
     float GetVertexDistance() const { return m_VertexDistance; }
-    void SetVertexDistance(float distance); ///< of points that become one
+    void SetVertexDistance(float distance); ///< points that are closer become one
     float GetOffsetDistance() const { return m_OffsetDistance; }
     void SetOffsetDistance(float distance); ///< gaps up to twice this are closed
     void GenerateGeometry();
@@ -87,7 +87,7 @@ protected:
     bool IsInBodySpace() const override { return true; }
 
 private:
-    /// What one collider has handed over.
+    /// The paths that one collider has handed over.
     struct SubCollider
     {
         static const char* GetTypeString() { return "SubCollider"; }
@@ -120,12 +120,12 @@ private:
     float m_VertexDistance = kCompositeVertexDistance;
     float m_OffsetDistance = kCompositeOffsetDistance;
     bool m_UseDelaunayMesh = false;
-    PPtr<GameObject> m_CompositeGameObject; // whose colliders these are
+    PPtr<GameObject> m_CompositeGameObject; // the game object of the composite that these colliders belong to
 
     int32_t m_AwaitedCount = 0;
     mutable size_t m_LastFound = 0; // colliders come in the order in which they were gathered
     bool m_IsStale = false;         // the paths are not those of the colliders
-    bool m_KeepsShapes = false;     // those of outlines that haven't changed
+    bool m_KeepsShapes = false;     // keeps the shapes of outlines that haven't changed
     bool m_IsGenerating = false;
     bool m_IsLeaving = false; // colliders must do without it
 };

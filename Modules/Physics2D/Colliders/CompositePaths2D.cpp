@@ -75,7 +75,7 @@ ClipperLib::Paths Copy(const IntPathList2D& list)
     return copy;
 }
 
-/// Without paths that have no points.
+/// Copies paths, and leaves out those that have no points.
 IntPathList2D Copy(const ClipperLib::Paths& paths)
 {
     IntPathList2D list(kMemPhysics2D);

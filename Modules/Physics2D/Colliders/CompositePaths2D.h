@@ -32,10 +32,10 @@ using IntPathList2D = dynamic_array<IntPath2D>;
 
 constexpr float kIntsPerUnit = 10000000;
 
-/// Places the points, moved by the offset before. Mirrored paths still run the same way round. Paths that would lie
-/// nowhere are left out.
+/// Converts paths. The points are first moved by the offset, and then placed. Mirrored paths still run the same way
+/// round. Paths that would lie nowhere are left out.
 IntPathList2D ToIntPaths(const PathList2D& paths, const Matrix4x4f& transform, const Vector2f& offset);
-/// Moved by the offset afterwards.
+/// Converts paths back, and moves them by the offset afterwards.
 void ToPaths(const IntPathList2D& intPaths, const Vector2f& offset, PathList2D& paths);
 
 enum PathFilling
@@ -52,6 +52,6 @@ void SimplifyIntPaths(IntPathList2D& paths, float offsetDistance, float vertexDi
 /// Moves the outlines outwards, with square corners. The distance is in units.
 void GrowIntPaths(IntPathList2D& paths, float distance);
 
-// What new composites simplify with.
+// The distances with which new composites simplify their outlines.
 constexpr float kCompositeOffsetDistance = 0.00005F;
 constexpr float kCompositeVertexDistance = 0.0005F;

@@ -32,7 +32,7 @@ public:
     void ResetFromComponents() override;
 
     const Path2D& GetPoints() const { return m_Points; }
-    /// False, and no change, for fewer than two.
+    /// Sets the points. Returns false, and changes nothing, for fewer than two.
     bool SetPoints(std::span<const Vector2f> points);
     float GetEdgeRadius() const { return m_EdgeRadius; }
     void SetEdgeRadius(float radius);

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-/// No points when one of them lies nowhere, or very far away.
+/// Places a path. The result has no points when one of them lies nowhere, or very far away.
 static Path2D Place(const Path2D& path, const PathPlacement2D& placement)
 {
     constexpr float kFarthestSquared = 1e12F, kAlmostZero = 1.1920929e-06F;

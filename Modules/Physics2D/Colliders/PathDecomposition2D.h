@@ -6,7 +6,7 @@
 
 class PreparedShapes2D;
 
-/// Where paths go on their way to shapes: moved by the offset, then placed by the matrix.
+/// Places paths on their way to shapes: they are moved by the offset, then placed by the matrix.
 struct PathPlacement2D
 {
     Matrix4x4f transform = Matrix4x4f::identity;
@@ -20,5 +20,5 @@ struct PathPlacement2D
 /// False when pieces had to be left out, as they are too small.
 bool DecomposePaths(const PathList2D& paths, const PathPlacement2D& placement, bool useDelaunay, PathList2D& pieces);
 
-/// A shape for each convex path. False when some had to be left out.
+/// Makes a shape of each convex path. Returns false when some had to be left out.
 bool AddConvexShapes(const PathList2D& convexPaths, const PathPlacement2D& placement, PreparedShapes2D& shapes);

@@ -35,10 +35,10 @@ struct PhysicsShape
     }
 
     int32_t m_ShapeType = kCircle;
-    float m_Radius = 0; ///< of polygons and edges, what makes them round
+    float m_Radius = 0; ///< how much polygons and edges are rounded
     int32_t m_VertexStartIndex = 0;
     int32_t m_VertexCount = 0;
-    // Where the neighbours of edges go on.
+    // These tell where the neighbours of edges go on.
     int32_t m_UseAdjacentStart = 0;
     int32_t m_UseAdjacentEnd = 0;
     Vector2f m_AdjacentStart = Vector2f::kZero;
@@ -54,15 +54,16 @@ public:
     explicit PhysicsShapeGroup2D(MemLabelId label) : m_Shapes(label), m_Vertices(label) {}
     PhysicsShapeGroup2D(std::span<const PhysicsShape> shapes, std::span<const Vector2f> vertices);
 
-    /// The first shape that is none, or whose vertices are not those that follow; -1 when all are well.
+    /// Finds the first shape that is invalid, or whose vertices don't follow those before. Returns -1 when all are
+    /// well.
     int32_t FindInvalidShape() const;
-    /// The first vertex that is nowhere, or -1.
+    /// Finds the first vertex with invalid numbers, or returns -1.
     int32_t FindInvalidVertex() const;
     /// Drops invalid shapes. Vertices that are nowhere go to the origin.
     void CheckConsistency();
 
     void Clear();
-    /// The shapes alone, as a group of their own. The range must exist.
+    /// A part of the shapes, as a group of its own. The range must exist.
     PhysicsShapeGroup2D GetRange(int32_t first, int32_t count) const;
     void RemoveRange(int32_t first, int32_t count);
     void Replace(int32_t index, const PhysicsShapeGroup2D& source, int32_t sourceIndex);
@@ -75,7 +76,7 @@ public:
         return m_Vertices.data() + shape.m_VertexStartIndex;
     }
 
-    /// Adds what a shape of the solver is for scripts. Single edges are nothing.
+    /// Adds a shape of the solver in the form that scripts know. Single edges are left out.
     void Append(const Shape2D& shape);
 
     static const char* GetTypeString() { return "PhysicsShapeGroup2D"; }

@@ -4,7 +4,7 @@
 #include "Modules/Physics2D/Colliders/SpriteTilingLink.h"
 #include "Runtime/Sprites/Polygon2D.h"
 
-/// What closed paths enclose. Where they overlap, there is a hole. It can follow a tiled sprite.
+/// Covers the area that closed paths enclose. Where they overlap, there is a hole. It can follow a tiled sprite.
 class PolygonCollider2D final : public Collider2D
 {
     DECLARE_NATIVE_CLASS(PolygonCollider2D, Collider2D, 60)

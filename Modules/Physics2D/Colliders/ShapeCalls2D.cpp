@@ -57,7 +57,7 @@ int32_t CountPoints(const PathList2D& paths)
                            [](int32_t sum, const Path2D& path) { return sum + int32_t(path.size()); });
 }
 
-/// Null when there is no such path.
+/// Finds a path, or returns null when there is no such path.
 const Path2D* FindPath(const PathList2D& paths, int32_t index)
 {
     return index >= 0 && index < int32_t(paths.size()) ? &paths[index] : nullptr;
@@ -127,6 +127,18 @@ Path2D GetPath(PolygonCollider2D& self, int32_t index)
     return path ? *path : Path2D();
 }
 
+void SetRequiredPath(PolygonCollider2D& self, int32_t index, Required<Points, "points"> points)
+{
+    if (!points.empty())
+        SetPath(self, index, points);
+}
+
+int32_t ListPath(PolygonCollider2D& self, int32_t index, PointList points)
+{
+    const Path2D* path = FindPath(self.GetPolygon().GetPaths(), index);
+    return path ? points.Fill(*path) : 0;
+}
+
 void BindPolygons()
 {
     using Polygon = PolygonCollider2D;
@@ -143,24 +155,28 @@ void BindPolygons()
     BindProperty<[](Polygon& self) { return self.GetPolygon().GetPathCount(); }, [](Polygon& self, int32_t count)
                  { self.Edit([&](Polygon2D& polygon) { polygon.SetPathCount(count); }); }>(POLYGON, "pathCount");
     BindInternalCall<&GetPath>(POLYGON "::GetPath_Internal");
-    BindInternalCall(POLYGON "::SetPath_Internal",
-                     [](Polygon& self, int32_t index, Required<Points, "points"> points)
-                     {
-                         if (!points.empty())
-                             SetPath(self, index, points);
-                     });
-    BindInternalCall(POLYGON "::GetPathList_Internal",
-                     [](Polygon& self, int32_t index, PointList points)
-                     {
-                         const Path2D* path = FindPath(self.GetPolygon().GetPaths(), index);
-                         return path ? points.Fill(*path) : 0;
-                     });
+    BindInternalCall<&SetRequiredPath>(POLYGON "::SetPath_Internal");
+    BindInternalCall<&ListPath>(POLYGON "::GetPathList_Internal");
     BindInternalCall(POLYGON "::SetPathList_Internal", [](Polygon& self, int32_t index, PointList points)
                      { SetPath(self, index, points.GetElements()); });
     BindInternalCall<&Polygon::CreatePrimitive>(POLYGON "::CreatePrimitive_Internal_Injected");
 }
 
 // --- Composites ---
+
+int32_t CountPathPoints(CompositeCollider2D& self, int32_t index)
+{
+    const Path2D* path = FindPath(self.GetPaths(), index);
+    return path ? int32_t(path->size()) : 0;
+}
+
+/// Fills an array or a list with the points of a path.
+template <class Results>
+int32_t FillWithPath(CompositeCollider2D& self, int32_t index, Results points)
+{
+    const Path2D* path = FindPath(self.GetPaths(), index);
+    return path ? points.Fill(*path) : 0;
+}
 
 void BindComposites()
 {
@@ -174,29 +190,14 @@ void BindComposites()
     BindInternalCall<&C::GenerateGeometry>(COMPOSITE "::GenerateGeometry");
     BindProperty<[](C& self) { return int32_t(self.GetPaths().size()); }>(COMPOSITE, "pathCount");
     BindProperty<[](C& self) { return CountPoints(self.GetPaths()); }>(COMPOSITE, "pointCount");
-    BindInternalCall(COMPOSITE "::GetPathPointCount_Internal",
-                     [](C& self, int32_t index)
-                     {
-                         const Path2D* path = FindPath(self.GetPaths(), index);
-                         return path ? int32_t(path->size()) : 0;
-                     });
-    BindInternalCall(COMPOSITE "::GetPathArray_Internal",
-                     [](C& self, int32_t index, PointResults points)
-                     {
-                         const Path2D* path = FindPath(self.GetPaths(), index);
-                         return path ? points.Fill(*path) : 0;
-                     });
-    BindInternalCall(COMPOSITE "::GetPathList_Internal",
-                     [](C& self, int32_t index, PointList points)
-                     {
-                         const Path2D* path = FindPath(self.GetPaths(), index);
-                         return path ? points.Fill(*path) : 0;
-                     });
+    BindInternalCall<&CountPathPoints>(COMPOSITE "::GetPathPointCount_Internal");
+    BindInternalCall<&FillWithPath<PointResults>>(COMPOSITE "::GetPathArray_Internal");
+    BindInternalCall<&FillWithPath<PointList>>(COMPOSITE "::GetPathList_Internal");
 }
 
 // --- Custom shapes ---
 
-/// Null, and an exception, when something is wrong with the group.
+/// Takes the group of a script. Returns nothing, with an exception, when something is wrong with it.
 std::optional<PhysicsShapeGroup2D> TakeGroup(std::span<const PhysicsShape> shapes, Points vertices,
                                              ScriptingExceptionPtr* exception)
 {
@@ -244,41 +245,50 @@ int32_t GetNative(CustomCollider2D& self, PhysicsShape* shapes, int32_t shapeCou
     return int32_t(group.m_Shapes.size());
 }
 
+using Group = ShapeGroupArgument2D;
+
+int32_t GetCustomShapes(CustomCollider2D& self, Group& group, int32_t first, int32_t count)
+{
+    return self.GetCustomShapes().HasRange(first, count)
+               ? group.Fill(self.GetCustomShapes().GetRange(first, count), self.GetShapeSpace())
+               : 0;
+}
+
+void SetCustomShapesNative(CustomCollider2D& self, const PhysicsShape* shapes, int32_t shapeCount,
+                           const Vector2f* vertices, int32_t vertexCount, ScriptingExceptionPtr* exception)
+{
+    SetAll(self, Take(shapes, shapeCount), Take(vertices, vertexCount), exception);
+}
+
+void SetCustomShapeNative(CustomCollider2D& self, const PhysicsShape* shapes, int32_t shapeCount,
+                          const Vector2f* vertices, int32_t vertexCount, int32_t index, int32_t customIndex,
+                          ScriptingExceptionPtr* exception)
+{
+    SetOne(self, Take(shapes, shapeCount), Take(vertices, vertexCount), index, customIndex, exception);
+}
+
+void ClearCustomShapes(CustomCollider2D& self, int32_t first, int32_t count)
+{
+    if (self.GetCustomShapes().HasRange(first, count))
+        self.RemoveCustomShapes(first, count);
+}
+
 void BindCustomShapes()
 {
     using C = CustomCollider2D;
-    using Group = ShapeGroupArgument2D;
     BindProperty<[](C& self) { return int32_t(self.GetCustomShapes().m_Shapes.size()); }>(CUSTOM, "customShapeCount");
     BindProperty<[](C& self) { return int32_t(self.GetCustomShapes().m_Vertices.size()); }>(CUSTOM,
                                                                                             "customVertexCount");
-    BindInternalCall(CUSTOM "::GetCustomShapes_Internal",
-                     [](C& self, Group& group, int32_t first, int32_t count)
-                     {
-                         return self.GetCustomShapes().HasRange(first, count)
-                                    ? group.Fill(self.GetCustomShapes().GetRange(first, count), self.GetShapeSpace())
-                                    : 0;
-                     });
+    BindInternalCall<&GetCustomShapes>(CUSTOM "::GetCustomShapes_Internal");
     BindInternalCall<&GetNative>(CUSTOM "::GetCustomShapesNative_Internal");
     BindInternalCall(CUSTOM "::SetCustomShapesAll_Internal", [](C& self, Group& group, ScriptingExceptionPtr* exception)
                      { SetAll(self, group.GetShapes(), group.GetVertices(), exception); });
-    BindInternalCall(CUSTOM "::SetCustomShapesNative_Internal",
-                     [](C& self, const PhysicsShape* shapes, int32_t shapeCount, const Vector2f* vertices,
-                        int32_t vertexCount, ScriptingExceptionPtr* exception)
-                     { SetAll(self, Take(shapes, shapeCount), Take(vertices, vertexCount), exception); });
+    BindInternalCall<&SetCustomShapesNative>(CUSTOM "::SetCustomShapesNative_Internal");
     BindInternalCall(CUSTOM "::SetCustomShape_Internal",
                      [](C& self, Group& group, int32_t index, int32_t customIndex, ScriptingExceptionPtr* exception)
                      { SetOne(self, group.GetShapes(), group.GetVertices(), index, customIndex, exception); });
-    BindInternalCall(
-        CUSTOM "::SetCustomShapeNative_Internal",
-        [](C& self, const PhysicsShape* shapes, int32_t shapeCount, const Vector2f* vertices, int32_t vertexCount,
-           int32_t index, int32_t customIndex, ScriptingExceptionPtr* exception)
-        { SetOne(self, Take(shapes, shapeCount), Take(vertices, vertexCount), index, customIndex, exception); });
-    BindInternalCall(CUSTOM "::ClearCustomShapes_Internal",
-                     [](C& self, int32_t first, int32_t count)
-                     {
-                         if (self.GetCustomShapes().HasRange(first, count))
-                             self.RemoveCustomShapes(first, count);
-                     });
+    BindInternalCall<&SetCustomShapeNative>(CUSTOM "::SetCustomShapeNative_Internal");
+    BindInternalCall<&ClearCustomShapes>(CUSTOM "::ClearCustomShapes_Internal");
     BindInternalCall(CUSTOM "::ClearCustomShapes", [](C& self) { self.SetCustomShapes(PhysicsShapeGroup2D()); });
 }
 } // namespace

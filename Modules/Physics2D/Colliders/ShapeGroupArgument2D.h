@@ -16,9 +16,9 @@ struct ShapeGroupArgument2D
     std::span<const PhysicsShape> GetShapes() const { return ListResults<PhysicsShape, "">{shapes}.GetElements(); }
     std::span<const Vector2f> GetVertices() const { return ListResults<Vector2f, "">{vertices}.GetElements(); }
 
-    /// Returns how many shapes there are.
+    /// Fills the script's group with shapes that are placed by the matrix. Returns how many there are.
     int32_t Fill(const PhysicsShapeGroup2D& group, const Matrix4x4f& matrix);
-    /// With the place of the shapes' body.
+    /// Fills the script's group with shapes that have the place of the body.
     int32_t Fill(const PhysicsShapeGroup2D& group, const Transform2D& body);
 
     ScriptingObjectPtr shapes;

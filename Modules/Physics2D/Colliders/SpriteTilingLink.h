@@ -11,7 +11,7 @@ class GameObject;
 class SpriteTilingLink
 {
 public:
-    /// While the collider's class is initialised: it hears of its sprite renderer from now on.
+    /// Has the colliders of this class hear of their sprite renderers, as long as the class is initialised.
     template <class Collider, SpriteTilingLink Collider::*kLink>
     static void Register()
     {
@@ -27,7 +27,7 @@ public:
 
     bool GetAutoTiling() const { return m_AutoTiling; }
     bool SetAutoTiling(bool automatic);
-    /// What the renderer draws now is not just its sprite.
+    /// Whether the renderer draws something else than the plain sprite.
     bool IsActive() const { return m_AutoTiling && m_Property.drawMode != kSpriteDrawSimple; }
     const SpriteTilingProperty& GetProperty() const { return m_Property; }
     bool SetProperty(const SpriteTilingProperty& property);

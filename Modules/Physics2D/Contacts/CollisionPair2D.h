@@ -10,13 +10,13 @@ struct PhysicsContact2D;
 /// One contact of two colliders, as scripts may ask about it: where it is and how hard it pushes.
 struct ContactEntry2D
 {
-    /// As the other collider sees it.
+    /// The contact as the other collider sees it.
     ContactEntry2D GetMirrored() const;
 
     PhysicsContact2D* contact; ///< null once it has ended
     bool isEnabled;
     bool isSwapped;       ///< the contact's fixture A belongs to the pair's second collider
-    uint32_t impulseStep; ///< of the scene, whose impulses are added up
+    uint32_t impulseStep; ///< the step of the scene whose impulses are added up
     int32_t pointCount;
     Vector2f normal; ///< from the second collider towards the first
     Vector2f points[2];
@@ -30,7 +30,7 @@ struct ContactEntry2D
 class CollisionPair2D
 {
 public:
-    /// What scripts will hear.
+    /// The messages that scripts will hear.
     enum State : uint32_t
     {
         kEntered = 1,
@@ -40,24 +40,24 @@ public:
     };
 
     bool IsTouching() const { return isEnabled && (state == kEntered || state == kStaying); }
-    // For one of the two.
+    // These look at the pair from one of its sides.
     int GetSide(const Collider2D* collider) const { return colliders[0] == collider ? 0 : 1; }
     int GetSide(const Rigidbody2D* body) const { return rigidbodies[0] == body ? 0 : 1; }
 
-    dynamic_array<ContactEntry2D> entries{kMemPhysics2D}; ///< none between triggers
+    dynamic_array<ContactEntry2D> entries{kMemPhysics2D}; ///< there are none between triggers
     State state = kEntered;
-    int32_t contactCount = 0; ///< that have begun and not ended
+    int32_t contactCount = 0; ///< contacts that have begun and not ended
     Collider2D* colliders[2] = {};
     Rigidbody2D* rigidbodies[2] = {}; ///< null for the ground
-    bool isEnabled = true;            ///< as of the last contact that was looked at
+    bool isEnabled = true;            ///< the state of the last contact that was looked at
     bool isTrigger = false;
     bool isToBeRecreated = false; ///< the contacts end and begin again, and scripts shall not hear
-    uint32_t recreationStep = 0;  ///< of the scene, after which that was asked for
+    uint32_t recreationStep = 0;  ///< the step of the scene after which that was asked for
 
-    int receiver = 0;  ///< of a message: the side that hears it
+    int receiver = 0;  ///< during a message, the side that hears it
     int32_t index = 0; ///< in the tracker's list
 
-    /// In the list of what touches one of its colliders or bodies.
+    /// The pair's neighbours in the list of what touches one of its colliders or bodies.
     struct Neighbors
     {
         CollisionPair2D* previous = nullptr;

@@ -40,18 +40,18 @@ public:
 
     // --- For those who ask what touches ---
 
-    /// Both colliders' layers allow it.
+    /// Whether the layers of both colliders want scripts to hear of the contact.
     static bool IsToldOf(const PhysicsContact2D& contact);
     const dynamic_array<CollisionPair2D*>& GetPairs() const { return m_Pairs; }
-    /// Those of a collider or body alone, in the same order.
+    /// Calls the function for the pairs of one collider or body, in the same order.
     template <class Partner>
     dynamic_array<CollisionPair2D*> GetPairsOf(const Partner& partner) const;
     CollisionPair2D* FindPair(const Collider2D& a, const Collider2D& b) const;
 
     // --- For colliders ---
 
-    /// While a collider or body is taken apart, scripts would hear of it too early, and might put it together again:
-    /// they hear when this ends.
+    /// Holds messages back while a collider or body is taken apart. Scripts would hear of it too early, and might put
+    /// it together again. They hear when this ends.
     class Silence
     {
     public:
@@ -65,19 +65,19 @@ public:
     };
 
     void FlagForRecreation(const Collider2D& collider);
-    /// The collider has no shapes any more, or they are going to belong to another body. Scripts hear that its touches
-    /// have ended after the next step, even if they begin again in it.
+    /// Called when the collider has no shapes any more, or they are going to belong to another body. Scripts hear that
+    /// its touches have ended after the next step, even if they begin again in it.
     void EndPairs(const Collider2D& collider);
-    /// Forgets what touches the collider, without a word.
+    /// Forgets what touches the collider, without telling anybody.
     void RemovePairs(const Collider2D& collider);
-    /// The body is about to go. It hears first which of its touches have ended, also those of colliders that have left
-    /// it.
+    /// Called when the body is about to go. It hears first which of its touches have ended, including those of
+    /// colliders that have left it.
     void ForgetBody(const Rigidbody2D& body);
 
     /// Tells scripts what has happened since the last time, and forgets pairs that have ended. What scripts cause
     /// meanwhile is told when all this is.
     void SendCallbacks();
-    void SendCallbacks(const Collider2D& collider); ///< only of what touches it
+    void SendCallbacks(const Collider2D& collider); ///< only tells of what touches this collider
 
 private:
     struct Message
@@ -85,7 +85,7 @@ private:
         const MessageIdentifier* identifier;
         CollisionPair2D pair; // a copy: the pair itself may end before it is told
     };
-    /// What a part of the pairs has to say.
+    /// The messages of a part of the pairs.
     struct Messages
     {
         dynamic_array<Message> triggers{kMemTempJobAlloc};

@@ -11,7 +11,7 @@
 
 namespace
 {
-/// What one side says about the other's layer.
+/// The opinion of one side about the other's layer.
 struct Opinion
 {
     Opinion(const Collider2D& collider, const Rigidbody2D* body, const Collider2D& other)
@@ -40,7 +40,7 @@ enum class Verdict
 };
 } // namespace
 
-/// What the collider's effector says.
+/// Asks the collider's effector.
 static Verdict AskEffector(const Collider2D& collider, const Collider2D& other)
 {
     if (!collider.GetUsedByEffector())

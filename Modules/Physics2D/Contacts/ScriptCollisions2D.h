@@ -12,7 +12,7 @@ class ScriptCollisions2D
 public:
     ~ScriptCollisions2D() { Release(); }
 
-    /// As the pair's receiver sees it. `isInMessage`: a message about another one is still being heard.
+    /// Converts the pair as its receiver sees it. `isInMessage`: a message about another one is still being heard.
     ScriptingObjectPtr Convert(const CollisionPair2D& pair, bool isInMessage);
     /// Lets go of the object and the array that are used again and again.
     void Release();

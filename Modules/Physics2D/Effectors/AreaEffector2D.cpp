@@ -43,7 +43,7 @@ void AreaSettings2D::Limit()
     LimitSetting2D(angularDrag, 0);
 }
 
-/// In data, other numbers than these mean nothing.
+/// Treats unknown numbers in stored data as a selection of rigid bodies.
 static void CheckSelection(EffectorSelection2D& selection)
 {
     if (selection > kSelectCollider2D)

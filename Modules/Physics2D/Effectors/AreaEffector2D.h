@@ -2,7 +2,7 @@
 
 #include "Modules/Physics2D/Effectors/Effector2D.h"
 
-/// From where to where an effector's force acts. Known to data and scripts by number.
+/// The points between which an effector's force acts. Known to data and scripts by number.
 enum EffectorSelection2D : int32_t
 {
     kSelectRigidbody2D = 0, ///< its centre of mass

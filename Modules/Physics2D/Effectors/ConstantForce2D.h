@@ -22,7 +22,7 @@ public:
     void RemoveFromManager() override;
     void FixedUpdate() final;
 
-    /// Before a step of a physics scene that no fixed step has made.
+    /// Called before a step of a physics scene that no fixed step of the game has made.
     static void PrepareStep(const PhysicsSceneWorld& scene);
 
 protected:

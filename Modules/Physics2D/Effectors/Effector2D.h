@@ -8,15 +8,15 @@
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
 
-/// A contact of an effector's collider, which is one side of it.
+/// A contact of an effector's collider, which is one side of the contact.
 struct EffectorContact2D
 {
     PhysicsFixture2D& GetOwn() const { return isOwnFirst ? *contact->fixtureA : *contact->fixtureB; }
     PhysicsFixture2D& GetOther() const { return isOwnFirst ? *contact->fixtureB : *contact->fixtureA; }
     PhysicsBody2D& GetOtherBody() const { return *GetOther().body; }
-    /// In the world; the normal points away from the effector.
+    /// The points of the contact in the world. The normal points away from the effector.
     WorldManifold2D GetPoints() const;
-    // The middle of the box around one side.
+    // These give the middle of the box around one side.
     Vector2f GetOwnMiddle() const;
     Vector2f GetOtherMiddle() const { return GetOtherBox().GetCenter(); }
     AABB2D GetOtherBox() const;
@@ -29,11 +29,11 @@ struct EffectorContact2D
 class EffectorRandom2D
 {
 public:
-    /// From the base, up to the variation away.
+    /// A value that lies up to the variation away from the base.
     float Vary(float base, float variation) { return base + Next() * variation; }
 
 private:
-    float Next(); ///< from 0 to 1, both included
+    float Next(); ///< a number from 0 to 1, both included
 
     uint32_t m_State[4] = {0, 1, 0x6C078966, 0x714ACB3F};
 };
@@ -60,18 +60,18 @@ public:
     void SetUseColliderMask(bool use);
     uint32_t GetColliderMask() const { return m_ColliderMask.m_Bits; } ///< layers that may touch its colliders
     void SetColliderMask(uint32_t layers);
-    virtual bool IsForTriggers() const = 0; ///< else for colliders that stop what they meet
+    virtual bool IsForTriggers() const = 0; ///< false for effectors of colliders that stop what they meet
 
     // --- For scenes ---
 
-    // The contact's two fixtures begin or cease to touch. Tells all effectors that are concerned.
+    // Called when the contact's two fixtures begin or cease to touch. Tells all effectors that are concerned.
     static void BeginContact(PhysicsContact2D& contact);
     static void EndContact(PhysicsContact2D& contact);
-    /// Gives the contact the friction and bounciness of its colliders, as their effectors want them. Whether they were
-    /// others.
+    /// Gives the contact the friction and bounciness of its colliders, as their effectors want them. Returns whether
+    /// they have changed.
     static bool RefreshMaterials(PhysicsContact2D& contact);
 
-    /// After a step.
+    /// Called after a step.
     void Update(float step)
     {
         if (!m_Contacts.empty())
@@ -81,9 +81,9 @@ public:
 protected:
     virtual void Apply(float step) = 0;
     virtual void ContactBegins(const EffectorContact2D& contact) {}
-    /// The contact has the friction and bounciness of its colliders, and perhaps what another effector wants.
+    /// Changes the friction and bounciness of a contact. It has those of its colliders, or what another effector wants.
     virtual void AdjustMaterials(const EffectorContact2D& contact) {}
-    /// What its colliders touch is judged anew.
+    /// Judges anew everything that the effector's colliders touch.
     virtual void RefreshColliders();
 
     const dynamic_array<EffectorContact2D>& GetContacts() const { return m_Contacts; }
@@ -94,7 +94,7 @@ protected:
     void ForEachBody(const Function& function);
 
 private:
-    /// Of the contact, where there is an effector.
+    /// Calls the function for the effector of the contact, if there is one.
     template <class Function>
     static void ForEachSide(PhysicsContact2D& contact, const Function& function);
     void SortContactsByBody();
@@ -121,10 +121,10 @@ void Effector2D::ForEachBody(const Function& function)
     }
 }
 
-/// In data, angles fall short of a full turn.
+/// The largest angle in data, which falls short of a full turn.
 constexpr float kLargestAngle2D = 359.9999F;
 
-/// Wakes the body. The force acts at a point in the world.
+/// Pushes a body, which wakes up. The force acts at a point in the world.
 void PushBody2D(PhysicsBody2D& body, const Vector2f& force, const Vector2f& point);
 /// Slows the body down, as a thick medium does.
 void BrakeBody2D(PhysicsBody2D& body, float drag, float angularDrag, float step);

@@ -9,7 +9,7 @@ struct SurfaceSettings2D
     float speed = 1; ///< clockwise around its colliders
     float speedVariation = 0;
     float forceScale = 0.1F;      ///< the part of the missing speed that each step adds
-    bool useContactForce = false; ///< where it touches; then things may tip over
+    bool useContactForce = false; ///< pushes things where they touch it, so that they may tip over
     bool useFriction = true;
     bool useBounce = true;
 };

@@ -21,18 +21,18 @@ public:
     const Vector2f& GetConnectedAnchor() const { return m_ConnectedAnchor; }
     void SetConnectedAnchor(const Vector2f& anchor) { Store(m_ConnectedAnchor, anchor); }
     bool GetAutoConfigureConnectedAnchor() const { return m_AutoConfigureConnectedAnchor; }
-    /// The other point is where the own one is when the joint is built.
+    /// Sets whether the other anchor begins where the own one is, each time the joint is built.
     void SetAutoConfigureConnectedAnchor(bool automatic) { Store(m_AutoConfigureConnectedAnchor, automatic); }
 
 protected:
-    /// Seen from the bodies.
+    /// The anchors as seen from their bodies.
     struct Anchors
     {
         Vector2f own;
         Vector2f connected;
     };
     Anchors FindAnchors(const JointBodies2D& bodies);
-    /// Between them. The last one holds as long as the bodies are in place.
+    /// Finds the distance between the anchors. As long as the bodies are in place, it is the last one.
     float FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const;
     Anchors GetStoredAnchors() const;
 
@@ -55,13 +55,13 @@ private:
 class ReferenceAngle2D
 {
 public:
-    /// What the angle of a joint between these bodies counts from. `growth`: that of the joint.
+    /// Finds the angle from which a joint between these bodies counts. `growth` is that of the joint.
     float Find(const JointBodies2D& bodies, const Vector2f& growth);
-    /// Before the joint goes.
+    /// Keeps the joint's angle before the joint goes.
     void Keep(const PhysicsJoint2D& joint, float referenceAngle);
     void Forget() { m_IsKept = false; }
 
-    /// A clone's joint counts from where that of the original does.
+    /// Transfers the angle for a clone, whose joint counts from where that of the original does.
     template <class TransferFunction, class Joint>
     void TransferToClone(TransferFunction& transfer, const Joint* joint)
     {
@@ -77,6 +77,6 @@ public:
 
 private:
     float m_Angle = 0;
-    float m_Difference = 0; // of the bodies' angles at that time
+    float m_Difference = 0; // the difference between the bodies' angles at that time
     bool m_IsKept = false;
 };

@@ -7,9 +7,9 @@ struct DistanceSettings2D
     void Limit();
     bool operator==(const DistanceSettings2D&) const = default;
 
-    bool autoConfigureDistance = true; ///< as it is when the joint is built
+    bool autoConfigureDistance = true; ///< the distance that there is when the joint is built
     float distance = 1;
-    bool maxDistanceOnly = false; ///< a rope, not a rod
+    bool maxDistanceOnly = false; ///< makes a rope of it instead of a rod
 };
 
 /// Holds two points at a distance.

@@ -21,7 +21,7 @@ class FixedJoint2D final : public JointWithSettings2D<AnchoredJoint2D, FixedSett
 public:
     using JointWithSettings2D::JointWithSettings2D;
 
-    /// In degrees.
+    /// The angle in degrees.
     float GetReferenceAngle() const;
     void DestroyJoint(bool haveBodiesChanged) override;
 

@@ -39,7 +39,7 @@ class HingeJoint2D final : public JointWithSettings2D<AnchoredJoint2D, HingeSett
 public:
     using JointWithSettings2D::JointWithSettings2D;
 
-    /// For its angle and speed.
+    /// The joint in the solver, for its angle and speed.
     const PhysicsHingeJoint2D* GetHinge() const { return GetJoint<PhysicsHingeJoint2D>(); }
     void DestroyJoint(bool haveBodiesChanged) override;
 

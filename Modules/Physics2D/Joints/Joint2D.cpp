@@ -41,7 +41,7 @@ void Joint2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
-/// Where one sees it, which is where a clone begins.
+/// The place at which one sees the component, where a clone begins, too.
 static Transform2D GetPose2D(const Component* component)
 {
     if (!component)
@@ -237,7 +237,7 @@ static bool IsSame(const Vector2f& now, const Vector2f& last)
     return Magnitude(now - last) < kSmallestMove;
 }
 
-/// But for what has grown, or was mirrored, with both of them.
+/// Whether both bodies are where they were to each other, apart from having grown or been mirrored together.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
     constexpr float kSmallestTurn = 1e-5F; // a quarter of a degree

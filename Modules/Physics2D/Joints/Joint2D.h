@@ -10,7 +10,7 @@
 class PhysicsSceneWorld;
 class Rigidbody2D;
 
-/// What happens when a joint breaks. Known to data and scripts by number.
+/// The consequences when a joint breaks. Known to data and scripts by number.
 enum JointBreakAction2D : int32_t
 {
     kJointNeverBreaks2D = 0,
@@ -62,28 +62,28 @@ public:
     void SetBreakTorque(float torque);
     JointBreakAction2D GetBreakAction() const { return m_BreakAction; }
     void SetBreakAction(JointBreakAction2D action);
-    /// After a step.
+    /// Breaks the joint if the last step was too much for it.
     void BreakIfOverloaded(float step);
 
-    // What it needed to hold the bodies during the last step, if that took so long.
+    // These tell what it took to hold the bodies during the last step, if that step was long enough.
     Vector2f GetReactionForce(float step) const;
     float GetReactionTorque(float step) const;
 
     // --- For bodies ---
 
-    /// The bodies have been moved by somebody else.
+    /// Builds the joint anew, after something else has moved its bodies.
     void Rebuild(bool haveBodiesChanged = false);
-    /// A body is about to go, and the solver's joint with it.
+    /// Called when a body is about to go, and the solver's joint with it.
     virtual void DestroyJoint(bool haveBodiesChanged);
-    /// That is the connected one, which may come back.
+    /// Waits for the connected body, which may come back.
     void WaitForConnectedBody();
 
 protected:
-    /// Builds the solver's joint, through Create. Both bodies are there.
+    /// Builds the solver's joint, through Create. Both bodies exist then.
     virtual void Build(const JointBodies2D& bodies) = 0;
-    /// Tells the solver's joint the settings of now.
+    /// Hands the present settings to the solver's joint.
     virtual void ApplySettings() = 0;
-    /// Else it ties its body to the world, and always lets them touch.
+    /// When this is false, the joint ties its body to the world, and always lets them touch.
     virtual bool HasConnectedBody() const { return true; }
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
@@ -92,9 +92,9 @@ protected:
     /// time: mostly 1. Negative along an axis on which all of them were mirrored. What it found out by itself goes with
     /// them. 0 when they stand otherwise to each other.
     Vector2f GetGrowth(const JointBodies2D& bodies) const;
-    /// One of them was mirrored where it stands, as somebody who looks back. No length changes by that.
+    /// Whether one of the bodies was mirrored where it stands, as somebody who looks back. No length changes by that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
-    /// After a change of what it goes by when it finds something out.
+    /// Has the joint find out anew what it finds out by itself, after a change of what that depends on.
     void FindOutAnew(bool haveBodiesChanged = false);
 
     /// The solver's joint, or null. T is its type.
@@ -103,7 +103,7 @@ protected:
     {
         return static_cast<T*>(m_Joint);
     }
-    /// That of the connected body; 1 for the world.
+    /// The scale of the connected body; 1 for the world.
     Vector2f GetConnectedScale() const;
     Vector2f GetOwnScale() const;
 
@@ -123,15 +123,15 @@ private:
     JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
 
     PhysicsJoint2D* m_Joint = nullptr;
-    Transform2D m_LastPlace; // of the connected body, as the own one saw it when the joint went
+    Transform2D m_LastPlace; // the connected body's place, as the own body saw it when the joint went
     bool m_HasLastPlace = false;
-    bool m_IsNewClone = false; // its first joint isn't built yet
-    Vector2f m_LastOwnScale; // when the joint was built
+    bool m_IsNewClone = false; // until its first joint is built
+    Vector2f m_LastOwnScale;   // as it was when the joint was built
     Vector2f m_LastConnectedScale;
     PhysicsSceneWorld* m_PhysicsScene = nullptr;
     PPtr<Rigidbody2D> m_LastConnectedRigidBody;
-    ListNode<Joint2D> m_BreakNode{this}; // in its scene, while it can break
-    ListNode<Joint2D> m_WaitNode{this};  // in its scene, while the connected body is switched off
+    ListNode<Joint2D> m_BreakNode{this}; // in its scene's list of joints that can break
+    ListNode<Joint2D> m_WaitNode{this};  // in its scene's list, while the connected body is switched off
 };
 
 /// A joint with settings. They reach the solver's joint, or it is built anew.
@@ -143,9 +143,9 @@ public:
     using WithSettings2D<Base, SettingsStruct>::WithSettings2D;
 
 protected:
-    /// Whether the solver's joint cannot just be told of a change.
+    /// Whether a change means that the solver's joint must be built anew.
     virtual bool MustRebuild(const Settings& old) const { return false; }
-    /// Then, whether the bodies' angle counts from where they are now.
+    /// Whether the bodies' angle counts from where they are now, after this change.
     virtual bool AreBodiesToMeasure(const Settings& old) const { return false; }
 
 private:
@@ -167,5 +167,5 @@ private:
     }
 };
 
-/// Shorter steps tell nothing about forces.
+/// The shortest step that tells anything about forces.
 constexpr float kShortestJointStep2D = 0.0001F;

@@ -15,7 +15,7 @@
 
 namespace
 {
-/// Something of the solver's joint; 0 while there is none.
+/// Reads a value of the solver's joint. It is 0 while there is none.
 template <class Joint, auto kFindJoint, auto kGet, bool kIsAngle = false>
 void BindMeasure(const char* className, const char* name)
 {

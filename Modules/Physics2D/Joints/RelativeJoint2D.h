@@ -11,8 +11,8 @@ struct RelativeSettings2D
     float maxForce = 10000;
     float maxTorque = 10000;
     float correctionScale = 0.3F;            ///< the part of the way that one step makes
-    bool autoConfigureOffset = true;         ///< as it is when the joint is built
-    Vector2f linearOffset = Vector2f::kZero; ///< of the other body, seen from its own
+    bool autoConfigureOffset = true;         ///< takes the offsets that there are when the joint is built
+    Vector2f linearOffset = Vector2f::kZero; ///< the other body's place, seen from its own
     float angularOffset = 0;                 ///< in degrees
 };
 
@@ -26,7 +26,7 @@ public:
     using JointWithSettings2D::JointWithSettings2D;
 
     void CheckConsistency() override;
-    /// Where its body shall be.
+    /// The place at which its body shall be.
     Vector2f GetTarget() const;
 
 protected:

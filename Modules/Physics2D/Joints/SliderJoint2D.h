@@ -42,7 +42,7 @@ public:
     using JointWithSettings2D::JointWithSettings2D;
 
     void Reset() override;
-    /// For its translation and speed.
+    /// The joint in the solver, for its translation and speed.
     const PhysicsSliderJoint2D* GetSlider() const { return GetJoint<PhysicsSliderJoint2D>(); }
     void DestroyJoint(bool haveBodiesChanged) override;
 

@@ -44,7 +44,7 @@ class WheelJoint2D final : public JointWithSettings2D<AnchoredJoint2D, WheelSett
 public:
     using JointWithSettings2D::JointWithSettings2D;
 
-    /// For its translation, angle and speeds.
+    /// The joint in the solver, for its translation, angle and speeds.
     const PhysicsWheelJoint2D* GetWheel() const { return GetJoint<PhysicsWheelJoint2D>(); }
 
 protected:

@@ -18,11 +18,11 @@ struct ColliderDistance2D
 };
 static_assert(sizeof(ColliderDistance2D) == 32);
 
-// Main thread only.
+// Only the main thread may call these.
 
 ColliderDistance2D MeasureDistance(const Collider2D& a, const Collider2D& b);
 
-// The point of the collider, or of the body's colliders, that is closest to this one; the point itself where it lies
-// within, or there are no shapes.
+// These find the point of a collider, or of a body's colliders, that is closest to the given one. It is that point
+// itself when it lies within them, or when there are no shapes.
 Vector2f FindClosestPoint(const Vector2f& point, const Collider2D& collider);
 Vector2f FindClosestPoint(const Vector2f& point, const Rigidbody2D& body);

@@ -13,21 +13,22 @@ class Collider2D;
 /// The ranges may be anything at first: a query takes a copy, makes it consistent, and asks that.
 struct ContactFilter2D
 {
-    /// Brings the ranges into their order and angles near to 0 to 360.
+    /// Brings the ranges into their order, and angles near to the range from 0 to 360.
     void CheckConsistency();
 
-    /// Whether something is left out for its normal; the angle is in degrees.
+    /// Whether a contact is left out for its normal. The angle is in degrees.
     bool RejectsNormal(const Vector2f& normal) const;
     bool RejectsNormalAngle(float angle) const;
-    /// For its layer or its depth.
+    /// Whether the collider's layer or depth keeps it out.
     bool Rejects(const Collider2D& collider) const;
-    /// Queries of scenes find triggers only when the project agrees, too.
+    /// Whether a shape is left out for being a trigger. Queries of scenes find triggers only when the project agrees,
+    /// too.
     bool RejectsTrigger(const PhysicsFixture2D& shape) const;
 
     bool includeTriggers = false;
     bool filterLayerMask = false;
     bool filterDepth = false;
-    bool outsideDepth = false; ///< finds what lies outside the range, not inside
+    bool outsideDepth = false; ///< finds what lies outside the range, instead of inside
     bool filterNormalAngle = false;
     bool outsideNormalAngle = false;
     int32_t layerMask = -1;
@@ -38,8 +39,8 @@ struct ContactFilter2D
 };
 static_assert(sizeof(ContactFilter2D) == 28);
 
-/// Everything in these layers, and triggers if the project says so.
+/// Makes a filter for everything in these layers. It includes triggers if the project says so.
 ContactFilter2D MakeLayerFilter2D(uint32_t layerMask);
 
-/// The z coordinate of its game object: in 2D, what lies in front of what.
+/// The z coordinate of the collider's game object. In 2D, it tells what lies in front of what.
 float GetDepth2D(const Collider2D& collider);

@@ -9,7 +9,7 @@ struct ContactFilter2D;
 // The points that colliders touch in come as the one asked about sees them.
 
 bool IsTouching(const Collider2D& a, const Collider2D& b);
-/// Only in contacts that the filter accepts, which looks at `b`.
+/// Whether two colliders touch. Only contacts count that the filter accepts, which looks at `b`.
 bool IsTouching(const Collider2D& a, const Collider2D& b, const ContactFilter2D& filter);
 bool IsTouching(const Collider2D& collider, const ContactFilter2D& filter);
 bool IsTouchingLayers(const Collider2D& collider, uint32_t layers);
@@ -19,6 +19,6 @@ ContactPoints2D GetContacts(const Collider2D& a, const Collider2D& b, const Cont
 ContactPoints2D GetContacts(const Collider2D& collider, const ContactFilter2D& filter);
 ContactPoints2D GetContacts(const Rigidbody2D& body, const ContactFilter2D& filter);
 
-// Triggers count, if the filter includes them.
+// These include triggers if the filter does.
 dynamic_array<Collider2D*> GetTouchingColliders(const Collider2D& collider, const ContactFilter2D& filter);
 dynamic_array<Collider2D*> GetTouchingColliders(const Rigidbody2D& body, const ContactFilter2D& filter);

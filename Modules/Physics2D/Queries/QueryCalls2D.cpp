@@ -105,7 +105,7 @@ void BindOverlap(const char* one, const char* all, const char* array, const char
 
 // --- Casts ---
 
-/// Both sides are positive.
+/// Makes a capsule whose sides are both positive.
 CapsuleShape2D MakeCapsule(Vector size, CapsuleDirection2D direction)
 {
     CapsuleShape2D capsule;
@@ -371,7 +371,7 @@ Colliders OverlapBody(const Rigidbody2D& self, Filter filter)
     return found;
 }
 
-/// What the collider would bump into.
+/// Makes a filter for everything that the collider would bump into.
 ContactFilter2D MakeCollisionFilter(const Collider2D& collider)
 {
     const int32_t layer = collider.GetGameObject().GetLayer();
@@ -379,7 +379,7 @@ ContactFilter2D MakeCollisionFilter(const Collider2D& collider)
                                                     : UINT32_MAX);
 }
 
-/// Without a filter, each collider meets what it would bump into.
+/// Casts all colliders of a body. Without a filter, each of them hits what it would bump into.
 Hits CastBody(const Rigidbody2D& self, Vector direction, float distance, const ContactFilter2D* filter, size_t capacity)
 {
     Hits hits(kMemTempAlloc);

@@ -65,7 +65,7 @@ public:
     template <class Find>
     bool Contain(const PhysicsFixture2D& fixture, const Find& findBefore)
     {
-        if (!HasSeveralPieces(fixture))
+        if (!HasSeveralPieces(fixture) || fixture.shape->type == Shape2D::kChain) // nothing is within a line
             return false;
         if (!m_StartedIn)
             m_StartedIn = m_Query.OverlapPoint(m_Start);
@@ -249,7 +249,7 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
     return hits;
 }
 
-/// On an endless way, fractions are distances.
+/// Turns the fractions of an endless way into distances.
 static void ScaleFractions(SceneQuery2D::Hits& hits, float distance)
 {
     if (distance == std::numeric_limits<float>::infinity())

@@ -36,24 +36,25 @@ public:
 
     SceneQuery2D(const PhysicsSceneWorld* scene, const ContactFilter2D& filter);
 
-    /// These are not found. Null for none.
+    /// Leaves out a collider and a body. Null stands for none.
     SceneQuery2D& Ignore(const Collider2D* collider, const PhysicsBody2D* body = nullptr);
-    /// Finds what the way begins in, whatever the project says.
+    /// Also finds colliders in which the way begins, whatever the project says.
     SceneQuery2D& StartInColliders();
 
     // --- What a way meets, the nearest first. With a `capacity`, no more than that, and 1 costs the least. ---
 
     using Hits = dynamic_array<RaycastHit2D>;
     Hits Linecast(const Vector2f& start, const Vector2f& end, size_t capacity = kAll) const;
-    /// The distance may be infinite, as for all that follow.
+    /// Casts a ray. Its distance may be infinite, and so may those of all casts below.
     Hits Raycast(const Vector2f& origin, const Vector2f& direction, float distance, size_t capacity = kAll) const;
-    /// The shape moves without turning. It is the caller's own, and has changed back when this returns.
+    /// Casts a shape, which moves without turning. It is the caller's own: it changes on the way, and is as before when
+    /// this returns.
     Hits ShapeCast(Shape2D& shape, const Transform2D& start, const Vector2f& direction, float distance,
                    size_t capacity = kAll) const;
-    /// Moves all shapes of a collider, which should be ignored itself.
+    /// Casts all shapes of a collider, which should be ignored itself.
     Hits ColliderCast(const Collider2D& collider, const Vector2f& direction, float distance,
                       size_t capacity = kAll) const;
-    /// A ray in space, against colliders that lie flat at their depth: those come first that it reaches first.
+    /// Casts a ray in space against colliders that lie flat at their depth. Those that it reaches first come first.
     Hits RayIntersection(const Vector3f& origin, const Vector3f& direction, float distance) const;
 
     // --- What overlaps something, the lowest depth first ---
@@ -78,5 +79,5 @@ private:
     bool m_StartsInColliders = false;
 };
 
-/// A way of this length has no end.
+/// The distance from which on a way counts as endless.
 constexpr float kEndlessWay2D = 100000;

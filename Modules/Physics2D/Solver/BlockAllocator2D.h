@@ -26,7 +26,7 @@ public:
     BlockAllocator2D(const BlockAllocator2D&) = delete;
     BlockAllocator2D& operator=(const BlockAllocator2D&) = delete;
 
-    /// Aligned to 16 bytes. Null for size 0.
+    /// Takes a block, aligned to 16 bytes. Returns null for size 0.
     void* Allocate(size_t size);
     void Free(void* block, size_t size);
 

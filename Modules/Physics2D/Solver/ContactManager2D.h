@@ -29,7 +29,7 @@ public:
     void Collide();
 
     void Destroy(PhysicsContact2D* contact);
-    /// Pairs of fixtures that have moved since are forgotten, too.
+    /// Destroys all contacts. Pairs of fixtures that have moved since are forgotten, too.
     void DestroyAll();
     void DestroyBodyContacts(PhysicsBody2D& body);
     void DestroyFixtureContacts(PhysicsFixture2D& fixture);
@@ -39,15 +39,15 @@ public:
     /// Asks the filter again about the contacts between two bodies.
     void RefilterContactsBetween(const PhysicsBody2D& bodyA, const PhysicsBody2D& bodyB);
     void TouchProxies(const PhysicsFixture2D& fixture);
-    /// The body has become a bullet, or is none any more.
+    /// Called when the body has become a bullet, or is none any more.
     void UpdateLists(const PhysicsBody2D& body);
 
     BroadPhase2D broadPhase;
-    PhysicsContact2D* contacts = nullptr; ///< all, the newest first
+    PhysicsContact2D* contacts = nullptr; ///< all contacts, the newest first
     dynamic_array<PhysicsContact2D*> normalContacts;
     int32_t sensorContactCount = 0;
     dynamic_array<PhysicsContact2D*> continuousContacts; ///< with bullets: their times of impact are looked for
-    const CollisionFilter2D* filter = nullptr;           ///< null for the one by categories, masks and groups
+    const CollisionFilter2D* filter = nullptr;           ///< null stands for the filter by categories, masks and groups
     ContactListener2D* listener = nullptr;
 
 private:

@@ -18,8 +18,8 @@ void DynamicTree2D::Stack::Grow()
     m_Capacity *= 2;
 }
 
-/// It gets the first free index. So a game that clears its scene and builds it again has the same ones as before, and
-/// goes on alike.
+/// Makes a leaf with the first free index. A game that clears its scene and builds it again thus has the same indices
+/// as before, and goes on alike.
 int32_t DynamicTree2D::CreateLeaf(const AABB2D& box, void* userData)
 {
     if (!m_FreeLeaves.empty())
@@ -66,7 +66,7 @@ int32_t DynamicTree2D::AllocateNode(dynamic_array<int32_t>& free)
     return index;
 }
 
-/// Where a new leaf makes the tree grow least, counted in perimeters.
+/// Finds the node beside which a new leaf makes the tree grow least, counted in perimeters.
 int32_t DynamicTree2D::FindSibling(const AABB2D& box) const
 {
     int32_t index = m_Root;

@@ -166,7 +166,7 @@ void Island2D::SolvePositions()
     }
 }
 
-/// Its contacts forget what they have pushed.
+/// Keeps a body in its place. Its contacts forget what they have pushed.
 static void StayInPlace(PhysicsBody2D& body)
 {
     body.sweep.c0 = body.sweep.c;

@@ -7,7 +7,8 @@
 /// any more fall asleep together with all that they touch.
 void SolveDiscrete(PhysicsWorld2D& world, const TimeStep2D& step);
 
-/// Afterwards, stops bullets where they have touched something on the way, and lets them go on from there.
+/// Stops bullets where they have touched something on the way, and lets them go on from there. Call it after
+/// SolveDiscrete.
 void SolveContinuous(PhysicsWorld2D& world, const TimeStep2D& step);
 
 /// Room for the islands of a step, from the world's stack.
@@ -51,21 +52,21 @@ public:
     Island2D(const IslandMemory2D& memory, PhysicsWorld2D& world, const TimeStep2D& step);
 
     void Clear();
-    /// Goes on in the memory behind, while somebody else has a copy of what was here.
+    /// Begins another island in the memory behind, while somebody else has a copy of what was here.
     void BeginNext();
 
     void Add(PhysicsBody2D& body);
     void Add(PhysicsContact2D& contact) { m_ContactSolver.contacts[m_ContactSolver.count++] = &contact; }
     void Add(PhysicsJoint2D& joint) { m_Joints[m_JointCount++] = &joint; }
-    /// Tells contacts and joints where their bodies are in the island. To be called when all have been added.
+    /// Tells contacts and joints where their bodies are in the island. Call it when all have been added.
     void CacheIndices();
 
     /// Moves the bodies by a step. Jobs may solve several islands at once: nothing else is changed.
     void Solve();
-    /// Afterwards, for the thread that steps the world: tells of the impulses, and puts calm bodies to sleep.
+    /// Tells of the impulses, and puts calm bodies to sleep. The thread that steps the world calls it afterwards.
     void Finish();
 
-    /// For what is left of a step after an impact between the first two bodies. Tells of the impulses, too.
+    /// Solves what is left of a step after an impact between the first two bodies, and tells of the impulses.
     void SolveTOI(const TimeStep2D& subStep);
 
     int32_t GetBodyCount() const { return m_BodyCount; }

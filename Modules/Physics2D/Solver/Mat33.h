@@ -36,9 +36,9 @@ struct Mat33
     Vector2f Solve22(const Vector2f& b) const { return GetMat22().Solve(b); }
     Mat22 GetMat22() const { return {Vector2f(ex.x, ex.y), Vector2f(ey.x, ey.y)}; }
 
-    /// The inverse of the upper left part; the rest is zero.
+    /// The inverse of the upper left part. The rest is zero.
     Mat33 GetInverse22() const;
-    /// For a symmetric matrix.
+    /// The inverse of a symmetric matrix.
     Mat33 GetSymInverse33() const;
 
     Vector3f ex = Vector3f(0, 0, 0);

@@ -14,7 +14,7 @@ enum class PhysicsBodyType2D : int32_t
     kDynamic    ///< moves by forces
 };
 
-/// What a body's owner has decided about its mass. With automatic mass, the body writes the mass here.
+/// The decisions of a body's owner about its mass. With automatic mass, the body writes the mass here.
 struct BodyMassSettings2D
 {
     float mass = 1;
@@ -25,7 +25,7 @@ struct BodyMassSettings2D
     float customInertia = 1;
 };
 
-/// What PhysicsWorld2D::CreateBody makes a body of.
+/// Describes a body for PhysicsWorld2D::CreateBody.
 struct BodyDef2D
 {
     PhysicsBodyType2D type = PhysicsBodyType2D::kStatic;
@@ -59,7 +59,7 @@ struct PhysicsBody2D
 {
     enum Flags : uint16_t
     {
-        kIsland = 0x1, ///< solved in this step
+        kIsland = 0x1, ///< is being solved in this step
         kAwake = 0x2,
         kAutoSleep = 0x4,
         kBullet = 0x8, ///< never passes through others
@@ -79,31 +79,31 @@ struct PhysicsBody2D
     bool IsMoving() const { return IsAwake() && !IsStatic(); }
     void SetFlag(Flags flag, bool isSet) { flags = uint16_t(isSet ? flags | flag : flags & ~flag); }
 
-    /// A static body never wakes: it loses what motion it has.
+    /// Wakes the body. A static one never wakes, and loses what motion it has.
     void WakeUp();
     void PutToSleep();
 
-    /// Contacts end, and begin anew in the next step.
+    /// Changes the type. Contacts end, and begin anew in the next step.
     void SetType(PhysicsBodyType2D newType);
 
     /// Adds up the masses of the fixtures, under what the owner has decided.
     void ResetMassData();
 
-    /// Null while the world steps.
+    /// Adds a fixture. Returns null while the world steps.
     PhysicsFixture2D* CreateFixture(const FixtureDef2D& definition, bool resetMass = true);
     void DestroyFixture(PhysicsFixture2D* fixture, bool resetMass = true);
 
     /// Puts the body somewhere else. Its motion stays as it is.
     void SetTransform(const Vector2f& position, float angle);
 
-    /// Follows a fixture whose shape has changed.
+    /// Tells the broad phase of a fixture whose shape has changed.
     void SynchronizeFixture(PhysicsFixture2D& fixture);
     void SynchronizeFixtures();
 
-    /// Inactive bodies touch nothing and stay where they are.
+    /// Sets whether the body is active. Inactive ones touch nothing and stay where they are.
     void SetActive(bool active);
     void SetBullet(bool isBullet);
-    // A body that is freed wakes up.
+    // These wake a body that is freed.
     void SetFixedRotation(bool isFixed);
     void SetFreezePositionX(bool isFrozen);
     void SetFreezePositionY(bool isFrozen);
@@ -119,9 +119,9 @@ struct PhysicsBody2D
     }
     /// Puts the transform where the sweep ends.
     void UpdateTransform();
-    Transform2D GetStartTransform() const; ///< at the start of the step
+    Transform2D GetStartTransform() const; ///< where it was at the start of the step
 
-    /// For the solver: to a fraction of the step, transform and all.
+    /// Takes the body to a fraction of the step, with its transform.
     void Advance(float alpha);
 
     PhysicsBodyType2D type;
@@ -135,7 +135,7 @@ struct PhysicsBody2D
     float inverseMass = 0;
     float inverseInertia = 0;
     Vector2f linearFactors = Vector2f::kOne; ///< 0 on a frozen axis: what moves the body is multiplied by them
-    Vector2f force = Vector2f::kZero;        ///< until the end of the next step
+    Vector2f force = Vector2f::kZero;        ///< acts until the end of the next step
     Vector2f lift = Vector2f::kZero;         ///< the part of it by which an animation bears the body
     float torque = 0;
     float linearDamping;

@@ -19,7 +19,7 @@ class ContactListener2D
 public:
     virtual void BeginContact(PhysicsContact2D& contact) = 0;
     virtual void EndContact(PhysicsContact2D& contact) = 0;
-    /// In each step, for contacts that touch and have no sensor; the solver hasn't seen the new manifold yet.
+    /// Called in each step, for contacts that touch and have no sensor; the solver hasn't seen the new manifold yet.
     virtual void PreSolve(PhysicsContact2D& contact) = 0;
     virtual void PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse) = 0;
 
@@ -43,7 +43,7 @@ struct PhysicsContact2D
 {
     enum Flags : uint32_t
     {
-        kIsland = 0x1, ///< solved in this step
+        kIsland = 0x1, ///< is being solved in this step
         kTouching = 0x2,
         kEnabled = 0x4,       ///< may be solved; each update sets it again
         kFilter = 0x8,        ///< the filter has to be asked again
@@ -52,7 +52,7 @@ struct PhysicsContact2D
         kContinuous = 0x80,   ///< in the list of those that watch for bullets
         kHasEffector = 0x100, ///< an effector knows it
 
-        // What an update has to tell, until somebody does.
+        // The events of an update, which are kept until somebody tells of them.
         kTellDestroy = 0x10000,
         kTellTouchingChanged = 0x20000,
         kTellBegin = 0x40000,
@@ -61,11 +61,11 @@ struct PhysicsContact2D
         kTellMask = 0x1F0000
     };
 
-    /// Null for two shapes that never touch: edges and chains. The fixtures may change places: the contact's fixtureA
-    /// has the kind of shape that Evaluate wants first.
+    /// Makes a contact. Returns null for shapes that never touch: edges and chains. The fixtures may change places: the
+    /// contact's fixtureA has the kind of shape that Evaluate wants first.
     static PhysicsContact2D* Create(PhysicsFixture2D& fixtureA, int32_t childIndexA, PhysicsFixture2D& fixtureB,
                                     int32_t childIndexB, BlockAllocator2D& allocator);
-    /// Wakes the bodies if they touched.
+    /// Destroys a contact, and wakes the bodies if they touched.
     static void Destroy(PhysicsContact2D* contact, BlockAllocator2D& allocator);
 
     /// Finds the manifold of the two children where the transforms put them.
@@ -85,10 +85,10 @@ struct PhysicsContact2D
     PhysicsBody2D& GetBodyB() const { return *nodeA.other; }
     void WakeBodies() const;
 
-    /// Friction and bounciness of both fixtures together.
+    /// Computes the friction and bounciness from both fixtures.
     void MixMaterials();
 
-    // What islands are gathered by comes first, so that it lies together.
+    // The members by which islands are gathered come first, so that they lie together.
     uint32_t flags = kEnabled;
     int32_t islandIndexA = -1; ///< of the bodies, while an island is solved
     int32_t islandIndexB = -1;
@@ -126,8 +126,8 @@ protected:
     ~PhysicsContact2D() = default;
 };
 
-/// Where two shapes would touch if they were there; the normal points from A to B. Returns how many points there are.
-/// For measurements: no world hears of it, and any thread may ask.
+/// Finds where two shapes would touch if they were there; the normal points from A to B. Returns how many points there
+/// are. This is for measurements: no world hears of it, and any thread may ask.
 int32_t FindContactPoints(PhysicsFixture2D& fixtureA, int32_t childIndexA, const Transform2D& transformA,
                           PhysicsFixture2D& fixtureB, int32_t childIndexB, const Transform2D& transformB,
                           WorldManifold2D& points);

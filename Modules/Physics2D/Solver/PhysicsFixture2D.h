@@ -16,7 +16,7 @@ struct FixtureProxy2D
     int32_t proxyId = -1;
 };
 
-/// What PhysicsBody2D::CreateFixture makes a fixture of. The shape is cloned.
+/// Describes a fixture for PhysicsBody2D::CreateFixture. The shape is cloned.
 struct FixtureDef2D
 {
     const Shape2D* shape = nullptr;
@@ -33,12 +33,12 @@ struct FixtureDef2D
 /// A shape on a body. Bodies make and own them; a 2D collider keeps track of its own.
 struct PhysicsFixture2D
 {
-    /// Has the proxies' boxes cover the way from one place to another. The broad phase doesn't know it yet.
+    /// Makes the proxies' boxes cover the way from one place to another. The broad phase doesn't know of it yet.
     void UpdateProxies(const Transform2D& from, const Transform2D& to);
-    /// The same, and tells the broad phase.
+    /// Does the same, and tells the broad phase.
     void Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to);
 
-    /// For the body, and for whoever uses a fixture that no body has.
+    /// Called by the body, and by whoever uses a fixture that no body has.
     void CreateProxies(BroadPhase2D& broadPhase, const Transform2D& transform);
     void DestroyProxies(BroadPhase2D& broadPhase);
 
@@ -54,7 +54,7 @@ struct PhysicsFixture2D
     float friction = 0;
     float restitution = 0;
     MassData2D massData;   ///< as of the last time that the body added it up
-    float massDensity = 0; ///< that it was worked out for; 0 when the shape is another since then
+    float massDensity = 0; ///< the density of `massData`; 0 when the shape has changed since
 
     // Bits of game object layers. A contact moves this fixture's body only when this one receives from the other's
     // layer and the other one sends to ours.
@@ -63,7 +63,7 @@ struct PhysicsFixture2D
     uint32_t forceReceiveLayers = UINT32_MAX;
     uint32_t contactCaptureLayers = UINT32_MAX;
 
-    // For worlds without a filter of their own.
+    // Only worlds without a filter of their own use these.
     uint16_t categoryBits = 1;
     uint16_t maskBits = 0xFFFF;
     int16_t groupIndex = 0;

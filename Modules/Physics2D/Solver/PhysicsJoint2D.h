@@ -32,7 +32,7 @@ enum class SolverLimitState2D : int32_t
     kEqualLimits
 };
 
-/// What PhysicsWorld2D::CreateJoint makes a joint of: see HingeJointDef2D and its like.
+/// Describes a joint for PhysicsWorld2D::CreateJoint: see HingeJointDef2D and its like.
 struct JointDef2D
 {
     const JointType2D type;
@@ -68,23 +68,25 @@ struct PhysicsJoint2D
     virtual Vector2f GetAnchorA() const; ///< in the world
     virtual Vector2f GetAnchorB() const;
 
-    /// What the joint has applied to body B in the last step, for one over its length.
+    /// The force that the joint has applied to body B in the last step, for one over its length.
     virtual Vector2f GetReactionForce(float inverseDt) const = 0;
     virtual float GetReactionTorque(float inverseDt) const = 0;
-    /// It won't do anything any more: its settings were no numbers, or far too large.
+    /// Whether the joint won't do anything any more, because its settings were no numbers, or far too large.
     bool HasBadImpulses() const;
     void WakeBodies();
 
-    // For the island. In each step, the first is called once, then the others until all are content.
+    // An island solves the joint through these. In each step, the first is called once, and then the others until all
+    // are content.
     virtual void InitializeVelocityConstraints(const SolverData2D& data) = 0;
     virtual void SolveVelocityConstraints(const SolverData2D& data) = 0;
-    /// Whether the joint is where it should be, but for the slop.
+    /// Corrects the positions. Returns whether the joint is where it should be, but for the slop.
     virtual bool SolvePositionConstraints(const SolverData2D& data) { return true; }
 
     /// Reads the bodies, for the island that is going to be solved.
     void PrepareIsland();
-    /// Who is pulled straightens. A light link of a loaded chain would swing over, and further in each step, unless it
-    /// turns as one with more inertia. It does so for all its joints: else some would be stronger than others.
+    /// Tells the bodies how hard they are pulled. Without that, a light link of a loaded chain would swing over, and
+    /// further in each step: it has to turn as one with more inertia. It does so for all its joints, since some would
+    /// be stronger than others otherwise.
     void TellTension(const SolverData2D& data) const;
     void LimitTurnsUnderTension(const SolverData2D& data);
 
@@ -103,7 +105,7 @@ protected:
     PhysicsJoint2D(const JointDef2D& definition, const Vector2f& anchorA, const Vector2f& anchorB);
     ~PhysicsJoint2D() = default;
 
-    /// Stores what is new, and wakes both bodies for it. Whether it was.
+    /// Stores a value, and wakes both bodies if it is a new one. Returns whether it was.
     template <class T>
     bool Change(T& field, const T& value)
     {
@@ -114,7 +116,8 @@ protected:
         return true;
     }
 
-    /// With bad numbers, as scripts may set them, a joint moves nobody: else all that hangs together would be lost.
+    /// Whether all numbers are valid. With bad ones, as scripts may set them, a joint moves nobody. Otherwise, all that
+    /// hangs together would be lost.
     template <class... Floats>
     static bool AreUsable(Floats... values)
     {
@@ -135,9 +138,9 @@ protected:
             vB += joint.mB * P;
             wB += joint.iB * LB;
         }
-        /// At the ends of the lever arms.
+        /// Applies an impulse at the ends of the lever arms.
         void ApplyAt(const Vector2f& P, float L = 0) { Apply(P, Cross(joint.rA, P) + L, Cross(joint.rB, P) + L); }
-        /// Of B's anchor, seen from A's.
+        /// The velocity of B's anchor, seen from A's.
         Vector2f GetAnchorVelocity() const { return vB + Cross(wB, joint.rB) - vA - Cross(wA, joint.rA); }
 
         Vector2f vA;
@@ -148,7 +151,8 @@ protected:
         const SolverData2D& data;
     };
 
-    /// How far B's anchor is from A's, and how fast it goes, along an axis of body A. Between steps, too.
+    /// These tell how far B's anchor is from A's, and how fast it moves, along an axis of body A. They may be called
+    /// between steps, too.
     float GetTranslationAlong(const Vector2f& localAxisA) const;
     float GetSpeedAlong(const Vector2f& localAxisA) const;
 
@@ -156,21 +160,21 @@ protected:
     SolverPosition2D& GetPositionB(const SolverData2D& data) const { return data.positions[islandIndexB]; }
     /// Finds the lever arms. Returns the way from A's anchor to B's.
     Vector2f UpdateLeverArms(const SolverData2D& data);
-    /// As Velocities::Apply, for positions.
+    /// Changes the positions as Velocities::Apply changes the velocities.
     void Move(const SolverData2D& data, const Vector2f& P, float LA, float LB) const;
     void MoveAt(const SolverData2D& data, const Vector2f& P, float L = 0) const;
-    /// How much an impulse between the anchors moves them apart.
+    /// The matrix that tells how much an impulse between the anchors moves them apart.
     Mat22 GetPointMatrix() const;
-    /// The same for an impulse that turns them, too.
+    /// The matrix for an impulse that turns the bodies, too.
     Mat33 GetPoseMatrix() const;
-    /// The same for an impulse along one direction.
+    /// The inverse of the mass that an impulse along one direction feels.
     float GetInverseMassAlong(const Vector2f& direction) const;
     float GetInertiaSum() const { return iA + iB; }
 
-    /// By how much the impulses of the last step count in this one.
+    /// The share of the last step's impulses that counts in this one.
     static float GetWarmStart(const TimeStep2D& step) { return step.warmStarting ? step.dtRatio : 0; }
 
-    /// A damped spring in place of a rigid constraint, whose mass and error these are.
+    /// A damped spring. It takes the place of a rigid constraint with this mass and error.
     struct Spring
     {
         Spring(float inverseMass, float error, float frequency, float dampingRatio, float h);

@@ -233,7 +233,7 @@ void PhysicsWorld2D::SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t co
                     { broadPhase.MoveProxy(moved.proxy->proxyId, moved.proxy->aabb, moved.way); });
 }
 
-/// So that triggers tell of where the bodies are now.
+/// Updates the contacts of triggers, which then tell of where the bodies are now.
 void PhysicsWorld2D::UpdateTriggerContacts()
 {
     if (m_ContactManager.sensorContactCount == 0)

@@ -21,7 +21,7 @@ class PhysicsWorld2D
 {
 public:
     explicit PhysicsWorld2D(const Vector2f& worldGravity);
-    /// Frees all that is left, and tells nobody.
+    /// Frees all that is left, without telling anybody.
     ~PhysicsWorld2D();
     PhysicsWorld2D(const PhysicsWorld2D&) = delete;
     PhysicsWorld2D& operator=(const PhysicsWorld2D&) = delete;
@@ -29,16 +29,16 @@ public:
     void SetContactFilter(const CollisionFilter2D* filter) { m_ContactManager.filter = filter; }
     void SetContactListener(ContactListener2D* listener) { m_ContactManager.listener = listener; }
 
-    /// Null while the world steps.
+    /// Creates a body. Returns null while the world steps.
     PhysicsBody2D* CreateBody(const BodyDef2D& definition);
-    /// Its fixtures, contacts and joints go with it.
+    /// Destroys a body with its fixtures, contacts and joints.
     void DestroyBody(PhysicsBody2D* body);
 
-    /// Null while the world steps. `definition` is that of a joint type.
+    /// Creates a joint. `definition` is that of one of the joint types. Returns null while the world steps.
     PhysicsJoint2D* CreateJoint(const JointDef2D& definition);
     void DestroyJoint(PhysicsJoint2D* joint);
 
-    /// With a dt of 0 nothing moves, but contacts are found and reported.
+    /// Takes the world a step further. With a dt of 0 nothing moves, but contacts are found and reported.
     void Step(float dt, int32_t velocityIterations, int32_t positionIterations);
 
     /// Calls `callback(const FixtureProxy2D&)` for all whose boxes overlap this one, until it returns false.
@@ -55,18 +55,18 @@ public:
     template <class Callback>
     void SweepAABB(const AABB2D& box, const Vector2f& way, Callback&& callback) const;
 
-    /// For a step that has moved bodies: has the broad phase follow those of them that are in an island.
+    /// Has the broad phase follow the bodies that are in an island. Called after a step that has moved them.
     void SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t count, int32_t bodiesPerJob);
 
     bool IsLocked() const { return m_IsLocked; }
-    /// The next step begins by looking for new contacts, not only after bodies have moved.
+    /// Has the next step begin by looking for new contacts, which otherwise happens only after bodies have moved.
     void RequestNewContacts() { m_HasNewFixture = true; }
 
     int32_t GetBodyCount() const { return int32_t(m_StaticBodies.size() + m_MovingBodies.size()); }
     int32_t GetJointCount() const { return m_JointCount; }
     PhysicsBody2D* GetBodyList() const { return m_Bodies; } ///< the newest first
     PhysicsJoint2D* GetJointList() const { return m_Joints; }
-    /// Bodies that are not static, and those that are. Their order changes when one leaves.
+    /// The bodies that are not static, and those that are. Their order changes when one leaves.
     const dynamic_array<PhysicsBody2D*>& GetMovingBodies() const { return m_MovingBodies; }
     const dynamic_array<PhysicsBody2D*>& GetStaticBodies() const { return m_StaticBodies; }
 
@@ -83,7 +83,7 @@ public:
 private:
     friend struct PhysicsBody2D;
 
-    /// For a body that becomes static, or is so no longer.
+    /// Called for a body that becomes static, or is so no longer.
     void MoveToOtherList(PhysicsBody2D& body, PhysicsBodyType2D newType);
     void FreeFixture(PhysicsFixture2D* fixture);
     void ReleaseShape(PhysicsFixture2D& fixture);

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 
-/// One step of a world, as all that solves it sees it.
+/// The settings of one step of a world, for everything that takes part in solving it.
 struct TimeStep2D
 {
     float dt = 0;
     float inverseDt = 0; ///< 0 when dt is
-    float dtRatio = 1;   ///< to the step before: impulses from there are scaled by it
+    float dtRatio = 1;   ///< relative to the step before, by which impulses from there are scaled
     int32_t velocityIterations = 0;
     int32_t positionIterations = 0;
     bool warmStarting = true;
@@ -18,7 +18,8 @@ struct TimeStep2D
 /// A body's centre of mass and angle while its island is solved.
 struct SolverPosition2D
 {
-    /// The rotation follows closely, which is much quicker than exactly. In the end, Settle makes good for it.
+    /// Sets the angle. The rotation follows closely, which is much quicker than exactly. In the end, Settle makes it
+    /// exact.
     void SetAngle(float angle)
     {
         const float turn = angle - a;

@@ -7,14 +7,14 @@
 
 // The values that the 2D solver works with. Angles are in radians and grow counter-clockwise.
 
-/// Shorter vectors have no direction, and stay as they are where others get length 1.
+/// The length below which vectors have no direction. They stay as they are where others get length 1.
 constexpr float kSolverEpsilon = 1.1920929e-07F;
 
 /// How far shapes may overlap, and joints be off, before they are corrected. Without it, they would tremble.
 constexpr float kLinearSlop = 0.005F;
 constexpr float kAngularSlop = 0.0349065885F;
 
-// For what scripts and data have in degrees.
+// These convert what scripts and data have in degrees.
 constexpr float kDegreesToRadians2D = 0.017453292F;
 constexpr float kRadiansToDegrees2D = 57.29578F;
 
@@ -23,7 +23,7 @@ constexpr float Cross(const Vector2f& a, const Vector2f& b)
     return a.x * b.y - a.y * b.x;
 }
 
-/// How fast a point at `r` from the centre moves when the body turns by `w`.
+/// The velocity of a point at `r` from the centre when the body turns by `w`.
 constexpr Vector2f Cross(float w, const Vector2f& r)
 {
     return Vector2f(-w * r.y, w * r.x);
@@ -67,7 +67,7 @@ struct Transform2D
     Rotation2D rotation;
 };
 
-/// What takes points from the frame of `from` into that of `to`.
+/// The transform that leads from the frame of `from` into that of `to`.
 constexpr Transform2D GetRelativeTransform(const Transform2D& to, const Transform2D& from)
 {
     Transform2D relative;
@@ -106,10 +106,10 @@ struct AABB2D
     Vector2f upperBound;
 };
 
-/// Where a body is in the course of a step: its centre of mass moves from c0 to c while it turns from a0 to a.
+/// The way of a body during a step: its centre of mass moves from c0 to c while it turns from a0 to a.
 struct Sweep2D
 {
-    /// At a fraction of the way from alpha0 to the end of the step.
+    /// The transform at a fraction of the way from alpha0 to the end of the step.
     Transform2D GetTransform(float beta) const
     {
         Transform2D transform;

@@ -19,7 +19,7 @@ public:
     StackAllocator2D(const StackAllocator2D&) = delete;
     StackAllocator2D& operator=(const StackAllocator2D&) = delete;
 
-    /// Aligned to 16 bytes. No more than kMaximumEntryCount blocks may be taken at once.
+    /// Takes a block, aligned to 16 bytes. No more than kMaximumEntryCount blocks may be taken at once.
     void* Allocate(size_t size);
     /// Gives back the block that was taken last.
     void Free();
@@ -44,7 +44,7 @@ private:
     alignas(16) char m_Data[kSize];
 };
 
-/// Elements on the stack, as the memory was: their owner fills them in.
+/// An array on the stack. The memory is as it was: its owner fills the elements in.
 template <class T>
 class ScratchArray2D
 {

@@ -50,12 +50,12 @@ void ForEachBlock2D(size_t count, int32_t minimumBlockSize, const Function& func
     RunBlocks2D(count, minimumBlockSize, [&](size_t, size_t first, size_t end) { function(first, end); });
 }
 
-/// What has been found in some items, in their order. The memory is kept for the next search.
+/// The findings of some items, in their order. The memory is kept for the next search.
 template <class T>
 class BlockFindings2D
 {
 public:
-    /// As above: each block appends to a list of its own.
+    /// Runs blocks as above. Each of them appends to a list of its own.
     template <class Function>
     void Find(size_t count, int32_t minimumBlockSize, const Function& find)
     {
@@ -75,7 +75,7 @@ public:
                 function(found);
     }
 
-    /// All of them in one list.
+    /// Returns all findings in one list.
     dynamic_array<T>& Combine()
     {
         for (size_t i = 1; i < m_BlockCount; ++i)

@@ -62,7 +62,8 @@ public:
                 GetMessageHandler().RegisterMessageCallback(GetClassType(), *message, &Broke);
     }
 
-    /// Who hears of it, with which collider it touches which other one. Triggers don't tell the first of the two.
+    /// A touch: who hears of it, with which collider, and which other one that touches. Triggers don't tell the first
+    /// of the two.
     using Touch = std::array<int32_t, 3>;
     static Touch GetTouch(const Component& receiver, const Collider2D* own, const Collider2D& other)
     {
@@ -106,7 +107,7 @@ private:
 };
 REGISTER_NATIVE_CLASS(ContactDiary, "Test", {.initialize = &ContactDiary::InitializeClass})
 
-/// Where it all happens.
+/// The place where everything happens.
 struct Level
 {
     Level()
@@ -450,8 +451,8 @@ constexpr Happening kHappenings[] = {
      }},
 };
 
-/// From now on, something happens to every fifth that begins to touch something, in the middle of the messages. Nobody
-/// is put to sleep there: what hangs in the air is to have no such reason.
+/// From now on, something happens to every fifth object that begins to touch something, in the middle of the messages.
+/// Nobody is put to sleep there: objects that hang in the air would otherwise have a reason for it.
 void AnswerTouches(Moment& m)
 {
     ContactDiary::s_Answer = [&level = m.level, random = m.random](GameObject& object) mutable
@@ -541,7 +542,8 @@ std::string FindMoved(const Poses& before, const Poses& after, float tolerance)
     return "";
 }
 
-/// Until nobody moves, but for those that fall for ever. False when somebody does who might push others.
+/// Steps until nobody moves, except for those that fall for ever. Returns false when somebody still moves who might
+/// push others.
 bool ComeToRest(Level& level)
 {
     ContactDiary::s_Answer = nullptr;
@@ -573,7 +575,7 @@ bool ComeToRest(Level& level)
     return true;
 }
 
-/// What falls, falls farther within a second. Less may be a crate that was wedged in, and slips.
+/// The way that falls within a second exceed. Shorter ones may be those of a crate that was wedged in, and slips.
 constexpr float kFarEnough = 0.55F;
 
 void WakeAll(const Level& level)
@@ -586,7 +588,7 @@ void WakeAll(const Level& level)
 
 constexpr char kPasses[] = ", on its way through";
 
-/// What touches, and how.
+/// Describes all contacts, and how they touch.
 std::map<std::string, std::string> DescribeContacts()
 {
     std::map<std::string, std::string> contacts;
@@ -753,7 +755,7 @@ std::string ReadDiary(const Story& story)
         .c_str();
 }
 
-/// What touches each is what the scene knows of it, in the same order.
+/// Compares what touches each collider and body with what the scene knows of it, in the same order.
 template <class Partner>
 std::string FindWhoDiffers(const Level& level, Partner* (CollisionPair2D::*partners)[2])
 {

@@ -27,7 +27,7 @@ struct Physics2DTest : testing::Test, Physics2DSystem
     {
         return component.GetGameObject().GetTransform()->GetPosition().y;
     }
-    /// At 20 metres a second, seen up to a step behind where the solver has him.
+    /// Makes a body that runs at 20 metres a second. It is seen up to a step behind the place where the solver has it.
     static Rigidbody2D& MakeRunner()
     {
         auto& runner = Add<Rigidbody2D>(MakeGameObject("Runner", {0, 0, 0}));
@@ -199,7 +199,7 @@ TEST_F(Physics2DTest, SleepersFeelTheirWeightChange)
         }
 }
 
-/// Or else tumblers would fall over once they are copied.
+/// Otherwise, tumblers would fall over once they are copied.
 TEST_F(Physics2DTest, CopiesHaveTheirWeightWhereTheOriginalHasIt)
 {
     auto& tumbler = Add<Rigidbody2D>(MakeGameObject("Tumbler", {0, 0, 0}));
@@ -316,7 +316,7 @@ TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     EXPECT_NEAR(GetAngle2D(transform.GetRotation()), kFrames * (kTurn + kPi * kFrame), 0.1F);
 }
 
-/// By its transform, where only one coordinate is another one.
+/// The script sets its transform, and changes only one of the coordinates.
 TEST_F(Physics2DTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01F);

@@ -357,7 +357,8 @@ struct Playground
         }
     }
 
-    /// Without it, joints are gone. Their copies would hang from the world.
+    /// Whether a joint connects any child with this body. Without the body, its joints would be gone, and their copies
+    /// would hang from the world.
     bool IsAnyJoinedTo(Rigidbody2D& body) const
     {
         return std::any_of(children.begin(), children.end(),

@@ -82,7 +82,7 @@ TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
 }
 
-/// On a canvas before the camera, and on one above all, which shines through where no camera draws.
+/// One canvas hangs before the camera. Another one lies above everything, and shines through where no camera draws.
 TEST(CanvasCaptureTest, LargerImagesShowTheSame)
 {
     CanvasScene scene;

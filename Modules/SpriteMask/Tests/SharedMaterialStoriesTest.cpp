@@ -157,7 +157,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
             renderer.SetMaterial(material.GetInstanceID(), i);
     }
-    /// Of those that have the same, no two are equally far away.
+    /// Sets an object's place in the drawing order. Objects with equal orders must not be equally far away.
     static void SetOrder(GameObject& object, int order)
     {
         if (auto* canvas = object.GetComponent<Canvas>())
@@ -176,7 +176,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         const size_t place = size_t(distance) * objects.size() + index;
         objects[index]->GetTransform()->SetPosition({x, y, kStep * float(place)});
     }
-    /// As a painter would lay them.
+    /// Sorts the objects as a painter would lay them, the farthest first.
     void OrderByDistance()
     {
         std::vector<std::tuple<int, float, GameObject*>> all;
@@ -196,7 +196,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         CameraDataMap::ClearAllIntermediateRenderers();
         return window.GetPicture();
     }
-    /// What the small camera shows.
+    /// Cuts out the part that the small camera shows.
     static Picture CutOut(const Picture& all)
     {
         constexpr uint32_t kWidth = 60, kHeight = 60;

@@ -108,7 +108,8 @@ TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// Also when a script mirrors them by a scale of two numbers, or turns them round with one. Lamps find their front.
+/// A script may mirror them by a scale of two numbers, or turn them round with a single one. Lamps still light their
+/// front.
 TEST_F(SpriteShapeTest, MirroredHillsShowTheSameSide)
 {
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Sides
@@ -209,7 +210,7 @@ TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
 }
 
-/// Else there is a gap before the next one.
+/// Otherwise, there is a gap before the next strip.
 TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
 {
     for (float length = 0.5F; length < 1.5F; length += 0.003F)
@@ -250,7 +251,7 @@ TEST_F(SpriteShapeTest, BevelsLeaveNoGapsInTheStrip)
         }
 }
 
-/// What scripts may ask for ends, and leaves nothing that can't be drawn.
+/// Scripts may ask for anything. Every number has an end, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {
     const ShapeSpriteInfo sliver(&MakeSprite(m_Road, Vector4f(3, 0, 5, 0)));
@@ -296,7 +297,7 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 
 namespace
 {
-/// What scripts give to shapes.
+/// The assets that scripts give to shapes.
 struct ShapeAssets
 {
     PPtr<Texture2D> fills[3];

@@ -24,7 +24,7 @@ struct ExampleData
     double theDouble = 0;
 };
 
-/// What a plug-in does for the subsystem.
+/// The functions of a plug-in for the subsystem.
 template <class Data>
 struct ExampleProviderOf
 {

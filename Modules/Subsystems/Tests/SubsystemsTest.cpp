@@ -60,7 +60,7 @@ struct SubsystemsTest : testing::Test, ScriptingSystem
         folder.Write("QuarnSubsystems/" + plugin + "/QuarnSubsystemsManifest.json", text);
     }
 
-    /// What the console tells of it.
+    /// Looks for plug-ins. Returns what the console tells of them.
     static std::string Discover()
     {
         testing::internal::CaptureStdout();

@@ -21,7 +21,7 @@ quarntls_client* quarntls_client_create(TLSClientRole role, const quarntls_clien
     return NewWithLabel<quarntls_client>(kMemSecure, quarntls_client{.role = role, .config = config});
 }
 
-/// And its context, which the agent still writes to.
+/// Destroys the agent, and then its context, to which the agent writes until its end.
 static void DestroyAgent(quarntls_client& client)
 {
     DeleteWithLabel(client.agent, kMemSecure);
@@ -57,7 +57,7 @@ TLSClientResult quarntls_client_handshake(quarntls_client* client)
 
 // --- Data ---
 
-/// What a transfer has come to: that it would block is no lasting error.
+/// Finishes a transfer and returns its result. It is no lasting error that the transfer would block.
 static TLSClientResult FinishTransfer(TLSClientAgent& agent, const char* blocked, TLSClientResult failure)
 {
     quarntls_errorstate& error = agent.error;

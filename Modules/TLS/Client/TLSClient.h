@@ -106,7 +106,8 @@ TLSClientResult quarntls_client_handshake(quarntls_client* client);
 TLSClientResult quarntls_client_send_data(quarntls_client* client, const uint8_t* data, size_t length);
 TLSClientResult quarntls_client_read_data(quarntls_client* client, uint8_t* buffer, size_t capacity, size_t* length);
 
-/// At most 10, before the handshake. Without any, all that the engine knows may be used.
+/// Allows a cipher suite, before the handshake, and at most 10 of them. Without any, all that the engine knows may be
+/// used.
 void quarntls_client_add_ciphersuite(quarntls_client* client, uint32_t suite);
 uint32_t quarntls_client_get_ciphersuite(quarntls_client* client, uint32_t index);
 uint32_t quarntls_client_get_ciphersuite_cnt(quarntls_client* client);

@@ -30,7 +30,7 @@ public:
 protected:
     const quarntls_client_config& GetConfig() const { return *m_Client.config; }
     bool LoadAuthorities();
-    /// What both roles want of a new context.
+    /// Prepares a new context for either role.
     void SetUpContext(quarntls_tlsctx* context);
     quarntls_tlsctx_callbacks GetTransport();
 

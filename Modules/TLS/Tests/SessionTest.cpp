@@ -12,7 +12,7 @@ static const quarntls_interface& s_TLS = *quarntls_get_interface();
 
 namespace
 {
-/// What one end has sent, and the other one hasn't taken yet. Datagrams come one at a time.
+/// The bytes that one end has sent, and the other one hasn't taken yet. Datagrams come one at a time.
 struct Pipe
 {
     std::deque<std::string> pieces;

@@ -13,7 +13,7 @@
 class Shader;
 class Vector2f;
 
-/// What the numbers in detail patches mean.
+/// The meaning of the numbers in detail patches.
 enum DetailScatterMode : int32_t
 {
     kDetailScatterCoverage,      ///< how much of the ground is covered, up to 255
@@ -27,7 +27,7 @@ enum DetailRenderMode : int32_t
     kDetailGrass,
 };
 
-/// How much there is of each kind of detail, in one square of the terrain.
+/// The amounts of each kind of detail in one square of the terrain.
 struct DetailPatch
 {
     static const char* GetTypeString() { return "DetailPatch"; }
@@ -65,7 +65,7 @@ struct DetailPrototype
     float positionJitter = 0.33F;
     float targetCoverage = 1;
 
-    // Prepared for those who draw it: a card with the texture, or the prototype's mesh.
+    // The geometry for those who draw it: a card with the texture, or the prototype's mesh.
     dynamic_array<Vector3f> vertices{kMemTerrain};
     dynamic_array<Vector3f> normals{kMemTerrain};
     dynamic_array<Vector2f> uvs{kMemTerrain};
@@ -78,10 +78,10 @@ struct DetailPrototype
     float GetHoleReach() const;
 };
 
-/// Whether details of this kind can be drawn; else says why not.
+/// Whether details of this kind can be drawn. If they can't, the message says why.
 bool ValidateDetailPrototype(const DetailPrototype& prototype, core::string& message);
 
-/// Where a thing stands, for scripts.
+/// The place of a detail in the form that scripts have.
 struct DetailInstanceTransform
 {
     Vector3f position;
@@ -109,44 +109,45 @@ struct DetailDatabase
 
     void AwakeFromLoad() { RefreshPrototypes(); }
     void MainThreadCleanup() { m_AtlasTexture.Reset(); }
-    /// Patches that don't fit become empty, and details without a prototype go.
+    /// Repairs stored data. Patches that don't fit become empty, and details without a prototype go.
     void CheckConsistency();
 
     // --- Where there is how much ---
 
     int32_t GetResolution() const { return m_PatchCount * m_PatchSamples; } ///< samples along each side
     int32_t GetLargestAmount() const { return m_DetailScatterMode == kDetailScatterCoverage ? 255 : 16; }
-    /// Nothing is left, as with the next one if the mode is another one.
+    /// These remove all details, unless the mode is the one that there is already.
     void SetDetailResolution(int32_t patchCount, int32_t patchSamples);
     void SetDetailScatterMode(DetailScatterMode mode);
 
-    /// The prototypes that there are, lowest first.
+    /// Lists the prototypes that there are in the rectangle, lowest first.
     dynamic_array<int32_t> GetSupportedLayers(const RectInt& samples) const;
-    /// Row after row. Where there is nothing of the prototype, `amounts` stay as they are.
+    /// Reads the amounts of a prototype, row after row. Where there is nothing of it, `amounts` stay as they are.
     void GetLayer(const RectInt& samples, int32_t prototype, int32_t* amounts) const;
     void SetLayers(const RectInt& samples, int32_t prototype, const int32_t* amounts);
     void ResetDirtyDetails();
-    /// Renderers make the patches on these samples of the heightmap anew. Null: all patches.
+    /// Has renderers make the patches on these samples of the heightmap anew. Null stands for all patches.
     void GroundChanged(const RectInt* samples);
 
-    /// As they are drawn, over the terrain's origin. Returns the box around them.
+    /// Computes the places at which details are drawn, over the terrain's origin. Returns the box around them.
     AABB ComputeDetailInstanceTransforms(int32_t patchX, int32_t patchY, int32_t prototype, float density,
                                          dynamic_array<DetailInstanceTransform>& transforms) const;
-    /// How many there are where the ground is covered.
+    /// The number of details on ground that is fully covered.
     float ComputeDetailCoverage(int32_t prototype) const;
 
     // --- Their kinds ---
 
     void SetDetailPrototypes(const dynamic_array<DetailPrototype>& prototypes);
     void RemoveDetailPrototype(int32_t index); ///< games can't
-    /// Prefabs and textures may have changed.
+    /// Called when prefabs and textures may have changed.
     void RefreshPrototypes();
     void RefreshPrototypesIfDirty()
     {
         if (m_PrototypesDirty)
             RefreshPrototypes();
     }
-    /// The wind has come so far, for all cameras. It goes on by the game's time, whoever looked in between.
+    /// The time by which the wind has moved on, for all cameras. It follows the game's time, however often it is
+    /// updated.
     double GetWavingTime() const { return m_WavingTime; }
     void UpdateWavingTime();
     Texture2D* GetAtlasTexture() const { return m_AtlasTexture; }
@@ -156,8 +157,8 @@ struct DetailDatabase
     TreeDatabase& m_TreeDatabase; ///< stored here
     dynamic_array<DetailPatch> m_Patches{kMemTerrain};
     dynamic_array<DetailPrototype> m_DetailPrototypes{kMemTerrain};
-    int32_t m_PatchCount = 0; ///< along each side, as is the next one
-    int32_t m_PatchSamples = 32;
+    int32_t m_PatchCount = 0;    ///< along each side of the terrain
+    int32_t m_PatchSamples = 32; ///< along each side of a patch
     DetailScatterMode m_DetailScatterMode = kDetailScatterCoverage;
     ColorRGBAf m_WavingGrassTint = {0.7F, 0.6F, 0.5F, 0};
     float m_WavingGrassStrength = 0.5F;

@@ -24,11 +24,11 @@ public:
         GfxBufferID id;
         uint32_t batchSize; ///< in bytes
     };
-    /// Light probes that all instances share; may be null.
+    /// Finds the buffers for a layout. `light` is what all instances share; it may be null.
     dynamic_array<Buffer> LookupOrAdd(const InstancingLayout& layout, const InstanceLightProbe* light);
     void BuildMissing(const DetailInstanceData& data, uint32_t group, uint32_t renderingLayerMask);
 
-    /// Whether the device can draw with them.
+    /// Whether the device can draw with such buffers.
     static bool IsSupported();
 
 private:

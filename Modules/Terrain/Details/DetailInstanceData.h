@@ -3,7 +3,7 @@
 #include "Modules/Terrain/Details/DetailMesh.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
-/// The instances of a patch: a group for each prototype that is drawn so. Any thread may read them.
+/// The instances of a patch, with a group for each prototype that is drawn as instances. Any thread may read them.
 struct DetailInstanceData final : SharedObject
 {
     DetailInstanceData() : SharedObject(kMemTerrain) {}

@@ -86,7 +86,7 @@ void DetailCombinedMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData
 
 namespace
 {
-/// Of a node. The first is what the mesh's own node has.
+/// One draw of a node. The first one is the draw of the mesh's own node.
 struct InstancedDraw
 {
     DrawMeshData mesh;

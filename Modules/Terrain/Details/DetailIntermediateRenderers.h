@@ -8,7 +8,7 @@
 class DetailMeshRecord final : public SharedObject
 {
 public:
-    /// There must be something in it.
+    /// Makes a record of a geometry that isn't empty.
     explicit DetailMeshRecord(SharedMeshData& geometry);
 
     Mesh& GetMesh() const { return *m_Mesh; }
@@ -21,7 +21,7 @@ private:
     const AABB m_LocalBounds;
 };
 
-/// Draws such a mesh, for one cull.
+/// Draws the mesh of a patch's details, for one cull.
 class DetailCombinedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
@@ -41,7 +41,7 @@ private:
 class DetailInstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
-    /// The instances know where the terrain is. There may be no cache.
+    /// Makes a renderer of instances, which know where the terrain is. The cache may be null.
     DetailInstancedMeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, const DetailInstanceData& instances,
                                             uint32_t group, DetailInstanceCBCache* cache,
                                             const Vector3f& terrainPosition);

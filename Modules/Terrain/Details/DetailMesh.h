@@ -8,10 +8,10 @@ class Heightmap;
 class SharedMeshData;
 struct XorshiftRandom;
 
-/// A patch of details, and all that says where they are. Nobody may change it while a job reads it.
+/// A patch of details, with everything that decides where they are. Nobody may change it while a job reads it.
 struct DetailPatchSource
 {
-    /// The patch must exist.
+    /// Takes a patch of the terrain, which must exist.
     DetailPatchSource(const TerrainData& terrain, int32_t patchX, int32_t patchY, float densityScale);
 
     const DetailPatch* patch;
@@ -35,7 +35,7 @@ struct DetailMeshJobData
     SharedMeshData* mesh; ///< the job takes over a reference
 };
 
-/// Where the instances of a patch stand: group by group, each of one prototype.
+/// The places of a patch's instances, group by group. Each group has one prototype.
 struct DetailInstances
 {
     struct Group
@@ -72,9 +72,9 @@ namespace DetailMesh
 void MeshGenerationJob(void* data);
 void InstanceGenerationJob(void* data);
 
-/// By the density, in instances for each metre along an axis, in a cell of that size in metres.
+/// The number of instances in a cell of that size in metres. The density is in instances for each metre along an axis.
 int32_t CountInstancesInCell(XorshiftRandom& random, int32_t column, int32_t row, float density, float cellWidth,
                              float cellLength);
-/// Around a place; both go from 0 to 1 over the terrain.
+/// Whether there is a hole around a place; both go from 0 to 1 over the terrain.
 bool RectContainsHole(const Heightmap& heightmap, const Vector2f& center, const Vector2f& halfExtent);
 } // namespace DetailMesh

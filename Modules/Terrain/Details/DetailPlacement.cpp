@@ -31,7 +31,7 @@ DetailPatchSource::DetailPatchSource(const TerrainData& terrain, int32_t inPatch
 
 namespace
 {
-/// From 0 to 1 over the terrain.
+/// A range of places on the terrain, which goes from 0 to 1 along each side.
 struct PlaceRange
 {
     PlaceRange(const Vector2f& center, const Vector2f& halfExtent)
@@ -101,7 +101,8 @@ int32_t DetailMesh::CountInstancesInCell(XorshiftRandom& random, int32_t column,
     return countAlong(numbers[0], column, cellWidth) * countAlong(numbers[1], row, cellLength);
 }
 
-/// In an ordered pattern, so that a fraction of an instance is one in some of the cells.
+/// A threshold for a cell, from an ordered pattern. A fraction of an instance thus becomes a whole one in some of the
+/// cells.
 static float GetDither(int32_t column, int32_t row)
 {
     constexpr uint8_t kPattern[8][8] = {{1, 49, 13, 61, 4, 52, 16, 64}, {33, 17, 45, 29, 36, 20, 48, 32},

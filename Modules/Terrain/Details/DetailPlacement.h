@@ -5,7 +5,7 @@
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
-/// Where a thing may stand.
+/// A place where a thing may stand.
 struct DetailPlace
 {
     Vector2f place;    ///< from 0 to 1, over the terrain
@@ -24,7 +24,8 @@ public:
     const DetailPrototype& GetPrototype() const { return m_Prototype; }
     bool IsNearHole() const { return m_IsNearHole; }
 
-    /// Calls `place(column, row)` for each cell with something in it, until that answers false. Whether it never did.
+    /// Calls `place(column, row)` for each cell with something in it, until that returns false. Returns whether it
+    /// never did.
     template <class Function>
     bool ForEachCell(Function place)
     {
@@ -35,18 +36,18 @@ public:
         return true;
     }
 
-    // Of the present cell
+    // These concern the present cell.
 
     int32_t GetRow() const { return m_Row; }
     uint32_t GetSeed() const;
-    /// Begins the cell's numbers.
+    /// Begins the cell's random numbers, and tells how many instances it has.
     int32_t CountInstances();
-    /// Draws where the next one stands in the cell, from 0 to 1. False when there is none, after all.
+    /// Finds the place of the next instance in the cell, from 0 to 1. Returns false when there is none, after all.
     bool DrawPlace(Vector2f& inCell);
     float DrawNumber() { return m_Random.GetFloat(); }
-    /// False where there is a hole.
+    /// Finds the ground at a place of the terrain. Returns false where there is a hole.
     bool GetDetailPlace(const Vector2f& place, DetailPlace& result) const;
-    /// Of the cell's corner, from 0 to 1 over the terrain.
+    /// The cell's corner, from 0 to 1 over the terrain.
     Vector2f GetCorner() const;
     float GetCellSize() const { return m_CellSize; }
 
@@ -71,5 +72,5 @@ private:
     XorshiftRandom m_Random;
 };
 
-/// Numbers that fill a square evenly.
+/// Finds the place of a number in a series that fills a square evenly.
 Vector2f GetEvenPlace(uint32_t index);

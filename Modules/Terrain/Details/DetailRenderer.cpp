@@ -159,7 +159,7 @@ void DetailRenderer::Render(const DetailView& view)
 
 // --- Making patches ---
 
-/// What a job makes for a patch.
+/// The data that a job makes for a patch.
 struct DetailRenderer::Generation
 {
     Patch* patch;

@@ -11,7 +11,7 @@ class Material;
 class ShaderPropertySheet;
 struct SceneCullingParameters;
 
-/// How one cull wants the details of a terrain.
+/// The settings of one cull for the details of a terrain.
 struct DetailView
 {
     const SceneCullingParameters& parameters;
@@ -37,9 +37,9 @@ public:
     void Render(const DetailView& view);
 
     void SetPosition(const Vector3f& position);
-    /// All patches are made anew.
+    /// Has all patches made anew.
     void ResetCache() { m_Patches.clear(); }
-    /// Those that the data say have changed.
+    /// Removes the patches that have changed, as the data say.
     void RemoveDirtyPatches();
 
     uint16_t lightmapIndex[kLightmapKindCount] = {RendererData::kNoLightmap, RendererData::kNoLightmap};
@@ -48,7 +48,7 @@ public:
 private:
     static constexpr int kModeCount = kDetailGrass + 1;
 
-    /// Of a patch.
+    /// The place of a patch.
     struct Place
     {
         auto operator<=>(const Place&) const = default;
@@ -74,7 +74,7 @@ private:
         OwnedObject<Material> copy; // that can be instanced, when the material can't
         uint32_t copiedHash;
     };
-    /// Patches along one axis, up to the last one.
+    /// A range of patches along one axis, up to the last one.
     struct Window
     {
         bool Contains(int32_t patch) const { return patch >= first && patch <= last; }

@@ -37,7 +37,7 @@ Matrix4x4f GetPlace(const TerrainRenderer& terrain)
     return place;
 }
 
-/// From which of the chunk's instances on.
+/// Tells the shader from which of the chunk's instances on it draws.
 void SetBaseInstance(GfxDevice& device, uint32_t base)
 {
     ShaderPropertySheet sheet(kMemTempAlloc);
@@ -45,7 +45,7 @@ void SetBaseInstance(GfxDevice& device, uint32_t base)
     device.SetShaderPropertiesCopied(sheet);
 }
 
-/// Those of the batch that the chunk has: patches with the same edges are one draw.
+/// Draws the chunk's part of the batch. Patches with the same edges are one draw.
 void DrawChunk(GfxDevice& device, const DrawData& draw, uint32_t channels, uint32_t first, uint32_t count)
 {
     uint32_t begin = 0;
@@ -67,7 +67,7 @@ void DrawChunk(GfxDevice& device, const DrawData& draw, uint32_t channels, uint3
     }
 }
 
-/// Others find instances by their matrices, which patches don't have.
+/// Whether a shader knows how to find a patch. Others find their instances by matrices, which patches don't have.
 bool KnowsPatches(const InstancingLayout& layout)
 {
     return std::ranges::any_of(layout.GetAttributes().GetEntries(), [](const InstancedAttributeLayout::Entry& entry)

@@ -4,7 +4,7 @@
 #include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
-/// A patch to the shader, which reads it as "_TerrainPatchInstanceData".
+/// A patch in the form that the shader reads as "_TerrainPatchInstanceData".
 struct TerrainPatchInstance
 {
     float x; ///< of its first sample, divided by the step
@@ -28,7 +28,7 @@ struct TerrainPatchBatch final : SharedObject
 class QuadTreeBatchedNodeRenderer final : public IntermediateRenderer
 {
 public:
-    /// Each material draws all patches. The parameters' own doesn't count.
+    /// Makes a renderer whose materials each draw all patches. The material of the parameters doesn't count.
     QuadTreeBatchedNodeRenderer(TerrainRenderer& terrain, TerrainPatchGeometry& geometry, const Heightmap& heightmap,
                                 const RenderParams& params, std::span<const PPtr<Material>> materials);
     ~QuadTreeBatchedNodeRenderer() override;
@@ -36,9 +36,9 @@ public:
     int32_t GetMaterialCount() const override { return int32_t(m_Materials.size()); }
     int32_t GetMaterial(int32_t index) const override { return m_Materials[size_t(index)].GetInstanceID(); }
 
-    /// By itself it draws nothing.
+    /// Adds nothing, since the renderer draws nothing by itself: see AddBatch.
     int32_t AddAsRenderNode(RenderNodeQueue&, const AddRenderNodeArgs&) override { return kNoNode; }
-    /// There must be some instance.
+    /// Adds the nodes for a batch, which must have an instance.
     void AddBatch(TerrainPatchBatch& batch, RenderNodeQueue& queue, const AddRenderNodeArgs& args);
 
 private:

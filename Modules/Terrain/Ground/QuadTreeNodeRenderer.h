@@ -7,7 +7,7 @@
 class QuadTreeNodeRenderer final : public IntermediateRenderer
 {
 public:
-    /// The parameters say all but where it is.
+    /// Makes a renderer for a patch. The parameters tell everything but its place.
     QuadTreeNodeRenderer(TerrainRenderer& terrain, QuadTreeNode& patch, const RenderParams& params);
     ~QuadTreeNodeRenderer() override;
 

@@ -99,7 +99,7 @@ void Heightmap::SetSize(const Vector3f& size)
     m_Owner.NotifyUsers(kHeightsChanged);
 }
 
-/// Of the smallest grid that has as many whole patches along each side. Two at least.
+/// The levels of the smallest grid that has as many whole patches along each side. The grid has two at least.
 static int32_t GetLevelsForResolution(int32_t resolution)
 {
     const uint32_t patches = uint32_t(std::max(resolution / PatchTree::kSamples, 2));

@@ -22,7 +22,7 @@ class PxHeightField;
 struct PxHeightFieldSample;
 } // namespace physx
 
-/// One who builds on the physics' picture of a height map: a TerrainCollider.
+/// Somebody who builds on the physics' height field of a terrain: a TerrainCollider.
 class HeightmapUser
 {
 public:
@@ -69,19 +69,19 @@ public:
 
     void CheckConsistency();
     void AwakeFromLoad();
-    /// Textures and the height field go; their users hear of it.
+    /// Throws textures and the height field away. Their users hear of it.
     void MainThreadCleanup();
 
     // --- Size ---
 
     int32_t GetResolution() const { return m_Resolution; } ///< samples along each side
-    /// The way from sample to sample, and how high the highest one may be.
+    /// The way from sample to sample, and as y the height of the highest possible one.
     const Vector3f& GetScale() const { return m_Scale; }
     Vector3f GetSize() const;
     void SetSize(const Vector3f& size);
-    /// The resolutions are 33, 65, 129 and so on: the one that is nearest to what was asked for.
+    /// Finds the resolution that is nearest to what was asked for: 33, 65, 129 and so on.
     static int32_t GetAdjustedSize(int32_t resolution);
-    /// All becomes flat; holes stay as far as they fit.
+    /// Changes the resolution. All becomes flat; holes stay as far as they fit.
     void SetResolution(int32_t resolution);
 
     // --- Heights, over the terrain's origin. Outside, the border goes on. ---
@@ -89,20 +89,21 @@ public:
     std::span<const int16_t> GetSamples() const { return {m_Heights.data(), m_Heights.size()}; } ///< row after row
     float GetHeight(int32_t x, int32_t y) const;
     float GetInterpolatedHeight(float x, float y) const; ///< on the triangles that are drawn
-    /// `origin`, then a place every `step`; rows begin `stride` apart. Bilinear.
+    /// Reads heights at `origin` and at a place every `step` from there. Rows begin `stride` apart. Bilinear.
     void GetInterpolatedHeights(float* heights, int32_t stride, int32_t columns, int32_t rows, const Vector2f& origin,
                                 const Vector2f& step) const;
     Vector3f CalculateNormalSobel(int32_t x, int32_t y) const;
     Vector3f GetInterpolatedNormal(float x, float y) const;
     float GetSteepness(float x, float y) const; ///< in degrees
 
-    /// From 0 to 1, row after row. With `delayLOD`, patches are looked at again by SyncHeightmap.
+    /// Sets heights from 0 to 1, row after row. With `delayLOD`, patches are looked at again by SyncHeightmap.
     void SetHeights(const RectInt& samples, const float* heights, bool delayLOD);
 
     // --- Patches ---
 
     PatchTree GetPatches() const { return PatchTree(m_Levels); }
-    /// How far the patch is from the truth at most, as a part of the full height. Infinite: not known yet.
+    /// The largest distance between the patch and the true heights, as a part of the full height. Infinite when it is
+    /// not known yet.
     float GetPatchError(const PatchPlace& patch) const;
     AABB GetPatchBounds(const PatchPlace& patch) const; ///< local
     AABB GetBounds() const { return GetPatchBounds(GetPatches().GetRoot()); }
@@ -115,19 +116,19 @@ public:
         return {m_MinMaxPatchHeights.data(), m_MinMaxPatchHeights.size()};
     }
 
-    // From here on these count, until the resolution changes. Of the wrong number, they are refused with an error.
+    // These replace the computed values until the resolution changes. A wrong number of them is refused with an error.
     void OverrideMaximumHeightError(std::span<const float> errors);
     void OverrideMinMaxPatchHeights(std::span<const float> heights); ///< pairs
 
-    /// Of the 17 by 17 corners, row after row.
+    /// The 17 by 17 corners of a patch, row after row.
     struct PatchVertices
     {
         StrideIterator<Vector3f> positions; ///< local
         StrideIterator<Vector3f> normals;
         StrideIterator<Vector2f> uvs; ///< across the whole terrain
     };
-    /// Normals look at the terrains around the renderer's, if there is one. The patch may be of a time when the grid
-    /// was larger.
+    /// Fills in the vertices of a patch. Normals depend on the terrains around the renderer's, if there is one. The
+    /// patch may be of a time when the grid was larger.
     void FillPatchVertices(const PatchVertices& vertices, const PatchPlace& patch,
                            const TerrainRenderer* context) const;
 
@@ -142,7 +143,7 @@ public:
     };
     bool HasHoles() const;
     bool IsHole(int32_t x, int32_t z) const { return !m_Holes.empty() && m_Holes[GetCellIndex(x, z)] == 0; }
-    /// Of the cell at a place from 0 to 1.
+    /// Whether the cell at this place, from 0 to 1, is a hole.
     bool IsHoleAt(float x, float z) const;
     HoleSummary GetHolesLODValue(const PatchPlace& patch) const;
     int32_t CountSolidCellsInPatch(int32_t x, int32_t y) const; ///< of the finest level
@@ -162,7 +163,7 @@ public:
 
     RenderTexture* GetHeightmapTexture();
     void CopyActiveRenderTextureToHeightmap(const RectInt& source, int32_t x, int32_t y, SyncControl sync);
-    /// Somebody has painted there.
+    /// Called when somebody has painted on the heights.
     void DirtyHeightmapRegion(const RectInt& samples, SyncControl sync);
     void SyncHeightmap();
 
@@ -177,15 +178,16 @@ public:
 
     // --- Physics ---
 
-    /// Made when it is asked for. Null without physics, and when the stored data makes no ground.
+    /// The height field of the physics, which is made when it is asked for. Null without physics, and when the stored
+    /// data makes no ground.
     physx::PxHeightField* GetPhysicsHeightField();
-    /// Another one, whose holes are closed. The caller releases it.
+    /// Makes another height field, whose holes are closed. The caller releases it.
     physx::PxHeightField* CreateHeightFieldWithoutHoles() const { return CreateHeightField(false); }
     void AddUser(HeightmapUser& user) { m_Users.PushBack(user.m_HeightmapNode); }
     void TellUsersOfTrees();
 
 private:
-    /// Patches that wait for a look, and the ground under the finest of them.
+    /// Patches whose errors must be computed anew, and the ground under the finest of them.
     struct StalePatches
     {
         dynamic_array<PatchPlace> places{kMemTempAlloc}; // children before their parents
@@ -234,13 +236,13 @@ private:
 
     physx::PxHeightFieldSample GetPhysicsSample(int32_t x, int32_t z, bool withHoles) const;
     physx::PxHeightField* CreateHeightField(bool withHoles) const;
-    /// It is made anew when somebody asks for it.
+    /// Throws the physics' height field away. It is made anew when somebody asks for it.
     void ReplacePhysicsHeightField(bool isGone);
     void UpdatePhysicsRegion(const RectInt& samples);
 
     TerrainData& m_Owner;
 
-    // Stored. Rows run along x.
+    // These are stored. Rows run along x.
     dynamic_array<int16_t> m_Heights{kMemTerrain};
     dynamic_array<uint8_t> m_Holes{kMemTerrain};    // a cell each, 0 for a hole; or none at all
     dynamic_array<uint8_t> m_HolesLOD{kMemTerrain}; // a patch each: HoleSummary, whose bits add up

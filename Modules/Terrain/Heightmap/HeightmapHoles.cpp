@@ -43,7 +43,8 @@ int32_t Heightmap::CountSolidCellsInPatch(int32_t x, int32_t y) const
 
 // --- The summary of each patch ---
 
-/// Of those below, once these are known.
+/// Sums up the holes of a patch. A larger patch takes them from the four below it, whose summaries must be known
+/// already.
 Heightmap::HoleSummary Heightmap::ComputeHoleSummary(const PatchPlace& patch) const
 {
     if (patch.level == 0)
@@ -88,7 +89,7 @@ void Heightmap::MarkHolesStale(const RectInt& cells)
 
 // --- Changing ---
 
-/// What is new is solid.
+/// Makes sure that there are holes to be set. All new cells are solid.
 void Heightmap::EnsureHoles()
 {
     const size_t cells = size_t(m_Resolution - 1);
@@ -162,7 +163,7 @@ void Heightmap::SyncHoles()
     m_Owner.AnnounceGroundChange({.flags = kHolesChanged, .holes = stale.area});
 }
 
-/// What was painted on the texture. The summaries aren't known yet.
+/// Reads what was painted on the texture. The summaries aren't known afterwards.
 void Heightmap::ReadPendingHoles(const RectInt& cells)
 {
     ReadbackHolesRegion(cells);

@@ -44,7 +44,7 @@ private:
 
 // --- One patch ---
 
-/// Between the corners of its 16 by 16 squares, the patch is bilinear.
+/// How far the patch is from the true heights at most. It is bilinear between the corners of its 16 by 16 squares.
 float Heightmap::ComputeMaximumHeightError(const PatchPlace& patch) const
 {
     if (patch.level == 0)
@@ -104,7 +104,8 @@ void Heightmap::UpdatePatchMinMax(const PatchPlace& patch)
 
 // --- Many ---
 
-/// Those that the samples lie in, or next to. Children come before their parents.
+/// Calls the function for all patches in which the samples lie, or next to which they lie. Children come before their
+/// parents.
 template <class Function>
 void Heightmap::ForEachTouchedPatch(const RectInt& samples, Function function) const
 {
@@ -197,7 +198,7 @@ void Heightmap::SyncHeightmap()
     m_Owner.AnnounceGroundChange({.flags = kHeightsChanged, .heights = stale.area});
 }
 
-/// What was painted on the texture. How far patches are from the truth isn't known yet.
+/// Reads what was painted on the texture. How far patches are from the truth isn't known afterwards.
 void Heightmap::ReadPendingHeights(const RectInt& samples)
 {
     ReadbackHeightmapRegion(samples);

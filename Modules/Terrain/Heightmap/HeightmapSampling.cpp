@@ -38,7 +38,7 @@ int16_t ToSample(float height)
     return sample > 0 ? int16_t(std::min(sample, float(Heightmap::kMaxHeight))) : 0; // NaN, too, is 0
 }
 
-/// From the heights around a sample, by their distance from it.
+/// Computes the normal from the heights around a sample, weighted by their distance from it.
 template <class Function>
 Vector3f GetSobelNormal(const Vector3f& scale, Function getHeight)
 {
@@ -137,7 +137,7 @@ void Heightmap::SetHeights(const RectInt& samples, const float* heights, bool de
 
 // --- Across borders ---
 
-/// Both terrains have the samples on the border.
+/// The height of a sample that may lie on a neighbour's terrain. Both terrains have the samples on their border.
 float Heightmap::GetHeightWithNeighbors(int32_t x, int32_t z, const TerrainRenderer* context) const
 {
     const Heightmap* heightmap = this;

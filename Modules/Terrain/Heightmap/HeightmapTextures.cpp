@@ -51,7 +51,7 @@ void Upload(Texture2D& source, RenderTexture& destination, Material& copy)
     DeleteObjectInternal(&source);
 }
 
-/// Into the same place of a square texture.
+/// Copies a part of the active target into the same place of a square texture.
 void CopyActiveTarget(const RectInt& from, RenderTexture& destination, int32_t x, int32_t y)
 {
     RenderTexture* source = RenderTexture::GetActive();
@@ -96,7 +96,7 @@ void ReadBack(RenderTexture& texture, const RectInt& rect, GraphicsFormat format
     DeleteObjectInternal(pixels);
 }
 
-/// What lies inside a square of that size.
+/// The part of the rectangle that lies inside a square of that size.
 RectInt Clip(const RectInt& rect, int32_t size)
 {
     const int32_t x = std::clamp(rect.x, 0, size), y = std::clamp(rect.y, 0, size);

@@ -18,19 +18,19 @@ struct SceneCullingParameters;
 class TerrainCulling
 {
 public:
-    /// Of active terrains. Chooses their patches.
+    /// Chooses the patches of active terrains.
     TerrainCulling(const SceneCullingParameters& parameters, const dynamic_array<Terrain*>& terrains);
     TerrainCulling(const TerrainCulling&) = delete;
     ~TerrainCulling();
 
     bool IsEmpty() const { return m_Terrains.empty(); }
 
-    /// Patches that are drawn together.
+    /// The nodes of the patches that are drawn together.
     SceneNodeList GetPatchNodes() const { return {m_PatchBounds.data(), m_PatchNodes.data(), m_PatchNodes.size()}; }
-    /// All else.
+    /// Adds the nodes of everything else.
     void AddNodeLists(dynamic_array<SceneNodeList>& lists) const;
 
-    /// Null when nothing is visible.
+    /// Makes the output of the cull. Null when nothing is visible.
     CustomCullingOutput* CreateOutput(const IndexSlice& visiblePatches) const;
     void AddShadowCasters(const IndexSlice& patches, std::span<const Plane> planes, RenderNodeQueue& nodes) const;
 

@@ -14,20 +14,21 @@ class TerrainData;
 class TerrainManager final : public TerrainModuleInterface
 {
 public:
-    /// Also there while the module doesn't run: then only terrains use it.
+    /// The manager is there even while the module doesn't run: then only terrains use it.
     static TerrainManager& Get();
 
     const dynamic_array<Terrain*>& GetActiveTerrains() const { return m_ActiveTerrains; }
     void AddTerrain(Terrain& terrain);
     void RemoveTerrain(Terrain& terrain);
 
-    /// Before cameras look the next time, scripts connect terrains that are neighbours.
+    /// Has scripts connect terrains that are neighbours, before cameras look the next time.
     void SetConnectivityDirty() { m_IsConnectivityDirty = true; }
 
-    /// Solid, if there are physics, and drawn with the usual material. Data may be null.
+    /// Makes a game object for a terrain. It is solid, if there are physics, and drawn with the usual material. The
+    /// data may be null.
     GameObject* CreateTerrainGameObject(TerrainData* data);
 
-    // TerrainModuleInterface
+    // These implement the TerrainModuleInterface.
     TerrainCulling* CreateCulling(const SceneCullingParameters& parameters) override;
     void DestroyCulling(TerrainCulling* culling) override;
     SceneNodeList GetTerrainNodes(TerrainCulling& culling) override;

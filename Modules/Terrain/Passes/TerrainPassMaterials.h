@@ -41,17 +41,17 @@ class TerrainPassMaterials
 public:
     static constexpr GraphicsFormat kNormalMapFormat = kFormatRGB10A2_UNorm;
 
-    /// Once a frame. Does little when nothing has changed.
+    /// Updates the materials, once a frame. It does little when nothing has changed.
     void Update(const Material* source, const SplatMaterials& splats, const TerrainNeighborhood& neighborhood,
                 TerrainData& data, bool drawInstanced);
-    /// The next update makes all anew: the terrain has another material.
+    /// Called when the terrain has another material. The next update makes everything anew.
     void Invalidate() { m_PassesVersion = m_BaseMapsVersion = 0; }
-    /// The ground has changed, here or around.
+    /// Called when the ground has changed, here or around.
     void InvalidateNormalMap() { m_IsNormalMapOld = true; }
 
     PatchMaterials GetPatchMaterials() const;
     bool IsInstanced() const { return m_IsInstanced; }
-    /// With holes, if the terrain has some. Null without base maps.
+    /// The material with holes, if the terrain has some. Null without base maps.
     Material* GetBaseMapMaterial() const;
     RenderTexture* GetNormalMap() const; ///< null unless it is instanced
 
@@ -72,14 +72,15 @@ private:
     PassMaterial m_BaseMap;
     uint32_t m_PassesVersion = 0; // those of the SplatMaterials
     uint32_t m_BaseMapsVersion = 0;
-    // The passes as patches take them.
+    // The passes in the form in which patches take them
     dynamic_array<PPtr<Material>> m_PlainList{kMemTerrain};
     dynamic_array<PPtr<Material>> m_HolesList{kMemTerrain};
 
     bool m_IsInstanced = false;
     const Texture* m_Heights = nullptr; // while it is updated, as the next one
     const Texture* m_Holes = nullptr;
-    // By their objects: the device gives the numbers of textures that are gone to new ones.
+    // These tell whether the textures are still the same. They are known by their objects: the device gives the numbers
+    // of textures that are gone to new ones.
     int32_t m_HeightsID = 0;
     int32_t m_HolesID = 0;
     OwnedObject<RenderTexture> m_NormalMap;

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-/// Patches that are drawn with the same materials: near ones have all layers, others the base map.
+/// The groups of patches that are drawn with the same materials: near ones have all layers, others the base map.
 enum PatchBucket : uint32_t
 {
     kPatchesFarAway = 1,
@@ -23,16 +23,16 @@ enum PatchBucket : uint32_t
 class PatchBatchLists
 {
 public:
-    /// Else there are no lists, and each patch is drawn by itself.
+    /// When this is false there are no lists, and each patch is drawn by itself.
     bool isEnabled = false;
 
     void Add(uint32_t bucket, const QuadTreeNode& patch);
     bool HasPatches(uint32_t bucket) const;
-    /// Who draws the bucket's patches. Without anybody, they don't count.
+    /// Chooses who draws the bucket's patches. Without a renderer, they don't count.
     void SetRenderer(uint32_t bucket, std::unique_ptr<QuadTreeBatchedNodeRenderer> renderer);
 
     uint32_t CountPatches() const;
-    /// Bucket by bucket, and there by their edges.
+    /// Writes a node for each patch, bucket by bucket, and there by their edges.
     void FillCullingNodes(SceneNode* nodes, AABB* bounds) const;
 
     /// Asks `isVisible(index, bounds)` for each patch, with its index among the culling nodes, and calls

@@ -11,7 +11,7 @@ namespace
 {
 using Index = uint16_t;
 
-/// Along an edge, between the corners: only every second vertex of the edge itself counts.
+/// The triangles along each edge, between its corners. Only every second vertex of the edge itself is used.
 constexpr Index kStrips[4][54] = {
     {35,  34,  52,  34,  68,  52,  68,  69,  52,  69,  68,  86,  68,  102, 86,  102, 103, 86,
      103, 102, 120, 102, 136, 120, 136, 137, 120, 137, 136, 154, 136, 170, 154, 170, 171, 154,

@@ -17,9 +17,10 @@ enum PatchEdge : uint32_t
     kAllPatchEdges = 15
 };
 
-/// Triangles out of the 17 by 17 vertices of any patch. There are 16 such lists, which live as long as the process. For
-/// the main thread; others may read them.
+/// The indices of triangles between the 17 by 17 vertices of any patch. There are 16 such lists, which live as long as
+/// the process. The main thread calls this; others may read the lists.
 std::span<const uint16_t> GetPatchIndices(uint32_t edges);
 
-/// Those of a patch of the finest level, but for holes. Without any solid cell, the list stays as it is.
+/// Makes the indices of a patch of the finest level, with its holes left out. Without any solid cell, the list stays as
+/// it is.
 void BuildPatchIndicesWithHoles(int32_t x, int32_t y, const Heightmap& heightmap, dynamic_array<uint16_t>& indices);

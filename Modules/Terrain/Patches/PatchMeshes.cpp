@@ -8,7 +8,7 @@
 
 constexpr uint32_t kVertexCount = PatchTree::kSamples * PatchTree::kSamples;
 
-/// Of a patch of the finest level.
+/// The triangles of a patch of the finest level, without its holes.
 static std::span<const uint16_t> GetSolidIndices(const Heightmap& heightmap, const PatchPlace& patch,
                                                  dynamic_array<uint16_t>& memory)
 {

@@ -39,7 +39,8 @@ void TerrainRenderer::RenderPatches(const PatchRenderSettings& settings, PatchBa
     }
 }
 
-/// What was drawn in the last frame, and isn't now, gives its buffers back.
+/// Emits the patches that are to be drawn. Those that were drawn in the last frame, and aren't now, give their buffers
+/// back.
 void TerrainRenderer::EmitPatches(QuadTreeNode& patch, const PatchRenderSettings& settings, PatchBatchLists& batches)
 {
     const QuadTreeNode::State previousState = std::exchange(patch.previousState, patch.state);

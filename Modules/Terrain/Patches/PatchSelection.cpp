@@ -7,7 +7,7 @@
 
 // --- Finding patches ---
 
-/// One step beyond the grid lie the neighbours' patches. Corners are reached by way of the sides.
+/// Finds a patch. One step beyond the grid lie the neighbours' patches, and corners are reached by way of the sides.
 TerrainRenderer::FoundPatch TerrainRenderer::GetPatch(PatchPlace place)
 {
     TerrainRenderer* renderer = this;
@@ -91,7 +91,7 @@ void TerrainRenderer::SelectPatches(const LODParameters& view, int32_t finestLev
     Select(m_Patches.back());
 }
 
-/// On the screen.
+/// Whether the patch's error is small enough on the screen.
 bool TerrainRenderer::IsFineEnough(const QuadTreeNode& patch) const
 {
     if (patch.place.level == m_FinestLevel)
@@ -117,7 +117,7 @@ void TerrainRenderer::Select(QuadTreeNode& patch)
     ClearBelow(patch);
 }
 
-/// Below a patch that isn't drawn, none is.
+/// Marks all patches below one as not drawn. Below a patch that isn't drawn, none is.
 void TerrainRenderer::ClearBelow(const QuadTreeNode& patch)
 {
     if (patch.place.level == 0)
@@ -158,7 +158,8 @@ void TerrainRenderer::RestrictLevels(QuadTreeNode& patch)
     }
 }
 
-/// So that the patch itself is drawn. Where there is nothing but holes, none is, and nothing happens.
+/// Splits the patch above, so that this one is drawn itself. Nothing happens where there are only holes, since no patch
+/// is drawn there.
 void TerrainRenderer::SplitParent(const QuadTreeNode& patch)
 {
     const FoundPatch found = GetParentPatch(patch);

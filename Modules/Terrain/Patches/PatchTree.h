@@ -26,7 +26,7 @@ public:
 
     constexpr int32_t GetLastLevel() const { return m_LastLevel; }
     constexpr PatchPlace GetRoot() const { return {0, 0, m_LastLevel}; }
-    /// Patches along each side.
+    /// The number of patches along each side.
     constexpr int32_t GetSide(int32_t level) const { return 1 << (m_LastLevel - level); }
     constexpr int32_t GetCount() const { return GetFirst(m_LastLevel) + 1; }
     constexpr int32_t GetIndex(const PatchPlace& patch) const
@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    /// The sum of the powers of 4 for the finer levels.
+    /// The number of patches in all finer levels.
     constexpr int32_t GetFirst(int32_t level) const
     {
         return int32_t(((int64_t(4) << 2 * m_LastLevel) - (int64_t(4) << 2 * (m_LastLevel - level))) / 3);

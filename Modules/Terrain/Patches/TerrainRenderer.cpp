@@ -13,7 +13,7 @@
 
 namespace
 {
-/// As it is read by the device.
+/// A vertex in the layout that the device reads.
 struct PatchVertex
 {
     Vector3f position;

@@ -18,7 +18,7 @@ class TerrainPatchGeometry;
 class VertexFormat;
 struct LODParameters;
 
-/// A patch of one level, as one camera sees it.
+/// A patch of one level in the state that one camera sees.
 struct QuadTreeNode
 {
     enum State : uint8_t
@@ -46,7 +46,7 @@ struct QuadTreeNode
 /// Materials for the patches of a terrain.
 struct PatchMaterials
 {
-    /// What draws patches without holes, then those with some.
+    /// Draws patches without holes, and then those with some.
     struct
     {
         std::span<const PPtr<Material>> splats; ///< the first, and others that add to it
@@ -77,7 +77,7 @@ struct PatchRenderSettings
 class TerrainRenderer final : public SharedObject
 {
 public:
-    /// The shared geometry is that of the terrain, for drawing many patches at once. May be null.
+    /// Makes a renderer. The shared geometry is that of the terrain, for drawing many patches at once. It may be null.
     TerrainRenderer(int32_t terrainDataID, TerrainPatchGeometry* sharedGeometry, const Vector3f& position);
 
     // --- What it shows ---
@@ -85,11 +85,11 @@ public:
     TerrainData* GetTerrainData() const;
     const Vector3f& GetPosition() const { return m_Position; }
     void SetPosition(const Vector3f& position);
-    /// Heights or the resolution have changed.
+    /// Called when heights or the resolution have changed.
     void ReloadPatchTable();
-    /// So have holes, or heights whose errors aren't known yet.
+    /// Called when there are other holes than before, or heights whose errors aren't known yet.
     void RefreshPatchErrorsAndHoles();
-    /// So have heights behind the border, which the normals there depend on.
+    /// Called when there are other heights behind the border, which the normals there depend on.
     void RefreshBorder();
     void ReleaseGfxResources();
 
@@ -100,7 +100,7 @@ public:
 
     // --- Which patches are drawn ---
 
-    /// Nearer than the distance, patches get all layers.
+    /// Selects the patches that are drawn. Those that are nearer than the distance get all layers.
     void SelectPatches(const LODParameters& view, int32_t finestLevel, float pixelError, float nearDistance);
     struct Neighbors
     {
@@ -111,7 +111,7 @@ public:
     };
     void SetNeighbors(const Neighbors& neighbors) { m_Neighbors = neighbors; }
     const Neighbors& GetNeighbors() const { return m_Neighbors; }
-    /// Splits patches that are more than twice as large as those next to them, also of neighbours.
+    /// Splits patches that are more than twice as large as those next to them, including those of neighbours.
     void EnforceLevelRestriction();
 
     const dynamic_array<QuadTreeNode>& GetPatches() const { return m_Patches; } ///< as PatchTree has them
@@ -119,17 +119,18 @@ public:
 
     // --- Drawing them ---
 
-    /// Adds renderers, or else fills the lists, if they are in use.
+    /// Adds a renderer for each patch, or fills the lists, if they are in use.
     void RenderPatches(const PatchRenderSettings& settings, PatchBatchLists& batches);
-    /// Before a patch is drawn.
+    /// Called before a patch is drawn.
     void PreparePatchBuffers(QuadTreeNode& patch);
     const VertexFormat& GetVertexFormat();
 
     // --- The ground as geometry: one piece for each patch of the finest level, without holes ---
 
-    /// Named after the terrain data. They belong to the caller.
+    /// Makes meshes of all patches, named after the terrain data. They belong to the caller.
     void CreatePatchMeshes(dynamic_array<Mesh*>& meshes);
-    /// Positions only, local, where the box is. The caller gets the references.
+    /// Collects meshes that have nothing but positions, which are local, for all patches that reach into the box. The
+    /// caller gets the references.
     void CollectPatchMeshData(dynamic_array<SharedMeshData*>& meshes, const AABB& worldBox);
 
 private:
@@ -184,14 +185,15 @@ private:
     int32_t m_Levels = 0;
     dynamic_array<QuadTreeNode> m_Patches;
 
-    // Of the last selection
+    // The results of the last selection
     Vector3f m_CameraPosition = Vector3f::kZero;
     int32_t m_FinestLevel = 0;
     float m_RefinementFactor = 0; // the error that is allowed; or, in perspective, the distance for each metre of error
     float m_NearTerm = 0;         // the near distance, squared; or pixels for each metre
     bool m_IsOrthographic = false;
 
-    /// Vertex buffers that no patch has any more, from the oldest on. The next frame may use them again.
+    /// A vertex buffer that no patch has any more. The list begins with the oldest one. The next frame may use them
+    /// again.
     struct RetiredBuffer
     {
         int64_t frame;

@@ -196,7 +196,7 @@ void SplatDatabase::SetAlphamaps(const RectInt& texels, const float* weights)
     OnAlphamapsPainted(texels);
 }
 
-/// What is in memory counts now.
+/// Called when somebody has painted. From now on, the pixels in memory count.
 void SplatDatabase::OnAlphamapsPainted(const RectInt& texels)
 {
     MarkAllSplatMaterialsDirty();
@@ -241,7 +241,7 @@ void SplatDatabase::ClearAlphamapDirtyRegion(int32_t texture)
     }
 }
 
-/// Into the pixels that the texture has in memory.
+/// Reads a region back into the pixels that the texture has in memory.
 static void ReadBack(Texture2D& texture, const RectInt& region)
 {
     Material* const copy = GetBlitMaterial(kBlitMaterialCopy);

@@ -17,14 +17,14 @@ struct TerrainLayerProperties
     FastPropertyName diffuseHasAlpha, layerHasMask;
 };
 
-/// What terrain shaders call their properties and tags, looked up once. Main thread only.
+/// The names of terrain shaders' properties and tags, looked up once. Main thread only.
 class BaseMapGenPropertyCache
 {
 public:
     BaseMapGenPropertyCache();
 
-    /// How many layers a shader takes at once, by its tag "SplatCount": a multiple of 4, 4 without a shader or a tag.
-    /// Then there are names for as many.
+    /// Returns how many layers a shader takes at once, by its tag "SplatCount", and makes sure that there are names for
+    /// as many. It is a multiple of 4, and 4 without a shader or a tag.
     uint32_t EnsureLayerCount(const Shader* shader);
 
     const FastPropertyName control{"_Control"};

@@ -63,7 +63,8 @@ SplatDatabase::Sources SplatDatabase::GetSources() const
     return sources;
 }
 
-/// Of what it looks like, but for what scripts have set and no file would have.
+/// The hash of all that decides how the material looks. It leaves out values that scripts have set and that no file
+/// would have.
 static uint32_t ComputeMaterialHash(const Material* material)
 {
     if (!material)

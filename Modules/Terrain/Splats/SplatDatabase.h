@@ -8,7 +8,7 @@
 
 class TerrainData;
 
-/// What terrains had instead of layers. Scripts may still ask for them.
+/// The textures that terrains had instead of layers. Scripts may still ask for them.
 struct SplatPrototype
 {
     static const char* GetTypeString() { return "SplatPrototype"; }
@@ -23,7 +23,7 @@ struct SplatPrototype
     float smoothness = 0;
 };
 
-/// What terrains with the same layers or materials need to work out only once, while one camera is culled.
+/// Results that terrains with the same layers or materials share, while one camera is culled.
 struct SplatUpdateCache
 {
     struct MaterialState
@@ -59,21 +59,21 @@ public:
 
     const dynamic_array<PPtr<TerrainLayer>>& GetTerrainLayers() const { return m_TerrainLayers; }
     void SetTerrainLayers(std::span<const PPtr<TerrainLayer>> layers);
-    /// Layers have taken their place: the terrain stays as it is.
+    /// Does nothing but to tell of a change, since layers have taken the place of these.
     void SetSplatPrototypes(std::span<const SplatPrototype>) { OnLayersChanged(); }
 
     // --- Alphamaps. Scripts hear of changes, and may do anything then. ---
 
     const dynamic_array<PPtr<Texture2D>>& GetAlphaTextures() const { return m_AlphaTextures; }
-    /// One that is not there is as if all the ground had the first layer.
+    /// The texture with the weights of four layers. Without it, all the ground has the first layer.
     Texture2D* GetAlphamapTexture(uint32_t index) const;
     int32_t GetAlphamapResolution() const { return m_AlphamapResolution; }
-    /// Everything gets the first layer.
+    /// Changes the resolution. Everything gets the first layer then.
     void SetAlphamapResolution(int32_t resolution);
     int32_t GetBaseMapResolution() const { return m_BaseMapResolution; }
     void SetBaseMapResolution(int32_t resolution);
 
-    /// A number for each layer and texel, row after row.
+    /// Reads the weights: a number for each layer and texel, row after row.
     void GetAlphamaps(const RectInt& texels, float* weights) const;
     void SetAlphamaps(const RectInt& texels, const float* weights);
 
@@ -82,17 +82,17 @@ public:
     void MarkAlphamapDirtyRegion(int32_t texture, const RectInt& texels);
     void ClearAlphamapDirtyRegion(int32_t texture);
     void SyncAlphamaps();
-    /// Until then base maps are old.
+    /// Whether base maps are old until the next sync.
     bool IsAwaitingSync() const { return m_DirtyTextures != 0; }
 
     // --- Materials of terrains: null counts as one ---
 
     void AddSplatMaterial(const Material* material);
     void ReleaseSplatMaterial(int32_t materialID);
-    /// Null unless somebody has added it.
+    /// The materials for a terrain's material. Null unless somebody has added them.
     const SplatMaterials* FindSplatMaterial(int32_t materialID) const;
     void MarkAllSplatMaterialsDirty();
-    /// Before they are drawn with: takes notice of all changes.
+    /// Takes notice of all changes. Called before terrains are drawn with them.
     void UpdateSplatMaterials(SplatUpdateCache& cache);
 
 private:
@@ -105,7 +105,7 @@ private:
         std::unique_ptr<SplatMaterials> materials;
     };
 
-    /// What SplatMaterials read.
+    /// The data that SplatMaterials read.
     struct Sources
     {
         dynamic_array<TerrainLayer*> layers{kMemTempAlloc};

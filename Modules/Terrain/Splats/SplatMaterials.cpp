@@ -103,7 +103,7 @@ void SplatMaterials::UpdatePasses(const Paint& paint)
     ++m_PassesVersion;
 }
 
-/// As shaders that work with linear colours want it.
+/// A colour's channel in the colour space in which shaders work.
 static float GetActiveChannel(float channel)
 {
     return GetActiveColorSpace() == kLinearColorSpace ? GammaToLinearSpace(channel) : channel;

@@ -16,7 +16,7 @@ class Shader;
 class TerrainLayer;
 class Texture2D;
 
-/// What draws the ground, found by the shader of the terrain's material.
+/// The shaders that draw the ground, found by the shader of the terrain's material.
 struct TerrainShaderSet
 {
     PPtr<Shader> main;       ///< the first layers
@@ -42,9 +42,9 @@ public:
     SplatMaterials() = default;
     SplatMaterials(const SplatMaterials&) = delete;
 
-    /// Null: the error shader's.
+    /// Finds the shaders for a material. Without one, they are those of the error shader.
     static TerrainShaderSet FindShaders(const Material* material);
-    /// Also when the shaders have changed: then all is to be made anew.
+    /// Sets the shaders. Called at first, and when they have changed: then all is made anew.
     void Setup(const TerrainShaderSet& shaders);
     const TerrainShaderSet& GetShaders() const { return m_Shaders; }
 
@@ -56,7 +56,7 @@ public:
         Vector2f terrainSize;
     };
     void UpdatePasses(const Paint& paint);
-    /// Without `force` only those that are missing.
+    /// Makes all base maps, or without `force` only those that are missing.
     void GenerateBaseMaps(const Material* material, int32_t resolution, bool force);
 
     struct Pass
@@ -66,12 +66,12 @@ public:
         bool hasNormalMaps = false;
         bool hasMaskMaps = false;
 
-        /// Chooses the material's variant for so many and such layers.
+        /// Chooses the variant of the material for its number and kind of layers.
         void SetKeywords(Material& material) const;
     };
     const dynamic_array<Pass>& GetPasses() const { return m_Passes; }
     uint32_t GetPassesVersion() const { return m_PassesVersion; }
-    /// Null when there are no base maps.
+    /// The properties of the base maps. Null when there are none.
     const ShaderPropertySheet* GetBaseMapProperties() const { return m_BaseMapProperties.get(); }
     uint32_t GetBaseMapsVersion() const { return m_BaseMapsVersion; }
 
@@ -101,5 +101,5 @@ private:
     bool m_DrawsWithMainTex = false; ///< the passes read the base map of that name, too
 };
 
-/// Those that the material has besides stay.
+/// Sets these properties of the material. All others stay.
 void SetMaterialProperties(Material& material, const ShaderPropertySheet& properties);

@@ -18,7 +18,8 @@ class TerrainLayer : public NamedObject
 public:
     using NamedObject::NamedObject;
 
-    /// Of all but the name, so that equal layers are known. With `includesTextureState`, textures must also look alike.
+    /// The hash of all but the name, so that equal layers are known. With `includesTextureState`, textures must also
+    /// look alike.
     uint32_t ComputeContentHash(bool includesTextureState) const;
 
     PPtr<Texture2D> m_DiffuseTexture;
@@ -30,12 +31,12 @@ public:
     float m_Metallic = 0;
     float m_Smoothness = 0;
     float m_NormalScale = 1;
-    // What 0 and 1 in the textures' channels stand for.
+    // The values that 0 and 1 in the textures' channels stand for.
     Vector4f m_DiffuseRemapMin = {0, 0, 0, 0};
     Vector4f m_DiffuseRemapMax = {1, 1, 1, 1};
     Vector4f m_MaskMapRemapMin = {0, 0, 0, 0};
     Vector4f m_MaskMapRemapMax = {1, 1, 1, 1};
 };
 
-/// For scripts.
+/// Binds the calls of scripts.
 void BindTerrainLayerCalls();

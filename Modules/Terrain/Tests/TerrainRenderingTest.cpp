@@ -114,7 +114,7 @@ struct TerrainPictures : TerrainScene
                 EXPECT_NEAR(ShowSlope(rise, true, layerCount).g, ShowSlope(rise, false, layerCount).g, 3);
             }
     }
-    /// Where there is no ground.
+    /// Counts the pixels where there is no ground.
     int CountGaps() { return int(std::ranges::count(TakePixels(), ColorRGBA32(255, 0, 255, 255))); }
 };
 

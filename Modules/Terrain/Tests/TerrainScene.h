@@ -86,7 +86,7 @@ struct TerrainScene : RenderingSystem, TestScripts
         return terrain;
     }
 
-    /// Where effects read how surfaces are turned, each is as far away as where they read depth alone.
+    /// Effects that read how surfaces are turned must see each as far away as those that read depth alone.
     void ExpectEffectsToKnowAll()
     {
         camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureDepthNormals);

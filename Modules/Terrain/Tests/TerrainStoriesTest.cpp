@@ -44,7 +44,7 @@ void Connect(const Terrains& terrains, bool areNeighbours)
 
 struct TerrainStoriesTest : testing::Test, TerrainScene
 {
-    /// What there is to be seen, and to stand on.
+    /// The terrain as it is to be seen, and to stand on.
     struct Impression
     {
         std::vector<ColorRGBA32> pixels;
@@ -97,7 +97,7 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
 
     using TerrainScene::Look;
     Impression Look();
-    /// Of the present target.
+    /// Reads the pixels of the active target.
     std::vector<ColorRGBA32> ReadPixels() const;
     std::string Compare(const Impression& before, const char* way);
     std::string CompareCameras(const Impression& before);
@@ -594,7 +594,7 @@ std::string TerrainStoriesTest::ComparePipelines()
     return "";
 }
 
-/// The same, made of what can be asked for.
+/// Makes the same terrain data anew, from all that one can ask the old ones for.
 TerrainData& BuildDataAnew(const TerrainData& old)
 {
     const Heightmap& before = old.GetHeightmap();

@@ -33,7 +33,7 @@ TEST(SpeedTreeWindTest, ChangesTakeTheirTime)
     EXPECT_EQ(getVector().x, -1);
     EXPECT_NEAR(getVector().w, 0.5F, 1e-5F);
     EXPECT_TRUE(wind.IsTransitioning());
-    wind.SetLastAdvanceTime(60); // nobody has seen it meanwhile
+    wind.SetLastAdvanceTime(60);                 // nobody has seen it meanwhile
     wind.SetStrengthAndDirection({-1, 0, 0}, 1); // nothing new
     wind.Advance(60);
     EXPECT_NEAR(getVector().w, 0.5F, 1e-5F);
@@ -68,7 +68,7 @@ struct TreeWindTest : testing::Test, TerrainScene
         renderer.SetMaterial(material->GetInstanceID(), 0);
         return renderer;
     }
-    /// Some camera sees it.
+    /// Tells the renderer that a camera sees it, and returns its properties.
     static const ShaderPropertySheet* Show(Renderer& renderer)
     {
         renderer.SendMessage(kOnBecameVisible, {});

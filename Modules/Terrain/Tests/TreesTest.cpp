@@ -154,7 +154,7 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// Also where they turn into pictures.
+/// This also holds for trees that turn into pictures.
 TEST_F(TreesTest, StandStillFromTheFirstPictureOn)
 {
     Plant({&MakePrefab(MakeBark(shader))});
@@ -206,7 +206,7 @@ TEST_F(TreesTest, LampsShineOnTreesNearby)
     EXPECT_GT(window.GetPicture().CountDifferences(dark), 1000U);
 }
 
-/// Without a step of the camera.
+/// The camera doesn't move meanwhile.
 TEST_F(TreesTest, PicturesFarAwaySeeTheSunSet)
 {
     terrain.GetSettings().treeBillboardDistance = 0;

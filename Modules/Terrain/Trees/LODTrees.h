@@ -15,8 +15,8 @@ struct TreeInstance;
 struct TreePlace;
 struct TreeView;
 
-/// The trees whose prefabs have an LOD group: a renderer for each renderer of the prefab, at the place of each tree.
-/// Those of a tree sway together.
+/// Draws the trees whose prefabs have an LOD group, with a renderer for each renderer of the prefab at the place of
+/// each tree. The renderers of a tree sway together.
 class LODTrees
 {
 public:
@@ -25,13 +25,13 @@ public:
     ~LODTrees();
 
     SceneNodeList GetNodes() const { return {m_Bounds.data(), m_Nodes.data(), m_Nodes.size()}; }
-    /// Before they are culled.
+    /// Prepares the renderers. Called before they are culled.
     void Prepare(const TreeView& view);
 
 private:
     friend class LODTreeRenderer;
 
-    /// A renderer of a prefab.
+    /// One of the renderers of a prefab.
     struct Part
     {
         PPtr<Renderer> renderer;
@@ -45,7 +45,7 @@ private:
         PPtr<SpeedTreeWindAsset> wind;
     };
 
-    /// Of a tree that moves.
+    /// The wind in a tree that moves.
     struct Wind
     {
         Wind() = default;
@@ -76,7 +76,7 @@ private:
     LODGroupManager m_Groups{kMemTerrain};
     std::unique_ptr<Prototype[]> m_Prototypes;
 
-    // As the terrain has them
+    // The settings that the terrain had last
     uint32_t m_Layer = ~0U;
     bool m_PreservesPrototypeLayers = false;
     int32_t m_FirstLightProbe = -1;

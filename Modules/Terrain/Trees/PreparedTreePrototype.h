@@ -20,10 +20,10 @@ enum PreparedTreeKind : uint32_t
     kTreeLODGroup,
 };
 
-/// A kind of tree, as those need it who draw it.
+/// A kind of tree in the form in which it is drawn.
 struct PreparedTreePrototype
 {
-    /// For each material of a single mesh. The copies are ours.
+    /// A material of a single mesh. The copies are ours.
     struct MaterialSlot
     {
         PPtr<Material> meshMaterial;
@@ -32,7 +32,7 @@ struct PreparedTreePrototype
         float halfOverCutoff = 1; ///< half, by the alpha below which nothing is drawn
     };
 
-    /// Where an instance at that place stands. Single meshes don't turn.
+    /// The matrix of an instance at that place. Single meshes don't turn.
     Matrix4x4f GetInstanceMatrix(const Vector3f& position, const TreeInstance& tree) const;
     Matrix4x4f GetUnrotatedInstanceMatrix(const Vector3f& position, const TreeInstance& tree) const;
 
@@ -42,11 +42,11 @@ struct PreparedTreePrototype
     AABB bounds = AABB::kZero;       ///< of the prefab with its scale
     Vector3f scale = Vector3f::kOne; ///< the prefab's
 
-    // Of a LOD group
+    // Only for trees with an LOD group
     PPtr<LODGroup> lodGroup;
     PPtr<BillboardRenderer> billboardRenderer; ///< its last level, if it has one
 
-    // Of a single mesh; sizes are those of the mesh itself
+    // Only for trees of a single mesh. Sizes are those of the mesh itself
     PPtr<Mesh> mesh;
     dynamic_array<MaterialSlot> materials;
     float meshHeight = 1;

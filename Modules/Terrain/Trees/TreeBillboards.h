@@ -11,15 +11,15 @@ class TerrainData;
 class TreeImposter;
 struct SceneCullingParameters;
 
-/// The trees of single meshes, in groups of neighbours. A group that is far away is drawn as one mesh of billboards,
-/// which stays as long as the group is in sight.
+/// Draws the trees of single meshes, in groups of neighbours. A group that is far away is drawn as one mesh of
+/// billboards, which stays as long as the group is in sight.
 class TreeBillboards
 {
 public:
     TreeBillboards(const TerrainData& data, const Vector3f& terrainPosition);
 
     bool IsEmpty() const { return m_Nodes.empty(); }
-    /// The tree looks different, or is of another size. False when it is none of these.
+    /// Called when a tree looks different, or is of another size. Returns false when it is none of these trees.
     bool UpdateTree(uint32_t tree, const TerrainData& data);
 
     struct TreeInSight
@@ -33,7 +33,7 @@ public:
         dynamic_array<TreeInSight> billboards{kMemTempAlloc}; ///< the farthest first
         dynamic_array<Mesh*> groups{kMemTempAlloc};
     };
-    /// How far trees are drawn: those in between are both.
+    /// The distances at which trees are meshes and pictures. Those in between are both.
     struct Ranges
     {
         float billboardStart;
@@ -43,7 +43,7 @@ public:
     void Cull(const SceneCullingParameters& parameters, const Ranges& ranges, const TreeImposter& imposter,
               const TerrainData& data, InSight& found);
 
-    /// A square for each tree, in this order.
+    /// Makes a square for each tree, in this order.
     void BuildMesh(Mesh& mesh, std::span<const uint32_t> trees, const TreeImposter& imposter,
                    const TerrainData& data) const;
 

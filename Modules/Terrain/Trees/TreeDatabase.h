@@ -11,7 +11,7 @@
 class TerrainData;
 class Vector2f;
 
-/// A tree of a terrain. Scripts have the same.
+/// A tree of a terrain. Scripts have the same struct.
 struct TreeInstance
 {
     static const char* GetTypeString() { return "TreeInstance"; }
@@ -29,7 +29,7 @@ struct TreeInstance
 };
 static_assert(sizeof(TreeInstance) == 40);
 
-/// A kind of tree, as scripts choose it.
+/// A kind of tree in the form in which scripts choose it.
 struct TreePrototype
 {
     static const char* GetTypeString() { return "TreePrototype"; }
@@ -41,7 +41,8 @@ struct TreePrototype
     int32_t navMeshLod = INT32_MAX;
 };
 
-/// Whether trees of this kind can be drawn. Says why not; a message may also come with true.
+/// Whether trees of this kind can be drawn. If they can't, the message says why; there may also be a message when they
+/// can.
 bool ValidateTreePrototype(const TreePrototype& prototype, core::string& message);
 
 /// The trees of a terrain, and their kinds. Trees stand on the ground, and not over holes: those that would, go.
@@ -55,35 +56,37 @@ struct TreeDatabase
 {
     explicit TreeDatabase(TerrainData& owner) : m_Owner(owner) {}
 
-    /// Stored among the details of the terrain, without a record of its own.
+    /// Transfers the trees, which are stored among the details of the terrain, without a record of their own.
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
     // --- Trees ---
 
-    /// False over a hole, and for a kind that there isn't.
+    /// Adds a tree. Returns false over a hole, and for a kind that doesn't exist.
     bool AddTree(const TreeInstance& tree);
-    /// Of one kind, or with -1 of all. Place and radius go from 0 to 1, over the terrain. Returns how many.
+    /// Removes trees of one kind, or with -1 of all kinds. Place and radius go from 0 to 1, over the terrain. Returns
+    /// how many there were.
     int32_t RemoveTrees(const Vector2f& center, float radius, int32_t prototypeIndex);
     void SetTreeInstances(std::span<const TreeInstance> trees, bool snapsToHeightmap);
-    /// Another tree of the same kind at the same place. Null, or why it is refused. The index must be valid.
+    /// Replaces a tree by another one of the same kind at the same place. Returns null, or the reason for a refusal.
+    /// The index must be valid.
     const char* SetTreeInstance(int32_t index, const TreeInstance& tree);
 
-    /// Removes trees that can't be: they stand over holes, or are of no kind.
+    /// Removes invalid trees: those over holes, and those of no kind.
     void ValidateTrees();
-    /// The ground has changed. False: there are no trees where it has.
+    /// Called when the ground has changed. Returns false when there are no trees in that place.
     bool SnapTreesToHeightmap();
 
     // --- Their kinds ---
 
     void SetPrototypes(const dynamic_array<TreePrototype>& prototypes);
     void RemoveTreePrototype(int32_t index); ///< games can't
-    /// Prefabs may have changed.
+    /// Called when prefabs may have changed.
     void RefreshPrototypes();
-    /// For a head-mounted display, trees are others: once it is put on or taken off, they are made ready anew.
+    /// Makes the trees ready anew when a head-mounted display has been put on or taken off: there they are others.
     void FollowDisplay();
     void DestroyMaterialCopies();
-    /// When the data was stored, the scales of prefabs didn't count. Whether that makes a difference.
+    /// Whether the scales of prefabs would make a difference. They didn't count when the data was stored.
     bool NeedUpgradeScaledTreePrototypes() const;
     void UpgradeScaledTreePrototype();
 

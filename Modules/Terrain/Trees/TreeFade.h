@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-/// Where trees of a single mesh turn into pictures: either they become flat, or they dissolve over pictures that are
-/// there already.
+/// The way in which trees of a single mesh turn into pictures: either they become flat, or they dissolve over pictures
+/// that are there already.
 struct TreeFade
 {
     TreeFade(float treeDistance, float billboardDistance, float crossFadeLength)
@@ -16,7 +16,7 @@ struct TreeFade
     }
 
     float GetEnd() const { return start + length; }
-    /// From 1 to 0: how much of a mesh it is still.
+    /// How much the tree is still a mesh, from 1 to 0.
     float GetSolidity(float distance) const
     {
         constexpr float kNone = 1e-6F;
@@ -24,7 +24,7 @@ struct TreeFade
         return (3 - 2 * t) * t * t;
     }
 
-    /// From 1 to 0: how much of it is left when it dissolves.
+    /// How much is left of a mesh that dissolves, from 1 to 0.
     float GetOpacity(float distance) const
     {
         return length > 0 ? std::clamp((GetEnd() - distance) / length, 0.0F, 1.0F) : 1;
@@ -34,5 +34,6 @@ struct TreeFade
     float length;
 };
 
-/// How the wind bends a tree about its foot. Also gives the wind: see WindModuleInterface::ComputeWindForce.
+/// Computes the matrix by which the wind bends a tree about its foot. Also gives the wind: see
+/// WindModuleInterface::ComputeWindForce.
 Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& position, Vector4f& wind);

@@ -118,7 +118,7 @@ float GetTreeSteepness(const Vector3f& forward)
     return std::max((3 - 2 * t) * t * t, 0.1F);
 }
 
-/// Around the circle.
+/// The angle between two directions, the shorter way round the circle.
 static float GetTurn(float a, float b)
 {
     return std::fabs(std::remainder(a - b, 2 * std::numbers::pi_v<float>));
@@ -149,7 +149,8 @@ bool TreeImposter::IsUpToDate(float pitch, float yaw, const TreeLight& light) co
     return GetTurn(pitch, m_Pitch) < kTenthOfDegree && GetTurn(yaw, m_Yaw) < kTenthOfDegree;
 }
 
-/// For trees whose own shaders draw their pictures, too: the sun shines alone. Fog is for those who show the pictures.
+/// Sets up the light in which trees draw their own pictures: nothing but the sun shines. Fog comes later, when the
+/// pictures are shown.
 static void SetupLight(GfxDevice& device, const TreeLight& light)
 {
     GetRenderSettings().SetupAmbient();
@@ -214,7 +215,7 @@ void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, co
     device.SetUserBackfaceMode(isMirrored);
 }
 
-/// Others are for shadows, for each lamp and the like.
+/// Whether a pass belongs to the tree's picture. Other passes draw shadows, the light of single lamps and the like.
 static bool IsForPictures(const ShaderPass& pass)
 {
     const ShaderLightMode mode = pass.GetLightMode();

@@ -16,18 +16,18 @@ struct PreparedTreePrototype;
 struct TreeInstance;
 enum GraphicsFormat : int32_t;
 
-/// By its name. Complains, and takes "Diffuse", when the game lacks it.
+/// Finds a shader by its name. When the game lacks it, it logs a complaint, and takes "Diffuse".
 Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint);
 
-/// From 0.1 to 1: how far a camera that looks in this direction looks along the trunks.
+/// How much a camera with this direction looks along the trunks, from 0.1 to 1.
 float GetTreeSteepness(const Vector3f& forward);
 
-/// What shines on trees: up to four lights that come from afar, and what comes from everywhere.
+/// The light on trees: up to four lights that come from afar, and the light that comes from everywhere.
 struct TreeLight
 {
     static constexpr size_t kMostLights = 4;
 
-    /// As far as one could see it.
+    /// Whether trees look the same in another light.
     bool IsLike(const TreeLight& other) const;
 
     Vector4f directions[kMostLights] = {}; ///< to the lights
@@ -50,10 +50,10 @@ public:
     RenderTexture* GetTexture() const;
     RenderTexture* GetNormals() const; ///< null: the trees have light on them
     const Rectf& GetPicture(size_t prototype) const { return m_Pictures[prototype]; }
-    /// In the colours that the device computes with.
+    /// The colour of the tree, in the colour space of the device.
     static ColorRGBAf GetTreeColor(const TreeInstance& tree);
 
-    // When they were drawn
+    // These are as of the last drawing.
     float GetPitch() const { return m_Pitch; } ///< down, in radians
     const Quaternionf& GetRotation() const { return m_Rotation; }
 

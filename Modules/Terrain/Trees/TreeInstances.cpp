@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-/// What is no number counts as 0.
+/// Moves a position into the terrain. Invalid numbers count as 0.
 static void ClampToTerrain(Vector3f& position)
 {
     for (int i = 0; i < 3; ++i)

@@ -2,7 +2,7 @@
 
 #include "Modules/Terrain/TerrainData.h"
 
-/// A tree in the world.
+/// The place and size of a tree in the world.
 struct TreePlace
 {
     TreePlace(const TerrainData& data, const Vector3f& terrainPosition, const TreeInstance& tree)

@@ -53,7 +53,7 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
 {
 }
 
-/// With the first lights that come from afar. The shaders of trees get them, too.
+/// Hands the first directional lights to the shaders of trees, and returns them.
 static TreeLight SetTreeLights(uint32_t layer)
 {
     TreeLight result;
@@ -73,7 +73,7 @@ static TreeLight SetTreeLights(uint32_t layer)
     return result;
 }
 
-/// Which way the camera looks, whatever its projection.
+/// The direction in which the camera looks, whatever its projection.
 static Vector3f GetForward(const Matrix4x4f& worldToClip)
 {
     return NormalizeSafe({worldToClip.Get(2, 0), worldToClip.Get(2, 1), worldToClip.Get(2, 2)}, Vector3f::kZAxis);

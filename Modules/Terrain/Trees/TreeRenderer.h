@@ -11,7 +11,7 @@ class Material;
 struct SceneCullingParameters;
 struct TreeFade;
 
-/// How one cull wants the trees of a terrain.
+/// The settings of one cull for the trees of a terrain.
 struct TreeView
 {
     const SceneCullingParameters& parameters;
@@ -37,21 +37,22 @@ struct TreeView
 class TreeRenderer final : public SharedObject
 {
 public:
-    /// `motionVectorMode` may be that of the prefabs: see TerrainSettings.
+    /// Makes a renderer. `motionVectorMode` may be that of the prefabs: see TerrainSettings.
     TreeRenderer(const TerrainData& data, const Vector3f& terrainPosition, int32_t motionVectorMode);
 
-    /// After a change of a tree at its place, when nobody draws. False: only a new renderer can show it.
+    /// Shows a tree that has changed at its place. Nobody may draw meanwhile. Returns false when only a new renderer
+    /// can show it.
     bool UpdateTree(uint32_t tree, const TerrainData& data) { return m_Billboards.UpdateTree(tree, data); }
 
-    /// Adds all that is drawn for this cull alone.
+    /// Adds everything that is drawn for this cull alone.
     void Render(const TreeView& view);
-    /// The other trees. They stay as they are while somebody holds a reference.
+    /// The trees with levels of detail. They stay as they are while somebody holds a reference.
     SceneNodeList GetLODTreeNodes() const { return m_LODTrees.GetNodes(); }
 
 private:
     ~TreeRenderer() override = default;
 
-    /// Upright ones, which shaders turn to the camera.
+    /// Sets the properties of upright billboards, which shaders turn to the camera.
     void SetUprightProperties(const TreeView& view, const TreeFade& fade, bool areAlone,
                               ShaderPropertySheet& properties) const;
     void SetTurnedProperties(const TreeView& view, ShaderPropertySheet& properties) const;

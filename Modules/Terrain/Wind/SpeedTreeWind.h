@@ -5,10 +5,10 @@
 
 #include <cstdint>
 
-/// How strong something is at ten strengths of the wind.
+/// The strength of a movement at ten strengths of the wind.
 struct WindCurve
 {
-    /// A strength from 0 to 1, found once for all curves.
+    /// The place of a strength from 0 to 1, found once for all curves.
     struct Place
     {
         explicit Place(float strength);
@@ -23,7 +23,7 @@ struct WindCurve
     float samples[10] = {};
 };
 
-/// How the larger branches of a tree move, or the smaller ones.
+/// The movement of the larger branches of a tree, or of the smaller ones.
 struct SBranchWindLevel
 {
     static const char* GetTypeString() { return "SBranchWindLevel"; }
@@ -38,7 +38,7 @@ struct SBranchWindLevel
     float twitchFreqScale = 0.3F;
 };
 
-/// How leaves move.
+/// The movement of leaves.
 struct SWindGroup
 {
     static const char* GetTypeString() { return "SWindGroup"; }
@@ -55,7 +55,7 @@ struct SWindGroup
     float leewardScalar = 1;
 };
 
-/// How a kind of tree moves, as its maker has set it.
+/// The settings for the movement of a kind of tree.
 struct SpeedTreeWindParameters
 {
     static constexpr int kOscillatorCount = 10;
@@ -80,12 +80,12 @@ struct SpeedTreeWindParameters
     WindCurve frondRippleDistance;
     float frondRippleTile = 10;
     float frondRippleLightingScalar = 1;
-    // Carried for whoever reads the asset.
+    // Kept for those who read the asset. The simulation doesn't use them.
     float rolling[kRollingCount] = {0.005F, 9, 32, 0.4F, 0.05F, 0.5F, 0.5F, -0.5F, 0.5F, 0.5F};
     float gusts[kGustCount] = {0, 0.5F, 1, 1, 4, 1, 1};
 };
 
-/// What shaders read, as "_ST_WindVector", "_ST_WindGlobal" and so on.
+/// The values that shaders read, as "_ST_WindVector", "_ST_WindGlobal" and so on.
 struct SpeedTreeWindConstants
 {
     enum Name
@@ -108,8 +108,8 @@ struct SpeedTreeWindConstants
         kCount
     };
 
-    /// What a clock shows. For shaders it begins anew now and then, when whole numbers of waves have passed: trees that
-    /// have swayed for days would move by jerks.
+    /// The time of a clock. For shaders it begins anew now and then, when whole numbers of waves have passed: trees
+    /// that have swayed for days would move by jerks.
     static float ReadClock(double time);
     void SetTime(int oscillator, double time);
 
@@ -140,17 +140,17 @@ public:
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// Transitions begin at the time of the last advance.
+    /// Changes the wind. Transitions begin at the time of the last advance.
     void SetStrengthAndDirection(const Vector3f& direction, float strength);
     const Vector3f& GetTargetDirection() const { return m_Direction.target; }
     bool IsTransitioning() const;
-    /// As it is now.
+    /// The force of the wind at present.
     Vector3f GetForce() const { return m_Direction.current * m_Strength.current; }
 
     void Advance(double time);
-    /// Nothing moves, neither now nor before.
+    /// Stops the wind. Nothing moves then, neither now nor before.
     void BeStill();
-    /// The next advance goes on from here, as if no time had passed since the last one.
+    /// Has the next advance go on from here, as if no time had passed since the last one.
     void SetLastAdvanceTime(double time);
     void AdvanceTimes(SpeedTreeWindTimes& times) const;
 

@@ -3,7 +3,7 @@
 #include "Modules/Terrain/Wind/SpeedTreeWind.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 
-/// How a kind of tree moves in the wind. Its trees share the simulation. Main thread only.
+/// The movement of a kind of tree in the wind. Its trees share the simulation. Main thread only.
 class SpeedTreeWindAsset final : public NamedObject
 {
     DECLARE_NATIVE_CLASS(SpeedTreeWindAsset, NamedObject, 228)

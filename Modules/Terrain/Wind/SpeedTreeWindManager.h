@@ -19,7 +19,7 @@ struct SpeedTreeLocalWind
     ListNode<SpeedTreeLocalWind> node{this};
 };
 
-/// Which properties a renderer's sheet has.
+/// The properties that a renderer's sheet has.
 struct WindPropertyLayout
 {
     bool isBillboard = false; ///< three vectors will do
@@ -49,13 +49,13 @@ public:
     void Update(double time);
     float GetTime() const { return m_Time; }
 
-    // For assets
+    // Called by assets.
 
     void RegisterWind(SpeedTreeWind& wind);
     void UnregisterWind(SpeedTreeWind& wind);
 
-    /// The wind that moves the tree; null when it stands still. The slot is the tree's own, for a wind that only it
-    /// feels.
+    /// Finds the wind that moves the tree. Null when the tree stands still. The slot is the tree's own, for a wind that
+    /// only it feels.
     const SpeedTreeWind* GetLocalWind(const AABB& bounds, SpeedTreeLocalWind*& slot, SpeedTreeWind& shared);
     void ReleaseLocalWind(SpeedTreeLocalWind*& slot);
 
@@ -87,7 +87,8 @@ void ClearWindProperties(ShaderPropertySheet& sheet, WindPropertyLayout layout);
 void SetWindProperties(ShaderPropertySheet& sheet, WindPropertyLayout layout, const SpeedTreeWind& wind,
                        const SpeedTreeWindTimes& times);
 bool IsWindEnabled(const ShaderPropertySheet* sheet);
-/// Gives a billboard what it needs of the sheet of a mesh. Vectors that the mesh doesn't have stay as they are.
+/// Copies the values that a billboard needs from the sheet of a mesh. Vectors that the mesh doesn't have stay as they
+/// are.
 void CopyWindProperties(ShaderPropertySheet& billboard, WindPropertyLayout layout, const ShaderPropertySheet& mesh);
-/// The first clock, which moves all of the tree.
+/// Sets the first clock, which moves all of the tree.
 void SetGlobalWindTimes(ShaderPropertySheet& sheet, WindPropertyLayout layout, const SpeedTreeWindTimes& times);

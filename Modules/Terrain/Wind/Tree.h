@@ -38,7 +38,7 @@ private:
     static void UpdateVisibleTrees(CullResults&);
 
     void ComputeWindProperties();
-    /// Whether the tree moves.
+    /// Moves the wind of the tree on. Returns whether the tree moves.
     bool ComputeSpeedTreeWind(Renderer& renderer, SpeedTreeWindAsset& asset);
     void TickSpeedTreeWind(Renderer& renderer, Tree& source, Renderer& sourceRenderer, SpeedTreeWindAsset& asset);
     void ComputeSimpleWind(Renderer& renderer) const;

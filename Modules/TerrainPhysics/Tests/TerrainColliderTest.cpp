@@ -173,7 +173,7 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
     EXPECT_LT(ball.GetPosition().y, height - 0.5f);
 }
 
-/// As new objects have it, which lie where the ground begins.
+/// New objects have such a place: the origin, where the ground begins.
 TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
 {
     AddCollider(Load(MakeSlope()));
@@ -215,7 +215,7 @@ TEST_F(TerrainColliderTest, RocksLandLikeCrates)
     }
 }
 
-/// Where triangles meet, and where the next terrain begins.
+/// They cross the edges of triangles, and the border to the next terrain.
 TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
 {
     GameData::StoredObject even = MakeSlope();

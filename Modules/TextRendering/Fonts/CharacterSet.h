@@ -3,10 +3,10 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Rectf.h"
 
-/// What a character is found by. One letter may be there in several sizes and styles.
+/// The key by which a character is found. One letter may be there in several sizes and styles.
 struct CharacterKey
 {
-    uint32_t index; ///< the character's code, less the font's offset
+    uint32_t index; ///< the character's code minus the font's offset
     int32_t size;
     uint32_t style;
     float scale;
@@ -17,7 +17,7 @@ struct CharacterKey
 /// A character as a font has it.
 struct CharacterInfo
 {
-    static constexpr uint32_t kNoIndex = ~0u; ///< its place in the font's list tells
+    static constexpr uint32_t kNoIndex = ~0u; ///< the character's place in the font's list is its index
 
     static const char* GetTypeString() { return "CharacterInfo"; }
     template <class TransferFunction>
@@ -37,14 +37,14 @@ struct CharacterInfo
     CharacterKey GetKey() const { return {index, size, style, scale}; }
 
     uint32_t index = kNoIndex;
-    Rectf uv = {0.0F, 0.0F, 0.0F, 0.0F};   ///< in the texture
-    Rectf vert = {0.0F, 0.0F, 0.0F, 0.0F}; ///< from the pen, in pixels, y upwards: the height is negative
-    float advance = 0.0F;                  ///< of the pen
+    Rectf uv = {0.0F, 0.0F, 0.0F, 0.0F};   ///< where it lies in the texture
+    Rectf vert = {0.0F, 0.0F, 0.0F, 0.0F}; ///< from the pen, in pixels. y goes up: the height is negative.
+    float advance = 0.0F;                  ///< how far the pen moves on
     int32_t size = 0;
     uint32_t style = 0;
     float scale = 1.0F;
     uint32_t lastUsedFrame = 0; ///< as TimeManager counts rendered frames
-    bool flipped = false;       ///< lies on its side in the texture
+    bool flipped = false;       ///< it lies on its side in the texture
 };
 
 /// Characters by their keys.
@@ -53,10 +53,10 @@ class CharacterSet
 public:
     explicit CharacterSet(MemLabelId label) : m_Characters(label) {}
 
-    /// Null when there is none.
+    /// Returns null if the set lacks the character.
     CharacterInfo* Find(const CharacterKey& key)
     {
-        // Texts have few letters, over and over.
+        // Texts use few different letters, so the last ones are likely to be asked for again.
         uint32_t& recent = m_Recent[key.index % kRecentCount];
         if (recent >= m_Characters.size() || m_Characters[recent].GetKey() != key)
         {
@@ -67,7 +67,7 @@ public:
         }
         return &m_Characters[recent];
     }
-    /// One that is there already stays.
+    /// Inserts a character, unless it is there already.
     void Insert(const CharacterInfo& character);
     void Clear() { m_Characters.clear(); }
 

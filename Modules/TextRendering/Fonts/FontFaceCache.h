@@ -5,7 +5,7 @@
 
 #include <map>
 
-using FontFaceHandle = struct FT_FaceRec_*; // FreeType's
+using FontFaceHandle = struct FT_FaceRec_*; // a face of FreeType
 
 /// The faces that a font has opened. They stay open as long as the font lives.
 class FontFaceCache
@@ -16,10 +16,10 @@ public:
     ~FontFaceCache();
 
     bool HasOwnFace() const { return bool(m_Data); }
-    /// Opens the font's own file, and forgets what others have asked for before. Returns the family's name, which lasts
-    /// as long as the cache. Null when the file can't be read.
+    /// Opens the font's own file, and forgets the faces that were asked for before. Returns the family's name, which
+    /// lives as long as the cache. Returns null if the file can't be read.
     const char* AddOwnFace(const FontDataRef& data);
-    /// Nothing when nobody has asked for the key yet. The face is null when it could not be opened.
+    /// Returns nothing if nobody has asked for the key yet. The face is null if it could not be opened.
     const FontFaceHandle* Find(const FontFaceKey& key) const;
     FontFaceHandle OpenSystemFont(const FontFaceKey& key);
 
@@ -29,5 +29,5 @@ private:
 
     struct FT_LibraryRec_* m_Library = nullptr; // held while there are faces: fonts may outlive the engine's own hold
     std::map<FontFaceKey, FontFaceHandle> m_Faces;
-    FontDataRef m_Data; // of our own faces
+    FontDataRef m_Data; // our own faces are read from it
 };

@@ -5,11 +5,11 @@
 
 class FontImpl;
 
-// From which face a font takes its characters: its own, that of a family that it names, of one of its fallback fonts,
-// or of the families that most machines have.
+// These choose the face from which a font takes a character: its own, that of a family that it names, that of a
+// fallback font, or that of a family that most machines have.
 
 FontFaceHandle FindFontFace(FontImpl& font, const FontFaceKey& key);
-/// One that has the character. Null when there is none.
+/// Finds a face that has the character. Returns null if there is none.
 FontFaceHandle SelectFontFace(FontImpl& font, int32_t style, uint32_t character);
 
 struct FontMetrics
@@ -17,22 +17,23 @@ struct FontMetrics
     float ascent;
     float lineHeight;
 };
-/// Of the first family that there is, at the font's own size. False when there is none.
+/// Gets the measures of the first family that exists, at the font's own size. Returns false if none exists.
 bool GetFontMetrics(FontImpl& font, FontMetrics& metrics);
 
-/// A character as it is drawn. The pixels are coverage, from the top row, and last until the next one is drawn.
+/// A character as it is drawn. Its pixels are coverage and begin with the top row. They are valid until the next one is
+/// drawn.
 struct RenderedGlyph
 {
-    const uint8_t* pixels = nullptr; ///< null: there is nothing to see
+    const uint8_t* pixels = nullptr; ///< null if there is nothing to see
     int32_t width = 0;
     int32_t height = 0;
     int32_t pitch = 0;
-    Rectf rect = {0.0F, 0.0F, 0.0F, 0.0F}; ///< from the pen, y upwards: the height is negative
+    Rectf rect = {0.0F, 0.0F, 0.0F, 0.0F}; ///< where it lies from the pen. y goes up, so the height is negative.
     float advance = 0.0F;
 };
-/// False when no face has it. With a scale it is drawn larger, but measured as before.
+/// Draws a character. Returns false if no face has it. With a scale it is drawn larger, but measured as before.
 bool RenderGlyph(FontImpl& font, uint32_t character, int32_t size, int32_t style, float scale, RenderedGlyph& glyph);
 
-// When the engine starts and ends.
+// These are called when the engine starts and ends.
 void InitializeDynamicFonts();
 void CleanupDynamicFonts();

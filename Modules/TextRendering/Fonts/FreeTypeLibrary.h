@@ -6,7 +6,8 @@
 #include FT_FREETYPE_H
 #include FT_SYSTEM_H
 
-/// An instance of FreeType that takes its memory from the engine. One thread at a time, with all that is made by it.
+/// An instance of FreeType that takes its memory from the engine. Only one thread at a time may use it, or anything
+/// made by it.
 class FreeTypeLibrary
 {
 public:
@@ -15,9 +16,9 @@ public:
 
     /// Returns 0, or FreeType's error.
     int Open();
-    /// Its faces must be closed already.
+    /// Closes the library. Its faces must be closed already.
     void Close();
-    FT_Library Get() const { return m_Library; } ///< null when it is not open
+    FT_Library Get() const { return m_Library; } ///< null if it isn't open
 
 private:
     MemLabelId m_Label;
@@ -25,8 +26,8 @@ private:
     FT_Library m_Library = nullptr;
 };
 
-/// The one that draws the characters of fonts, from the engine's start to its end.
+/// Returns the instance that draws the characters of fonts. It lives from the engine's start to its end.
 FT_Library GetFontLibrary();
 
-/// In 8-bit steps, from 0 to 255: the same bitmap, or a copy that lasts until the next call.
+/// Converts a bitmap to values from 0 to 255. Returns the same bitmap, or a copy that is valid until the next call.
 const FT_Bitmap& ConvertToGray(const FT_Bitmap& bitmap);

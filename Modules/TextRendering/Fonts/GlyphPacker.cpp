@@ -41,7 +41,7 @@ std::set<GlyphPacker::Corner>::iterator GlyphPacker::FindCorner(int32_t width, i
                : std::find_if(m_Corners.begin(), m_Corners.end(), fits);
 }
 
-/// To the left as far as it goes, then up.
+/// Moves a cell to the left as far as it goes, and then up.
 void GlyphPacker::Slide(Cell& cell) const
 {
     int32_t x = 0;

@@ -18,14 +18,14 @@ public:
     {
         kPlaced,
         kFull,
-        kTooLarge, ///< for any block
+        kTooLarge, ///< the letter fits into no block
     };
     struct Position
     {
         int32_t x, y;
     };
 
-    /// The block is no larger than the texture.
+    /// Begins with an empty texture. A block must not be larger than the texture.
     void Reset(int32_t textureWidth, int32_t textureHeight, int32_t blockSize);
     Result Place(int32_t width, int32_t height, Position& position);
 
@@ -34,7 +34,7 @@ private:
     {
         int32_t x, y, width, height;
     };
-    /// Those near the upper left corner come first.
+    /// A free corner. They are sorted: those near the upper left come first.
     struct Corner
     {
         int32_t x, y;
@@ -55,7 +55,7 @@ private:
     int32_t m_BlockCount = 0;
     int32_t m_BlockSize = 0;
 
-    // The block that is being filled.
+    // These belong to the block that is being filled.
     int32_t m_Block = 0;
     dynamic_array<Cell> m_Cells{kMemFont};
     std::set<Corner> m_Corners;

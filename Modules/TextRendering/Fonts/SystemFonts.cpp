@@ -35,7 +35,7 @@ void FindSystemFontFiles(dynamic_array<core::string>& paths)
     }
 }
 
-/// Of those that texts have, which are 16 bits wide.
+/// Lists the characters of a face that a text can have. Texts have characters of 16 bits.
 static dynamic_array<SystemFont::CharacterRange> ListCharacters(FT_Face face)
 {
     dynamic_array<SystemFont::CharacterRange> ranges(kMemFont);

@@ -5,9 +5,9 @@
 
 #include <compare>
 
-// The fonts that the machine has. Main thread only.
+// These find the fonts that the machine has. Main thread only.
 
-/// A family in one of its styles, which are bits of FontStyle. Ordered by the bytes of the name, then by style.
+/// A family in one of its styles, which are bits of FontStyle. Keys are sorted by the bytes of the name, then by style.
 struct FontFaceKey
 {
     core::string name;
@@ -22,7 +22,7 @@ struct FontFaceKey
 
 struct SystemFont
 {
-    /// Both ends included.
+    /// A range of characters. Both ends belong to it.
     struct CharacterRange
     {
         uint16_t first;
@@ -33,16 +33,17 @@ struct SystemFont
     core::string path;
     int32_t faceIndex; ///< a file may hold several
     int32_t glyphCount;
-    bool exactStyleName; ///< it calls its style as one would expect, not "Book" or "Condensed"
+    bool exactStyleName; ///< the style has its usual name, not one such as "Book" or "Condensed"
     dynamic_array<CharacterRange> characters;
 };
 
-/// The files, folder by folder, in the order of their names. Looks anew each time.
+/// Finds the files, folder by folder, in the order of their names. It looks anew each time.
 void FindSystemFontFiles(dynamic_array<core::string>& paths);
-/// Null when there is none. The first question opens every font file once; fonts that come later are not seen.
+/// Returns null if there is no such font. The first call opens every font file once. Fonts that are installed later are
+/// not seen.
 const SystemFont* FindSystemFont(const FontFaceKey& key);
-/// The first family that has it, or null.
+/// Returns the first family that has the character, or null.
 const FontFaceKey* FindSystemFontWithCharacter(uint32_t character);
-/// "Family", "Family Bold", "Family Italic" and "Family Bold Italic", as far as they are there.
+/// Lists "Family", "Family Bold", "Family Italic" and "Family Bold Italic", as far as they exist.
 void ListSystemFontNames(dynamic_array<core::string>& names);
 void ForgetSystemFonts();

@@ -64,7 +64,7 @@ private:
 };
 } // namespace
 
-/// In either case. Behind it, something must follow.
+/// Whether a tag's name stands there, in upper or lower case. Something must follow it.
 bool MarkupParser::HasName(size_t position, core::string_ref name) const
 {
     if (position + name.size() >= m_Length)
@@ -99,7 +99,7 @@ TagName MarkupParser::ReadTagName(bool& isClosing)
     return kNoTag;
 }
 
-/// What follows the "=", without quotation marks.
+/// Reads the value behind the "=", without quotation marks.
 core::string MarkupParser::ReadValue(bool stopAtSpace)
 {
     core::string value(kMemTempAlloc);

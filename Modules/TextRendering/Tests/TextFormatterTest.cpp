@@ -36,7 +36,7 @@ struct TextFormatterTest : testing::Test, TextSystem
         return *formatter;
     }
 
-    /// Where each line begins, with "-" for places that markup hides.
+    /// Tells where each line begins, with "-" for places that markup hides.
     std::string Describe(const char* text, const TextSettings& settings)
     {
         Format(text, settings);

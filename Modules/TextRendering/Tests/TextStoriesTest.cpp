@@ -30,7 +30,7 @@ constexpr const char* kTexts[] = {
     "",        "0123456789 €ß"};
 constexpr int kSizes[] = {0, 9, 16, 40, 90};
 
-/// In the file of assets.
+/// The objects in the file of assets.
 enum : int32_t
 {
     kStoredShader = 1,
@@ -73,7 +73,7 @@ struct TextStoriesTest : testing::Test, TextSystem, TestScripts
     }
     ~TextStoriesTest() override { GetGraphicsCaps().m_MaxTextureSize = maxTextureSize; }
 
-    /// What a script does when it hears that a font's letters lie elsewhere.
+    /// The answer of a script when it hears that a font's letters lie elsewhere.
     static inline std::function<void()> s_Answer;
     static void AnswerOnce()
     {
@@ -143,7 +143,7 @@ struct TextStoriesTest : testing::Test, TextSystem, TestScripts
     double time = 0;
 };
 
-/// What scripts set. Values go up to 8.
+/// A setting that scripts may change. Its values go up to 8.
 struct TextChange
 {
     const char* name;

@@ -8,7 +8,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/RenderingSystem.h"
 
-/// What texts need, with a font whose letters are known.
+/// Starts what texts need, with a font whose letters are known.
 struct TextSystem : RenderingSystem
 {
     using RenderingSystem::RenderingSystem;

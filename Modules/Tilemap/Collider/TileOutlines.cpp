@@ -4,7 +4,7 @@
 #include "Modules/Physics2D/Colliders/PathDecomposition2D.h"
 #include "Runtime/Sprites/Sprite.h"
 
-/// Around the centre of the cell.
+/// The outline of a cell around its centre.
 static PathList2D GetCellOutline(const GridCells& cells)
 {
     const Vector3f center = cells.GetPlaceInCell(cells.GetCellCenter());

@@ -13,19 +13,19 @@ class TileOutlines
 public:
     static constexpr int32_t kNothing = INT32_MIN;
 
-    /// Kept by their number. `extrusion` is the distance by which they grow.
+    /// Returns the number by which the tile's outline is kept. `extrusion` is the distance by which outlines grow.
     int32_t Find(const Tilemap& tilemap, const Tile& tile, float extrusion);
-    /// Any thread may read them, as long as nobody finds more.
+    /// Returns the outline of that number. Any thread may call it, as long as nobody calls Find.
     const PathList2D& Get(int32_t outline) const { return m_Outlines.find(outline)->second; }
-    /// Cut into convex pieces.
+    /// Returns the outline cut into convex pieces.
     const PathList2D& GetPieces(int32_t outline, bool useDelaunay);
 
     void Clear();
     void ClearPieces() { m_Pieces.clear(); }
-    void ClearCell(); ///< the grid has changed
+    void ClearCell(); ///< called when the grid has changed
 
 private:
-    static constexpr int32_t kCell = 0; // others are the instance IDs of sprites
+    static constexpr int32_t kCell = 0; // the number of a whole cell. All others are the instance IDs of sprites.
     using Cache = core::hash_map<int32_t, PathList2D>;
 
     Cache m_Outlines{kMemPhysics2D};

@@ -157,7 +157,7 @@ void TilemapCollider2D::Forget()
 
 // --- Shapes ---
 
-/// From a tile to the body.
+/// Places the shape of a tile on the body.
 class TilemapCollider2D::Placement
 {
 public:

@@ -41,7 +41,7 @@ protected:
     IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) override;
 
 private:
-    /// All that the shapes of a tile depend on.
+    /// Everything that the shapes of a tile depend on.
     struct TileShape
     {
         using bitwise_movable = TileShape;
@@ -51,7 +51,7 @@ private:
         int32_t sprite = 0;
         Matrix4x4f matrix = Matrix4x4f::identity;
     };
-    /// Some cells whose outlines are merged.
+    /// A square of cells whose outlines are merged.
     struct Square
     {
         using bitwise_movable = Square;
@@ -80,10 +80,10 @@ private:
 
     BehaviourListNode m_LateUpdateNode{this};
     TileOutlines m_Outlines;
-    dynamic_array<int3_storage> m_ShapeCells{kMemPhysics2D}; // for each shape
-    CellMap<TileShape> m_ChangedCells{kMemPhysics2D};        // with what they had before
-    bool m_IsStale = false;                                  // as a whole
-    CellMap<Square> m_Squares{kMemPhysics2D};                // for a composite
+    dynamic_array<int3_storage> m_ShapeCells{kMemPhysics2D}; // the cell of each shape
+    CellMap<TileShape> m_ChangedCells{kMemPhysics2D};        // with what their shapes depended on before
+    bool m_IsStale = false;                                  // all shapes have to be made anew
+    CellMap<Square> m_Squares{kMemPhysics2D};                // merged outlines, for a composite
     Matrix4x4f m_SquareSpace = Matrix4x4f::identity;
     Vector2f m_SquareOffset = Vector2f::kZero;
 };

@@ -123,7 +123,7 @@ struct TileSurface
         normal = NormalizeSafe(isMirrored ? -front : front);
         tangent = Vector4f(NormalizeSafe(right), isMirrored ? 1 : -1);
     }
-    /// As sprites are drawn that say nothing of it.
+    /// Whether the tile stands upright, as sprites do that have no normals of their own.
     bool IsUpright() const { return normal == Vector3f(0, 0, -1) && tangent == Vector4f(1, 0, 0, -1); }
 
     bool isMirrored;

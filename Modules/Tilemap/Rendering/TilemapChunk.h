@@ -14,14 +14,14 @@ class ShaderPropertySheet;
 class TileSpriteTable
 {
 public:
-    /// The renderer's own properties hold for all tiles; may be null.
+    /// `properties` are the renderer's own. They hold for all tiles, and may be null.
     TileSpriteTable(const TileStorage& tiles, const ShaderPropertySheet* properties);
     ~TileSpriteTable();
     TileSpriteTable(const TileSpriteTable&) = delete;
 
     struct Entry
     {
-        const SpriteRenderData* data = nullptr; ///< null: nothing to draw
+        const SpriteRenderData* data = nullptr; ///< null if there is nothing to draw
         const ShaderPropertySheet* texture = nullptr;
         const ShaderPropertySheet* secondaryTextures = nullptr; ///< may be null
         AABB bounds = AABB::kZero;
@@ -42,9 +42,9 @@ private:
     dynamic_array<Texture> m_Textures{kMemTempAlloc};
 };
 
-/// From the tile to the map's local space.
+/// Returns the matrix that leads from the tile to the map's local space.
 Matrix4x4f GetTileToMapMatrix(const Tilemap& tilemap, const int3_storage& cell, const Tile& tile);
-/// That of the map counts, too.
+/// Returns the colour in which a tile is drawn: its own, multiplied by the map's.
 ColorRGBAf GetDrawnTileColor(const Tilemap& tilemap, const Tile& tile);
 
 /// Some neighbouring tiles as triangles: a mesh for each texture.
@@ -61,18 +61,18 @@ struct TilemapChunk
         const ShaderPropertySheet* secondaryTextures = nullptr;
     };
 
-    /// Calls `function(cell, tile)` for those that lie in the chunk, in the order in which they are drawn.
+    /// Calls `function(cell, tile)` for all tiles in the chunk, in the order in which they are drawn.
     template <class Function>
     static void ForEachTile(const Tilemap& tilemap, const TilemapChunkLayout& layout, const int3_storage& chunk,
                             Function function);
 
-    /// On any thread, while nobody changes the map.
+    /// Builds the chunk's meshes. Any thread may call it, while nobody changes the map.
     void Build(const Tilemap& tilemap, const TilemapChunkLayout& layout, const int3_storage& chunk,
                const TileSpriteTable& sprites);
     bool HasDestroyedTextures() const;
 
     dynamic_array<std::unique_ptr<Mesh>> meshes{kMemTilemap};
-    bool isStale = true; ///< the meshes are
+    bool isStale = true; ///< the meshes have to be built anew
     int32_t lastSeenFrame = -1;
 };
 

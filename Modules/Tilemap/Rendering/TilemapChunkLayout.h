@@ -2,7 +2,7 @@
 
 #include "Modules/Tilemap/Tilemap.h"
 
-/// Which tiles are drawn over which. Known to data and scripts by number.
+/// The order in which tiles are drawn over each other. Data and scripts know these by number.
 enum TilemapSortOrder : int32_t
 {
     kTilesFromBottomLeft = 0, ///< the last one lies at the top right, over the others
@@ -20,9 +20,9 @@ struct TilemapChunkLayout
     bool IsFromTop() const { return order & 2; }
 
     int3_storage GetChunk(const int3_storage& cell) const;
-    /// By which number of cells one of its rows begins farther right.
+    /// Returns the number of cells by which a row of the chunk begins farther right.
     int32_t GetShift(int32_t row) const;
-    /// All cells that may be in it, both corners included.
+    /// Returns all cells that may be in the chunk, both corners included.
     TilemapRegion GetRegion(const int3_storage& chunk) const;
     bool IsDrawnBefore(const int3_storage& a, const int3_storage& b) const;
 

@@ -94,7 +94,8 @@ static uint32_t AddUpSprites(const Tilemap& tilemap)
     return sum;
 }
 
-/// Nobody tells a map. Its chunks would go on showing them, and miss textures that were only unloaded.
+/// Forgets sprites that were destroyed, of which nobody tells a map. Its chunks would go on showing them, and miss
+/// textures that were only unloaded.
 void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 {
     const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
@@ -206,7 +207,7 @@ void TilemapRenderer::ForEachSeenChunk(Function function) const
 
 // --- Nodes of whole maps ---
 
-/// What the node of a map draws. It lies in the node's queue.
+/// The data that a map's node draws. They lie in the node's queue.
 struct TilemapDraw
 {
     struct Mesh
@@ -222,8 +223,8 @@ struct TilemapDraw
     SpriteMaskInteraction maskInteraction;
 };
 
-/// What the material has where some tiles have further textures, as for normals. The other tiles are drawn with it,
-/// without a new pass.
+/// Finds the material's own textures for places where some tiles have further ones, such as normals. The other tiles
+/// are drawn with these, without a new pass.
 static void FindTexturesOfMaterial(const RenderNode& node, const TilemapDraw& tilemap,
                                    const BuiltinShaderParams& builtin, ShaderPropertySheet& textures)
 {
@@ -367,7 +368,7 @@ uint32_t TilemapRenderer::CountNodes(const BaseRenderer& base)
     return std::max(count, 1U);
 }
 
-/// As sprite renderers would draw them.
+/// Makes a node for each tile, which draws what a sprite renderer would draw.
 void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uint32_t lodFade, uint8_t lodMask)
 {
     if (!GetTilemap())

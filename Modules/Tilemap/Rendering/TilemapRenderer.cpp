@@ -163,7 +163,7 @@ void TilemapRenderer::ResetLocalBounds()
     UpdateLocalBounds();
 }
 
-/// By how much tiles may reach out of their cells, where each sprite is seen with each matrix.
+/// Finds out how far tiles may reach out of their cells. Each sprite is looked at with each matrix that the map has.
 void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
 {
     MinMaxAABB sprites;

@@ -13,7 +13,7 @@ struct CullingViewInfo;
 struct RenderNodeQueuePrepareContext;
 struct TilemapDraw;
 
-/// Known to data and scripts by number. All others are the same as the second.
+/// How a map is drawn. Data and scripts know these by number. All other numbers mean the same as the second.
 enum TilemapRendererMode : int32_t
 {
     kTilemapDrawsChunks = 0, ///< quick, but the map is sorted among other renderers as a whole
@@ -22,13 +22,13 @@ enum TilemapRendererMode : int32_t
 
 struct TilemapRendererSettings
 {
-    int3_storage chunkSize = {32, 32, 32};         ///< in cells. Layers always lie in the same chunk.
+    int3_storage chunkSize = {32, 32, 32};         ///< in cells. All layers of a cell lie in the same chunk.
     Vector3f chunkCullingBounds = Vector3f::kZero; ///< by which tiles may be larger than their cells
-    uint32_t maxChunkCount = 16;                   ///< kept though nobody sees them
-    uint32_t maxFrameAge = 16;                     ///< and for how long, if there are more
+    uint32_t maxChunkCount = 16;                   ///< that are kept though nobody sees them
+    uint32_t maxFrameAge = 16;                     ///< frames for which more than these are kept
     TilemapSortOrder sortOrder = kTilesFromBottomLeft;
     TilemapRendererMode mode = kTilemapDrawsChunks;
-    int32_t detectChunkCullingBounds = 0; ///< 0: by the sprites of the tiles
+    int32_t detectChunkCullingBounds = 0; ///< 0: found by the sprites of the tiles
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
 };
 
@@ -57,13 +57,13 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
     const TilemapRendererSettings& GetSettings() const { return m_Settings; }
-    /// Chunks have whole cells, and an even number of them when they are hexagons.
+    /// Chunks get whole cells, and an even number of them if the cells are hexagons.
     void SetSettings(const TilemapRendererSettings& settings);
 
-    /// Its sprites may have got other textures.
+    /// Called when the map's sprites may have got other textures.
     void OnSpriteAtlasRegistered(SpriteAtlas* atlas);
 
-    /// How many there are, seen or not.
+    /// Returns how many chunks are built, seen or not.
     size_t GetBuiltChunkCount() const;
 
 protected:
@@ -107,13 +107,13 @@ private:
     };
 
     TilemapRendererSettings m_Settings;
-    CellMap<TilemapChunk> m_Chunks{kMemTilemap}; // all that have tiles
-    TilemapChunkLayout m_Layout = {};            // by which they were found
-    bool m_AreChunksStale = true;                // all of them
-    bool m_AreBoundsStale = true;                // those of tiles beyond their cells
+    CellMap<TilemapChunk> m_Chunks{kMemTilemap}; // all chunks that have tiles
+    TilemapChunkLayout m_Layout = {};            // the layout by which chunks were found
+    bool m_AreChunksStale = true;                // all chunks have to be built anew
+    bool m_AreBoundsStale = true;                // larger tiles than cells have to be measured anew
     ListNode<TilemapRenderer> m_UnmeasuredNode{this};
-    uint32_t m_DestroyedCount = 0;               // of sprites and textures, when the map was last searched for them
-    uint32_t m_SpriteSum = 0;                    // of the sprites that could be drawn when chunks were built last
-    dynamic_array<View> m_Views{kMemTilemap};    // that have shown it in this frame
+    uint32_t m_DestroyedCount = 0;            // sprites and textures destroyed when the map was last searched for them
+    uint32_t m_SpriteSum = 0;                 // made of the sprites that could be drawn when chunks were built last
+    dynamic_array<View> m_Views{kMemTilemap}; // cameras that have shown the map in this frame
     int32_t m_FrameOfViews = -1;
 };

@@ -26,6 +26,26 @@ TEST_F(TilemapTest, ScriptsFillMaps)
         RunScript("Game.TilemapCalls", check);
 }
 
+/// As by a script that divides by 0.
+TEST_F(TilemapTest, EndlessFrameRatesEndNoAnimation)
+{
+    RunScript("Game.TilemapCalls", "CheckAnimations");
+    dynamic_array<Object*> maps;
+    Object::FindObjectsOfType(Tilemap::GetClassType(), maps, true);
+    for (Object* const object : maps)
+    {
+        auto& map = static_cast<Tilemap&>(*object);
+        for (const auto& [cell, animation] : map.GetAnimations())
+            for (const float rate : {INFINITY, 1e30F, 1.0F})
+            {
+                map.SetAnimationFrameRate(rate);
+                map.SetAnimationTime(cell, 1);
+                EXPECT_LT(uint32_t(animation.frame), animation.sprites.size()) << rate;
+                EXPECT_TRUE(std::isfinite(animation.time)) << rate;
+            }
+    }
+}
+
 TEST_F(TilemapTest, AnimatedTilesKeepStepAfterDays)
 {
     RunScript("Game.TilemapCalls", "CheckAnimations");

@@ -45,8 +45,8 @@ void CanvasBatchCache::SetRuns(const dynamic_array<CanvasRendererHandle*>& oldHa
 
 // --- Parts ---
 
-/// They are numbered in the order of the hierarchy. Some numbers between runs stay free, so that what comes or goes
-/// leaves the others theirs.
+/// Numbers the parts in the order of the hierarchy. Some numbers between runs stay free, so that parts can come and go
+/// without changing the numbers of others.
 void CanvasBatchCache::NumberParts()
 {
     constexpr uint32_t kStep = 64, kLeastFree = 16;

@@ -3,10 +3,10 @@
 #include "Modules/UI/Batching/CanvasBlock.h"
 #include "Modules/UI/Batching/CanvasDrawOrder.h"
 
-/// What batching a canvas leaves for the next time.
+/// The data that batching a canvas leaves for the next time.
 struct CanvasBatchCache
 {
-    /// Neighbouring instructions, whose vertices are written together.
+    /// A run of neighbouring instructions, whose vertices are written together.
     struct Run
     {
         static constexpr uint32_t kNoPart = ~0U;
@@ -17,10 +17,11 @@ struct CanvasBatchCache
         uint32_t firstPart = kNoPart; ///< its number in the order of drawing; none yet
     };
 
-    /// Runs that are among the new handles as they were are kept. Both lists are in the state before the change.
+    /// Takes over the new handles. Runs that are among them as they were before are kept. Both lists are in the state
+    /// before the change.
     void SetRuns(const dynamic_array<CanvasRendererHandle*>& oldHandles,
                  const dynamic_array<CanvasRendererHandle*>& newHandles);
-    /// After all blocks are there: has the order know their parts, of which most haven't changed.
+    /// Tells the order of all parts, of which most haven't changed. Called when all blocks are there.
     void UpdateOrder();
 
     CanvasBlockSettings settings = {};

@@ -18,7 +18,7 @@ class Material;
 class CanvasBatchIntermediateRenderer final : public IntermediateRenderer
 {
 public:
-    /// `order`: among all batches that a camera draws at the same place.
+    /// Makes a renderer. `order` is its place among all batches that a camera draws at the same place.
     CanvasBatchIntermediateRenderer(const RenderParams& params, const Canvas* canvas, const CanvasBatchOutput& output,
                                     uint16_t order, const Matrix4x4f& matrix, const AABB& localBounds);
     ~CanvasBatchIntermediateRenderer() override;
@@ -41,7 +41,7 @@ private:
 /// Whether the draw's properties cut it off at a rectangle.
 bool IsClipped(const ShaderPropertySheet& properties);
 
-/// While it lives, the material draws with or without clipping, as told.
+/// Has a material draw with or without clipping, as long as this lives.
 class CanvasClipKeyword
 {
 public:
@@ -57,6 +57,6 @@ private:
     const bool m_IsClipped;
 };
 
-/// With the pass that is set, which reads these channels.
+/// Draws with the present pass, which reads these channels.
 void DrawCanvasSubBatch(GfxDevice& device, const CanvasBuffers& buffers, const VertexChannelLayout& layout,
                         const CanvasSubBatch& subBatch, uint32_t channels);

@@ -17,7 +17,7 @@ static ProfilerMarker s_PrepareBatches("Canvas.PrepareBatchesJob", kProfilerRend
 
 namespace
 {
-/// What the jobs hand on from one to the next.
+/// The data that the jobs hand on from one to the next.
 struct BatchingRun
 {
     const dynamic_array<CanvasRendererHandle*>* handles;

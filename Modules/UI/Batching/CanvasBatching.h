@@ -13,5 +13,5 @@ struct CanvasBatchingParameters
 };
 
 /// Makes batches and vertices of the instructions anew, on job threads: see CanvasBatchOutput::Sync. The instructions
-/// must not change until the output's batchingFence is done. `isVisible`: else there will be none.
+/// must not change until the output's batchingFence is done. Without `isVisible`, there will be none.
 void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameters& parameters, bool isVisible);

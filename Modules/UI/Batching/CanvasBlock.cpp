@@ -79,7 +79,7 @@ struct Source
     uint32_t stride = 0;
 };
 
-/// Where the attribute of a part's first vertex goes.
+/// The address for an attribute of a part's first vertex.
 struct Destination
 {
     template <class T>

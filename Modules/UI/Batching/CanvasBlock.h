@@ -4,7 +4,7 @@
 
 #include <span>
 
-/// What is the same for all that a canvas draws.
+/// The settings for all that a canvas draws.
 struct CanvasBlockSettings
 {
     bool operator==(const CanvasBlockSettings& other) const = default;
@@ -15,8 +15,8 @@ struct CanvasBlockSettings
     bool isOnScreen;     ///< things without height or width are not seen there
 };
 
-/// What some neighbouring instructions of a canvas draw, in the canvas's space. It stays as it is: when one of them
-/// changes, another block takes its place, while geometry jobs may still read this one.
+/// The geometry of some neighbouring instructions of a canvas, in the canvas's space. It stays as it is: when one of
+/// them changes, another block takes its place, while geometry jobs may still read this one.
 struct CanvasBlock final : SharedObject
 {
     using SharedObject::SharedObject;

@@ -203,8 +203,8 @@ void CanvasDrawOrder::Sort(const MinMaxAABB& bounds)
     MoveEntries();
 }
 
-/// For all that has changed, and what that touches. False when it takes more than so many comparisons, as it does in
-/// piles of things that all need other draws.
+/// Finds places for all parts that have changed, and for those that they touch. Returns false when it takes more
+/// comparisons than allowed, as in piles of parts that all need draws of their own.
 bool CanvasDrawOrder::FindPlaces(size_t mostSteps)
 {
     const size_t firstStep = m_Grid.GetStepCount();
@@ -238,7 +238,7 @@ void CanvasDrawOrder::BeginAnew(const MinMaxAABB& bounds)
     }
 }
 
-/// At least as deep as `least`, and as all that it lies over.
+/// Finds the place of a part. It is at least as deep as `least`, and as all parts that it lies over.
 void CanvasDrawOrder::FindPlace(uint32_t number, int32_t least)
 {
     const SplitInstruction& part = m_Parts[number];
@@ -270,7 +270,7 @@ void CanvasDrawOrder::FindPlace(uint32_t number, int32_t least)
     m_Moved.push_back(number);
 }
 
-/// By depth first, which takes no comparisons.
+/// Sorts the entries. Their depths come first, and are sorted without comparisons.
 static void SortEntries(dynamic_array<CanvasDrawOrder::Entry>& entries)
 {
     using Entry = CanvasDrawOrder::Entry;

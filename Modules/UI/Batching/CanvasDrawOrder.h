@@ -9,18 +9,18 @@ class CanvasDepthGrid
 public:
     /// Forgets all, and gets cells that suit the parts. Those lie within the bounds.
     void Reset(const dynamic_array<SplitInstruction>& parts, const MinMaxAABB& bounds);
-    /// How large the cells are changes nothing but the time that it takes.
+    /// Whether the cells still suit these bounds. Their size changes nothing but the time that it takes.
     bool HasGoodCellsFor(const MinMaxAABB& bounds) const;
 
-    /// In front of all that the part must not cover: at least as deep as each earlier one that it overlaps, and deeper
-    /// if the two can't be drawn together.
+    /// Finds a depth at which the part covers nothing that it must not cover: at least as deep as each earlier part
+    /// that it overlaps, and deeper if the two can't be drawn together.
     int32_t FindDepth(const dynamic_array<SplitInstruction>& parts, uint32_t part, int32_t least);
     void Add(const Float4& box, uint32_t part, int32_t depth);
     void Remove(const Float4& box, uint32_t part);
-    /// Calls `function(part)` for all that the box overlaps.
+    /// Calls `function(part)` for all parts that the box overlaps.
     template <class Function>
     void ForEachOverlapping(const Float4& box, Function function);
-    /// How many comparisons it has taken.
+    /// The number of comparisons so far.
     size_t GetStepCount() const { return m_StepCount; }
 
 private:
@@ -70,10 +70,10 @@ public:
         uint32_t part; // its number in the hierarchy
     };
 
-    /// New parts are not drawn until they are set.
+    /// Changes the number of parts. New ones are not drawn until they are set.
     void Resize(size_t partCount);
     void SetPart(uint32_t number, const SplitInstruction& part);
-    /// `bounds`: of what is drawn
+    /// Sorts the parts. `bounds` is the box around everything that is drawn.
     void Sort(const MinMaxAABB& bounds);
 
     const dynamic_array<Entry>& GetEntries() const { return m_Entries; }
@@ -102,7 +102,7 @@ private:
     void MoveEntries();
 
     dynamic_array<SplitInstruction> m_Parts{kMemRenderer};
-    // Of each part
+    // These have an element for each part.
     dynamic_array<uint8_t> m_States{kMemRenderer};
     dynamic_array<Place> m_Places{kMemRenderer}; // as the grid has it
 

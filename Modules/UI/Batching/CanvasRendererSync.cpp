@@ -126,8 +126,8 @@ void CanvasRenderer::SyncCanvasBox(CanvasRenderInstruction& instruction) const
             std::abs(box.m_Min.z) <= kThinnest && std::abs(box.m_Max.z) <= kThinnest);
 }
 
-/// Those that were only unloaded are loaded again. In place of a destroyed one, a draw would keep that of the draw
-/// before.
+/// Loads textures again that were only unloaded. Textures that were destroyed are replaced, since the draw would
+/// otherwise keep the texture of the draw before.
 void CanvasRenderer::RestoreTextures()
 {
     if (IsFreedTextureID(m_MainTexture))

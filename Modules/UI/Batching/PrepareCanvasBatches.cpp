@@ -34,7 +34,7 @@ static void SetProperties(ShaderPropertySheet& sheet, const SplitInstruction& in
     sheet.ComputeHashes();
 }
 
-/// With a sheet that nobody else reads.
+/// Adds a sub-batch whose property sheet nobody else reads.
 static CanvasSubBatch& AddSubBatch(CanvasBatchOutput& output)
 {
     if (output.usedSubBatchCount == output.subBatches.size())

@@ -7,17 +7,17 @@
 struct SplitInstruction
 {
     bool IsNestedCanvas() const { return flags & CanvasRenderInstruction::kNestedCanvas; }
-    /// Else it only keeps its place in the hierarchy, until it is seen.
+    /// Whether the part is drawn. Otherwise it only keeps its place in the hierarchy, until it is seen.
     bool IsDrawn() const { return vertexCount > 0 || IsNestedCanvas(); }
-    /// Whether it is drawn after all before it, and before all behind it. Others change places with those that they
-    /// don't touch.
+    /// Whether the part is drawn after all before it, and before all behind it. Other parts change places with those
+    /// that they don't touch.
     bool KeepsPlace() const
     {
         constexpr uint8_t kKinds = CanvasRenderInstruction::kNestedCanvas | CanvasRenderInstruction::kInCanvasPlane;
         return IsDrawn() && (flags & kKinds) != CanvasRenderInstruction::kInCanvasPlane;
     }
 
-    /// Whether it has the same place among the same others.
+    /// Whether the part has the same place among the same others as another one.
     bool SortsLike(const SplitInstruction& other) const
     {
         return GetSetLanes(box == other.box) == 0xF && clipRect == other.clipRect && material == other.material &&
@@ -27,7 +27,8 @@ struct SplitInstruction
     Float4 box = {}; ///< in the canvas: left, bottom, and with the other sign right and top
     Rectf clipRect = Rectf(0, 0, 0, 0);
     const CanvasRenderInstruction* source = nullptr; ///< the list stays as it is until the batches are there
-    // As the device gets them; a CanvasBlock has them. Indices count from the part's first vertex.
+    // The vertices and indices in the device's form, which a CanvasBlock owns. Indices count from the part's first
+    // vertex.
     const uint8_t* vertices = nullptr;
     const uint16_t* indices = nullptr;
     uint32_t vertexCount = 0;

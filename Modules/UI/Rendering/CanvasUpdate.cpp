@@ -49,7 +49,8 @@ void Canvas::UpdateBatches()
     }
 }
 
-/// Nobody tells a canvas. It would draw those images with the texture of the one before.
+/// Forgets textures that were destroyed, of which nobody tells a canvas. It would draw those images with the texture of
+/// the one before.
 void Canvas::ForgetDestroyedTextures()
 {
     const uint32_t count = GetDestroyedTextureCount();
@@ -109,7 +110,7 @@ void Canvas::RebuildInstructions()
     m_BatchData.Mark(CanvasBatchData::kRebatch);
 }
 
-/// Of any canvas.
+/// Whether anything below the transform is drawn, on whatever canvas.
 static bool HasActiveRenderer(const Transform& transform)
 {
     if (!transform.GetGameObject().IsActive())
@@ -122,7 +123,7 @@ static bool HasActiveRenderer(const Transform& transform)
     return false;
 }
 
-/// In the order of the hierarchy, which is that of drawing.
+/// Collects the renderers in the order of the hierarchy, in which they are drawn.
 void Canvas::CollectHandles(const Transform& transform, dynamic_array<CanvasRendererHandle*>& handles)
 {
     const GameObject& gameObject = transform.GetGameObject();
@@ -150,7 +151,7 @@ void Canvas::CollectHandles(const Transform& transform, dynamic_array<CanvasRend
         renderer->AddHandle(*this, true, handles);
 }
 
-/// In the order of drawing, from `depth` on.
+/// Numbers the renderers in the order of drawing, from `depth` on.
 void Canvas::AssignDepths(uint32_t& depth)
 {
     size_t nested = 0;

@@ -51,7 +51,7 @@ struct CanvasScene : RenderingSystem
         Paint(renderer, size, color, texture);
         return renderer;
     }
-    /// As scripts do it.
+    /// Paints a rectangle as scripts do it.
     static void Paint(CanvasRenderer& renderer, const Vector2f& size, const ColorRGBAf& color,
                       Texture2D* texture = nullptr)
     {

@@ -57,7 +57,8 @@ void DrawTexture(const Rectf& rect, Texture* texture, const Rectf& sourceRect, c
          isPremultiplied ? kGUIRoundedRectPremultipliedMaterial : kGUIRoundedRectMaterial, borderWidths);
 }
 
-/// Nothing, if one of them is all but nothing. Of rectangles apart, the size is negative.
+/// The intersection of two rectangles. It is empty if one of them is all but empty, and has a negative size if they are
+/// apart.
 Rectf Intersect(const Rectf& a, const Rectf& b)
 {
     constexpr float kLeast = 1e-5F;

@@ -14,7 +14,7 @@
 
 namespace
 {
-/// As scripts have it.
+/// The layout in which scripts hand over the settings of a text.
 struct TextNativeSettings
 {
     ScriptingStringPtr text;
@@ -75,8 +75,8 @@ Vector2f GetOffset(const TextNativeSettings& settings, const Rectf& rect)
     return text ? text->GetOffset(rect) : Vector2f::kZero;
 }
 
-/// Without a place for them, only counts them. Scripts then make room for as many; the font may have changed since, and
-/// the text with it.
+/// Writes the vertices, or only counts them when there is no place for them. Scripts then make room for as many;
+/// meanwhile the font may have changed, and the text with it.
 void GetVertices(const TextNativeSettings& settings, TextMeshVertex* vertices, int32_t, int32_t& count)
 {
     const CachedText* const text = GetText(settings);

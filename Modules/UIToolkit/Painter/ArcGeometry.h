@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cmath>
 
-// What strokes and fills reckon with arcs.
+// These functions compute arcs for strokes and for filled areas.
 
-/// Closer points count as one, in each direction.
+/// Points that are closer to each other in x and in y count as one.
 inline constexpr float kSamePoint = 0.001F;
 
 inline bool AreSamePoint(Vector2f a, Vector2f b)
@@ -18,7 +18,7 @@ inline float Cross(Vector2f a, Vector2f b)
 {
     return a.x * b.y - a.y * b.x;
 }
-/// By a quarter.
+/// Turns the vector by a quarter.
 inline Vector2f GetNormal(Vector2f v)
 {
     return Vector2f(-v.y, v.x);
@@ -28,7 +28,7 @@ inline Vector2f Rotate(Vector2f v, float angle)
     const float c = std::cos(angle), s = std::sin(angle);
     return Vector2f(v.x * c - v.y * s, v.x * s + v.y * c);
 }
-/// From 0 to pi. 0 if one of them has no length.
+/// Returns the angle between two vectors, from 0 to pi. It is 0 if one of them has no length.
 inline float GetAngleBetween(Vector2f a, Vector2f b)
 {
     const float lengths = std::sqrt(SqrMagnitude(a)) * std::sqrt(SqrMagnitude(b));
@@ -52,11 +52,11 @@ struct ArcPoints
 };
 ArcPoints ComputeArcEndPoints(const PathCommand& arc);
 
-/// Where a corner's arc touches its two lines.
+/// The points at which a corner's arc touches its two lines.
 struct ArcToTangents
 {
     Vector2f first, second, centre;
 };
-/// False if the corner is too sharp for any arc.
+/// Returns false if the corner is too sharp for any arc.
 bool ComputeArcToTangents(const PathCommand& arcTo, ArcToTangents& tangents);
 bool ConvertArcToToArc(const PathCommand& arcTo, PathCommand& arc);

@@ -18,7 +18,7 @@ BezierCurve::BezierCurve(const PathCommand& command)
 {
 }
 
-/// Where the curve goes next, or came from.
+/// The direction in which the curve goes next, or from which it came, at a point where it stands still.
 Vector2f BezierCurve::GetTangentOfStandstill(float t) const
 {
     const Vector2f a = m_A.Get(0), b = m_B.Get(0), c = m_C.Get(0);
@@ -80,7 +80,7 @@ void FourBezierPieces::Store(BezierPiece (&pieces)[4]) const
     }
 }
 
-/// Until no arc rises more than 1 above its chord.
+/// Divides a piece until no arc rises more than 1 above its chord.
 static void SplitArcPieceBySagitta(const BezierCurve& curve, const BezierPiece& piece,
                                    dynamic_array<BezierPiece>& pieces, int depth = 0)
 {
@@ -147,7 +147,8 @@ static bool IsLine(const BezierCurve& curve, const BezierPiece& piece)
     return isAlong(piece.t0) && isAlong((piece.t0 + piece.t1) * 0.5F) && isAlong(piece.t1);
 }
 
-/// As a line, or what is too short for anything else. False if the span has to be divided.
+/// Adds the span as a line if it is one, or if it is too short for anything else. Returns false if the span has to be
+/// divided.
 static bool AddLine(const BezierCurve& curve, const BezierPiece& span, int depth, dynamic_array<BezierPiece>& pieces)
 {
     if (depth <= kMaxDepth)

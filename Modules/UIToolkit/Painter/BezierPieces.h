@@ -12,17 +12,17 @@ struct BezierPiece
     bool IsArc() const { return radius > 0.0F; }
     float GetLength() const;
 
-    float t0 = 0.0F; ///< on the curve, from 0 to 1
+    float t0 = 0.0F; ///< where it begins on the curve, from 0 to 1
     float t1 = 0.0F;
     Vector2f p0{0.0F, 0.0F};
     Vector2f mid{0.0F, 0.0F};
     Vector2f p1{0.0F, 0.0F};
-    Vector2f centre{0.0F, 0.0F}; ///< of arcs alone, as are the next ones
+    Vector2f centre{0.0F, 0.0F}; ///< set only for arcs, as are the next ones
     float radius = 0.0F;
     float height = 0.0F; ///< above the chord
 };
 
-/// Side by side.
+/// Four pieces side by side, which are computed at once.
 struct FourBezierPieces
 {
     FourBezierPieces() = default; // not initialised
@@ -43,9 +43,10 @@ public:
     Vector2x4 GetPoints(Float4 t) const { return ((m_A * t + m_B) * t + m_C) * t + m_Start; }
     Vector2f GetPoint(float t) const { return GetPoints(Splat(t)).Get(0); }
 
-    /// Of any length.
+    /// Returns the slopes at four places. They may have any length.
     Vector2x4 GetSlopes(Float4 t) const { return (m_SlopeA * t + m_SlopeB) * t + m_C; }
-    /// There are some where control points fall together, too.
+    /// Returns the directions at four places, which have the length 1. There is one even where control points fall
+    /// together.
     Vector2x4 GetTangents(Float4 t) const
     {
         const Vector2x4 slopes = GetSlopes(t);
@@ -62,14 +63,14 @@ public:
 private:
     Vector2f GetTangentOfStandstill(float t) const;
 
-    // The same four times.
+    // Each holds the same vector four times.
     Vector2x4 m_A, m_B, m_C, m_Start;
     Vector2x4 m_SlopeA, m_SlopeB;
-    float m_TooShort; ///< squared slopes that may be rounding errors
+    float m_TooShort; ///< squares of slopes up to this may be rounding errors
 };
 
-/// Appends the pieces of the whole curve.
+/// Divides the whole curve into pieces, and appends them.
 void ComputeBezierPieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces);
 
-/// The direction of the piece.
+/// Returns the direction of the piece at its start or its end.
 Vector2f PieceEndTangent(const BezierPiece& piece, const BezierCurve& curve, bool atStart);

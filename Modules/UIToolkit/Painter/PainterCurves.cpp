@@ -205,7 +205,7 @@ void UIPainter2D::WriteBezierPieces(const PieceOffsets& pieces, size_t count, Ve
     }
 }
 
-/// What a piece needs beside its quad if it is tight.
+/// Writes the triangles that a tight piece needs beside its quad.
 void UIPainter2D::WriteRoundEdge(const PieceOffsets& pieces, int piece, Vector2f origin, size_t quad)
 {
     const float halfWidth = lineWidth * 0.5F;

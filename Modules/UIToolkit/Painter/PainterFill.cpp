@@ -231,7 +231,7 @@ void UIPainter2D::Tessellate(int32_t fillRule)
         outline.triangles.push_back({corner[0], corner[1], corner[2]});
 }
 
-/// Until nobody sees what lies between a piece and its arc.
+/// Divides an arc until nobody sees the gap between a piece and its arc.
 static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pieces, int depth = 0)
 {
     constexpr float kFlat = 0.1F;
@@ -242,8 +242,8 @@ static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pi
         AddFlatPieces(half, pieces, depth + 1);
 }
 
-/// Where something crosses an arc, the triangles know it no more, and it would look straight there. False when nothing
-/// crosses anything.
+/// Cuts arcs where something crosses them. The triangles don't know the arc there any more, so that it would look
+/// straight. False when nothing crosses anything.
 bool UIPainter2D::CutArcsThatMayCross()
 {
     if (!std::ranges::count(m_FillOutline.vertexPoints, -1)) // else the tesselator has added points

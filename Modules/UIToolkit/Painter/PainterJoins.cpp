@@ -10,7 +10,7 @@ static bool IsGapOnSideA(const StrokeSegmentEnd& previous, const StrokeSegmentEn
     return Cross(previous.tangent, next.tangent) >= 0.0F;
 }
 
-/// Where lines through a0 and a1, and b0 and b1, meet.
+/// Finds the point where the line through a0 and a1 meets the one through b0 and b1.
 static bool IntersectLines(Vector2f a0, Vector2f a1, Vector2f b0, Vector2f b1, Vector2f& point)
 {
     const Vector2f a = a1 - a0, b = b1 - b0;
@@ -52,7 +52,7 @@ std::array<Vector2f, 4> UIPainter2D::GetOuterCornerEdges(const StrokeSegmentEnd&
     return {before - previous.tangent, before, after, after + next.tangent};
 }
 
-/// On the other side the strips overlap: both end where their edges meet.
+/// Ends both strips where their edges meet. On the inner side of a corner, they would overlap.
 void UIPainter2D::ClipInnerCorner(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next)
 {
     if (!previous.hasVertices || !next.hasVertices)

@@ -6,19 +6,19 @@
 #include <array>
 #include <cstdint>
 
-/// Where a stroked segment begins or ends: what joins and caps go on from.
+/// The beginning or the end of a stroked segment: joins and caps go on from there.
 struct StrokeSegmentEnd
 {
     /// Vertices of the segment's strip: the edge's earlier and later one, and one on the centre line beside them.
     using Side = std::array<int32_t, 3>;
 
-    // The centre line of the segment's first or last step.
+    // These two are the ends of the centre line of the segment's first or last step.
     Vector2f from{0.0F, 0.0F};
     Vector2f to{0.0F, 0.0F};
-    Side sideA{}; ///< to the right of the way there, with y up
+    Side sideA{}; ///< lies to the right of the way from `from` to `to`, with y up
     Side sideB{};
-    bool hasVertices = false; ///< else the sides name none: so do all but lines
-    bool isStroked = false;   ///< else nothing can be joined here
+    bool hasVertices = false; ///< false: the sides name no vertices. Only lines have them.
+    bool isStroked = false;   ///< false: nothing can be joined here
     Vector2f tangent{0.0F, 0.0F};
     ColorRGBA32 color{0, 0, 0, 0};
 };
@@ -33,8 +33,8 @@ struct PathCommand
 {
     enum Type : uint32_t
     {
-        kMoveTo, ///< separates what is not connected
-        kLineTo, ///< p0 to p1
+        kMoveTo, ///< separates segments that aren't connected
+        kLineTo, ///< goes from p0 to p1
         kArc,    ///< p0 is the centre, p1 the angles, p2 the radius and 1 if it goes down from angle to angle
         kArcTo,  ///< rounds the corner p0, p1, p2; p3.x is the radius
         kBezierCurveTo,
@@ -51,6 +51,6 @@ struct PathCommand
     Vector2f p2{0.0F, 0.0F};
     Vector2f p3{0.0F, 0.0F};
     Vector2f start{0.0F, 0.0F};
-    Vector2f origin{0.0F, 0.0F}; ///< of a curve's points: small numbers are more exact
-    int32_t nextSegment = 0;     ///< of a join
+    Vector2f origin{0.0F, 0.0F}; ///< curves count their points from here: small numbers are more exact
+    int32_t nextSegment = 0;     ///< the one that a join leads to
 };

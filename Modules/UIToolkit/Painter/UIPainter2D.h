@@ -41,12 +41,12 @@ public:
 
     UIPainter2D();
 
-    /// Back to the defaults, but for the stroke's gradient. There is no path until BeginPath.
+    /// Sets everything but the stroke's gradient back to its default. There is no path until BeginPath.
     void Reset();
 
-    void SetStrokeColor(const ColorRGBAf& color); ///< instead of a gradient
+    void SetStrokeColor(const ColorRGBAf& color); ///< takes the place of a gradient
     const ColorRGBAf& GetStrokeColor() const { return m_StrokeColor; }
-    void SetStrokeGradient(const Gradient* gradient); ///< along the path; null for the colour
+    void SetStrokeGradient(const Gradient* gradient); ///< runs along the path. Null: the stroke has its colour.
     const Gradient& GetStrokeGradient() const { return m_StrokeGradient; }
     void SetMiterLimit(float limit) { m_MiterLimit = limit > 1.0F ? limit : 1.0F; }
     float GetMiterLimit() const { return m_MiterLimit; }
@@ -67,7 +67,7 @@ public:
 
     float lineWidth = 1.0F;
     ColorRGBAf fillColor{0.0F, 0.0F, 0.0F, 1.0F};
-    int32_t lineJoin = kMiterJoin; ///< others join nothing
+    int32_t lineJoin = kMiterJoin; ///< any other number joins nothing
     int32_t lineCap = kButtCap;
 
 private:
@@ -78,7 +78,7 @@ private:
         float GetPosition(float at) const { return total > 0.0001F ? std::clamp(at / total, 0.0F, 1.0F) : 0.0F; }
 
         float distance = 0.0F;
-        float total = 0.0F; ///< 0 without a gradient
+        float total = 0.0F; ///< the path's length, or 0 without a gradient
     };
 
     // ---- Path
@@ -90,13 +90,13 @@ private:
 
     // ---- Meshes
     Vector2f GetPosition(int32_t vertex) const;
-    /// Each has to be set.
+    /// Returns new vertices. The caller has to set each of them.
     UIRVertex* AddVertices(size_t count)
     {
         m_Mesh.vertices.resize_uninitialized(m_Mesh.vertices.size() + count);
         return m_Mesh.vertices.end() - count;
     }
-    /// In its place: a copy would cost more than the rest.
+    /// Writes the vertex in its place, as a copy would cost more than the rest.
     static void SetVertex(UIRVertex* vertex, Vector2f position, ColorRGBA32 tint, Vector2f outerArc,
                           Vector2f innerArc = UIRVertex::kNoArc)
     {
@@ -108,7 +108,8 @@ private:
                                .outerArc = outerArc,
                                .innerArc = innerArc};
     }
-    /// `place` ends with the tint, after a 0. `arcs` are the outer and the inner one.
+    /// Does the same with values that lie as in memory: `place` ends with a 0 and the tint, `arcs` are the outer and
+    /// the inner one.
     static void SetVertex(UIRVertex* vertex, Float4 place, Float4 arcs)
     {
         static_assert(offsetof(UIRVertex, tint) == 12 &&
@@ -119,14 +120,14 @@ private:
     }
     void WriteVertex(Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc = UIRVertex::kNoArc);
     void WriteTriangle(size_t a, size_t b, size_t c);
-    void AddTriangle(size_t a, size_t b, size_t c); ///< turns it to the side that all have
+    void AddTriangle(size_t a, size_t b, size_t c); ///< turns the triangle to the side that all face
     void AddFan(size_t first, int cornerCount);
     bool IsFull() const { return m_Mesh.vertices.size() >= MeshBuildBuffer::kMaxVertexCount; }
     MeshWriteData GetMesh();
 
     // ---- Stroke
-    static constexpr int kMaxGradientSteps = 16; ///< of a line or a curve's piece
-    static constexpr float kSameTime = 0.001F;   ///< of a gradient's keys
+    static constexpr int kMaxGradientSteps = 16; ///< for a line, or a piece of a curve
+    static constexpr float kSameTime = 0.001F;   ///< keys of a gradient that are closer count as one
 
     ColorRGBA32 EvaluateStrokeColor(float position) const;
     float GetNextGradientKey(float position) const;
@@ -168,20 +169,20 @@ private:
     void WriteArcBulge(const FillSegment& segment);
 
     Vector2f m_CurrentPoint{0.0F, 0.0F};
-    bool m_SubPathEnded = true; ///< no segment since it began
+    bool m_SubPathEnded = true; ///< no segment has been added since the sub-path began
     bool m_HasCurrentPoint = false;
     bool m_SubPathClosed = false;
     bool m_InPath = false;
     size_t m_SubPathFirstIndex = 0;
     dynamic_array<PathCommand> m_Commands;
     ColorRGBAf m_StrokeColor{0.0F, 0.0F, 0.0F, 1.0F};
-    ColorRGBA32 m_StrokeTint; ///< the same, for vertices
+    ColorRGBA32 m_StrokeTint; ///< the stroke's colour as vertices have it
     Gradient m_StrokeGradient;
     bool m_HasStrokeGradient = false;
     float m_MiterLimit = 10.0F;
     MeshBuildBuffer m_Mesh;
 
-    // Kept for their memory.
+    // These are kept from mesh to mesh, for their memory.
     dynamic_array<StrokeSegmentEnds> m_SegmentEnds;           ///< for each command of the path
     dynamic_array<dynamic_array<BezierPiece>> m_StrokePieces; ///< for each curve of the path
     dynamic_array<BezierPiece> m_FillBezierPieces;

@@ -11,7 +11,7 @@ struct Vector2x4
     Vector2x4() = default; // not initialised
     Vector2x4(Float4 inX, Float4 inY) : x(inX), y(inY) {}
     Vector2x4(Vector2f a, Vector2f b, Vector2f c, Vector2f d) : x{a.x, b.x, c.x, d.x}, y{a.y, b.y, c.y, d.y} {}
-    /// The same four times.
+    /// Has the same vector in all four lanes.
     explicit Vector2x4(Vector2f v) : x(Splat(v.x)), y(Splat(v.y)) {}
 
     Vector2f Get(int lane) const { return Vector2f(x[lane], y[lane]); }
@@ -45,7 +45,7 @@ inline Float4 Magnitude(const Vector2x4& v)
 {
     return SquareRoot(SqrMagnitude(v));
 }
-/// By a quarter.
+/// Turns the vectors by a quarter.
 inline Vector2x4 GetNormal(const Vector2x4& v)
 {
     return {-v.y, v.x};
@@ -54,7 +54,7 @@ inline Vector2x4 Select(Int4 mask, const Vector2x4& a, const Vector2x4& b)
 {
     return {mask ? a.x : b.x, mask ? a.y : b.y};
 }
-/// Four rows become four columns.
+/// Returns the columns of four rows.
 inline std::array<Float4, 4> Transpose(Float4 a, Float4 b, Float4 c, Float4 d)
 {
     const Float4 ab = Shuffle<0, 4, 1, 5>(a, b), cd = Shuffle<0, 4, 1, 5>(c, d);

@@ -11,7 +11,8 @@
 //
 //     JobFence fence = UIRJobs::ScheduleConvertMeshJobs(records, count);
 
-/// An element that only moved. Both lists have their texture coordinates between the same vertices moved along.
+/// The job for an element that only moved. Both lists have their texture coordinates between the same vertices moved
+/// along.
 struct NudgeJobData
 {
     const UIRVertex* source;
@@ -26,7 +27,7 @@ struct NudgeJobData
 };
 static_assert(sizeof(NudgeJobData) == 120 && offsetof(NudgeJobData, transform) == 44, "scripts have the same struct");
 
-/// An element's new mesh, on its way to a buffer that it shares with others.
+/// The job that brings an element's new mesh into a buffer that it shares with others.
 struct ConvertMeshJobData
 {
     const UIRVertex* source;
@@ -35,10 +36,10 @@ struct ConvertMeshJobData
     Matrix4x4f transform;
     uint32_t transformsUV;
     uint32_t pageData;
-    std::array<uint8_t, 4> ids; ///< the last one only if it overrides the shape's
+    std::array<uint8_t, 4> ids; ///< the last one counts only if it overrides the shape's
     uint8_t addedFlag;
     std::array<uint8_t, 3> reserved;
-    std::array<uint8_t, 4> pageIds; ///< two, and two that are not read
+    std::array<uint8_t, 4> pageIds; ///< two of them, and two that are not read
     std::array<uint8_t, 4> shapePageIds;
     uint32_t overridesShapeIds;
     float textureSlot;
@@ -51,7 +52,7 @@ struct ConvertMeshJobData
 static_assert(sizeof(ConvertMeshJobData) == 152 && offsetof(ConvertMeshJobData, sourceIndices) == 120,
               "scripts have the same struct");
 
-/// A mesh that is drawn a second time from behind, to take a mask away again.
+/// The job for a mesh that is drawn a second time from behind, to take a mask away again.
 struct CopyClosingMeshJobData
 {
     const UIRVertex* source;

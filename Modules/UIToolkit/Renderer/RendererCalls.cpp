@@ -75,7 +75,7 @@ void* GetVertexDeclaration(std::span<const VertexAttributeDesc> attributes)
 
 // --- Drawing ---
 
-/// Out of 16-bit indices.
+/// A range of triangles that scripts draw. Their indices have 16 bits.
 struct DrawBufferRange
 {
     uint32_t firstIndex;
@@ -154,7 +154,7 @@ bool HasMappedBufferRange()
     }
 }
 
-/// Until the render thread has done all that it was given.
+/// Waits until the render thread has done all that it was given.
 void SyncRenderThread()
 {
     GfxDevice& device = *GetGfxDevice();

@@ -15,14 +15,14 @@ public:
         kCallsOnCleanup = 4
     };
 
-    /// The data are copied. `order`: among all that the camera draws at the same place.
+    /// Copies the data. `order` is its place among everything that the camera draws at the same place.
     UIRIntermediateRenderer(const RenderParams& params, const Matrix4x4f& matrix, const AABB& localBounds,
                             uint16_t order, uint32_t callbacks, const void* userData, size_t userDataSize);
 
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
 private:
-    struct alignas(16) UserDataBlock // for any struct of scripts
+    struct alignas(16) UserDataBlock // large enough for any struct of scripts
     {
         uint8_t bytes[16];
     };

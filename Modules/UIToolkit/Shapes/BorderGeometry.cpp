@@ -6,7 +6,7 @@
 
 namespace
 {
-/// What a quarter is made of: a vertical side, which is the left one until the quarter is mirrored, and a horizontal
+/// A quarter of a border. It has a vertical side, which is the left one until the quarter is mirrored, and a horizontal
 /// one above.
 struct BorderQuadrant
 {
@@ -109,7 +109,7 @@ void BorderQuadrant::AddHorizontalSide(const Rectf& rect, float mitre) const
     buffer.WriteTriangle(base + 1, base + 2, base + 3);
 }
 
-/// Both edges are ellipses.
+/// Adds the corner of a ring. Both of its edges are ellipses.
 void BorderQuadrant::AddRingCorner(Vector2f centre) const
 {
     const size_t base = buffer.vertices.size();

@@ -3,7 +3,7 @@
 #include "Modules/UIToolkit/Shapes/UIRVertex.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// What scripts get for a mesh. They copy it out before they ask for the next one from the same buffer.
+/// A mesh as scripts get it. They copy it out before they ask for the next one from the same buffer.
 struct MeshWriteData
 {
     const UIRVertex* vertices;
@@ -23,7 +23,7 @@ static_assert(sizeof(MeshWriteData) == 24, "scripts have the same struct");
 /// It keeps its memory from shape to shape.
 struct MeshBuildBuffer
 {
-    static constexpr size_t kMaxVertexCount = 65536; ///< that indices reach
+    static constexpr size_t kMaxVertexCount = 65536; ///< as many as indices can reach
 
     void Clear()
     {
@@ -32,7 +32,7 @@ struct MeshBuildBuffer
     }
     UIRVertex& WriteVertex(const UIRVertex& vertex) { return vertices.emplace_back(vertex); }
     void WriteIndex(uint16_t index) { indices.push_back(index); }
-    /// All have to be set.
+    /// Returns new indices. The caller has to set all of them.
     uint16_t* AddIndices(size_t count)
     {
         indices.resize_uninitialized(indices.size() + count);

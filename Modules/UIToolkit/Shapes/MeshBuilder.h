@@ -11,9 +11,9 @@ MeshBuildBuffer& GetMeshBuilderBuffer();
 
 MeshWriteData MakeBorder(const BorderParams& params, float depth);
 MeshWriteData MakeSolidRect(const RectParams& params, float depth);
-/// In nine parts if there are slices.
+/// Makes a rectangle, in nine parts if there are slices.
 MeshWriteData MakeTexturedRect(const RectParams& params, float depth);
 
-/// Lets go of the buffer's memory.
+/// Frees the buffer's memory.
 void Cleanup();
 } // namespace MeshBuilder

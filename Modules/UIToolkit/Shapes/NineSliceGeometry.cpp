@@ -7,7 +7,7 @@ namespace
 {
 constexpr float kSliceMargin = 4.0F;
 
-/// Where the four lines of the grid lie on one axis: in the rectangle, and in the texture.
+/// The four lines of the grid on one axis: in the rectangle, and in the texture.
 struct SliceLines
 {
     float position[4];
@@ -155,7 +155,8 @@ void WriteGrid(MeshBuildBuffer& buffer, const UIRVertex& style, const SliceLines
         }
 }
 
-/// Only a part of the sprite's frame has pixels: the grid is that of the frame, and what lies outside is cut off.
+/// Writes a grid for a sprite of whose frame only a part has pixels. The grid is that of the frame, and what lies
+/// outside is cut off.
 void WriteClippedGrid(MeshBuildBuffer& buffer, const UIRVertex& style, const RectParams& params,
                       const SliceLines& columns, const SliceLines& rows)
 {

@@ -4,14 +4,14 @@
 
 struct MeshBuildBuffer;
 
-// The shapes behind most elements. Each is written into an empty buffer, with `depth` as the z of its vertices. Nothing
-// is written for rectangles without a size.
+// These make the shapes behind most elements. Each is written into an empty buffer, with `depth` as the z of its
+// vertices. Nothing is written for rectangles without a size.
 
-/// In one colour or, when `isTextured`, with a texture from edge to edge.
+/// Makes a rectangle in one colour or, when `isTextured`, with a texture from edge to edge.
 void RectGeometry(const RectParams& params, MeshBuildBuffer& buffer, bool isTextured, float depth);
 
-/// Four sides, which may differ in width and colour, and their corners.
+/// Makes a border. Its four sides may differ in width and colour, and its corners may be round.
 void BorderGeometry(const BorderParams& params, MeshBuildBuffer& buffer, float depth);
 
-/// A texture whose corners keep their size while the rest is stretched. Knows no round corners.
+/// Makes a texture whose corners keep their size while the rest is stretched. Its corners are never round.
 void NineSliceGeometry(const RectParams& params, MeshBuildBuffer& buffer, float depth);

@@ -6,12 +6,12 @@
 #include <array>
 #include <cstdint>
 
-// What scripts tell of the shapes that they want.
+// These structs describe the shapes that scripts want.
 
-/// Copied into every vertex of a shape, for the toolkit's shader.
+/// Numbers that are copied into every vertex of a shape, for the toolkit's shader.
 struct ShapeIds
 {
-    uint32_t isSet; ///< or 0
+    uint32_t isSet; ///< 0 if the shape has no such numbers
     uint8_t firstPageId;
     uint8_t secondPageId;
     uint8_t id;
@@ -19,10 +19,10 @@ struct ShapeIds
 };
 static_assert(sizeof(ShapeIds) == 8);
 
-/// Horizontal and vertical radii: top left, top right, bottom right, bottom left.
+/// The horizontal and vertical radii of the corners: top left, top right, bottom right, bottom left.
 using CornerRadii = std::array<Vector2f, 4>;
 
-/// Sides are in the order left, top, right, bottom.
+/// The border of a rectangle. Its sides are in the order left, top, right, bottom.
 struct BorderParams
 {
     Rectf rect;
@@ -37,12 +37,12 @@ struct RectParams
 {
     Rectf rect;
     Rectf subRect;  ///< the part of the sprite's frame that is there, from 0 to 1; only slices look at it
-    Rectf uv;       ///< the texture's part, whose y goes up
-    Rectf uvRegion; ///< then the place is scaled by the size, and moved by the corner
+    Rectf uv;       ///< the part of the texture, whose y goes up
+    Rectf uvRegion; ///< at last, a place in the texture is scaled by its size and moved by its corner
     ColorRGBAf color;
     uint32_t unused;
     CornerRadii radii;
-    Vector2f spriteSize;           ///< the frame's, in texels
+    Vector2f spriteSize;           ///< the size of the sprite's frame, in texels
     Vector2f textureSize;          ///< in pixels
     float texelsPerSlice;          ///< what a slice of 1 takes of the texture
     std::array<int32_t, 4> slices; ///< left, top, right, bottom

@@ -3,10 +3,10 @@
 #include "Modules/UIToolkit/Shapes/MeshBuildBuffer.h"
 #include "Modules/UIToolkit/Shapes/ShapeParams.h"
 
-// What shapes are put together from. Rectangles, borders and slices are symmetrical: each builds its top left quarter
+// Shapes are put together from these. Rectangles, borders and slices are symmetrical: each builds its top left quarter
 // from these pieces, and mirrors it into the other corners.
 
-/// Smaller shapes are not seen, and smaller radii are no arcs.
+/// Smaller shapes aren't drawn, and corners with smaller radii aren't round.
 inline constexpr float kMinShapeSize = 0.001F;
 
 /// How far a smoothed edge reaches beyond its true place.
@@ -22,33 +22,33 @@ enum QuadEdges : uint32_t
     kAllEdges = 15
 };
 
-/// Bottom left, top left, top right, bottom right: edge k goes from corner k to the next.
+/// The corners of a quad: bottom left, top left, top right, bottom right. Edge k goes from corner k to the next.
 using QuadCorners = std::array<Vector2f, 4>;
 QuadCorners GetQuadCorners(const Rectf& rect);
 
-/// The vertex that all those of a piece are copies of.
+/// Returns a vertex to copy all others of a piece from.
 UIRVertex MakeShapeVertex(const ColorRGBAf& color, const ShapeIds& ids, float depth);
 
 UIRVertex& WriteShapeVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f position);
 void WriteArcVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f position, Vector2f outerArc,
                     Vector2f innerArc = UIRVertex::kNoArc);
 
-/// The given edges are smoothed.
+/// Adds a quad. The given edges are smoothed.
 void AddAntiAliasedQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect, uint32_t edges);
-/// The same for any quad, in more triangles.
+/// Does the same for a quad of any shape, with more triangles.
 void AddAntiAliasedFan(MeshBuildBuffer& buffer, const UIRVertex& style, const QuadCorners& corners, uint32_t edges);
-/// No smoothed edge, and exactly one.
+/// Add a quad without smoothed edges, and one with exactly one.
 void AddPlainQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect);
 void AddQuadWithOneAAEdge(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect, QuadEdges edge);
-/// All edges smoothed: thinner than the fan, which would blur long quads.
+/// Adds a quad with all edges smoothed. It is for long ones, which the fan would blur.
 void AddElongatedAAQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect);
 
-/// The top left quarter of an ellipse. Two styles meet on its diagonal, the first lies on the left. `apexOffset` moves
-/// the corner that they share away from the centre.
+/// Adds the top left quarter of an ellipse. Two styles meet on its diagonal, and the first lies on the left.
+/// `apexOffset` moves the corner that they share away from the centre.
 void AddCornerArc(MeshBuildBuffer& buffer, const UIRVertex& first, const UIRVertex& second, Vector2f centre,
                   Vector2f radii, Vector2f apexOffset = Vector2f::kZero);
 
-/// Remembers where a piece begins, to mirror it when it is whole.
+/// Remembers where a piece begins, to mirror it when it is complete.
 class MirroredPiece
 {
 public:
@@ -57,7 +57,8 @@ public:
     {
     }
 
-    /// At the vertical line through the centre, at the horizontal one, or both. Triangles keep their winding.
+    /// Mirrors the piece at the vertical line through the centre, at the horizontal one, or at both. Triangles still
+    /// face the same side.
     void Mirror(Vector2f centre, bool isMirroredInX, bool isMirroredInY);
 
 private:

@@ -14,16 +14,16 @@
 /// is a hole. Rectangles, round corners, borders and strokes are all made of these two.
 struct UIRVertex
 {
-    /// As `innerArc`: there is no hole.
+    /// This stands in `innerArc` of a shape without a hole.
     static constexpr Vector2f kNoArc = Vector2f(-9999.9F, -9999.9F);
 
-    static constexpr int kShapeId = 3;           ///< in `ids`; the others belong to the mesh
-    static constexpr int kHasArcs = 2;           ///< in `flags`: the shader looks at the arcs
-    static constexpr int kHasShapeIds = 3;       ///< in `flags`
-    static constexpr int kFirstShapePageId = 2;  ///< in `pageIds`; the others belong to the mesh
-    static constexpr int kSecondShapePageId = 3; ///< in `pageIds`
+    static constexpr int kShapeId = 3;           ///< the place in `ids`. The others belong to the mesh.
+    static constexpr int kHasArcs = 2;           ///< a value in `flags`: the shader looks at the arcs
+    static constexpr int kHasShapeIds = 3;       ///< the place in `flags`
+    static constexpr int kFirstShapePageId = 2;  ///< the place in `pageIds`. The others belong to the mesh.
+    static constexpr int kSecondShapePageId = 3; ///< the place in `pageIds`
 
-    /// Settings are those of a vector image. Wraps around after 65,535.
+    /// Returns the index of a vector image's settings. It wraps around after 65,535.
     uint16_t GetSettingIndex() const { return uint16_t(settingIndex[0] << 8 | settingIndex[1]); }
     void SetSettingIndex(uint16_t index)
     {
@@ -31,7 +31,7 @@ struct UIRVertex
         settingIndex[1] = uint8_t(index);
     }
 
-    Vector3f position; ///< in the element, y down; z is its depth
+    Vector3f position; ///< in the element, with y down. z is its depth.
     ColorRGBA32 tint;
     Vector2f uv;
     uint32_t pageData;

@@ -19,11 +19,11 @@ struct VectorImageBackground
         kScaleToFit
     };
 
-    /// `source` is the part of the image that is shown, from 0 to 1.
+    /// Makes the image, stretched. `source` is the part of it that is shown, from 0 to 1.
     void MakeStretch(const Rectf& source, ScaleMode mode, MeshBuildBuffer& buffer) const;
 
-    /// Borders keep their size, as far as there is room, and the rest is stretched. `slices` are their widths in units
-    /// of the image: left, top, right, bottom.
+    /// Makes the image with borders that keep their size, as far as there is room. The rest is stretched. `slices` are
+    /// the widths of the borders in units of the image: left, top, right, bottom.
     void MakeNineSlice(const std::array<float, 4>& slices, MeshBuildBuffer& buffer) const;
 
     std::span<const UIRVertex> vertices;

@@ -136,7 +136,7 @@ struct Panel
                 YGNodeInsertChild(copy, Copy(child, hasThoseAside), YGNodeGetChildCount(copy));
         return copy;
     }
-    /// Of all that is seen, parents first: left, top, width and height.
+    /// The left, top, width and height of all that is seen, parents first.
     static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node, bool hasThoseAside = true)
     {
         if (hasThoseAside ? YGNodeStyleGetDisplay(node) == YGDisplayNone : IsAside(node))
@@ -320,7 +320,29 @@ TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
     EXPECT_EQ(YGNodeLayoutGetHeight(drawer), 10);
 }
 
-/// At any width, as when a window is resized, and however many they are.
+/// This holds however its two buttons share the space.
+TEST(LayoutTest, ADialogHasItsLeastHeight)
+{
+    for (int justification = 0; justification < YGJustifyCount; ++justification)
+    {
+        Panel panel(1);
+        const YGNodeRef root = panel.elements[0]->node;
+        panel.Add(root, 0);
+        const YGNodeRef dialog = panel.elements[1]->node;
+        YGNodeStyleSetMinHeight(dialog, 60);
+        YGNodeStyleSetPadding(dialog, YGEdgeAll, 10);
+        YGNodeStyleSetJustifyContent(dialog, YGJustify(justification));
+        for (const size_t button : {2, 3})
+        {
+            panel.Add(dialog, 0);
+            YGNodeStyleSetHeight(panel.elements[button]->node, 10);
+        }
+        panel.LayOut(root);
+        EXPECT_EQ(YGNodeLayoutGetHeight(dialog), 60) << justification;
+    }
+}
+
+/// They do so at any width, for example while a window is resized, and however many there are.
 TEST(LayoutTest, EqualPartsThatFillALineStayThere)
 {
     for (int i = 0; i < 200; ++i)

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-/// What the toolkit's shader would draw at a point.
+/// The colour that the toolkit's shader would draw at a point.
 struct Sample
 {
     int count = 0; ///< how often it is painted

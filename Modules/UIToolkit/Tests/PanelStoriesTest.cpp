@@ -29,7 +29,7 @@ namespace
 constexpr int kWidth = 120, kHeight = 80;
 constexpr int kElementCount = 7;
 
-/// What scripts call.
+/// Calls the toolkit as scripts do.
 template <class Result = void, class... A>
 Result Call(const char* name, A... arguments)
 {
@@ -117,8 +117,8 @@ MeshWriteData MakeMesh(const Element& element, UIPainter2D& painter)
     }
 }
 
-/// What the renderer keeps between frames. Each element has its place in the buffers, with room for its triangles as
-/// seen from both sides.
+/// The buffers that the renderer keeps between frames. Each element has its place in them, with room for its triangles
+/// as seen from both sides.
 class PanelRenderer
 {
 public:
@@ -210,7 +210,7 @@ private:
         drawn.isNew = false;
         Write(m_VertexBuffer, first, vertices);
     }
-    /// In two parts, as the toolkit sends what doesn't lie together.
+    /// Writes data in two parts, as the toolkit sends data that don't lie together.
     template <class T>
     static void Write(void* buffer, int first, const std::vector<T>& data)
     {
@@ -285,7 +285,7 @@ private:
             Call("DrawRanges", m_IndexBuffer, &m_VertexBuffer, 1, &range, 1, m_Declaration);
     }
 
-    /// Of the channels that the shader reads.
+    /// Declares the channels that the shader reads.
     static VertexDeclaration* GetDeclaration()
     {
         VertexChannelLayout layout;

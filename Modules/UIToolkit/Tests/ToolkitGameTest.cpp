@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-/// In a whole game, drawn by one thread or by several. Its colours are on the screen what the script says.
+/// Runs a whole game, drawn by one thread or by several. The colours on the screen are those that its script has set.
 TEST(ToolkitGameTest, ShowsPanels)
 {
     if (!StartDisplayServer())

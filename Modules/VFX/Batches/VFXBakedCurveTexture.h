@@ -25,17 +25,17 @@ public:
     VFXBakedCurveTexture(const VFXExpressionContainer& expressions, uint32_t capacity);
 
     uint32_t GetHeight() const { return GetCurveRowCount() + m_ConstantGradients + m_Capacity * m_DynamicGradients; }
-    /// Makes the texture as large as it takes, and black. False when that fails.
+    /// Makes the texture as large as necessary, and black. Returns false when that fails.
     bool InitializeTexture(Texture2D& texture) const;
 
-    /// Of the effects that are updated in a frame the first one bakes what is the same for all.
+    /// Names the first effect that is updated in a frame: it bakes what is the same for all.
     void SetFirstUpdatedSlot(uint32_t slot) { m_FirstUpdatedSlot = slot; }
 
-    /// Numbers below those of the constant curves are such.
+    /// Bakes a curve. An index below the number of constant curves stands for one of these.
     Vector4f BakeCurve(uint32_t slot, uint32_t index, const AnimationCurve& curve);
     Vector3f BakeGradient(uint32_t slot, uint32_t index, const Gradient& gradient);
 
-    /// False when there was nothing.
+    /// Writes the rows that were baked since the last call. Returns false when there were none.
     bool UploadPendingRows(Texture2D& texture);
 
 private:

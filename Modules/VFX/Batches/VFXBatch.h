@@ -25,16 +25,16 @@ public:
     virtual ~VFXBatchSystem() = default;
 
     virtual void BeginFrame(uint32_t pendingUpdates) = 0;
-    /// `updateIndex` counts those that are updated in this frame, from 0 on.
+    /// Takes part in the update of an effect. `updateIndex` counts those that are updated in this frame, from 0 on.
     virtual void UpdateInstance(uint32_t slot, uint32_t updateIndex, VisualEffect& effect) = 0;
     virtual void RecordFrame(VFXUpdateContext& context) = 0;
     virtual void EndFrame() = 0;
-    /// Other effects follow.
+    /// Begins anew, for other effects.
     virtual void Reset() = 0;
 };
 
-/// Some effects of one asset that share buffers, and run together on the graphics device. Each has a slot, which it
-/// keeps. See VFXBatchedEffect, which has the batches.
+/// Effects of one asset that share buffers, and run together on the graphics device. Each has a slot, which it keeps.
+/// See VFXBatchedEffect, which has the batches.
 class VFXBatch
 {
 public:
@@ -48,30 +48,30 @@ public:
     uint32_t GetInstanceCount() const { return m_InstanceCount; }
     uint64_t GetEmptiedFrame() const { return m_EmptiedFrame; }
 
-    /// There must be a free one. Its part of the CPU buffers begins anew.
+    /// Takes a free slot, of which there must be one. Its part of the CPU buffers begins anew.
     uint32_t AllocateSlot();
     void FreeSlot(uint32_t slot);
-    /// For the effects that come after all have gone.
+    /// Begins anew for the effects that come after all have gone.
     void ResetSystems();
 
     dynamic_array<VFXCPUBuffer>& GetCPUBuffers() { return m_CPUBuffers; }
     VFXGPUBuffer& GetGPUBuffer(uint32_t index) { return m_GPUBuffers[index]; }
     void ResizeGPUBuffer(uint32_t index, uint64_t sizeInBytes);
-    /// The upload takes place when the commands run.
+    /// Records a command that uploads data. The upload takes place when the commands run.
     static void SetBufferDataCommand(RenderingCommandBuffer& commands, const VFXGPUBuffer& buffer, const void* data,
                                      size_t size, size_t offset);
-    /// The one that the key's user wrote so many frames ago. Made when it is asked for. `countMultiplier` is for those
-    /// that have a part for each of a camera's views.
+    /// The temporary buffer that the key's user wrote so many frames ago. It is made when it is asked for.
+    /// `countMultiplier` is for buffers that have a part for each of a camera's views.
     VFXTemporaryGPUBuffer& GetOrCreateTemporaryBuffer(uint32_t descIndex, uint64_t key, uint32_t pastFrameIndex,
                                                       uint32_t countMultiplier);
 
     VFXBatchSystem* GetSystem(uint32_t index) const { return m_Systems[index]; } ///< null: it has none
 
-    // Of what effects bake for shaders. Null when they bake nothing.
+    // The texture with what effects bake for shaders. Null when they bake nothing.
     Texture2D* GetBakeTexture() const { return m_BakeTexture; }
     VFXBakedCurveTexture* GetBakedCurveTexture() const { return m_BakedCurves; }
 
-    // A frame. See VFXBatchedEffect.
+    // The steps of a frame: see VFXBatchedEffect.
     void RegisterForUpdate(uint32_t slot);
     void BeginFrame();
     void UpdateInstance(uint32_t slot, VisualEffect& effect, VFXUpdateContext& context);

@@ -4,7 +4,7 @@
 #include "Modules/VFX/Batches/VFXSystem.h"
 #include "Runtime/Core/HashMap.h"
 
-/// Known to scripts by its layout, as is the next.
+/// Information about an asset's effects. Scripts know the layout of this struct, and of the next one.
 struct VFXBatchedEffectInfo
 {
     int32_t asset = 0; ///< instance ID
@@ -52,9 +52,9 @@ public:
     // --- Effects ---
 
     uint32_t AddInstance(bool allowInstancing);
-    /// False when there is none.
+    /// Removes an instance. Returns false when there is none.
     bool RemoveInstance(uint32_t handle);
-    /// Those that have been empty for long, or all.
+    /// Removes the batches that have been empty for long, or all empty ones.
     void CleanupEmptyBatches(bool force);
 
     struct Location
@@ -62,7 +62,7 @@ public:
         VFXBatch* batch = nullptr;
         uint32_t slot = 0;
     };
-    /// Without a batch when there is none.
+    /// The place of an instance. It has no batch when there is no such instance.
     Location FindInstance(uint32_t handle) const;
 
     // --- A frame ---

@@ -15,7 +15,7 @@ class VFXValueContainer;
 class VisualEffect;
 class VisualEffectAsset;
 
-/// Known to scripts by its layout.
+/// Information about a system of particles. Scripts know the layout.
 struct VFXParticleSystemInfo
 {
     uint32_t aliveCount = 0;
@@ -25,10 +25,10 @@ struct VFXParticleSystemInfo
 };
 static_assert(sizeof(VFXParticleSystemInfo) == 36);
 
-/// Something that a system draws: one of its output tasks.
+/// An output task, which draws something of a system.
 struct VFXOutputEntry
 {
-    /// The priority is that of the task.
+    /// Makes an entry with the priority of the task.
     VFXOutputEntry(VFXSystem& inSystem, uint32_t inTaskIndex, Material* inMaterial);
 
     Material* material; ///< may be null
@@ -37,7 +37,7 @@ struct VFXOutputEntry
     uint32_t taskIndex;
 };
 
-/// What a draw needs of a system, in the memory of the frame's render nodes. Systems derive from it.
+/// The data of a system that a draw needs, in the memory of the frame's render nodes. Systems derive from it.
 struct VFXDrawData
 {
     virtual ~VFXDrawData() = default;
@@ -50,14 +50,14 @@ struct VFXDrawData
 struct VFXDrawRecord
 {
     VFXDrawData* data = nullptr; ///< the place for it, until the system has written it
-    /// `channels` are those that the shader reads.
+    /// Draws the output. `channels` are those that the shader reads.
     void (*draw)(const VFXDrawData& data, uint32_t channels) = nullptr;
-    /// The same output of several effects at once. May be null: then each is drawn by itself.
+    /// Draws the same output of several effects at once. When it is null, each is drawn by itself.
     void (*drawInstanced)(const VFXDrawData& first, const RenderNodeQueue& queue, const RenderBatch& batch,
                           uint32_t channels) = nullptr;
 };
 
-/// What all effects of an asset have in common for one system. Some kinds derive from it.
+/// The data that all effects of an asset share for one system. Some kinds derive from it.
 struct VFXBatchSystemInfo
 {
     VFXBatchSystemInfo(const VFXSystemDesc& inDesc, uint32_t inIndex) : desc(inDesc), index(inIndex) {}
@@ -80,32 +80,32 @@ public:
     VFXSystem(const VFXSystem&) = delete;
     virtual ~VFXSystem() = default;
 
-    /// The effect starts, or starts again.
+    /// Called when the effect starts, or starts again.
     virtual void Reset() = 0;
     virtual void Update(VFXStepParameters& step, VFXUpdateContext& context) = 0;
 
-    // What events do: each kind of system knows some of it. `attributes` are the event's, as the asset lays them out;
-    // null: there are none.
+    // Events call these, of which each kind of system knows some. `attributes` are the event's, as the asset lays them
+    // out, or null without any.
     virtual void Play(const uint32_t* attributes, VFXStepParameters& step, VFXUpdateContext& context) {}
     virtual void Stop(const uint32_t* attributes, VFXStepParameters& step, VFXUpdateContext& context) {}
     virtual void InitFromEvent(const uint32_t* attributes, VFXStepParameters& step) {}
 
-    /// Adds what it draws, in the order of its tasks.
+    /// Adds the outputs of the system, in the order of its tasks.
     virtual void CollectOutputs(dynamic_array<VFXOutputEntry>& outputs) {}
-    /// Of the VFXDrawData for an output.
+    /// The size of the VFXDrawData for an output.
     virtual size_t GetDrawDataSize(uint32_t taskIndex) const { return 0; }
     /// Makes the draw data in the record's place. `properties` are those of the output's material.
     virtual void PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, ShaderPropertySheet& properties) {}
 
     virtual void AddBounds(MinMaxAABB& bounds) const {}
 
-    // What scripts ask of particles and spawners.
+    // Scripts read the state of particles and spawners through these.
     virtual void GetParticleSystemInfo(VFXParticleSystemInfo& info) const {}
     virtual void GetSpawnerState(VFXSpawnerState& state) const {}
     virtual uint32_t GetAliveCount() const { return 0; }
     virtual MinMaxAABB GetComputedBounds() const { return {Vector3f::kZero, Vector3f::kZero}; }
     virtual Vector3f GetBoundsPadding() const { return Vector3f::kZero; }
-    /// Has nothing to simulate or to draw.
+    /// Whether the system has nothing to simulate or to draw.
     virtual bool IsSleeping() const { return false; }
 
     VisualEffect& GetOwner() const { return m_Owner; }
@@ -128,9 +128,9 @@ protected:
     VFXBatchSystem* const m_BatchSystem; // null for kinds that have none
 };
 
-/// Makes the system of an effect that has joined its batch. Null, mostly with an error in the log, when its description
-/// is wrong.
+/// Makes the system of an effect that has joined its batch. Returns null, mostly with an error in the log, when its
+/// description is wrong.
 VFXSystem* CreateSystem(VisualEffect& effect, uint32_t systemIndex);
 VFXBatchSystemInfo* CreateBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
-/// Null for kinds that have none.
+/// Makes the shared part of a system for a batch. Null for kinds that have none.
 VFXBatchSystem* CreateBatchSystem(const VisualEffectAsset& asset, VFXBatchSystemInfo& info, VFXBatch& batch);

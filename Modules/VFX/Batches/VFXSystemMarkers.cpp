@@ -13,7 +13,7 @@
 
 ProfilerMarker g_VFXRenderMeshSystem(MARKER("VFX.MeshSystem.Render"));
 
-/// As the output tasks are numbered.
+/// The markers of the output tasks, by their numbers.
 static ProfilerMarker s_DrawMarkers[][2] = {DRAW_MARKERS("Point"),      DRAW_MARKERS("Line"), DRAW_MARKERS("Quad"),
                                             DRAW_MARKERS("Hexahedron"), DRAW_MARKERS("Mesh"), DRAW_MARKERS("Triangle"),
                                             DRAW_MARKERS("Octagon")};

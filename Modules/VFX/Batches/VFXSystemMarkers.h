@@ -2,7 +2,7 @@
 
 #include "Runtime/Profiler/ProfilerMarker.h"
 
-// By which profiles show what systems do on the graphics device.
+// The markers by which profiles show what systems do on the graphics device.
 
 extern ProfilerMarker g_VFXRenderMeshSystem;
 extern ProfilerMarker g_VFXBatchUploadStepData;
@@ -12,5 +12,5 @@ extern ProfilerMarker g_VFXBatchReadbackBounds;
 extern ProfilerMarker g_VFXBatchReadbackCount;
 extern ProfilerMarker g_VFXBatchUpdateStrip;
 
-/// For drawing particles. The task is one of kVFXTaskPointOutput and those that follow.
+/// The marker for drawing particles. The task is one of kVFXTaskPointOutput and those that follow.
 ProfilerMarker& GetVFXDrawMarker(uint32_t taskType, bool isIndirect);

@@ -7,7 +7,7 @@
 class VFXBatch;
 struct VFXCullVisibility;
 
-/// A function's parameter, for VFXTaskCommandList::Add.
+/// The type of a function's parameter, for VFXTaskCommandList::Add.
 template <class T>
 struct VFXTaskPayload;
 template <class T>
@@ -28,13 +28,13 @@ class VFXTaskCommandList
 public:
     static constexpr uint32_t kNoKey = 0xFFFFFFFF;
     static constexpr uint32_t kLastInStage = 0xFFFF;
-    /// Stages run one after the other; systems of higher layers have higher ones.
+    /// Makes a key. Stages run one after the other; systems of higher layers have higher ones.
     static constexpr uint32_t MakeKey(uint32_t stage, uint32_t order) { return stage << 16 | order; }
 
     explicit VFXTaskCommandList(MemLabelId label) : m_Buckets(label), m_Payloads(label) {}
 
-    /// The function gets a copy of the payload. A command for a batch is left out for cameras that see none of its
-    /// effects.
+    /// Adds a command. The function gets a copy of the payload. A command for a batch is left out for cameras that see
+    /// none of its effects.
     template <auto kFunction>
     void Add(uint32_t key, const typename VFXTaskPayload<decltype(kFunction)>::Type& payload,
              const VFXBatch* batch = nullptr)
@@ -45,16 +45,16 @@ public:
         AddCommand(key, run, &payload, sizeof(Payload), batch);
     }
 
-    /// Runs the commands with the key, if they come next. Returns the next key that has commands; kNoKey: none. With
-    /// kNoKey nothing runs: a new round begins. All commands run for a camera that is null.
+    /// Runs the commands with the key, if they come next. Returns the next key that has commands, or kNoKey. When
+    /// called with kNoKey, it runs nothing and begins a new round. Without a camera, all commands run.
     uint32_t ExecuteStep(uint32_t key, const VFXCullVisibility* camera);
 
     /// Whether a key has ever been used since the last Reset.
     bool HasKeys() const { return !m_Buckets.empty(); }
-    /// Of the last command; 0 without any.
+    /// The stage of the last command; 0 without any.
     uint32_t GetLastStage() const;
 
-    /// Keeps the memory for the next frame.
+    /// Removes all commands, but keeps the memory for the next frame.
     void Clear();
     void Reset();
 

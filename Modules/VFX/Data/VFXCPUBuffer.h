@@ -2,7 +2,7 @@
 
 #include "Modules/VFX/Data/VisualEffectInfo.h"
 
-/// Which words go from a record of one layout to one of another, as a list of runs that is made once.
+/// A run of words that goes from a record of one layout to one of another. A list of them is made once.
 struct VFXRemapRun
 {
     bool operator==(const VFXRemapRun&) const = default;
@@ -13,7 +13,7 @@ struct VFXRemapRun
 };
 using VFXRemapper = dynamic_array<VFXRemapRun>;
 
-/// The same into the layout of a buffer for the graphics card.
+/// Moves words from a record into the layout of a buffer for the graphics card.
 struct VFXGPURemapper
 {
     struct Run
@@ -46,18 +46,18 @@ public:
 
     explicit VFXCPUBuffer(MemLabelId label = kMemDynamicArray) : m_Data(label), m_Attributes(label) {}
 
-    /// With `capacity` records; 0: as many as one effect has. Without initial data all are zero.
+    /// Makes `capacity` records, or with 0 as many as one effect has. Without initial data all of them are zero.
     void Initialize(const VFXCPUBufferDesc& desc, bool copyInitialData, uint32_t capacity = 0);
-    /// One record with the other buffer's layout. Zeros when `record` is null.
+    /// Copies a record with the other buffer's layout. Without a record, it writes zeros.
     void InitializeFromRecord(const VFXCPUBuffer& layout, const uint32_t* record);
     void Release();
 
     void CopyElements(uint32_t first, uint32_t count, const uint32_t* words);
     void ZeroElements(uint32_t first, uint32_t count);
-    /// All records of an effect. What the initial data lack is zero.
+    /// Resets all records of an effect. Values that the initial data lack become zero.
     void ResetInstance(uint32_t instance, const dynamic_array<uint32_t>& initialData);
 
-    /// The first with the name. Null when there is none.
+    /// Finds the first attribute with the name. Null when there is none.
     const Attribute* FindAttribute(FastPropertyName name) const;
     const dynamic_array<Attribute>& GetAttributes() const { return m_Attributes; }
 
@@ -66,21 +66,21 @@ public:
     uint32_t GetLayoutCapacity() const { return m_LayoutCapacity; } ///< of one effect
     const dynamic_array<uint32_t>& GetWords() const { return m_Data; }
 
-    /// One of an effect's records. Null when there is no such.
+    /// A record of an effect. Null when there is no such record.
     uint32_t* GetRecord(uint32_t instance, uint32_t element = 0);
     const uint32_t* GetRecord(uint32_t instance, uint32_t element = 0) const
     {
         return const_cast<VFXCPUBuffer*>(this)->GetRecord(instance, element);
     }
 
-    /// Values go by their names; those that only one side has are left out.
+    /// Finds the runs between two layouts. Values go by their names; those that only one side has are left out.
     static void BuildRemapper(VFXRemapper& remapper, const VFXCPUBuffer& source, const VFXCPUBuffer& destination);
-    /// An effect's record, into another one's of the same effect.
+    /// Copies an effect's record into another one of the same effect.
     static void ApplyRemapper(const VFXRemapper& remapper, const VFXCPUBuffer& source, VFXCPUBuffer& destination,
                               uint32_t sourceElement, uint32_t destinationElement, uint32_t instance);
     static void ApplyRemapper(const VFXRemapper& remapper, const uint32_t* source, VFXCPUBuffer& destination,
                               uint32_t destinationElement, uint32_t instance);
-    /// Record `element` of `capacity` in the image of a buffer for the graphics card, which has `size` words.
+    /// Writes record `element` of `capacity` into the image of a buffer for the graphics card, which has `size` words.
     static void ApplyRemapper(const VFXGPURemapper& remapper, const uint32_t* source, uint32_t* destination,
                               uint32_t size, uint32_t element, uint32_t capacity);
 
@@ -96,5 +96,5 @@ void BuildGPULayoutRemapper(VFXGPURemapper& remapper, const dynamic_array<VFXLay
                             const dynamic_array<VFXLayoutElementDesc>& destination);
 void BuildGPULayoutRemapper(VFXGPURemapper& remapper, const VFXCPUBuffer& source,
                             const dynamic_array<VFXLayoutElementDesc>& destination);
-/// How many words the image needs, up to record `element` of `capacity`.
+/// The number of words that the image needs, up to record `element` of `capacity`.
 uint32_t GetRemappedLayoutSize(const VFXGPURemapper& remapper, uint32_t element, uint32_t capacity);

@@ -191,7 +191,7 @@ uint32_t GetWordCount(const Expression& expression)
     return size == kVFXNoIndex ? 0 : size;
 }
 
-/// No effect comes near it.
+/// A limit for the size of an effect's values. No effect comes near it.
 constexpr uint32_t kMaxValueWords = 1 << 20;
 
 bool IsSound(const Expression& expression, const dynamic_array<Expression>& expressions)

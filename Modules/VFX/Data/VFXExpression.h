@@ -3,7 +3,7 @@
 #include "Modules/VFX/Data/VFXValueType.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// What an expression computes. Vectors of any length, and integers, share the operations on numbers.
+/// The operations of expressions. Vectors of any length, and integers, share those on numbers.
 enum VFXOperation : int32_t
 {
     kVFXNoOperation,
@@ -30,7 +30,7 @@ enum VFXOperation : int32_t
     kVFXClockTimeSinceLevelLoad,
     kVFXClockScale,
 
-    // Of one operand
+    // These have one operand.
     kVFXSine,
     kVFXCosine,
     kVFXTangent,
@@ -45,7 +45,7 @@ enum VFXOperation : int32_t
     kVFXFraction,
     kVFXFloorValue,
     kVFXBinaryLog,
-    // Of two
+    // These have two operands.
     kVFXProduct,
     kVFXQuotient,
     kVFXSum,
@@ -128,7 +128,7 @@ enum VFXOperation : int32_t
     kVFXBoolOr,
     kVFXBoolNot,
 
-    // With derivatives, or the curl alone
+    // These give a noise with its derivatives, or its curl alone.
     kVFXNoiseValue1D,
     kVFXNoiseValue2D,
     kVFXNoiseValue3D,
@@ -173,7 +173,7 @@ enum VFXOperation : int32_t
 };
 static_assert(kVFXOperationCount == 152, "assets hold the numbers");
 
-/// One step of an effect's computations. Its operands are other expressions before it, by their index, or constants.
+/// A step of an effect's computations. Its operands are other expressions before it, by their index, or constants.
 struct Expression
 {
     static const char* GetTypeString() { return "Expression"; }
@@ -219,12 +219,13 @@ struct VFXExpressionContainer
     void Clear() { *this = VFXExpressionContainer(); }
     /// Whether operands and results lie where there is room for them. What scripts can change is tested later.
     bool IsSound() const;
-    /// What nobody can evaluate does nothing, and is told once, not in every frame.
+    /// Leaves out expressions that nobody can evaluate. That is logged once, not in every frame.
     void LeaveOutUnknown();
 
     dynamic_array<Expression> expressions;
     uint32_t maxCommonExpressionsIndex = kVFXNoIndex; ///< spawners evaluate those from here on
-    // Curves and gradients that shaders read from the batch's texture: of all effects together, and of each.
+    // The numbers of curves and gradients that shaders read from the batch's texture: those of all effects together,
+    // and those of each.
     uint32_t constantBakeCurveCount = 0;
     uint32_t constantBakeGradientCount = 0;
     uint32_t dynamicBakeCurveCount = 0;
@@ -235,7 +236,7 @@ struct VFXExpressionContainer
     int32_t neededMainCameraBuffers = 0; ///< a bit for each kind: 1, 2, 4
 };
 
-/// Of what an expression results in. kVFXValueNone, with an error in the log, for an operation that there isn't.
+/// The type of an expression's result. It is kVFXValueNone, with an error in the log, for an unknown operation.
 uint32_t GetExpressionValueType(const Expression& expression);
-/// How many words the values of all expressions take.
+/// The number of words that the values of all expressions take.
 uint32_t ComputeValueWordCount(const VFXExpressionContainer& expressions);

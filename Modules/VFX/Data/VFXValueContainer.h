@@ -12,7 +12,7 @@
 
 #include <cstring>
 
-/// The type of the values that scripts and files know as T; kVFXValueNone for objects, which have many.
+/// The type of the values that scripts and files know as T. It is kVFXValueNone for objects, which have many types.
 template <class T>
 constexpr VFXValueType kVFXValueTypeOf = kVFXValueNone;
 template <>
@@ -36,7 +36,7 @@ inline constexpr VFXValueType kVFXValueTypeOf<AnimationCurve> = kVFXValueCurve;
 template <>
 inline constexpr VFXValueType kVFXValueTypeOf<Gradient> = kVFXValueColorGradient;
 
-/// Where the root bone of a skinned mesh renderer was in this frame and in the last one.
+/// The place of a skinned mesh renderer's root bone in this frame and in the last one.
 struct VFXSkinnedMeshCache
 {
     Matrix4x4f matrices[2][2];                                    ///< by space, then by the lowest bit of the frame
@@ -70,7 +70,7 @@ public:
         SharedObjectRef<GraphicsBuffer> buffer;
     };
 
-    /// What the third word of a graphics buffer's value tells.
+    /// The kinds of graphics buffers. The third word of a buffer's value is one of these.
     enum GraphicsBufferKind : uint32_t
     {
         kHeldBuffer = 1,  ///< the first word is the place of its entry
@@ -124,32 +124,32 @@ public:
 
     void Set(uint32_t index, const AnimationCurve& curve);
     void Set(uint32_t index, const Gradient& gradient);
-    /// Null before the first one is set.
+    /// A curve among the values. Null before the first one is set.
     const AnimationCurve* GetAnimationCurve(uint32_t index) const;
     const Gradient* GetGradient(uint32_t index) const;
 
     // --- Objects ---
 
-    /// Shaders may then read the vertices, if it is a mesh.
+    /// Sets an object. If it is a mesh, shaders may then read its vertices.
     void SetObject(uint32_t index, int32_t instanceID);
     void Set(uint32_t index, const PPtr<Object>& object) { SetObject(index, object.GetInstanceID()); }
     void SetObjectEntry(uint32_t index, const ObjectEntry& entry);
-    /// Empty before the first one is set.
+    /// The entry of an object. It is empty before the first one is set.
     const ObjectEntry& GetObjectEntry(uint32_t index) const;
     int32_t GetObjectInstanceID(uint32_t index) const { return GetObjectEntry(index).instanceID; }
-    /// Objects may have gone or come since the last frame.
+    /// Finds all objects again, since some may have gone or come since the last frame.
     void ResolveObjects();
-    /// Null when too many values have one.
+    /// The cache for a skinned mesh renderer. Null when too many values have one.
     VFXSkinnedMeshCache* GetSkinnedMeshCache(uint32_t index);
 
     // --- Graphics buffers ---
 
     void SetGraphicsBuffer(uint32_t index, GraphicsBuffer* buffer);
     void Set(uint32_t index, const GraphicsBufferEntry& entry) { SetGraphicsBuffer(index, entry.buffer.Get()); }
-    /// Empty for values that hold none, or that stand for the buffer of a mesh.
+    /// The entry of a graphics buffer. It is empty for values that hold none, or that stand for the buffer of a mesh.
     const GraphicsBufferEntry& GetGraphicsBuffer(uint32_t index) const;
 
-    /// Both values are of the type.
+    /// Copies a value. Both places have values of this type.
     void CopyValue(uint32_t destinationIndex, uint32_t sourceIndex, uint32_t type, const VFXValueContainer& source);
 
 private:

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What a value of a visual effect is, as assets and scripts number it.
+/// The types of values of a visual effect. Assets and scripts know the numbers.
 enum VFXValueType : uint32_t
 {
     kVFXValueNone,
@@ -30,14 +30,14 @@ enum VFXValueType : uint32_t
 
 constexpr uint32_t kVFXNoIndex = 0xFFFFFFFF;
 
-/// In words of 4 bytes. kVFXNoIndex, with an error in the log, for a type that has none.
+/// The size of a type in words of 4 bytes. It is kVFXNoIndex, with an error in the log, for a type that has none.
 uint32_t GetVFXValueTypeSize(uint32_t type);
 
 constexpr bool IsTextureValueType(uint32_t type)
 {
     return type >= kVFXValueTexture2D && type <= kVFXValueCameraBuffer;
 }
-/// A TextureDimension; -1 for what is no texture of one dimension.
+/// The TextureDimension of a type, or -1 for one that is no texture of a single dimension.
 constexpr int32_t GetVFXTextureDimension(uint32_t type)
 {
     constexpr int8_t kDimensions[] = {2, 5, 3, 4, 6};
@@ -48,7 +48,7 @@ constexpr bool IsObjectValueType(uint32_t type)
 {
     return IsTextureValueType(type) || type == kVFXValueMesh || type == kVFXValueSkinnedMeshRenderer;
 }
-/// Numbers, vectors, matrices and booleans: all that lies in the words of a value alone.
+/// Whether a value is a number, a vector, a matrix or a boolean, and thus lies in its words alone.
 constexpr bool IsPlainValueType(uint32_t type)
 {
     return (type >= kVFXValueFloat && type <= kVFXValueUint32) || type == kVFXValueMatrix4x4 ||

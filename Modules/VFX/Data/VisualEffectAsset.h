@@ -5,7 +5,7 @@
 
 class VFXValueContainer;
 
-/// What visual effects are made of.
+/// The base of everything that visual effects are made of.
 class VisualEffectObject : public NamedObject
 {
     DECLARE_NATIVE_CLASS(VisualEffectObject, NamedObject, 2059678085)
@@ -28,7 +28,7 @@ class VisualEffectAsset final : public VisualEffectObject
 public:
     static constexpr uint32_t kRuntimeVersion = 35;
 
-    /// Where effects may be updated.
+    /// The threads on which effects may be updated.
     enum ParallelUpdateMode : uint32_t
     {
         kMainThreadOnly = 0,
@@ -47,20 +47,20 @@ public:
     const dynamic_array<VFXGPUBufferDesc>& GetBuffers() const { return m_Infos.buffers; }
     const dynamic_array<VFXTemporaryGPUBufferDesc>& GetTemporaryBuffers() const { return m_Infos.temporaryBuffers; }
 
-    /// The attributes that events can have. Without any, an empty one.
+    /// Describes the attributes that events can have. It is empty when there are none.
     const VFXCPUBufferDesc& GetEventAttributeDesc() const;
-    /// Those of events that are sent without.
+    /// The attributes of events that are sent without any.
     const VFXCPUBuffer& GetDefaultEventAttribute() const { return m_DefaultEventAttribute; }
 
     ParallelUpdateMode GetParallelUpdateMode() const { return m_ParallelUpdateMode; }
-    /// One more than the highest layer of a system.
+    /// The number of layers: one more than the highest layer of a system.
     uint32_t GetLayerCount() const { return m_LayerCount; }
     /// The number of effects that one batch may hold. At least 1.
     uint32_t GetInstancingCapacity() const;
 
     /// Fills the container with the values with which an effect begins.
     void ApplyPropertySheet(VFXValueContainer& values) const;
-    /// Systems look for the processors of their tasks anew.
+    /// Has systems look for the processors of their tasks anew.
     void ResetTaskCaches() const;
 
 private:
@@ -74,7 +74,7 @@ private:
     VisualEffectInfo m_Infos;
     dynamic_array<VFXSystemDesc> m_Systems;
 
-    // Made from them
+    // These are made from the stored data.
     VFXCPUBuffer m_DefaultEventAttribute;
     ParallelUpdateMode m_ParallelUpdateMode = kAnyThread;
     uint32_t m_LayerCount = 0;

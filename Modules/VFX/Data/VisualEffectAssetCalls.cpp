@@ -10,7 +10,7 @@
 
 namespace
 {
-/// What scripts know of a value that they may set.
+/// The description that scripts get of a value that they may set.
 struct ScriptingExposedProperty
 {
     ScriptingStringPtr name;

@@ -5,9 +5,9 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Shaders/SerializeFastPropertyName.h"
 
-// What a compiled visual effect consists of. Names are numbers in memory, so that they are compared as such.
+// The parts of a compiled visual effect. Names are numbers in memory, so that they are compared as such.
 
-/// Something by name: an expression, a buffer, or a plain number.
+/// Leads from a name to an expression, a buffer, or a plain number.
 struct VFXMapping
 {
     static const char* GetTypeString() { return "VFXMapping"; }
@@ -25,7 +25,7 @@ struct VFXMapping
     uint32_t index = kVFXNoIndex;
 };
 
-/// The first with the name. Null when there is none.
+/// Finds the first mapping with the name. Null when there is none.
 inline const VFXMapping* FindMapping(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {
     for (const VFXMapping& mapping : mappings)
@@ -33,7 +33,7 @@ inline const VFXMapping* FindMapping(const dynamic_array<VFXMapping>& mappings, 
             return &mapping;
     return nullptr;
 }
-/// Its index, which is kVFXNoIndex when there is none.
+/// Finds the index behind a name, or kVFXNoIndex when there is none.
 inline uint32_t FindMappedIndex(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {
     const VFXMapping* mapping = FindMapping(mappings, name);
@@ -59,8 +59,8 @@ struct VFXMappingTemporary
     bool perCameraBuffer = false;
 };
 
-/// Where a value lies in a record. Buffers for the graphics card keep their records in buckets, one after the other for
-/// all records; others have the element alone, in words.
+/// The place of a value in a record. Buffers for the graphics card keep their records in buckets, one after the other
+/// for all records; others have the element alone, in words.
 struct VFXLayoutOffset
 {
     static const char* GetTypeString() { return "VFXLayoutOffset"; }
@@ -109,7 +109,7 @@ struct VFXGPUBufferDesc
         transfer.Transfer(stride, "stride");
     }
 
-    /// Of one effect. Some assets tell it in records, which are no smaller than elements.
+    /// The number of elements of one effect. Some assets tell it in records, which are no smaller than elements.
     uint64_t GetElementCount() const { return size > capacity ? size : capacity; }
 
     int32_t type = 0;  ///< the bits by which scripts tell kinds of buffers
@@ -167,7 +167,7 @@ struct VFXCPUBufferDesc
     VFXCPUBufferData initialData; ///< none: all zero
 };
 
-/// Systems by their index.
+/// An event, with the indices of the systems that hear it.
 struct VFXEventDesc
 {
     static const char* GetTypeString() { return "VFXEventDesc"; }
@@ -201,7 +201,7 @@ struct VFXInstanceSplitDesc
     dynamic_array<uint32_t> values;
 };
 
-/// Bits 28 to 30 tell the category.
+/// The kinds of tasks. Bits 28 to 30 tell the category.
 enum VFXTaskType : uint32_t
 {
     kVFXTaskCategoryMask = 0x70000000,
@@ -235,7 +235,7 @@ enum VFXTaskType : uint32_t
     kVFXTaskOctagonOutput,
 };
 
-/// One step of a system: a part of a spawner, a compute shader, or something drawn.
+/// A step of a system: a part of a spawner, a compute shader, or something drawn.
 struct VFXTaskDesc
 {
     static const char* GetTypeString() { return "VFXTaskDesc"; }
@@ -275,7 +275,7 @@ enum VFXSystemType : uint32_t
     kVFXSystemTypeCount
 };
 
-/// Of systems of particles.
+/// The flags of particle systems.
 enum VFXParticleFlags : int32_t
 {
     kVFXParticlesDie = 1,      ///< free places are kept in a list
@@ -307,7 +307,7 @@ struct VFXSystemDesc
         transfer.Transfer(instanceSplitDescs, "instanceSplitDescs");
     }
 
-    /// 0 for particles without one; kVFXNoIndex for others.
+    /// The layer of the system. It is 0 for particles without one, and kVFXNoIndex for others.
     uint32_t GetLayer() const { return layer == kVFXNoIndex && type == kVFXSystemParticle ? 0 : layer; }
 
     int32_t type = kVFXSystemSpawner;
@@ -321,7 +321,7 @@ struct VFXSystemDesc
     dynamic_array<VFXInstanceSplitDesc> instanceSplitDescs;
 };
 
-/// What the effect's renderer takes over.
+/// The settings that the effect's renderer takes over.
 struct VFXRendererSettings
 {
     static const char* GetTypeString() { return "VFXRendererSettings"; }

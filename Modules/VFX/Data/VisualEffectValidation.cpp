@@ -42,7 +42,7 @@ bool IsSound(const VFXCPUBufferDesc& buffer)
 
 constexpr uint32_t kMostParticleWords = 1024; // no particle has as many numbers
 
-/// Of any buffer for the graphics device.
+/// An upper limit for the size of any graphics buffer.
 uint64_t GetMostBytes(const dynamic_array<VFXSystemDesc>& systems)
 {
     constexpr uint64_t kOtherBytes = 1 << 22;

@@ -63,7 +63,7 @@ Vector3f ConvertHSVToColor(const Vector3f& hsv)
     return color + Vector3f(rest, rest, rest);
 }
 
-/// From 0 to 1; 1 does not come.
+/// A random number from 0 to 1. It never is 1 itself.
 float GetRandomFromSeed(uint32_t seed)
 {
     constexpr uint32_t kMultiplier = 0x45D9F3B, kOne = 0x3F800000;
@@ -83,7 +83,7 @@ uint32_t TruncateToUint(float value)
     return value >= -0x1p63F && value < 0x1p63F ? uint32_t(int64_t(value)) : 0;
 }
 
-/// Without projection.
+/// The matrix without its projection.
 Matrix4x4f GetAffinePart(Matrix4x4f matrix)
 {
     matrix.SetRow(3, Vector4f(0, 0, 0, 1));
@@ -672,7 +672,7 @@ void EvaluateExpressions(const VFXExpressionContainer& expressions, VFXValueCont
 
 // --- On the main thread ---
 
-/// Where the root bone is, in the space of the renderer's parent and in the world.
+/// Computes the matrices of the root bone, in the space of the renderer's parent and in the world.
 static void PrepareRootMatrices(const SkinnedMeshRenderer& renderer, VFXSkinnedMeshCache& cache, uint32_t frame)
 {
     const Transform& root = renderer.GetActualRootBone();

@@ -7,7 +7,7 @@
 class VFXBakedCurveTexture;
 class VFXSpawnerState;
 
-/// What expressions read besides other expressions.
+/// The data that expressions read besides other expressions.
 struct VFXEvaluationInputs
 {
     const VFXStepParameters& step;
@@ -16,11 +16,11 @@ struct VFXEvaluationInputs
     const VFXSpawnerState* spawnerState = nullptr; ///< while a spawner evaluates its own
 };
 
-/// Computes the expressions from `first` on, up to `end` or to the last, and writes their results among the values. On
-/// the thread that updates the effect.
+/// Computes the expressions from `first` on, up to `end` or to the last, and writes their results among the values.
+/// Called on the thread that updates the effect.
 void EvaluateExpressions(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t first,
                          uint32_t end, const VFXEvaluationInputs& inputs);
 
-/// On the main thread, once a frame before any expression of the effect: meshes and skinned mesh renderers get ready
-/// for those that read them on other threads, or lead shaders to their buffers.
+/// Prepares meshes and skinned mesh renderers for expressions that read them on other threads, or that lead shaders to
+/// their buffers. Called on the main thread, once a frame before any expression of the effect.
 void PrepareExpressionObjects(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t frame);

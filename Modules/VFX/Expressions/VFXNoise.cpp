@@ -98,7 +98,7 @@ struct CellPlace
     Float4 weightsAlongX, weightsAlongY;
 };
 
-/// Of the lanes of each.
+/// The sums of the lanes of each vector.
 Float4 GetSums(Float4 a, Float4 b, Float4 c, Float4 d)
 {
     const Float4 ab = Shuffle<0, 2, 4, 6>(a, b) + Shuffle<1, 3, 5, 7>(a, b);
@@ -188,14 +188,14 @@ Vector4f PerlinKernel(const Vector3f& p)
 
 // --- Cells ---
 
-/// From the corner to its point, for a window of 1.
+/// The way from a cell's corner to its point, for a window of 1.
 Float4 GetJitter(Float4 hash)
 {
     const Float4 s = 2.0F * hash - 1.0F;
     return s * s * s - (s > 0 ? Splat(1) : s < 0 ? Splat(-1) : Splat(0));
 }
 
-/// Of equally near points the last one counts.
+/// Finds the nearest of four points. Of equally near ones, the last one counts.
 int FindNearest(Float4 squaredDistances)
 {
     int nearest = 0;
@@ -263,7 +263,7 @@ Vector2f AddCurlOctaves(Kernel2D kernel, const Vector2f& place, const VFXNoiseOc
     return {noise.z, -noise.y};
 }
 
-/// Of three fields, each of which lies across one axis.
+/// Builds the curl from three flat fields, each of which lies across one axis.
 Vector3f AddCurlOctaves(Kernel2D kernel, const Vector3f& place, const VFXNoiseOctaves& octaves)
 {
     const Vector3f byZY = AddOctaves(kernel, Vector2f(place.z, place.y), octaves);

@@ -10,16 +10,16 @@ class GraphicsBuffer;
 class RenderingCommandBuffer;
 class VFXIndirectArgsBuilder;
 
-/// Threads of a group, in every kernel of effects that works on a list.
+/// The number of threads in a group, in every kernel of effects that works on a list.
 constexpr uint32_t kVFXThreadsPerGroup = 64;
 
-/// Columns and rows of groups for so many threads. Kernels know the columns as "dispatchWidth". There may be a few
-/// groups less than it takes, but never more columns than a device can do.
+/// The columns and rows of groups for so many threads. Kernels know the columns as "dispatchWidth". There may be a few
+/// groups too few, but never more columns than a device can do.
 std::pair<uint32_t, uint32_t> ComputeDispatchSize(uint32_t count, uint32_t threadsPerGroup);
-/// The same with one column more where groups would be missing.
+/// The size of a dispatch with one more column where groups would be missing.
 std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count);
 
-/// What is sorted: `elementCount` elements of each effect. The result ends in `output`; the others are overwritten.
+/// Describes a sort: `elementCount` elements of each effect. The result ends in `output`; the others are overwritten.
 struct VFXSortRequest
 {
     const GraphicsBuffer& input;
@@ -31,7 +31,7 @@ struct VFXSortRequest
     uint32_t instanceOffset = 0;
 };
 
-/// One pass of a sort.
+/// A pass of a sort.
 struct VFXSortPass
 {
     const GraphicsBuffer* input;
@@ -54,29 +54,30 @@ struct VFXSortPass
 class VFXBufferOperations
 {
 public:
-    /// Looks for the kernels, once. False when one is missing that effects can't do without.
+    /// Looks for the kernels, once. Returns false when one is missing that effects can't do without.
     bool InitializeKernels();
-    /// The shaders may be others now.
+    /// Called when the shaders may have changed.
     void InvalidateKernels();
     bool AreKernelsReady() const { return m_State == kReady; }
 
-    /// Where the present commands go. Null between them.
+    /// The commands to which operations are added at present. Null between them.
     RenderingCommandBuffer* GetCommands() const { return m_Commands; }
     void SetCommands(RenderingCommandBuffer* commands) { m_Commands = commands; }
 
-    /// At once, if there are no commands.
+    /// Copies a part of a buffer. It does so at once if there are no commands.
     void CopyBuffer(const GraphicsBuffer& destination, uint32_t destinationOffset, const GraphicsBuffer& source,
                     uint32_t sourceOffset, uint32_t count, bool structured);
-    /// At once. Fills it with count - 1, count - 2, and so on, down to 0.
+    /// Fills the buffer at once with count - 1, count - 2, and so on, down to 0.
     void InitializeDeadListBuffer(GraphicsBuffer& buffer, uint32_t count, uint32_t offset, bool forceCPU);
-    /// At once, or into the commands.
+    /// Writes zeros, at once or by the commands.
     void ZeroInitializeBuffer(GraphicsBuffer& buffer, uint32_t count, uint32_t offset, bool forceCPU, bool useCommands);
-    /// At once. The boxes are empty.
+    /// Fills the buffer with empty boxes, at once.
     void InitializeBoundsBuffer(const GraphicsBuffer& buffer, uint32_t count);
-    /// The number of particles to draw, for so many effects. `keyValue`: the buffer holds pairs.
+    /// Copies the number of particles that are to be drawn, for so many effects. With `keyValue`, the buffer holds
+    /// pairs.
     void CopyIndirectCount(const GraphicsBuffer& source, const GraphicsBuffer& destination, uint32_t destinationOffset,
                            bool keyValue, uint32_t count);
-    /// Makes arguments of the entries.
+    /// Makes arguments for draws out of the entries.
     void FillIndirectRenderArgs(const VFXIndirectArgsBuilder& builder);
 
     /// Adds the passes of a sort to the list, from the key on. Returns their number. Any thread may call it.
@@ -84,7 +85,7 @@ public:
                           const VFXBatch* batch) const;
     void ExecuteSortPass(const VFXSortPass& pass);
 
-    // Stored
+    // These are stored.
     PPtr<ComputeShader> indirectShader;
     PPtr<ComputeShader> copyBufferShader;
     PPtr<ComputeShader> sortShader;

@@ -3,7 +3,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
-/// A sample of which the graphics device hears, too.
+/// A profiler sample that the graphics device shows, too.
 class VFXDeviceSample
 {
 public:

@@ -16,15 +16,15 @@ struct GraphicsBufferDeleter
 };
 using OwnedGraphicsBuffer = std::unique_ptr<GraphicsBuffer, GraphicsBufferDeleter>;
 
-/// Null for no elements, and, with an error in the log, for more than the device can have. `target` are GfxBufferTarget
-/// bits.
+/// Makes a buffer. Returns null for no elements and, with an error in the log, for more than the device can have.
+/// `target` are GfxBufferTarget bits.
 OwnedGraphicsBuffer CreateVFXGraphicsBuffer(uint64_t count, uint32_t stride, uint32_t target);
 
 /// A buffer on the graphics device as the asset describes it, for all effects of a batch. Main thread only.
 class VFXGPUBuffer
 {
 public:
-    /// For so many effects.
+    /// Makes room for so many effects.
     void Initialize(const VFXGPUBufferDesc& desc, uint32_t effectCount);
     /// Makes the buffer anew, without its contents. There is none for 0 elements, nor for more than the device can
     /// have.

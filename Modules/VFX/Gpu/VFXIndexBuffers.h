@@ -2,8 +2,8 @@
 
 class GfxBuffer;
 
-/// What particles are drawn as. Each shape has four or eight vertices of its own, so that shaders can tell from the
-/// number of a vertex which particle it belongs to.
+/// The shapes that particles are drawn as. Each has four or eight vertices of its own, so that shaders can tell from
+/// the number of a vertex which particle it belongs to.
 enum VFXShape
 {
     kVFXQuads,
@@ -12,5 +12,5 @@ enum VFXShape
     kVFXShapeCount
 };
 
-/// As many shapes as 65536 vertices make. For draws of more, shaders add the rest.
+/// The indices of as many shapes as 65536 vertices make. For draws of more, shaders add the rest.
 GfxBuffer* CreateVFXIndexBuffer(VFXShape shape);

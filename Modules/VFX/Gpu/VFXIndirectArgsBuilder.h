@@ -2,7 +2,7 @@
 
 #include "Modules/VFX/Gpu/VFXGPUBuffer.h"
 
-/// The first of some new entries. Upload decides where they lie among all.
+/// Stands for the first of some new entries. Upload decides where they lie among all.
 using VFXIndirectArgsHandle = uint32_t;
 constexpr VFXIndirectArgsHandle kInvalidVFXIndirectArgs = 0xFFFFFFFF;
 
@@ -23,10 +23,10 @@ class VFXIndirectArgsBuilder
 public:
     static constexpr uint32_t kArgsStride = 40;
 
-    /// Threads have slots of their own. Returns the first of the new entries.
+    /// Adds entries, and returns the first of them. Threads have slots of their own.
     VFXIndirectArgsHandle AddEntries(uint32_t slot, const VFXIndirectArgsEntry& entry, uint32_t count);
 
-    // Main thread only, while nobody updates effects.
+    // Only the main thread may call these, while nobody updates effects.
 
     uint32_t ResolveHandle(VFXIndirectArgsHandle handle) const;
     void Upload();

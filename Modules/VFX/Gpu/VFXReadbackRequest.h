@@ -29,7 +29,7 @@ public:
 
     void Request(RenderingCommandBuffer& commands, const GraphicsBuffer& buffer, uint32_t size, uint32_t offset);
     void MarkRequested() { m_State = kRequested; }
-    /// What is under way no longer matters.
+    /// Makes the result of the transfer that is under way be ignored.
     void Cancel();
     void Reset() { m_State = kIdle; }
 
@@ -37,7 +37,7 @@ public:
     bool IsCompleted() const { return m_State == kCompleted; }
 
 protected:
-    /// The data are there, or couldn't be had.
+    /// Called when the data are there, or couldn't be had.
     virtual void OnReadback(const AsyncGPUReadbackRequest& result) = 0;
 
 private:

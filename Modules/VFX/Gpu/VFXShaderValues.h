@@ -7,9 +7,9 @@
 class RenderingCommandBuffer;
 class Texture;
 
-// How shaders get the values of effects.
+// These hand the values of effects to shaders.
 
-/// Of a value that is a graphics buffer. Without one, that of a buffer with a single 0.
+/// The ID of a value that is a graphics buffer. Without one, it is that of a buffer with a single 0.
 GfxBufferID GetGraphicsBufferValueID(const VFXValueContainer& values, uint32_t valueIndex);
 /// The value's texture, or the engine's default one for the dimension if it is of another.
 Texture* GetTextureValue(const VFXValueContainer& values, uint32_t valueIndex, TextureDimension dimension);
@@ -22,11 +22,11 @@ struct VFXComputeTarget
     int32_t shader; ///< instance ID
     int32_t kernel;
 };
-/// Null: none.
+/// Sets the texture of a kernel. Null sets none.
 void SetComputeTextureValue(const VFXComputeTarget& target, const Texture* texture);
 
-/// Words as shaders read them from a constant buffer: no value of up to four words lies across two rows of four, and
-/// longer ones begin a row.
+/// Appends words in the form in which shaders read them from a constant buffer: no value of up to four words lies
+/// across two rows of four, and longer ones begin a row.
 void AppendConstantWords(dynamic_array<uint32_t>& buffer, const uint32_t* words, uint32_t count);
 /// Fills the last row with zeros.
 void PadConstantWords(dynamic_array<uint32_t>& buffer);

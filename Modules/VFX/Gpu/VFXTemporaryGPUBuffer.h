@@ -14,22 +14,22 @@ class VFXTemporaryGPUBuffer
 public:
     static constexpr uint64_t kFree = ~uint64_t(0);
 
-    /// Of the asset's description with this index.
+    /// Makes a buffer. The index is that of the asset's description.
     explicit VFXTemporaryGPUBuffer(uint32_t descIndex) : m_DescIndex(descIndex) {}
 
-    /// For so many effects, or for one and many views.
+    /// Makes room for so many effects, or for so many views of one.
     void Init(const VFXTemporaryGPUBufferDesc& desc, uint64_t effectCount);
 
     uint32_t GetDescIndex() const { return m_DescIndex; }
     uint64_t GetKey() const { return m_Key; } ///< of its user, or kFree
     void SetKey(uint64_t key) { m_Key = key; }
 
-    /// The one that was written so many frames ago, which GetBuffer gives from now on.
+    /// Selects the buffer that was written so many frames ago, which GetBuffer returns from now on.
     void Select(uint32_t frame, uint32_t pastFrameIndex);
-    /// Nobody has asked for it for longer than the ring remembers.
+    /// Whether nobody has asked for the buffer for longer than the ring remembers.
     bool IsExpired(uint32_t frame) const { return m_Key != kFree && m_Ring.size() < frame - m_LastFrame; }
 
-    /// Null before the first Select, and of an empty ring.
+    /// The selected buffer. Null before the first Select, and when the ring is empty.
     GraphicsBuffer* GetBuffer() const { return m_Selected; }
     uint64_t GetSizeInBytes() const { return m_Selected ? m_Selected->GetCount() * m_Selected->GetStride() : 0; }
 

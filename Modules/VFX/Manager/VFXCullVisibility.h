@@ -9,7 +9,7 @@
 class BaseRenderer;
 class VFXBatch;
 
-/// Which effects a cull has seen: a bit for each that a batch holds. A job fills it; wait for it before reading.
+/// Tells which effects a cull has seen: a bit for each that a batch holds. A job fills it; wait for it before reading.
 struct VFXCullVisibility
 {
     VFXCullVisibility() = default;
@@ -18,7 +18,7 @@ struct VFXCullVisibility
 
     void WaitForJob();
     void Clear();
-    /// All are effects' renderers.
+    /// Starts the job. All renderers must be those of effects.
     void ScheduleCullJob(std::span<const BaseRenderer* const> renderers);
     void MarkVisibleRenderers(std::span<const BaseRenderer* const> renderers);
     void MarkInstanceVisible(const VFXBatch& batch, uint32_t instance);

@@ -43,7 +43,7 @@ VFXManager* GetVFXManager()
 
 // --- Culls ---
 
-/// Whose effects are told next.
+/// The cull whose effects are told next.
 static const CullResults* s_PendingCull = nullptr;
 
 static void OnCullingPassStarted(CullResults& cull)
@@ -111,7 +111,7 @@ void VFXManager::CleanupClass()
     callbacks.gfxResourcesRecreated.Unregister(&OnGraphicsResourcesRecreated);
 }
 
-/// Those that play the asset; 0: all.
+/// Releases the effects that play the asset, or all effects when the ID is 0.
 static void ReleaseEffects(int32_t assetID)
 {
     dynamic_array<Object*> effects(kMemTempAlloc);

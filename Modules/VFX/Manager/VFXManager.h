@@ -18,7 +18,7 @@ class VisualEffectAsset;
 struct CullingViewInfo;
 struct CullResults;
 
-/// How a render pipeline draws a camera for headsets. Scripts pass it, and shaders get it.
+/// The settings with which a render pipeline draws a camera for headsets. Scripts pass them, and shaders get them.
 struct VFXCameraXRSettings
 {
     uint32_t viewTotal = 1; ///< views of the camera
@@ -76,55 +76,58 @@ public:
     void RemoveEffect(VisualEffect& effect);
     const dynamic_array<VisualEffect*>& GetEffects() const { return m_Effects; }
 
-    /// Null when no effect has used the asset yet.
+    /// The effects of an asset. Null when no effect has used the asset yet.
     VFXBatchedEffect* FindBatchedEffect(int32_t assetID) const;
     VFXBatchedEffect& GetOrCreateBatchedEffect(const VisualEffectAsset& asset);
     const core::hash_map<int32_t, VFXBatchedEffect*>& GetBatchedEffects() const { return m_BatchedEffects; }
     MemoryPool& GetBatchPool() { return m_BatchPool; }
     void CleanupEmptyBatches(bool force);
-    /// Effects that use it have nothing to play any more.
+    /// Called when an asset is deleted. Effects that use it have nothing to play any more.
     void NotifyDeletedAsset(const VisualEffectAsset& asset);
 
     // --- The frame ---
 
     void Update();
-    /// While scripts are called in the midst of an update: other threads have to be done with their effects.
+    /// Waits for other threads to be done with their effects. Called before scripts are called in the middle of an
+    /// update.
     void CompleteUpdateJob() { SyncFence(m_UpdateFence); }
-    /// Effects must not lose their systems now. Those that shall change do so when it is over.
+    /// Whether effects are being updated. They must not lose their systems then: those that shall change do so when the
+    /// update is over.
     bool IsUpdating() const { return m_IsUpdating; }
     void ChangeAfterUpdate(VisualEffect& effect);
-    /// Counts the updates.
+    /// The number of updates so far.
     uint32_t GetFrameIndex() const { return m_FrameIndex; }
-    /// The commands for cameras may refer to systems that go now.
+    /// Drops the commands for cameras, which may refer to systems that go now.
     void ClearCameraCommands();
 
     // --- Cameras, for render pipelines ---
 
     void PrepareCamera(Camera& camera, const VFXCameraXRSettings& settings);
-    /// Without commands the device does it now. Without a cull, effects that the camera doesn't see do their work, too.
+    /// Has the device do the work for a camera, by the given commands, or at once without any. Without a cull, effects
+    /// that the camera doesn't see do their work, too.
     void ProcessCameraCommand(Camera& camera, RenderingCommandBuffer* commands, const VFXCameraXRSettings& settings,
                               CullResults* cull);
     /// The kinds of buffers that effects read of the camera, as bits.
     uint32_t IsCameraBufferNeeded(const Camera& camera) const;
     void SetCameraBuffer(const Camera& camera, uint32_t type, const Texture* texture, int32_t x, int32_t y,
                          int32_t width, int32_t height);
-    /// The one whose commands run. Null between them.
+    /// The camera whose commands run. Null between them.
     Camera* GetCurrentCamera() const { return m_CurrentCamera; }
     const VFXCameraXRSettings& GetCameraXRSettings() const { return m_CameraXRSettings; }
 
-    /// What a cull has seen. It goes with the cull.
+    /// The visibility of effects in a cull. It goes with the cull.
     VFXCullVisibility& GetOrCreateCullVisibility(const CullResults& cull);
     void ForgetCull(const CullResults& cull);
-    /// For RendererTypeRecord::willRender, when a cull has begun.
+    /// Called when a cull has begun: this is the RendererTypeRecord::willRender of effects.
     static void NoteVisibleRenderers(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
 
     // --- The graphics device ---
 
     VFXBufferOperations& GetBufferOperations() { return m_BufferOperations; }
     const VFXIndirectArgsBuilder& GetIndirectArgs() const { return m_IndirectArgs; }
-    /// There from the first update on. Any thread that draws may ask.
+    /// The indices for a shape. They are there from the first update on. Any thread that draws may ask.
     GfxBuffer* GetIndexBuffer(VFXShape shape) const { return m_IndexBuffers[shape]; }
-    /// Stands in for buffers that are missing: a single 0.
+    /// A buffer with a single 0, which stands in for missing ones.
     GfxBufferID GetFallbackBufferID();
 
 private:
@@ -159,7 +162,7 @@ private:
     bool CanProcessCameras() const;
     const VFXCullVisibility* CollectCullResults(CullResults& cull);
 
-    // Stored, as are the shaders of m_BufferOperations
+    // These are stored, as are the shaders of m_BufferOperations.
     PPtr<ComputeShader> m_StripUpdateShader;
     PPtr<MonoBehaviour> m_RuntimeResources;
     core::string m_RenderPipeSettingsPath;
@@ -198,5 +201,5 @@ private:
     RenderingCommandBuffer* m_DefaultCommandBuffer = nullptr;
 };
 
-/// Null in games whose data have none.
+/// The manager. Null in games whose data have none.
 VFXManager* GetVFXManager();

@@ -72,6 +72,12 @@ void Set(T value)
         (manager->*kSet)(value);
 }
 
+core::string GetRenderPipeSettingsPath()
+{
+    const VFXManager* const manager = GetVFXManager();
+    return manager ? manager->GetRenderPipeSettingsPath() : core::string();
+}
+
 void BindSettings()
 {
 #define BIND_SETTING(type, native, name)                                                                               \
@@ -83,42 +89,66 @@ void BindSettings()
     BIND_SETTING(uint32_t, BatchEmptyLifetime, "batchEmptyLifetime");
 #undef BIND_SETTING
     BindInternalCall<&Get<PPtr<MonoBehaviour>, &VFXManager::GetRuntimeResources>>(MANAGER "get_runtimeResources");
-    BindInternalCall(MANAGER "get_renderPipeSettingsPath",
-                     []
-                     {
-                         const VFXManager* const manager = GetVFXManager();
-                         return manager ? manager->GetRenderPipeSettingsPath() : core::string();
-                     });
+    BindInternalCall<&GetRenderPipeSettingsPath>(MANAGER "get_renderPipeSettingsPath");
+}
+
+void PrepareCamera(Required<Camera> camera, const VFXCameraXRSettings& settings)
+{
+    if (VFXManager* manager = GetVFXManager())
+        manager->PrepareCamera(camera, settings);
+}
+
+void ProcessCameraCommand(Required<Camera> camera, Held<RenderingCommandBuffer> commands,
+                          const VFXCameraXRSettings& settings, CullResults* cull)
+{
+    if (VFXManager* manager = GetVFXManager())
+        manager->ProcessCameraCommand(camera, commands, settings, cull);
+}
+
+uint32_t IsCameraBufferNeeded(Required<Camera> camera)
+{
+    const VFXManager* const manager = GetVFXManager();
+    return manager ? manager->IsCameraBufferNeeded(camera) : 0;
+}
+
+void SetCameraBuffer(Required<Camera> camera, uint32_t type, Texture* texture, int32_t x, int32_t y, int32_t width,
+                     int32_t height)
+{
+    if (VFXManager* manager = GetVFXManager())
+        manager->SetCameraBuffer(camera, type, texture, x, y, width, height);
 }
 
 void BindCameras()
 {
-    BindInternalCall(MANAGER "PrepareCamera_Injected",
-                     [](Required<Camera> camera, const VFXCameraXRSettings& settings)
-                     {
-                         if (VFXManager* manager = GetVFXManager())
-                             manager->PrepareCamera(camera, settings);
-                     });
-    BindInternalCall(MANAGER "Internal_ProcessCameraCommand_Injected",
-                     [](Required<Camera> camera, Held<RenderingCommandBuffer> commands,
-                        const VFXCameraXRSettings& settings, CullResults* cull)
-                     {
-                         if (VFXManager* manager = GetVFXManager())
-                             manager->ProcessCameraCommand(camera, commands, settings, cull);
-                     });
-    BindInternalCall(MANAGER "IsCameraBufferNeeded",
-                     [](Required<Camera> camera)
-                     {
-                         const VFXManager* const manager = GetVFXManager();
-                         return manager ? manager->IsCameraBufferNeeded(camera) : 0;
-                     });
-    BindInternalCall(MANAGER "SetCameraBuffer",
-                     [](Required<Camera> camera, uint32_t type, Texture* texture, int32_t x, int32_t y, int32_t width,
-                        int32_t height)
-                     {
-                         if (VFXManager* manager = GetVFXManager())
-                             manager->SetCameraBuffer(camera, type, texture, x, y, width, height);
-                     });
+    BindInternalCall<&PrepareCamera>(MANAGER "PrepareCamera_Injected");
+    BindInternalCall<&ProcessCameraCommand>(MANAGER "Internal_ProcessCameraCommand_Injected");
+    BindInternalCall<&IsCameraBufferNeeded>(MANAGER "IsCameraBufferNeeded");
+    BindInternalCall<&SetCameraBuffer>(MANAGER "SetCameraBuffer");
+}
+dynamic_array<VisualEffect*> GetComponents()
+{
+    const VFXManager* const manager = GetVFXManager();
+    return manager ? manager->GetEffects() : dynamic_array<VisualEffect*>();
+}
+
+void CleanupEmptyBatches(bool force)
+{
+    if (VFXManager* manager = GetVFXManager())
+        manager->CleanupEmptyBatches(force);
+}
+
+void GetBatchedEffectInfo(Required<VisualEffectAsset> asset, ScriptingBatchedEffectInfo& result)
+{
+    VFXBatchedEffectInfo info;
+    if (const VFXBatchedEffect* effect = FindBatchedEffect(asset->GetInstanceID()))
+        effect->GetInfo(info);
+    CopyToScript(info, result);
+}
+
+VFXBatchInfo GetBatchInfo(PPtr<VisualEffectAsset> asset, uint32_t index)
+{
+    const VFXBatchedEffect* const effect = FindBatchedEffect(asset.GetInstanceID());
+    return effect ? effect->GetBatchInfo(index) : VFXBatchInfo();
 }
 } // namespace
 
@@ -126,31 +156,9 @@ void BindVFXManagerCalls()
 {
     BindSettings();
     BindCameras();
-    BindInternalCall(MANAGER "GetComponents",
-                     []
-                     {
-                         const VFXManager* const manager = GetVFXManager();
-                         return manager ? manager->GetEffects() : dynamic_array<VisualEffect*>();
-                     });
-    BindInternalCall(MANAGER "CleanupEmptyBatches",
-                     [](bool force)
-                     {
-                         if (VFXManager* manager = GetVFXManager())
-                             manager->CleanupEmptyBatches(force);
-                     });
-    BindInternalCall(MANAGER "GetBatchedEffectInfo_Injected",
-                     [](Required<VisualEffectAsset> asset, ScriptingBatchedEffectInfo& result)
-                     {
-                         VFXBatchedEffectInfo info;
-                         if (const VFXBatchedEffect* effect = FindBatchedEffect(asset->GetInstanceID()))
-                             effect->GetInfo(info);
-                         CopyToScript(info, result);
-                     });
+    BindInternalCall<&GetComponents>(MANAGER "GetComponents");
+    BindInternalCall<&CleanupEmptyBatches>(MANAGER "CleanupEmptyBatches");
+    BindInternalCall<&GetBatchedEffectInfo>(MANAGER "GetBatchedEffectInfo_Injected");
     BindInternalCall<&GetBatchedEffectInfos>(MANAGER "GetBatchedEffectInfos");
-    BindInternalCall(MANAGER "GetBatchInfo_Injected",
-                     [](PPtr<VisualEffectAsset> asset, uint32_t index)
-                     {
-                         const VFXBatchedEffect* const effect = FindBatchedEffect(asset.GetInstanceID());
-                         return effect ? effect->GetBatchInfo(index) : VFXBatchInfo();
-                     });
+    BindInternalCall<&GetBatchInfo>(MANAGER "GetBatchInfo_Injected");
 }

@@ -155,7 +155,7 @@ VFXFrameTime::Clock VFXManager::AdvanceClock(float delta, float& accumulator) co
 
 namespace
 {
-/// Of a camera, as it stands before it renders.
+/// What a camera sees, as it stands before it renders.
 struct CameraSight
 {
     explicit CameraSight(Camera& camera) : layers(camera.m_CullingMask.m_Bits)
@@ -311,7 +311,7 @@ static uint32_t GetStepTasks(bool isCulled, bool hasCommands, int32_t cullingFla
     return tasks;
 }
 
-/// Also of matrices that flatten something.
+/// Inverts a transform, even one that flattens something.
 static Matrix4x4f InvertTransform(const Matrix4x4f& matrix)
 {
     const Matrix3x3f axes(matrix);

@@ -8,7 +8,7 @@
 class Camera;
 class VFXIndirectArgsBuilder;
 
-/// How far the time goes on in a frame.
+/// The time that passes in a frame.
 struct VFXFrameTime
 {
     struct Clock
@@ -28,7 +28,7 @@ struct VFXOutputEvent
     uint32_t cpuBufferIndex;
 };
 
-/// One step of one effect. It goes through all of the effect's steps in a frame, which change it.
+/// A step of one effect. The same struct goes through all of the effect's steps in a frame, which change it.
 struct VFXStepParameters
 {
     Matrix4x4f worldToLocal = Matrix4x4f::identity; ///< only if the asset wants it, as the next
@@ -57,12 +57,12 @@ enum VFXStepTasks : uint32_t
     kVFXSimulate = 8,
 };
 
-/// The main camera, as expressions read it on any thread.
+/// The data of the main camera that expressions read on any thread.
 struct VFXCameraRecord
 {
     static constexpr uint32_t kBufferCount = 3;
 
-    /// What it is like in this frame. Without a camera it is this.
+    /// The view of the camera in this frame. Without a camera, it is as it stands here.
     struct View
     {
         Matrix4x4f localToWorld = Matrix4x4f::identity;
@@ -75,10 +75,11 @@ struct VFXCameraRecord
         bool isOrthographic = false;
         float orthographicSize = 5;
     };
-    /// Null: none.
+    /// Takes the data of a camera. Null stands for none.
     void SetCamera(Camera* newCamera);
 
-    /// From a kind of buffer, which is one bit. kBufferCount, with an error in the log, for anything else.
+    /// The index of a kind of buffer, which is one bit. It is kBufferCount, with an error in the log, for anything
+    /// else.
     static uint32_t GetBufferIndex(uint32_t type);
 
     Camera* camera = nullptr; ///< null unless an effect needs it
@@ -87,7 +88,7 @@ struct VFXCameraRecord
     int32_t bufferArguments[2] = {};
 };
 
-/// What a thread that updates effects leaves for later.
+/// The work that a thread that updates effects leaves for later.
 struct VFXThreadSlot
 {
     explicit VFXThreadSlot(MemLabelId label) : updateCommands(label), cameraCommands(label), renderCommands(label) {}
@@ -97,13 +98,13 @@ struct VFXThreadSlot
     VFXTaskCommandList renderCommands; ///< the same, when it is known what the camera sees
 };
 
-/// What the thread that updates effects needs of the manager. Each has its own.
+/// The parts of the manager that a thread needs to update effects. Each has its own.
 struct VFXUpdateContext
 {
     VFXThreadSlot& slot;
     VFXIndirectArgsBuilder& indirectArgs;
     const VFXCameraRecord& camera;
     uint32_t slotIndex;
-    /// Set by whoever adds a render command that changes the counts of indirect draws.
+    /// Whether somebody has added a render command that changes the counts of indirect draws.
     bool& hasRenderTimeIndirectArgs;
 };

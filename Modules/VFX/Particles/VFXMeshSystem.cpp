@@ -122,7 +122,7 @@ private:
     }
 
     Material* CreateMaterial(const VFXTaskDesc& task) const;
-    /// Of that type; kVFXNoIndex when there is none.
+    /// Finds the value of that name and type. Returns kVFXNoIndex when there is none.
     uint32_t FindValue(FastPropertyName name, VFXValueType type) const
     {
         return FindTypedValue(*m_Owner.GetAssetData(), FindMappedIndex(GetDesc().values, name), type);

@@ -3,7 +3,7 @@
 #include "Modules/VFX/Batches/VFXSystem.h"
 #include "Modules/VFX/Data/VFXCPUBuffer.h"
 
-/// How an output is drawn.
+/// The settings with which an output is drawn.
 struct VFXOutputSettings
 {
     uint32_t indirectBuffer = kVFXNoIndex; ///< with the numbers of what is drawn. None: they are known.
@@ -11,20 +11,21 @@ struct VFXOutputSettings
     bool drawsStrips = false;
 };
 
-/// What all effects of an asset have in common for a system of particles: which of the asset's buffers and expressions
-/// are meant by what. kVFXNoIndex stands for what it doesn't have.
+/// The data that all effects of an asset share for a system of particles. They tell which of the asset's buffers and
+/// expressions serve for what. kVFXNoIndex stands for what the system doesn't have.
 struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
 {
     VFXParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
 
-    /// What is wrong with the description, for the log; empty for what nobody needs to know in detail. Null: nothing.
+    /// Finds out whether the description is wrong. Returns a text for the log, which is empty for faults that nobody
+    /// needs to know in detail, or null when there is none.
     static const char* FindFault(const VisualEffectAsset& asset, const VFXSystemDesc& desc);
 
     bool CanDie() const { return (desc.flags & kVFXParticlesDie) != 0; }
     bool ReceivesEvents() const { return (desc.flags & kVFXReceivesGPUEvents) != 0; }
     bool HasStrips() const { return (desc.flags & kVFXHasStrips) != 0; }
     bool ComputesBounds() const { return (desc.flags & kVFXComputesBounds) != 0; }
-    /// Otherwise it is known how many particles there are.
+    /// Whether only the device knows how many particles there are.
     bool IsCountedByDevice() const { return CanDie() || ReceivesEvents(); }
     uint32_t GetFirstOutput() const { return initializeTaskCount + updateTaskCount; } ///< task
 
@@ -33,7 +34,7 @@ struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
     uint32_t initializeTaskCount = 0; ///< they come in this order
     uint32_t updateTaskCount = 0;
 
-    // Buffers
+    // Indices of buffers
     uint32_t attributeBuffer, sourceAttributeBuffer, stripDataBuffer, boundsBuffer;
     uint32_t graphValuesBuffer, instancingContextData, batchedInitParams;
     uint32_t sortBufferA, sortBufferB;
@@ -47,7 +48,7 @@ struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
 
     uint32_t boundsCenter, boundsSize, boundsPadding; ///< places among the values of an effect
 
-    // Plain numbers
+    // Plain numbers from the asset
     uint32_t firstGraphValue = kVFXNoIndex; ///< among the system's values
     uint32_t graphValueWords = 0;           ///< of one effect
     uint32_t parentSystem = kVFXNoIndex;
@@ -64,7 +65,7 @@ struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
     uint32_t sourceRecordWords = 0; ///< from the attributes of one request to the next
 
     dynamic_array<VFXOutputSettings> outputs;
-    /// For each task the values that differ between the effects of a batch.
+    /// The values of each task that differ between the effects of a batch.
     dynamic_array<dynamic_array<VFXMapping>> splitValues;
 
 private:

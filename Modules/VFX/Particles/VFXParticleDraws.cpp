@@ -87,7 +87,7 @@ struct VFXMeshDrawData final : VFXParticleDrawData
 
 // --- Draws ---
 
-/// What a particle is drawn as.
+/// The shape that is drawn for a particle.
 struct Shape
 {
     GfxPrimitiveType topology;
@@ -186,7 +186,7 @@ void Draw(const VFXDrawData& drawData, uint32_t channels)
     }
 }
 
-/// The same output of several effects: their particles are counted on.
+/// Draws the same output of several effects. The particles are numbered from one effect to the next.
 template <uint32_t kTask>
 void DrawTogether(const VFXDrawData& first, const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
 {
@@ -216,7 +216,7 @@ constexpr auto MakeDrawFunctions(std::integer_sequence<uint32_t, kOutput...>)
     return std::array<DrawFunctions, sizeof...(kOutput)>{DrawFunctions{
         &Draw<kFirst + kOutput, false>, &Draw<kFirst + kOutput, true>, &DrawTogether<kFirst + kOutput>}...};
 }
-/// By output task.
+/// The functions that draw, by output task.
 constexpr auto kDrawFunctions =
     MakeDrawFunctions(std::make_integer_sequence<uint32_t, kVFXTaskOctagonOutput - kVFXTaskPointOutput + 1>());
 } // namespace

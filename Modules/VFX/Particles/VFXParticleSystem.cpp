@@ -131,9 +131,9 @@ void VFXParticleSystem::Update(VFXStepParameters& step, VFXUpdateContext& contex
             Spawn(words, input.remapper);
     const uint32_t firstSpawned = m_TotalSpawned;
     m_TotalSpawned += m_PendingSpawnCount;
-    if (m_PendingSpawnCount != 0)
-        m_LastSpawnFrame = step.frameIndex;
     const VFXParticleSystem* const parent = GetParent();
+    if (m_PendingSpawnCount != 0 || (parent && !parent->IsSleeping())) // events of the parent may bring some
+        m_LastSpawnFrame = step.frameIndex;
     const bool wasSleeping = std::exchange(m_IsSleeping, ShouldSleep(parent));
     if (m_IsSleeping)
         return;

@@ -2,8 +2,8 @@
 
 #include "Modules/VFX/Particles/VFXParticleSystemBatchData.h"
 
-/// The particles of one effect. The graphics device moves them together with those of the batch: this keeps count, and
-/// tells the batch what each update is to do.
+/// The particles of one effect. The graphics device moves them together with those of the batch: this class counts
+/// them, and tells the batch what each update is to do.
 class VFXParticleSystem final : public VFXSystem
 {
 public:
@@ -11,7 +11,7 @@ public:
 
     void Reset() override;
     void Update(VFXStepParameters& step, VFXUpdateContext& context) override;
-    /// The first attribute is the number of particles.
+    /// Spawns particles for an event. The first attribute is their number.
     void InitFromEvent(const uint32_t* attributes, VFXStepParameters& step) override;
 
     // VFXParticleDraws.cpp
@@ -43,7 +43,7 @@ private:
     void AddEventOutputs(VFXParticleStep& record, VFXUpdateContext& context);
     AABB GetBounds() const;
 
-    // Since the last step
+    // The changes since the last step
     uint32_t m_PendingSpawnCount = 0;
     uint32_t m_RequestCount = 0;
     dynamic_array<uint32_t> m_Attributes; // as shaders read them

@@ -20,7 +20,7 @@
 
 namespace
 {
-/// What comes first within a step.
+/// The order of commands within a step.
 enum CommandOrder : uint32_t
 {
     kClear = 0,
@@ -268,7 +268,7 @@ void VFXParticleSystemBatchData::RecordStep(uint32_t index, VFXUpdateContext& co
         add.template operator()<&Self::Upload>(kUpload);
 }
 
-/// What has to wait for each camera.
+/// Records the tasks that have to wait for each camera.
 void VFXParticleSystemBatchData::RecordCameraTasks(VFXUpdateContext& context)
 {
     VFXTaskCommandList& list = context.slot.renderCommands;
@@ -414,7 +414,7 @@ void VFXParticleSystemBatchData::RecordReadbacks(VFXUpdateContext& context)
     }
 }
 
-/// Others may have asked for an earlier one.
+/// Asks for the particles to be counted in this frame, unless somebody has asked for an earlier one.
 void VFXParticleSystemBatchData::CountSoon(uint32_t frame)
 {
     uint32_t next = m_NextCountFrame.load(std::memory_order_relaxed);

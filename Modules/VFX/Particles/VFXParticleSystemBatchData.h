@@ -10,13 +10,13 @@
 class Material;
 class VFXParticleSystem;
 
-/// What one update of one effect wants of the graphics device.
+/// The work for the graphics device in one update of one effect.
 struct VFXParticleStep
 {
     uint32_t particleBound = 0; ///< no particle has a higher number
     uint32_t seed = 0;
     dynamic_array<uint32_t> graphValues;
-    /// New particles get the numbers from here on. For a system that takes events: the entry with their number, as a
+    /// The number of the first new particle. For a system that takes events, it is the entry with their number, as a
     /// VFXIndirectArgsHandle.
     uint32_t spawnIndex = 0;
     uint32_t requestCount = 0;          ///< for new particles
@@ -41,7 +41,7 @@ public:
     void EndFrame() override {} // commands for cameras need the steps until the next frame
     void Reset() override;
 
-    /// Of an effect.
+    /// The state of one effect.
     struct Instance
     {
         dynamic_array<VFXParticleStep> steps;                ///< of this frame
@@ -55,14 +55,14 @@ public:
     Instance& GetInstance(uint32_t slot) { return m_Instances[slot]; }
     const Instance& GetInstance(uint32_t slot) const { return m_Instances[slot]; }
 
-    // Counting particles that are alive
+    // These count the particles that are alive.
 
     bool IsCounting() const { return m_Counts.IsBusy(); }
-    /// The frame of which the counts are. 0: none have come.
+    /// The frame of the latest counts. It is 0 when none have come.
     uint32_t GetCountedFrame() const { return m_CountedFrame; }
     void CountSoon(uint32_t frame); ///< in it, or before
 
-    // For drawing
+    // These are for drawing.
 
     Material* GetOutputMaterial(uint32_t output) const;
     VFXIndirectArgsHandle GetOutputArguments(uint32_t output) const { return m_OutputArguments[output]; }
@@ -72,7 +72,7 @@ public:
 private:
     static constexpr uint32_t kBoundsWords = 6;
 
-    /// Effects for which a task has the same values: one dispatch does them all.
+    /// A group of effects for which a task has the same values. One dispatch does them all.
     struct Group
     {
         uint32_t hash;
@@ -97,7 +97,7 @@ private:
         bool isUploaded = false;
     };
 
-    /// What commands get.
+    /// The data that commands get.
     struct Task
     {
         VFXParticleSystemBatchData* data;
@@ -117,7 +117,7 @@ private:
     }
     uint32_t GetKey(uint32_t step, uint32_t order) const;
 
-    // On the thread that updates the last effect
+    // Called on the thread that updates the last effect.
     void AddToStep(Step& step, uint32_t slot, VFXParticleStep& record);
     void AddToGroups(Step& step, VisualEffect& effect, uint32_t bound, uint32_t spawnCount);
     bool IsParentAwake() const;
@@ -130,7 +130,7 @@ private:
     void AddCountCopy(uint32_t output, VFXIndirectArgsHandle arguments, VFXUpdateContext& context);
     void RecordReadbacks(VFXUpdateContext& context);
 
-    // Commands, on the main thread
+    // The commands, which run on the main thread
     void GrowBuffers(const Task& task);
     void ClearEventCounts(const Task& task);
     void ClearDrawCounts(const Task& task);

@@ -8,9 +8,10 @@ class VisualEffectAsset;
 struct VFXMapping;
 struct VFXTaskDesc;
 
-// How the kernels of a task get the values of an effect's expressions. For those that draw see VFXTaskProperties.h.
+// These hand the values of an effect's expressions to the kernels of a task. For tasks that draw see
+// VFXTaskProperties.h.
 
-/// Where the value of an expression lies.
+/// Tells where the value of an expression lies.
 struct VFXValueReference
 {
     VFXValueReference(VisualEffect& effect, uint32_t expressionIndex);
@@ -20,18 +21,18 @@ struct VFXValueReference
     uint32_t type;
 };
 
-/// Where the value of an expression lies, if there is one of that type. Else kVFXNoIndex.
+/// Finds the value of an expression, if there is one of that type. Otherwise returns kVFXNoIndex.
 uint32_t FindTypedValue(const VisualEffectAsset& asset, uint32_t expressionIndex, VFXValueType type);
 
 void VFXSetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value);
-/// For an image of a constant buffer: see AppendConstantWords.
+/// Packs a value for an image of a constant buffer: see AppendConstantWords.
 void VFXPackConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value);
-/// Equal values have equal hashes. Any thread.
+/// Adds a value to a hash. Equal values have equal hashes. Any thread.
 uint32_t VFXHashValue(uint32_t hash, const VFXValueReference& value);
 
-// Main thread only. They are for the first kernel of the task's shader.
+// Only the main thread may call these. They are for the first kernel of the task's shader.
 
-/// All that the task names. Buffers that there aren't are left out.
+/// Sets everything that the task names. Missing buffers are left out.
 void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera);
 void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect,
                      const dynamic_array<VFXMapping>& values);
@@ -40,5 +41,5 @@ void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, 
 template <class T>
 T* GetTaskProcessor(const VFXTaskDesc& task);
 
-/// A copy of the task's material, or a new one for its shader. Null without either.
+/// Makes a copy of the task's material, or a new one for its shader. Null without either.
 Material* CreateTaskMaterial(const VFXTaskDesc& task);

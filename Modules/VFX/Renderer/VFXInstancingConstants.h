@@ -9,9 +9,9 @@ class RenderingCommandBuffer;
 /// `vec4`, and take the bits; kernels as whole numbers.
 struct VFXInstancingConstants
 {
-    /// For the next draws.
+    /// Sets the constants for the next draws.
     void Apply(GfxDevice& device) const;
-    /// For a compute shader, by its instance ID.
+    /// Sets the constants for a compute shader, by its instance ID.
     void Apply(RenderingCommandBuffer& commands, int32_t shader) const;
 
     uint32_t instanceCount = 1;

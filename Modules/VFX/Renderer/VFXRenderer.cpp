@@ -124,7 +124,8 @@ void DrawNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t cha
     record.draw(*record.data, channels);
 }
 
-/// With one call if the system can, else one by one: they still have the constants of the instances in common.
+/// Draws instances with one call if their system can do that. Otherwise it draws them one by one, and they still share
+/// their constants.
 void DrawInstances(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& instances, uint32_t channels)
 {
     const VFXDrawRecord& first = GetRecord(queue, instances.items[0]);

@@ -28,12 +28,12 @@ public:
     void ClearRenderEntries(); ///< before the systems go
     void SetEffectBounds(const AABB& bounds);
 
-    // Frames of the VFXManager, by which it and the effect tell whether there is anything to see.
+    // Frames of the VFXManager. By these, the renderer and the effect tell whether there is anything to see.
     uint32_t lastSimulatedFrame = kNever;
     uint32_t lastVisibleFrame = kNever;
     bool isInSight = false; ///< at the last update, of a camera; something may have hidden it
 
-    // Where its effect is
+    // The place of the effect
     VFXBatch* batch = nullptr;
     uint32_t batchInstanceIndex = 0;
 

@@ -32,16 +32,16 @@ struct VFXSpawnerLoopSettings
 class VFXSpawnerState
 {
 public:
-    /// For the effect in the slot of its batch.
+    /// Makes the state for the effect in this slot of its batch.
     VFXSpawnerState(uint32_t instance, MemLabelId label);
     VFXSpawnerState(const VFXSpawnerState&) = delete;
     ~VFXSpawnerState();
 
-    /// The spawner writes into the buffer, and takes over attributes of events from the effect's other buffers.
+    /// Has the spawner write into the buffer, and take over attributes of events from the effect's other buffers.
     void Init(VisualEffect& effect, VFXCPUBuffer& buffer, const dynamic_array<uint32_t>& playInputs,
               const dynamic_array<uint32_t>& stopInputs);
 
-    /// Position 0 is an event; those of the inputs follow, first the ones that play.
+    /// Takes over attributes. Position 0 is an event; the positions of the inputs follow, first those that play.
     void ApplyInput(const uint32_t* attributes, uint32_t position);
     void Start(const VFXSpawnerLoopSettings& settings);
     void Stop(const uint32_t* attributes, uint32_t position);

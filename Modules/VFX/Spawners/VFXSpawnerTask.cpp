@@ -32,7 +32,7 @@ bool VFXSpawnerTask::IsEnabled(VisualEffect& effect) const
 
 namespace
 {
-/// Of those with the same name the last one counts.
+/// Finds a task's value by its name. Of several values with that name, the last one counts.
 uint32_t FindValue(const VFXTaskDesc& desc, VisualEffect& effect, FastPropertyName name, uint32_t wordCount)
 {
     for (size_t i = desc.values.size(); i > 0; --i)
@@ -87,7 +87,7 @@ public:
 
 protected:
     virtual bool HasValues() const = 0;
-    /// Also while it is disabled: so later random numbers stay the same.
+    /// Called even while the task is disabled, so that later random numbers stay the same.
     virtual void OnNewLoop(const VFXSpawnerUpdate& update) {}
     virtual float Count(const VFXSpawnerUpdate& update) = 0;
 };
@@ -140,7 +140,7 @@ private:
     float m_Delay = 0;
 };
 
-/// At most once in an update.
+/// Spawns particles now and then, at most once in an update.
 class VFXSpawnerPeriodicShotTask final : public CountingTask
 {
 public:

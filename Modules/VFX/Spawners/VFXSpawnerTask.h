@@ -6,7 +6,7 @@ struct VFXStepParameters;
 struct VFXTaskDesc;
 struct VFXUpdateContext;
 
-/// One update of a spawner, or an event for it.
+/// The state of an update of a spawner, or of an event for it.
 struct VFXSpawnerUpdate
 {
     /// Computes expressions that read the spawner's state, up to `end`.
@@ -18,12 +18,13 @@ struct VFXSpawnerUpdate
     VFXUpdateContext& context;
 };
 
-/// A part of a spawner: it adds to the number of particles, or does something else with each update. On the thread that
+/// A part of a spawner. It adds to the number of particles, or does something else with each update, on the thread that
 /// updates the effect.
 class VFXSpawnerTask
 {
 public:
-    /// `enabled` is the place of a boolean among the effect's values; kVFXNoIndex: it is always enabled.
+    /// Makes a task. `enabled` is the place of a boolean among the effect's values. With kVFXNoIndex, the task is
+    /// always enabled.
     explicit VFXSpawnerTask(uint32_t enabled) : m_Enabled(enabled) {}
     VFXSpawnerTask(const VFXSpawnerTask&) = delete;
     virtual ~VFXSpawnerTask() = default;
@@ -39,10 +40,10 @@ private:
     const uint32_t m_Enabled;
 };
 
-/// Null, with an error in the log, for a type that there isn't.
+/// Makes a task. Returns null, with an error in the log, for an unknown type.
 VFXSpawnerTask* CreateSpawnerTask(const VFXTaskDesc& desc, VisualEffect& effect, VFXSpawnerState& state);
-/// The task that calls a script.
+/// Makes the task that calls a script.
 VFXSpawnerTask* CreateSpawnerCallbackTask(const VFXTaskDesc& desc, VisualEffect& effect, uint32_t enabled);
 
-/// Where the expression's value lies among those of the effect. kVFXNoIndex when there are not so many words.
+/// Finds the expression's value among those of the effect. Returns kVFXNoIndex when there are not so many words.
 uint32_t FindSpawnerValue(VisualEffect& effect, uint32_t expressionIndex, uint32_t wordCount);

@@ -5,7 +5,7 @@
 
 class VisualEffectAsset;
 
-/// What scripts get for a value that isn't there.
+/// The value that scripts get when there is none of that name.
 template <class T>
 T GetDefaultVFXValue()
 {
@@ -24,28 +24,28 @@ class VFXEventAttribute final : public SharedObject
 public:
     explicit VFXEventAttribute(MemLabelId label) : SharedObject(label), m_Own(label), m_Buffer(&m_Own) {}
 
-    // A record of its own
+    // These are for a record of its own.
 
     void InitFromAsset(const VisualEffectAsset& asset);
-    /// With the same names and values.
+    /// Gets the same names and values as the source.
     void InitFromEventAttribute(const VFXEventAttribute& source);
     void InitFromRecord(const VFXCPUBuffer& buffer, uint32_t instance);
 
-    // That of a spawner, in a buffer of a batch
+    // These are for the record of a spawner, in a buffer of a batch.
 
     void Attach(VFXCPUBuffer& buffer, uint32_t instance);
-    /// The buffer goes. The values stay as they are.
+    /// Called when the buffer goes. The values stay as they are.
     void Detach();
 
-    /// The first word of the record; null when there are no values.
+    /// The first word of the record. Null when there are no values.
     uint32_t* GetWords() { return m_Buffer->GetRecord(m_Instance); }
     const uint32_t* GetWords() const { return m_Buffer->GetRecord(m_Instance); }
     const VFXCPUBuffer& GetBuffer() const { return *m_Buffer; }
 
-    /// Whatever both have by the same name.
+    /// Copies all values whose names both have.
     void CopyValuesFrom(const VFXEventAttribute& source);
 
-    // A value counts only for its own type.
+    // These read and write values by name. A value counts only for its own type.
 
     template <class T>
     bool Has(FastPropertyName name) const

@@ -11,13 +11,14 @@
 
 namespace
 {
-/// For a value that the asset's sheet lacks.
+/// The value that scripts read when the asset's sheet lacks it.
 template <class T>
 T GetFallback()
 {
     return T();
 }
-/// What a value has that nobody has set. Effects were made with it: other numbers would make them look otherwise.
+/// The value that a property has when nobody has set it. Effects were made with it, and would look otherwise with
+/// another one.
 template <class T>
 requires std::is_same_v<T, float> || std::is_same_v<T, Vector2f> || std::is_same_v<T, Vector3f> ||
     std::is_same_v<T, Vector4f> || std::is_same_v<T, Matrix4x4f>

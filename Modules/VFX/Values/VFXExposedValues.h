@@ -27,14 +27,14 @@ struct VFXExposedValues
     };
 
     void Clear();
-    /// All values are those of the asset.
+    /// Gives all values the numbers of the asset.
     void InitializeFromAsset(const VisualEffectAsset& asset);
-    /// Values of other types, and objects of the wrong kind, are left out.
+    /// Takes over the values of a component. Those of other types, and objects of the wrong kind, are left out.
     void ApplySheet(const VFXPropertySheet& sheet);
 
-    /// The first with the name. kVFXNoIndex when there is none.
+    /// Finds the first value with the name. Returns kVFXNoIndex when there is none.
     uint32_t FindIndex(FastPropertyName name) const;
-    /// The same, if it is of the type.
+    /// Finds a row, but only if it is of that type.
     const Row* Find(FastPropertyName name, uint32_t type) const;
 
     dynamic_array<Row> rows; ///< in the asset's order

@@ -4,11 +4,12 @@
 #include "Modules/VFX/Data/VisualEffectInfo.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
 
-/// What the script of a spawner may read of the effect's values while it is called: before and afterwards, nothing.
+/// The part of the effect's values that the script of a spawner may read while it is called. Before and afterwards,
+/// there is nothing to read.
 class VFXExpressionValues
 {
 public:
-    /// The mappings lead from names to places among the values.
+    /// Sets the values. The mappings lead from names to places among them.
     void Set(const dynamic_array<VFXMapping>& mappings, const VFXValueContainer& values)
     {
         m_Mappings = &mappings;
@@ -16,12 +17,12 @@ public:
     }
     void Clear() { *this = VFXExpressionValues(); }
 
-    /// Where the first value with the name is; kVFXNoIndex when there is none of so many words.
+    /// Finds the first value with the name. Returns kVFXNoIndex when there is none of so many words.
     uint32_t FindValueIndex(FastPropertyName name, uint32_t wordCount) const;
-    /// Null while no script is called.
+    /// The values. Null while no script is called.
     const VFXValueContainer* GetValues() const { return m_Values; }
 
-    /// Null when there is none.
+    /// Finds a curve. Null when there is none.
     const AnimationCurve* FindAnimationCurve(FastPropertyName name) const;
     const Gradient* FindGradient(FastPropertyName name) const;
 

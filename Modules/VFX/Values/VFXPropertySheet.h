@@ -27,7 +27,7 @@ struct VFXEntryExposed
     bool isOverridden = false;
 };
 
-/// What a component sets of its effect's values, by name. Files hold all but the graphics buffers. Names that the
+/// The values of an effect that a component sets, by name. Files hold all but the graphics buffers. Names that the
 /// present asset doesn't have stay for one that does.
 class VFXPropertySheet : public VFXPropertySheetSerializedBase<VFXEntryExposed>
 {

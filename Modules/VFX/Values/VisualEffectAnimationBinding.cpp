@@ -133,7 +133,7 @@ struct BoundProperty
 
 constexpr float kLeastTrue = 0.001F;
 
-/// As the nearest whole number. Those that are too large become the largest.
+/// Rounds to the nearest whole number. Numbers that are too large become the largest one.
 uint32_t RoundToWord(float value)
 {
     const double rounded = std::floor(double(value) + 0.5);
@@ -256,7 +256,8 @@ private:
         return property.component < GetVFXValueTypeSize(row.type) ? &row : nullptr;
     }
 
-    /// Of the property, by the hash of its name with or without a component. -1: another property.
+    /// Tells which component of a property has this hash: that of the property's name, with or without the component's
+    /// suffix. Returns -1 for another property.
     static int FindComponent(const VFXExposedValues::Row& row, uint32_t hash)
     {
         const core::string_ref name = row.name.GetName();

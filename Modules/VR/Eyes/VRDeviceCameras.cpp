@@ -54,7 +54,8 @@ Rectf VRDevice::GetTextureViewport(bool startsAtOrigin)
                  viewport.size[1]);
 }
 
-/// Its size is whatever the device wants at the moment, so only its place counts. XRDisplayDevice looks at both.
+/// Whether the viewport lies at the origin. Its size is whatever the device wants at the moment, so that only its place
+/// counts. XRDisplayDevice looks at both.
 static bool IsAtOrigin(const VREyeViewport& viewport)
 {
     return IsSameVRScale(viewport.offset[0], 0) && IsSameVRScale(viewport.offset[1], 0);
@@ -74,7 +75,7 @@ bool VRDevice::GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& viewp
     return true;
 }
 
-/// Of a whole texture that both eyes share.
+/// The part of the whole texture that belongs to one eye, when both eyes share it.
 static Rectf GetHalf(const Rectf& part, uint32_t eye)
 {
     return Rectf((part.x + float(eye)) * 0.5F, part.y, part.width * 0.5F, part.height);
@@ -243,7 +244,7 @@ float VRDevice::GetUserDeviceIPD()
 
 // --- What the lenses hide ---
 
-/// Into a picture that shows this part of what the eye sees.
+/// Draws the occlusion mesh into a picture that shows this part of what the eye sees.
 static void DrawOcclusionMeshOfEye(GfxDevice& device, const VRDeviceSDKTable& table, uint32_t eye, float scale,
                                    const Rectf& part, uint32_t channels)
 {

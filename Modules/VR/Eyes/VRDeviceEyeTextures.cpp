@@ -273,7 +273,7 @@ void VRDevice::SetStackRendersForward(bool isForward)
 
 namespace
 {
-/// As plug-ins get it.
+/// The layout in which plug-ins get a surface.
 struct VRSurfaceDesc
 {
     enum Kind : uint8_t

@@ -23,12 +23,6 @@
 
 static ProfilerMarker s_BlitDepth("XR.BlitDepth", kProfilerVr);
 
-enum VRUsage : uint32_t
-{
-    kOneEye = 1,
-    kTwoEyes = 2
-};
-
 static uint32_t GetFlag(RenderTextureFlags flag, bool isSet)
 {
     return isSet ? flag : 0U;
@@ -48,7 +42,7 @@ void VREyeTextures::SetLayoutAndSamples(uint32_t preferredLayout, bool linearCol
 
 // --- Making them ---
 
-/// What the display takes, the cameras' own if it can be.
+/// The layout that the display takes. It is the cameras' own if possible.
 uint32_t VREyeTextures::GetEffectiveLayout() const
 {
     const uint32_t supported = m_Desc.supportedLayouts;
@@ -131,7 +125,7 @@ bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const c
     desc.colorFormat = GetColorFormat(request.isSRGB);
     desc.depthStencilFormat =
         hasDepth ? GetSupportedDepthStencilFormat(GetDepthStencilFormat(), kUsageRender, true) : kFormatNone;
-    desc.vrUsage = set.layout == kVRLayoutSeparate ? kOneEye : kTwoEyes;
+    desc.vrUsage = set.layout == kVRLayoutSeparate ? kVRUsageOneEye : kVRUsageTwoEyes;
     desc.flags = kRTFlagEyeTexture | GetFlag(kRTFlagSRGB, request.isSRGB);
     if (isArray)
     {
@@ -241,14 +235,14 @@ static void ApplyLayout(RenderTextureDesc& desc, uint32_t layout)
 {
     if (layout & kVRLayoutArray)
     {
-        desc.vrUsage = kTwoEyes;
+        desc.vrUsage = kVRUsageTwoEyes;
         desc.volumeDepth = 2;
         desc.dimension = kTexDim2DArray;
     }
     else if (layout & kVRLayoutDoubleWide)
-        desc.vrUsage = kTwoEyes;
+        desc.vrUsage = kVRUsageTwoEyes;
     else if (layout & kVRLayoutSeparate)
-        desc.vrUsage = kOneEye;
+        desc.vrUsage = kVRUsageOneEye;
 }
 
 RenderTextureDesc VREyeTextures::BuildRenderTextureDesc(int32_t width, int32_t height, GraphicsFormat color,

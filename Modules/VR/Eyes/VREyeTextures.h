@@ -9,7 +9,7 @@ class RenderTexture;
 struct RenderSurfaceBase;
 enum BlitMaterialKind : uint32_t;
 
-/// What both eyes' pictures are drawn into at a time.
+/// The textures that both eyes' pictures are drawn into at a time.
 struct VREyeTextureSet
 {
     RenderTexture* eyeTexture[2] = {};             ///< the second only where the layout is separate
@@ -52,7 +52,7 @@ public:
     // --- A frame ---
 
     void SelectFrame(uint32_t frameIndex);
-    /// Of what the set has shown before.
+    /// Forgets the frame that the set has shown before.
     void ClearFrame();
     RenderTexture* GetEyeTexture(uint32_t eye) const;       ///< that cameras draw into
     RenderTexture* GetDeviceEyeTexture(uint32_t eye) const; ///< that it is copied to; null without a copy
@@ -82,7 +82,7 @@ public:
     /// A negative width or height is so small a part of an eye's.
     RenderTextureDesc BuildRenderTextureDesc(int32_t width, int32_t height, GraphicsFormat color, GraphicsFormat depth,
                                              uint32_t layout) const;
-    /// For pictures of both eyes. Where there is no size, it is theirs.
+    /// Describes a texture for pictures of both eyes. Without a size, it gets theirs.
     RenderTextureDesc BuildSizedTextureDesc(int32_t width, int32_t height) const;
     GraphicsFormat GetDepthStencilFormat() const;
 

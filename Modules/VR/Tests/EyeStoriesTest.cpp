@@ -377,7 +377,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
             kHeadsetProperties[i].set(GetDevice(), headset[i]);
     }
 
-    /// What nobody clears shows what was there before, which hangs on the textures that the display had.
+    /// Whether the whole picture is cleared. Parts that nobody clears show what was there before, which depends on the
+    /// textures that the display had.
     bool IsWholePictureCleared() const
     {
         const auto first =
@@ -400,7 +401,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return window.GetPicture();
     }
 
-    /// By a render pipeline of the game's own, which knows neither effects nor halos nor flares.
+    /// Renders with a render pipeline of the game's own, which knows neither effects nor halos nor flares.
     void RenderAsAPipeline()
     {
         dynamic_array<Camera*> seen;

@@ -18,7 +18,7 @@ struct FakeHeadset
     FakeHeadset() { s_Headset = this; }
     ~FakeHeadset() { s_Headset = nullptr; }
 
-    /// Its table begins as `table`.
+    /// Registers a device whose table begins as `table`.
     void Register(const char* name)
     {
         VRDeviceRecord record = {};

@@ -109,7 +109,7 @@ using Devices = testing::Types<OffscreenCompute, OffscreenMetal>;
 TYPED_TEST_SUITE(SampleShadersTest, Devices);
 } // namespace
 
-/// At once beside each other, or into a slice for each, as one after the other.
+/// The eyes are drawn at once beside each other, at once into a slice each, or one after the other.
 TYPED_TEST(SampleShadersTest, DrawBothEyesAlikeInEachWay)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
@@ -133,7 +133,7 @@ TYPED_TEST(SampleShadersTest, KnowDepthAndNormalsInEachWay)
         this->ExpectInEachWay(renderingPath, "SampleNormals");
 }
 
-/// Of things that move by themselves, and of the whole picture when the head does.
+/// Things move by themselves, and the whole picture moves when the head does.
 TYPED_TEST(SampleShadersTest, KnowMotionInEachWay)
 {
     GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");

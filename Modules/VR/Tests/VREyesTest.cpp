@@ -56,7 +56,7 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
         return square;
     }
 
-    /// So far that they are drawn one after the other.
+    /// Places the eyes so far apart that they are drawn one after the other.
     static void PlaceEyesApart(Camera& camera)
     {
         for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
@@ -83,7 +83,7 @@ void Haze(Object&, RenderTexture* source, RenderTexture* destination)
     Graphics::Blit(source, destination, *s_Haze);
 }
 
-/// Where a row of the texture stops being blue, and where it is so again.
+/// Finds the place where a row of the texture stops being blue, and where it is blue again.
 std::pair<int, int> FindSquare(RenderTexture* texture)
 {
     Image image(texture->GetDataWidth(), texture->GetDataHeight(), kFormatRGBA8_UNorm);
@@ -150,7 +150,7 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
     canInstance = couldInstance;
 }
 
-/// As films and photographs with depth have them. What hangs before the camera is as wide as an eye sees.
+/// Films and photographs with depth have such pictures. What hangs before the camera is as wide as an eye sees.
 TEST_F(VREyesTest, EachEyeMaySeeAPictureOfItsOwn)
 {
     AddEngineShader("BlitTexArraySlice");
@@ -258,7 +258,7 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     }
 }
 
-/// To and fro: nothing changes.
+/// The picture is copied to and fro, which changes nothing.
 TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
 {
     AddEngineShader("BlitTexArraySlice");

@@ -38,7 +38,7 @@ public:
     // follows the head, in the space in which that one lies.
     Vector3f GetNodeLocalPosition(uint32_t node, int32_t transformID = 0) const;
     Quaternionf GetNodeLocalRotation(uint32_t node, int32_t transformID = 0) const;
-    /// The same, where input devices of XR come first.
+    /// The pose of a node. Here, input devices of XR come first.
     TrackedPose GetTrackedPose(uint32_t node) const;
 
     // --- What follows the head ---

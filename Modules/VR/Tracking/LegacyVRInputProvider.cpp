@@ -22,7 +22,7 @@ LegacyVRInputProvider& LegacyVRInputProvider::Get()
 
 namespace
 {
-/// In the order of VRNodeState's flags.
+/// The quantities that a node may track, in the order of VRNodeState's flags.
 constexpr struct
 {
     const char* name;

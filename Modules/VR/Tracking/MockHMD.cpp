@@ -93,7 +93,7 @@ const char* GetNodeName(uint32_t type)
     return type < std::size(kNames) ? kNames[type] : "Unknown";
 }
 
-/// There is one of each type at most.
+/// Adds a node. There is one of each type at most.
 void MockHMDState::AddNode(uint32_t type, const Vector3f& position)
 {
     if (nodeCount == kMostNodes || std::ranges::count(nodes, type, &VRNodeState::nodeType))

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-/// What a controller of a VR device is doing, as the device's plug-in tells.
+/// The state of a controller of a VR device, as the device's plug-in tells it.
 struct VRJoystickState
 {
     static constexpr uint32_t kAxisCount = 28, kButtonCount = 20;

@@ -10,14 +10,14 @@ public:
     AVFAudioTrackReader(Host::MediaReader& reader, size_t track);
 
     bool IsPlayable() const { return m_ChannelCount > 0; }
-    /// Whether all was there that was last wanted, but for a moment at the most.
+    /// Whether everything was there that was last wanted, but for a moment at the most.
     bool IsInTime() const { return m_IsInTime; }
 
-    /// The next sample is that of this time, in seconds.
+    /// Goes to a time in seconds, from which the next sample comes.
     void Restart(double time);
-    /// The next one is the film's first, behind the silence that is missing at its end.
+    /// Goes to the film's first sample. It comes behind the silence that is missing at the film's end.
     void BeginLoop();
-    /// Up to the time, but no more than so many samples. Fewer at the sound's end.
+    /// Reads up to the time, but no more than so many samples. There are fewer at the sound's end.
     void Read(double endTime, size_t maxSampleCount, dynamic_array<float>& samples);
 
 private:

@@ -105,7 +105,7 @@ bool AVFDecodedFrameQueue::HasSplitAlpha() const
     return m_Media.GetInfo().alphaLayout == kVideoSplitAlpha;
 }
 
-/// Those before it are left out. False when it is not among them.
+/// Takes a frame and leaves out those before it. Returns false when it is not in the queue.
 bool AVFDecodedFrameQueue::TakeFrame(int64_t index, Frame& frame)
 {
     const Mutex::AutoLock lock(m_Mutex);

@@ -6,8 +6,8 @@
 
 class AVFoundationVideoMedia;
 
-/// Some frames that were decoded ahead. The one that is due is shown; those before it are left out. Goes on the main
-/// thread.
+/// Keeps some frames that were decoded ahead. The one that is due is shown, and those before it are left out. It is
+/// destroyed on the main thread.
 class AVFDecodedFrameQueue final : public NativeVideoFrames
 {
 public:
@@ -17,10 +17,10 @@ public:
     bool CanDecodeNativeFrame() const override;
     bool DecodeNativeFrame(bool loops) override;
     void FlushNativeFrames() override;
-    /// The frames of the next loop take the place of all others. False when none was begun.
+    /// Replaces all frames by those of the next loop. Returns false when none was begun.
     bool BeginNextLoop();
 
-    /// There are enough to begin, or no more will come.
+    /// Whether there are enough frames to begin, or no more will come.
     bool IsNativeFrameReady() const override;
     uint32_t GetNativeFrameCount() const override;
     bool PeekNativeFrameTime(double& seconds) const override;
@@ -50,7 +50,7 @@ private:
     uint32_t m_Count = 0;
     bool m_IsAtEnd = false; // of the film
 
-    // Read ahead, so that neither picture nor sound has a gap
+    // The next loop, which is read ahead so that neither picture nor sound has a gap
     bool m_HasNextLoop = false;
     uint32_t m_NextLoopCount = 0; // of m_Count: the last ones
     bool m_IsNextLoopAtEnd = false;

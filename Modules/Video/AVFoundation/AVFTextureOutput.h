@@ -14,8 +14,8 @@ public:
     AVFTextureOutput(const AVFTextureOutput&) = delete;
     ~AVFTextureOutput();
 
-    /// The picture has colours; with `splitAlpha`, its right half is the transparency of the left one. The device reads
-    /// it later, and holds it so long. False when there is nothing to draw into, or no shader.
+    /// Draws a picture. It has colours; with `splitAlpha`, its right half is the transparency of the left one. The
+    /// device reads it later, and holds it until then. Returns false when there is nothing to draw into, or no shader.
     bool Show(const std::shared_ptr<const Host::MediaPicture>& picture, bool splitAlpha, Texture* target,
               bool toLinear);
 

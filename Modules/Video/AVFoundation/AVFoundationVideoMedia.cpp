@@ -31,7 +31,7 @@ bool IsNetworkAddress(const core::string& path)
     return core::HasURLScheme(path);
 }
 
-/// What must not stand in an address becomes "%" and two digits. Those that are there stay.
+/// Replaces characters that must not stand in an address by "%" and two digits. Those that were replaced before stay.
 core::string EscapeAddress(const core::string& address)
 {
     core::string escaped(kMemTempAlloc);
@@ -274,7 +274,8 @@ void AVFoundationVideoMedia::SetAudioTrackEnabled(uint16_t track, bool enable)
     m_AudioTracks[track].Restart(m_FrameTime);
 }
 
-/// Up to the picture; with the last one, up to the film's end, so that a film that loops has no gap.
+/// How far the sound may be read: up to the present picture. With the last picture it is read up to the film's end, so
+/// that a film that loops has no gap.
 double AVFoundationVideoMedia::GetSoundEnd() const
 {
     return m_FrameIndex >= m_FrameCount - 1 ? std::max(m_Duration, m_FrameTime + 1 / double(m_Info.frameRate))
@@ -327,7 +328,7 @@ bool AVFoundationVideoMedia::StartReading(double seconds)
     return true;
 }
 
-/// To the picture that is seen then.
+/// Seeks to the picture that is seen at that time.
 bool AVFoundationVideoMedia::SeekReader(double seconds)
 {
     const auto frame = int64_t(seconds * m_Info.frameRate + kFrameTolerance);

@@ -36,11 +36,11 @@ public:
     /// Reads the beginning again while the last pictures are still to be seen. False while their sound isn't read, and
     /// when there is none.
     bool BeginAhead();
-    /// Reading fails until the next seek.
+    /// Makes reading fail until the next seek.
     void CancelPendingDecode() override { m_IsCancelled = true; }
 
-    /// The next picture in the kit's own form. Null at the film's end, where `frame` still gets the last index and the
-    /// time at which it ends, and when there is an error.
+    /// Reads the next picture in the kit's own form. Returns null at the film's end, where `frame` still gets the last
+    /// index and the time at which it ends, and when there is an error.
     std::shared_ptr<const Host::MediaPicture> ReadPicture(VideoFrameInfo& frame);
 
 private:
@@ -65,7 +65,7 @@ private:
     std::atomic<int64_t> m_FrameCount{0};
     std::atomic<VideoError> m_Error{kVideoNoError};
 
-    // Of the last picture that was read, or since then the place that was sought
+    // These concern the last picture that was read, or since then the place that was sought.
     int64_t m_FrameIndex = -1;
     double m_FrameTime = 0;
     bool m_IsRead = false;

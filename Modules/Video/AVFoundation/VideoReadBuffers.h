@@ -12,11 +12,12 @@ namespace VideoReadBuffers
 constexpr uint64_t kMinBlockSize = 128 * 1024;
 constexpr uint64_t kMaxBlockSize = 16 * 1024 * 1024;
 
-/// Comes back when nobody holds it any more. Up to kMaxBlockSize. Null when there is no memory.
+/// Takes a block of up to kMaxBlockSize, which comes back when nobody holds it any more. Returns null when there is no
+/// memory.
 std::shared_ptr<uint8_t> AcquireBlock(uint64_t size);
 
-/// Blocks that nobody holds.
+/// The number of blocks that nobody holds.
 uint32_t GetIdleCount();
-/// Runs every second while there are any.
+/// Frees blocks that lie idle. Runs every second while there are any.
 void Sweep();
 } // namespace VideoReadBuffers

@@ -1,6 +1,6 @@
 #pragma once
 
-// The video module's internal calls.
+// These bind the video module's internal calls.
 void BindVideoPlayerCalls();
 void BindVideoClipCalls();
 void BindVideoPlaybackCalls();

@@ -4,8 +4,8 @@
 
 #include <atomic>
 
-/// What all outputs have in common: jobs that decode a frame each, one after the other, and bring the sound up to it to
-/// the sample providers.
+/// The base of all outputs that decode: a job decodes a frame after the other, and brings the sound up to it to the
+/// sample providers.
 class VideoDecodingOutput : public VideoMediaOutput
 {
 public:
@@ -14,7 +14,7 @@ public:
     void FlushFrames(VideoJobChain& jobs, JobBatchDispatcher& dispatcher) final;
 
 protected:
-    /// Jobs that were scheduled together.
+    /// A batch of jobs that were scheduled together.
     struct Batch
     {
         bool IsWanted() const;
@@ -29,20 +29,20 @@ protected:
 
     explicit VideoDecodingOutput(VideoMedia& media) : m_Media(media) {}
 
-    // On job threads, one at a time. What they read may be unwanted by then.
+    // Called on job threads, one at a time. What they read may be unwanted by then.
     virtual void DecodeNextFrame(const Batch& batch) = 0;
     virtual void DropAllFrames() = 0;
     void QueueAudio(const Batch& batch);
 
     int32_t GetPendingJobs() const { return m_PendingJobs; }
 
-    // What decides whether decoding can keep up. In seconds, by the speed.
+    // These times decide whether decoding can keep up. They are in seconds, by the speed.
 
     /// The time that so many frames take, or for films that are recorded most of one frame.
     static double GetWindow(VideoPlayback& playback, double frameCount);
-    /// Into the film; its end is still inside.
+    /// Brings a time into the film; its end is still inside.
     static double WrapTime(const VideoPlayback& playback, double time);
-    /// The playback seeks to where it will be once that is done.
+    /// Has the playback seek to where it will be once the seek is done.
     void SeekAhead(VideoPlayback& playback, double time, double leadFrames) const;
 
     VideoMedia& m_Media;

@@ -10,7 +10,8 @@ class Texture2D;
 /// A picture in memory. Its buffers are used again and again.
 struct VideoMediaMemoryFrame : VideoFrame
 {
-    /// With `planar` there are planes of luma and colour; with `alpha`, too, they are twice as wide. Else colours.
+    /// Makes room for a picture. With `planar` there are planes of luma and colour; with `alpha`, too, they are twice
+    /// as wide. Without `planar` there are colours.
     VideoMediaMemoryFrame(const VideoMediaInfo& info, bool planar, bool alpha);
     bool IsValid() const
     {
@@ -58,7 +59,7 @@ public:
     void BeginLoop(double seconds) override;
     double DropWrappedFrames(double time) override;
 
-    /// How many frames decoding should be ahead: more, the slower it is.
+    /// The number of frames by which decoding should be ahead. The slower it is, the more it needs.
     double GetDecodeLeadFrames() const;
 
 private:
@@ -68,7 +69,7 @@ private:
     struct Selection
     {
         Frame* frame = nullptr; ///< the last one before the time; null when all come later
-        // Of all that are ready; null when there are none.
+        // The first of all frames that are ready. Null when there are none.
         const Frame* first = nullptr;
         const Frame* last = nullptr;
     };

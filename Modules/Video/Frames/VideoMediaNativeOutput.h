@@ -4,7 +4,7 @@
 
 class NativeVideoFrames;
 
-/// For films that keep their frames in buffers of the platform, and show them by themselves.
+/// Shows films that keep their frames in buffers of the platform.
 class VideoMediaNativeOutput final : public VideoDecodingOutput
 {
 public:

@@ -89,7 +89,7 @@ int32_t FindPass(uint32_t pass, bool tellsErrors)
     return index;
 }
 
-/// Without a device that draws, films go on all the same.
+/// Whether the device draws at all. Films go on even if it doesn't.
 bool IsDrawing()
 {
     return GetGfxDevice()->GetRenderer() != kGfxDeviceNull;
@@ -133,7 +133,7 @@ Material* GetMaterial(uint32_t pass, const char* operation)
     return nullptr;
 }
 
-/// What luma, U and V give to red, green and blue. Luma goes from 16 to 235.
+/// The matrix that turns luma, U and V into red, green and blue. Luma goes from 16 to 235.
 const Matrix4x4f& GetConversion(VideoColorStandard standard)
 {
     static constexpr Matrix4x4f kBT709(1.164F, 0, 1.793F, 0, 1.164F, -0.213F, -0.533F, 0, 1.164F, 2.112F, 0, 0, 0, 0, 0,

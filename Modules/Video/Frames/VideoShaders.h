@@ -20,21 +20,21 @@ enum VideoDecodePass : uint32_t
     kYCbCrAToRGBA, ///< transparency goes from 16 to 235
     kFlipRGBA,
     kFlipRGBASplit, ///< the right half is the transparency
-    // From textures whose places are pixels. On OpenGL only.
+    // Reads textures whose places are pixels. It exists on OpenGL only.
     kFlipRGBARect,
     kFlipRGBASplitRect,
     kVideoDecodePassCount
 };
 
-/// For a player that begins: looks for all shaders. Tells of missing ones only when the game should have them.
+/// Looks for all shaders. Called by a player that begins. It only tells of missing ones when the game should have them.
 void InitializeVideoShaders();
-/// After all players are gone.
+/// Called after all players are gone.
 void ReleaseVideoShaders();
-/// Those of a clip or a player go before others of their names. Only the first list counts.
+/// Shaders of a clip or a player go before others of their names. Only the first list counts.
 void SetVideoShaderList(std::span<const PPtr<Shader>> shaders);
-/// Else says once why there won't be films. A game that draws nothing doesn't need them.
+/// Whether films can be drawn. If not, the log says once why. A game that draws nothing doesn't need shaders.
 bool VideoShadersAvailable();
-/// Draws films into a camera's view. Null when the shader is missing.
+/// The material that draws films into a camera's view. Null when the shader is missing.
 Material* GetCompositeMaterial();
 
 /// Brings pictures of films to the graphics device's colours:
@@ -49,7 +49,7 @@ struct Planes
     const Texture* third = nullptr;
 };
 /// Fills the target. With `toLinear` its colours are linear. An unknown standard is the usual one for the planes' size.
-/// False, with an error the first time, when there is no shader.
+/// Returns false, with an error the first time, when there is no shader.
 bool Blit(VideoDecodePass pass, const Planes& planes, RenderTexture& target, bool toLinear,
           VideoColorStandard standard = kVideoColorStandardUnknown);
 
@@ -58,6 +58,6 @@ struct Quad
     float x0, y0, x1, y1, z;
     float s0, t0, s1, t1; ///< in the texture
 };
-/// Lays the texture over what is drawn into, by the device's matrices.
+/// Draws the texture over the present target, by the device's matrices.
 bool Composite(const Texture* source, const Quad& quad);
 } // namespace video_YUV420_convert

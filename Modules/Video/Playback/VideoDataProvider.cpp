@@ -21,7 +21,7 @@ struct Stretch
     uint64_t size;
 };
 
-/// What there is of the one that is asked for.
+/// Limits a stretch of bytes to those that are there.
 Stretch ClampStretch(uint64_t offset, uint64_t size, uint64_t available)
 {
     const uint64_t start = std::min(offset, available);

@@ -19,16 +19,17 @@ public:
     virtual ~VideoDataProvider() = default;
 
     virtual uint64_t GetSize() const = 0;
-    /// Returns how many there were. Positions begin with the stretch.
+    /// Reads bytes, and returns how many there were. Positions begin with the stretch.
     virtual uint64_t ReadAt(uint64_t position, uint64_t count, void* buffer) = 0;
 };
 
-/// `size` bytes from `offset` on, or as many as there are; 0 is all up to the end. Null when the file can't be opened.
-/// Waits for the whole download, where the location lies in the network, or until somebody sets `isCancelled`.
+/// Opens `size` bytes from `offset` on, or as many as there are; 0 stands for all up to the end. Returns null when the
+/// file can't be opened. If the location lies in the network, it waits for the whole download, or until somebody sets
+/// `isCancelled`.
 std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size,
                                                  const std::atomic<bool>& isCancelled = false);
 
-/// Reads from the file, each time.
+/// Reads from the file each time.
 class VideoDataFileProvider final : public VideoDataProvider
 {
 public:
@@ -43,11 +44,11 @@ private:
     uint64_t m_Size = 0;
 };
 
-/// Has everything in memory.
+/// Keeps the whole download in memory.
 class VideoDataDownloadProvider final : public VideoDataProvider
 {
 public:
-    /// Waits for the stream's end. False when nothing has come.
+    /// Waits for the stream's end. Returns false when nothing has come.
     bool Download(IWWWStream& stream, uint64_t offset, uint64_t size, const std::atomic<bool>& isCancelled = false);
 
     uint64_t GetSize() const override { return m_Bytes.size(); }
@@ -60,5 +61,5 @@ private:
 /// The path to open, or the address as it is. "file://" is left out.
 core::string ResolveMediaPath(const core::string& location);
 
-/// By the file's extension. Addresses in the network without a known one are the platform's.
+/// Finds the kind by the file's extension. Addresses in the network without a known one are the platform's.
 VideoMediaKind DetectVideoMediaKind(const core::string& location);

@@ -116,7 +116,7 @@ void VideoMediaPlayback::WaitUntilClosed()
         queue->WaitForFence(m_CloseFence);
 }
 
-/// What is being read is no longer wanted.
+/// Tells the jobs that nobody wants what they are reading.
 void VideoMediaPlayback::InvalidateJobs()
 {
     m_Jobs.Invalidate();

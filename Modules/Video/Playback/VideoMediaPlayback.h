@@ -6,7 +6,7 @@
 
 #include <optional>
 
-/// Where a film lies, and how it is wanted.
+/// The place of a film, and the wishes for how it is read.
 struct VideoLocation
 {
     core::string path; ///< or an address
@@ -28,27 +28,27 @@ public:
     VideoMediaPlayback(const VideoLocation& location, uint32_t frameQueueSize);
     ~VideoMediaPlayback() override; ///< it is closed
 
-    /// Whether anybody reads such films.
+    /// Whether there is a reader for such films.
     bool HasMedia() const { return m_Media != nullptr; }
 
     void SetPreparedCallback(VideoCallback prepared) { m_Prepared = prepared; }
-    /// When the film has come to its end, whether it loops or not.
+    /// Sets what is called when the film has come to its end, whether it loops or not.
     void SetLoopPointCallback(VideoCallback loopPoint) { m_LoopPoint = loopPoint; }
-    /// In each update, once it is open.
+    /// Sets what is called in each update, once the film is open.
     void SetUpdatedCallback(VideoCallback updated) { m_Updated = updated; }
     VideoDelegate m_PreparedDelegate; ///< for those of scripts
     VideoDelegate m_LoopPointDelegate;
     VideoDelegate m_ErrorDelegate; ///< hears why the film can't be opened
 
-    /// Not for films in the network, which may take for ever. The next Update has it open.
+    /// Waits until the film is read. Films in the network may take for ever, and are opened by the next Update instead.
     void WaitUntilRead();
-    /// Once a frame: whoever asked for the film calls it.
+    /// Called once a frame by whoever asked for the film.
     void Update();
     bool NeedsDecodeWork() const;
     void ScheduleDecodeWork(JobBatchDispatcher& dispatcher);
     const JobFence& GetDecodeFence() const { return m_Jobs.GetLast(); }
 
-    /// Stops for good. What its jobs still do, nobody wants.
+    /// Stops for good. Nobody wants what its jobs still do.
     void Close();
     bool IsClosing() const { return m_IsClosing; }
     bool IsClosed() const { return m_IsClosed.load(std::memory_order_acquire); }
@@ -109,7 +109,7 @@ private:
     VideoError m_Status = kVideoNoError;
     bool m_IsOpen = false;
 
-    // The opening job's results
+    // The results of the job that opens the film
     JobFence m_OpenFence;
     VideoError m_OpenError = kVideoNoError;
     std::atomic<bool> m_IsOpenDone{false};

@@ -2,8 +2,8 @@
 
 #include "Runtime/Jobs/JobFence.h"
 
-/// Films are opened by background jobs. Those in the network block them for long, so that they queue up in lanes: half
-/// of the workers remain free. Main thread only.
+/// Divides the background jobs that open films among lanes. Films in the network block their jobs for long, so that
+/// they queue up there: half of the workers remain free. Main thread only.
 class VideoOpenLanes
 {
 public:

@@ -101,7 +101,7 @@ size_t VideoPlaybackMgr::GetPlaybackCount() const
     return m_Playbacks.size() + size_t(std::ranges::count(s_Closing, this, &Closing::manager));
 }
 
-/// Those that play get the workers first.
+/// Schedules the decoding. Films that play get the workers first.
 void VideoPlaybackMgr::ScheduleDecodeWork()
 {
     JobBatchDispatcher dispatcher;

@@ -21,7 +21,8 @@ public:
     static VideoPlaybackMgr* GetGlobalPtr();
     static void DestroyGlobal();
 
-    /// Null without an error when nobody plays such films. With `updatesPlayback` the manager also calls its Update.
+    /// Makes a playback. Returns null without an error when there is no reader for such films. With `updatesPlayback`
+    /// the manager also calls its Update.
     VideoMediaPlayback* CreatePlayback(const VideoLocation& location, bool updatesPlayback, VideoError& error);
     void Release(VideoPlayback* playback); ///< nothing happens to null, and to those of others
     size_t GetPlaybackCount() const;       ///< with those that are not closed yet

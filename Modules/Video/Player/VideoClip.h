@@ -7,7 +7,8 @@
 
 class Shader;
 
-/// A film of the game: where it lies, and what it is like, so that one knows before it is opened. Main thread only.
+/// A film of the game. The asset has its place and its description, so that one knows them before the film is opened.
+/// Main thread only.
 class VideoClip final : public NamedObject
 {
     DECLARE_NATIVE_CLASS(VideoClip, NamedObject, 329)
@@ -31,7 +32,7 @@ public:
     bool GetSRGB() const { return m_sRGB; }
 
     uint16_t GetAudioTrackCount() const { return uint16_t(m_AudioChannelCount.size()); }
-    // Empty when there is no such track.
+    // These are 0 or empty when there is no such track.
     uint16_t GetAudioChannelCount(uint16_t track) const { return GetEntry(m_AudioChannelCount, track); }
     uint32_t GetAudioSampleRate(uint16_t track) const { return GetEntry(m_AudioSampleRate, track); }
     core::string GetAudioLanguage(uint16_t track) const { return GetEntry(m_AudioLanguage, track); }

@@ -61,7 +61,7 @@ class PlayableClock final : public VideoSourceClock
 };
 } // namespace
 
-/// Where it should be.
+/// The time at which the film should be.
 double VideoClipPlayable::GetFilmTime() const
 {
     const double time = GetTime(), duration = m_Playback->GetDuration();
@@ -150,7 +150,7 @@ bool VideoClipPlayable::UpdateIfRecorded()
     return m_Playback != nullptr;
 }
 
-/// To where the playable is now.
+/// Lets the film follow to where the playable is now.
 void VideoClipPlayable::Follow()
 {
     constexpr double kLongestStep = 0.5; // in seconds: beyond, it is quicker to seek

@@ -24,7 +24,7 @@ public:
     bool GetLooped() const { return m_Looped; }
     bool IsPlaying() const { return m_Playback && m_Playback->IsPlayingOrPaused(); }
 
-    // In seconds from now
+    // Delays are in seconds from now.
     void SetStartDelay(double delay) { m_Delays.start = delay; }
     double GetStartDelay() const { return m_Delays.start; }
     void SetPauseDelay(double delay) { m_Delays.pause = delay; } ///< 0: it doesn't pause

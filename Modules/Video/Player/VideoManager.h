@@ -24,9 +24,9 @@ public:
     void RenderForPhotograph(Camera& camera); ///< which a script has render besides
     void SetPaused(bool isPaused);
 
-    /// Real time, for players that follow it.
+    /// The real time, for players that follow it.
     const VideoExternalReference& GetClock() const { return m_Clock; }
-    /// From (0, 0) to (1, 1), for the planes of cameras.
+    /// A square from (0, 0) to (1, 1), for the planes of cameras.
     Mesh& GetQuad();
 
 private:

@@ -185,7 +185,7 @@ const VideoMediaInfo* VideoPlayer::GetOpenFilm() const
     return m_Playback && m_Playback->IsPrepared() ? &m_Playback->GetInfo() : nullptr;
 }
 
-/// What the film says, or its clip, or 0.
+/// Returns the film's own value, or that of its clip, or 0.
 template <class T, class FromClip>
 static T Choose(T fromFilm, const VideoClip* clip, FromClip fromClip)
 {

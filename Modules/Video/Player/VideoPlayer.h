@@ -14,7 +14,7 @@ class Material;
 class Renderer;
 class RenderTexture;
 
-// Files and scripts know the numbers.
+// Files and scripts know these by number.
 
 enum VideoRenderMode : int32_t
 {
@@ -104,7 +104,7 @@ public:
     core::string GetURL() const { return m_DataSource == kVideoFromClip ? core::string() : m_Url; }
     void SetURL(const core::string& url); ///< and makes it the source
 
-    // Of the film once it is prepared, before that of the clip, or 0
+    // These are the film's once it is prepared, and before that the clip's, or 0.
     uint64_t GetFrameCount() const;
     float GetFrameRate() const;
     double GetLength() const;
@@ -141,7 +141,7 @@ public:
     void SetPlaybackSpeed(float speed); ///< not below 0
     bool IsLooping() const { return m_Looping; }
     void SetLooping(bool loop);
-    /// Whether frames are left out when they come late; else the film takes longer.
+    /// Whether frames are left out when they come late. Otherwise the film takes longer.
     bool GetSkipOnDrop() const { return m_SkipOnDrop; }
     void SetSkipOnDrop(bool skip);
     VideoTimeUpdateMode GetTimeUpdateMode() const { return m_TimeUpdateMode; }
@@ -153,18 +153,19 @@ public:
 
     bool GetPlayOnAwake() const { return m_PlayOnAwake; }
     void SetPlayOnAwake(bool play) { Set(m_PlayOnAwake, play); }
-    /// Whether time waits until there is something to be seen.
+    /// Whether time waits until there is something to see.
     bool GetWaitForFirstFrame() const { return m_WaitForFirstFrame; }
     void SetWaitForFirstFrame(bool wait) { Set(m_WaitForFirstFrame, wait); }
     bool GetSendFrameReadyEvents() const { return m_FrameReadyEventEnabled; }
     void SetSendFrameReadyEvents(bool send) { Set(m_FrameReadyEventEnabled, send); }
 
-    // For the VideoManager
+    // Called by the VideoManager
 
     void SetEngineWantsPlay(bool wants) { m_WantsPlay[kEngine] = wants; }
-    /// Once a frame. True: the film's next frame counts, and is still being decoded. Call it again when it may be done.
+    /// Called once a frame. Returns true when the film's next frame counts, and is still being decoded: call it again
+    /// when it may be done.
     bool UpdatePlayback();
-    /// Tells scripts what has happened. They may do anything, also destroy the player.
+    /// Tells scripts what has happened. They may do anything then, even destroy the player.
     void InvokeScriptCallbacks();
 
     // --- VideoPlayerPicture.cpp: where it is seen ---
@@ -187,9 +188,9 @@ public:
     void SetTargetMaterialProperty(const core::string& name); ///< empty: the material's main texture
     RenderTexture* GetTexture() const;                        ///< null until it is prepared
 
-    /// Once a frame, before the cameras draw.
+    /// Called once a frame, before the cameras draw.
     void Render();
-    /// Before a script has a camera render besides.
+    /// Called before a script has a camera render besides.
     void RenderForPhotograph(Camera& camera);
 
     // --- VideoPlayerSound.cpp. Changes of where tracks go count from the next film on. ---
@@ -201,7 +202,7 @@ public:
     bool IsAudioTrackEnabled(uint16_t track) const;
     void EnableAudioTrack(uint16_t track, bool enable);
     PPtr<AudioSource> GetTargetAudioSource(uint16_t track) const;
-    /// A source plays one track at most.
+    /// Sets the source that plays a track. A source plays one track at most.
     void SetTargetAudioSource(uint16_t track, AudioSource* source);
     float GetDirectAudioVolume(uint16_t track) const;
     void SetDirectAudioVolume(uint16_t track, float volume);
@@ -209,7 +210,7 @@ public:
     void SetDirectAudioMute(uint16_t track, bool mute);
     uint32_t GetAudioSampleProviderId(uint16_t track) const; ///< 0 when there is none
 
-    // Of the film once it is prepared, before that of the clip, or nothing
+    // These are the film's once it is prepared, and before that the clip's, or nothing.
     uint16_t GetAudioTrackCount() const;
     core::string GetAudioLanguageCode(uint16_t track) const;
     uint16_t GetAudioChannelCount(uint16_t track) const;
@@ -232,7 +233,7 @@ private:
         uint32_t numerator;
         uint32_t denominator;
     };
-    /// The property of a renderer that shows the film.
+    /// The renderer that shows the film, and the property with its texture.
     struct MaterialOverride
     {
         PPtr<Renderer> renderer;
@@ -324,7 +325,7 @@ private:
     dynamic_array<bool> m_DirectAudioMutes{kMemVideo};
     dynamic_array<PPtr<Shader>> m_VideoShaders{kMemVideo}; // until it awakes
 
-    // The film, and what is asked of it
+    // The film, and what it is asked to do
     VideoMediaPlayback* m_Playback = nullptr; // the global playback manager's
     bool m_IsPrepared = false;
     bool m_NeedsUpdate = false; // before it is next rendered
@@ -334,7 +335,7 @@ private:
     VideoExternalReference m_ExternalReference;
     dynamic_array<VideoPlayerEvent> m_Events{kMemVideo};
 
-    // Its picture
+    // The film's picture
     PPtr<RenderTexture> m_Output; // borrowed, unless it is the target texture
     bool m_HasShownFrame = false;
     MaterialOverride m_Override;

@@ -5,7 +5,7 @@
 
 #include <variant>
 
-/// Something that scripts are to hear of a player.
+/// An event of a player of which scripts are to hear.
 struct VideoPlayerEvent
 {
     ScriptingMethodPtr VideoScriptingClasses::*method;

@@ -406,7 +406,7 @@ static void SetRendererTexture(Renderer& renderer, FastPropertyName property, co
     sheet.ComputeHashes();
 }
 
-/// Of all shaders: another one may have another main texture.
+/// A hash of all shaders on the renderer. Another shader may have another main texture.
 static uint32_t HashShaders(const Renderer& renderer)
 {
     uint32_t hash = 0;
@@ -416,7 +416,7 @@ static uint32_t HashShaders(const Renderer& renderer)
     return hash;
 }
 
-/// Unless the renderer shows something else by now, such as another film.
+/// Takes the film off the renderer, unless that shows something else by now, such as another film.
 void VideoPlayer::RemoveMaterialOverride()
 {
     Renderer* renderer = m_Override.renderer;

@@ -17,6 +17,6 @@ struct YUV420PlaneSet
     int32_t strideA;
 };
 
-/// By the rules of BT.601, where black is 16 and white 235. Fills the whole image, which is kFormatRGBA8_UNorm; the
-/// planes are at least as large. Any thread may call it.
+/// Converts by the rules of BT.601, where black is 16 and white is 235. Fills the whole image, which is
+/// kFormatRGBA8_UNorm; the planes are at least as large. Any thread may call it.
 void ConvertYUV420ToRGBA(const YUV420PlaneSet& planes, const ImageReference& image);

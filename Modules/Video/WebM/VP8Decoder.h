@@ -27,7 +27,8 @@ public:
         m_IsOpen = false;
     }
 
-    /// Null when the data are damaged. Holds until the next call. The first row is the lowest: strides are negative.
+    /// Decodes a picture. Returns null when the data are damaged. The result holds until the next call. The first row
+    /// is the lowest: strides are negative.
     const vpx_image_t* Decode(std::span<const uint8_t> frame)
     {
         if (!CanHoldItsPicture(frame) ||
@@ -41,8 +42,8 @@ public:
     }
 
 private:
-    /// A picture that needs no other tells its size, and each 16 by 16 pixels of it take some bits. A damaged size can
-    /// be immense.
+    /// Whether the size of a picture can be true. A picture that needs no other tells its size, and each 16 by 16
+    /// pixels of it take some bits. A damaged size can be immense.
     static bool CanHoldItsPicture(std::span<const uint8_t> frame)
     {
         constexpr size_t kHeaderSize = 10;

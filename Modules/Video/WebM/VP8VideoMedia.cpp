@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint64_t kMaxSize = 16383; // of a picture's side: VP8 has no more bits
 
-/// What an image has beyond the plane becomes `ground`.
+/// Copies a plane into an image. If the image is larger, the rest becomes `ground`.
 void CopyPlane(const vpx_image_t& picture, int plane, const ImageReference& image, uint8_t ground)
 {
     const int shift = plane == VPX_PLANE_Y ? 0 : 1;
@@ -159,7 +159,7 @@ void VP8VideoMedia::ReadSoundTracks(const core::string& path)
     }
 }
 
-/// By the first pictures.
+/// Measures the frame rate by the first pictures.
 void VP8VideoMedia::MeasureFrameRate()
 {
     constexpr int kMaxCount = 50;

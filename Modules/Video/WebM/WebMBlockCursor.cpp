@@ -280,7 +280,7 @@ Status WebMBlockCursor::OnFrame(const webm::FrameMetadata&, webm::Reader* reader
     return status;
 }
 
-/// Only now is known what belongs to the block.
+/// Called at the end of a group. Only now is it known what belongs to the block.
 Status WebMBlockCursor::OnBlockGroupEnd(const webm::ElementMetadata&, const webm::BlockGroup& group)
 {
     if (!IsVideoBlock())

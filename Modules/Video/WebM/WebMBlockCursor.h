@@ -28,23 +28,23 @@ public:
         kNoSegment, ///< which is where all films lie
         kDamaged
     };
-    /// Reads what the file says of itself. Where that is nothing, for it was written while it was recorded, looks
-    /// through all of it.
+    /// Reads what the file says about itself. If that is nothing, because the file was written while it was recorded,
+    /// it looks through all of it.
     OpenResult Open();
     const std::vector<webm::TrackEntry>& GetTracks() const { return m_Tracks; }
-    /// Null when there are no pictures.
+    /// Describes the pictures. Null when there are none.
     const webm::TrackEntry* GetVideoTrack() const;
     double GetDuration() const { return m_Duration; }      ///< 0 when the file does not tell
     double GetLastFrameTime() const { return m_LastTime; } ///< only then
 
-    /// Those that can be played. The rest of the file's sounds are null.
+    /// The sounds that can be played. All other sounds of the file are null.
     dynamic_array<std::unique_ptr<WebMVorbisTrack>> m_SoundTracks{kMemVideo};
     bool m_IsMuted = false; ///< sounds are left out
 
-    /// Also decodes the sounds that come before the picture after this one. False at the film's end, or where the file
-    /// is damaged or can't be read: from then on, until somebody seeks.
+    /// Reads the next picture, and decodes the sounds that come before the one after it. Returns false at the film's
+    /// end, or where the file is damaged or can't be read: from then on, until somebody seeks.
     bool ReadFrame();
-    // Of the last picture that was read.
+    // These concern the last picture that was read.
     std::span<const uint8_t> GetFrame() const { return m_Frame; }
     std::span<const uint8_t> GetAlphaFrame() const { return m_Alpha; } ///< empty without any
     double GetTime() const { return m_Time; }
@@ -54,9 +54,10 @@ public:
         double time;
         uint64_t clusterPosition;
     };
-    /// The last place up to that time where one can begin to read. Null when nobody knows any: then there is the start.
+    /// Finds the last place up to that time where one can begin to read. Null when nobody knows any: then there is the
+    /// start.
     const KeyFrame* FindKeyFrame(double seconds) const;
-    /// It is read next.
+    /// Goes to a key frame, which is read next.
     void Seek(const KeyFrame& keyFrame);
     void Rewind();
 
@@ -69,7 +70,7 @@ private:
         kReadFrames
     };
 
-    // webm::Callback
+    // These implement webm::Callback.
     webm::Status OnElementBegin(const webm::ElementMetadata& element, webm::Action* action) override;
     webm::Status OnEbml(const webm::ElementMetadata& element, const webm::Ebml& header) override;
     webm::Status OnSegmentBegin(const webm::ElementMetadata& element, webm::Action* action) override;
@@ -98,7 +99,7 @@ private:
     webm::WebmParser m_Parser;
     Task m_Task = kReadHeaders;
 
-    // What the file says of itself
+    // The file's description of itself
     bool m_IsWebM = false;
     uint64_t m_SegmentPosition = 0; // of its contents; places in the file count from there
     uint64_t m_CuesPosition = 0;
@@ -111,7 +112,7 @@ private:
     dynamic_array<KeyFrame> m_KeyFrames{kMemVideo}; // by time
     bool m_HasCues = false;                         // which told them
 
-    // Where it stands
+    // The present place
     uint64_t m_ClusterPosition = 0;
     double m_ClusterTime = 0;
     uint64_t m_BlockTrack = 0;
@@ -120,7 +121,7 @@ private:
     bool m_IsBlockTaken = false; // a picture's, by this ReadFrame
     bool m_HasEnded = false;     // there is no block to go on with
 
-    // Blocks may have several pictures. All memory is used again.
+    // Memory for blocks, which may have several pictures. All of it is used again.
     dynamic_array<uint8_t> m_Block{kMemVideo};
     dynamic_array<size_t> m_FrameEnds{kMemVideo};
     size_t m_NextFrame = 0;

@@ -13,7 +13,7 @@ public:
 
     uint64_t GetSize() const { return m_Size; }
     void Seek(uint64_t position) { m_Position = position; }
-    /// From here on it has ended.
+    /// Makes the film end here from now on.
     void SetEnd(uint64_t position) { m_End = position < m_Size ? position : m_Size; }
 
     webm::Status Read(size_t size, uint8_t* buffer, uint64_t* sizeRead) override;

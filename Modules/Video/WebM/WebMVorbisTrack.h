@@ -18,7 +18,7 @@ struct TrackEntry;
 class WebMVorbisTrack
 {
 public:
-    /// Null when it can't be played. `index` and `path` are for the log.
+    /// Makes a decoder. Returns null when the sound can't be played. `index` and `path` are for the log.
     static std::unique_ptr<WebMVorbisTrack> Create(const webm::TrackEntry& entry, int index, const core::string& path);
     WebMVorbisTrack(const WebMVorbisTrack&) = delete;
     ~WebMVorbisTrack();
@@ -30,15 +30,15 @@ public:
     bool IsEnabled() const { return m_IsEnabled; }
     void SetEnabled(bool enable) { m_IsEnabled = enable; }
 
-    /// The time, in seconds, is that of the packet's block. False when it is damaged.
+    /// Decodes a packet. The time, in seconds, is that of the packet's block. Returns false when the packet is damaged.
     bool Decode(std::span<uint8_t> packet, double time);
-    /// Forgets all samples: what comes next belongs to another place of the film.
+    /// Forgets all samples, because the next ones belong to another place of the film.
     void Restart();
-    /// The film ends at that time: what the sound has behind it is left out.
+    /// Sets the end of the film. What the sound has behind it is left out.
     void SetFilmEnd(double time) { m_FilmEnd = time; }
-    /// The film ends at that time, and begins anew. The sound ends there, too, so that it stays in step.
+    /// Begins the film anew, which ends at that time. The sound ends there, too, so that it stays in step.
     void BeginLoop(double filmEnd);
-    /// Moves up to so many samples.
+    /// Moves up to so many samples to the caller.
     void TakeSamples(size_t maxCount, dynamic_array<float>& samples);
 
 private:

@@ -8,19 +8,19 @@ namespace TileKit
 {
 struct GpuCacheParams
 {
-    uint64_t size = 0; ///< in bytes, as wanted
+    uint64_t size = 0; ///< the size that is wanted, in bytes
     PixelFormat format;
     uint32_t tileSize = 0;
     bool hasNextMip = false;
     bool isProcedural = false;
 
-    /// Whether a layer's tiles may lie there.
+    /// Returns whether a layer's tiles may lie in the cache.
     bool IsCompatible(const TileSetInfo& info, uint32_t layer) const;
 };
 Result FillGpuCacheParams(const TileSetInfo& info, uint32_t layer, uint64_t size, GpuCacheParams& params);
 
-/// The pages that shaders read tiles from: an array texture, shared by all layers that fit. Where a page has changed
-/// hands, tables must learn of it: the changes wait here until they are taken.
+/// The pages that shaders read tiles from. They are an array texture, which all layers that fit share. When a page gets
+/// another tile, tables must learn of it: the changes wait here until they are taken.
 class GpuCache
 {
 public:
@@ -40,25 +40,26 @@ public:
         uint32_t y;
     };
     Place GetPlace(uint32_t page) const;
-    /// As tables hold it, with the width of the tile's level.
+    /// Returns the page as tables hold it, with the width of the tile's level.
     uint32_t GetLocation(uint32_t page, uint32_t widthLog2) const;
 
-    /// The part of the pages that one frame may claim. Beyond that, tiles stay coarser.
+    /// Sets the part of the pages that one frame may claim. Beyond that, tiles stay coarser.
     void SetClaimRatio(float ratio) { m_ClaimRatio = ratio; }
     void BeginFrame();
-    /// Whether this frame may claim another page.
+    /// Returns whether this frame may claim another page.
     bool HasRoom() const;
-    /// Whether the entry's tile is there, up to date. It stays for this frame.
+    /// Returns whether the entry's tile is there and up to date. If so, it stays for this frame.
     bool Use(uint32_t tileSet, uint32_t entry);
-    /// Its present page, or the one that wasn't used for longest. kNoPage when this frame needs all of them.
+    /// Takes a page for a tile: its present one, or the one that wasn't used for the longest time. Returns kNoPage if
+    /// this frame needs all of them.
     uint32_t TakePage(uint32_t tileSet, uint32_t entry);
-    /// It is shown until there is a new one.
+    /// Marks a tile as outdated. It is shown until there is a new one.
     void MarkOutdated(uint32_t tileSet, uint32_t entry);
     void Forget(uint32_t tileSet, uint32_t entry);
     void ForgetAll(uint32_t tileSet);
     void Flush();
 
-    /// The new pages of a tile set's entries; kNoPage for those that have none any more.
+    /// The new pages of a tile set's entries. Entries that have none any more get kNoPage.
     using Changes = core::hash_map<uint32_t, uint32_t>;
     bool HasChanges(uint32_t tileSet) const;
     Changes TakeChanges(uint32_t tileSet);
@@ -79,9 +80,9 @@ private:
     const GpuCacheParams m_Params;
     GpuDevice& m_Device;
     TileTexture* m_Texture = nullptr;
-    uint32_t m_Columns = 0; ///< and rows
+    uint32_t m_Columns = 0; ///< in one slice, as are rows
     uint32_t m_Frame = 1;
-    uint32_t m_UsedPages = 0; ///< in this frame
+    uint32_t m_UsedPages = 0; ///< pages that this frame uses
     float m_ClaimRatio = 1;
 
     dynamic_array<Page> m_Pages{kMemVirtualTexturing};

@@ -15,7 +15,7 @@ struct TileTexture
     uint32_t mipCount = 1;
     TextureDimension dimension = kTexDim2D;
     TextureID textureID = kNoTextureID;
-    int32_t renderTexture = 0; ///< the instance ID of the render texture that it is, if any
+    int32_t renderTexture = 0; ///< the instance ID, if it is a render texture
 };
 
 /// A render texture that waits for the kit. The render thread can't look at the object itself.
@@ -29,8 +29,8 @@ struct PreparedTexture
     GraphicsFormat format = kFormatNone;
 };
 
-/// What the tile kit draws with. Tiles go through upload surfaces: they are written there one below the other, and then
-/// copied into their textures with one command for each surface. Render thread only.
+/// The graphics device as the tile kit sees it. Tiles go through upload surfaces: they are written there one below the
+/// other, and then copied into their textures, with one command for each surface. Render thread only.
 class GraphineGfxDevice final : public TileKit::GpuDevice
 {
 public:
@@ -39,9 +39,9 @@ public:
 
     // --- For the manager, which knows better what textures are called ---
 
-    /// The next texture that isn't a prepared one gets this number.
+    /// Sets the number of the next texture that isn't a prepared one.
     void SetPendingTextureID(TextureID texture) { m_PendingTextureID = texture; }
-    /// The next texture that is destroyed leaves its number to another.
+    /// Keeps the number of the next texture that is destroyed for another one.
     void KeepNextTextureID() { m_KeepsTextureID = true; }
     void AddPreparedTexture(const PreparedTexture& texture) { m_PreparedTextures.push_back(texture); }
     void ForgetPreparedTextures()
@@ -49,11 +49,11 @@ public:
         m_PreparedTextures.clear();
         m_PendingTextureID = kNoTextureID;
     }
-    /// Nothing is uploaded any more.
+    /// Ends all uploads when the streamer shuts down.
     void SetShuttingDown(bool isShuttingDown);
     void ReleaseUploadSurfaces();
 
-    /// `isPrepared`: one of the render textures that wait. With data, they fill all levels.
+    /// With `isPrepared`, the texture is one of the render textures that wait. If there are data, they fill all levels.
     bool CreateTexture(const TileKit::TextureDesc& desc, bool isPrepared, const void* data, TileTexture*& texture);
 
     // --- For the kit ---
@@ -76,8 +76,8 @@ private:
     static constexpr uint32_t kMaxBatch = 512;
     static constexpr uint32_t kMaxSurfaces = 64;
 
-    /// Upload surfaces of one format. There are three times as many as one frame needs, so that the device has read
-    /// what is written over.
+    /// Upload surfaces of one format. There are three times as many as one frame needs. So the device has read them
+    /// before they are written over.
     struct UploadStrips
     {
         uint32_t surfaces[kMaxSurfaces] = {};
@@ -88,7 +88,7 @@ private:
 
         uint32_t current = 0;
         uint32_t fillHeight = 0;
-        bool isOpen = false; ///< the tiles at hand go there
+        bool isOpen = false; ///< the present tiles go there
         int32_t mapped = -1;
         UploadSurfaceMapping mapping;
 
@@ -99,7 +99,7 @@ private:
             mapped = -1;
         }
     };
-    /// Tiles of one format: how many, and how large they are at most.
+    /// The number of tiles of one format, and the size of the largest.
     struct Need
     {
         uint32_t count = 0;

@@ -3,11 +3,11 @@
 #include "Modules/VirtualTexturing/Kit/TileKit.h"
 #include "Runtime/GfxDevice/GraphicsFormat.h"
 
-// The engine's pixel formats and those of the tile kit.
+// These convert between the engine's pixel formats and those of the tile kit.
 
-/// kTileFormatNone for formats that tiles can't have.
+/// Returns kTileFormatNone for formats that tiles can't have.
 uint32_t GetTileFormat(GraphicsFormat format);
-/// kDataTypeNone for formats that the game can't make tiles in.
+/// Returns kDataTypeNone for formats in which the game can't make tiles.
 uint32_t GetTileDataType(GraphicsFormat format);
-/// kFormatNone when the engine has no such format.
+/// Returns kFormatNone if the engine has no such format.
 GraphicsFormat GetGraphicsFormat(const TileKit::PixelFormat& format);

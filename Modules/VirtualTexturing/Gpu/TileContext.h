@@ -4,7 +4,7 @@
 
 namespace TileKit
 {
-/// The pixels of a picture that was drawn with the numbers of tiles in place of colours.
+/// A picture that was drawn with the numbers of tiles instead of colours.
 struct Feedback
 {
     struct Field
@@ -21,7 +21,7 @@ struct Feedback
     uint32_t rowBytes;
     Field x;
     Field y;
-    Field level; ///< one more than the tile's; 0: nothing was drawn
+    Field level; ///< the tile's level plus one, or 0 where nothing was drawn
     Field tileSet;
 };
 
@@ -31,11 +31,11 @@ class TileContext
 public:
     TileContext(GpuDevice& device, ReadCallbacks& callbacks);
     TileContext(const TileContext&) = delete;
-    /// Whatever is left goes along.
+    /// Destroys everything that is left in the context, too.
     ~TileContext();
 
     Result RegisterTranscoder(const Transcoder& transcoder);
-    /// Without one, tables are written by the processor.
+    /// Sets what writes tables on the graphics device. Without a factory, the processor writes them.
     Result RegisterGeneratorFactory(GeneratorFactory& factory);
 
     Result LoadTileSet(const char* path, TileSet*& tileSet);
@@ -48,11 +48,11 @@ public:
     Result DestroyGpuCache(GpuCache* cache);
 
     void ProcessFeedback(const Feedback& feedback);
-    /// Once a frame.
+    /// Called once a frame.
     void Tick();
     void SetDebugFlag(const FlagId& flag, bool value);
 
-    // For tile sets
+    // These are for tile sets.
     GpuDevice& GetDevice() { return m_Device; }
     ReadCallbacks& GetReadCallbacks() { return m_ReadCallbacks; }
     const Transcoder* GetTranscoder() const { return m_Transcoder; }
@@ -73,6 +73,6 @@ private:
     dynamic_array<CpuCache*> m_CpuCaches{kMemVirtualTexturing};
     dynamic_array<GpuCache*> m_GpuCaches{kMemVirtualTexturing};
     uint32_t m_NextId = 1;
-    size_t m_FirstUpload = 0; ///< the tile set that uploads first takes turns
+    size_t m_FirstUpload = 0; ///< tile sets take turns in uploading first
 };
 } // namespace TileKit

@@ -16,13 +16,14 @@ public:
     /// Takes over the copy caches.
     Result Initialize();
 
-    /// Unless it is under way. Waits for a later call when the game has its hands full.
+    /// Asks for a tile, unless it is already being made. If the game has no room for more, a later call has to ask
+    /// again.
     void Request(uint32_t tile, CpuCache* cache);
     void Update(CpuCache* cache);
-    /// What the game had begun before is done once more.
+    /// Has a tile made once more if the game began it before this call.
     void Invalidate(uint32_t tile, CpuCache* cache);
 
-    /// A tile in the copy caches.
+    /// A finished tile in the copy caches.
     struct Made
     {
         uint32_t tile;
@@ -31,7 +32,7 @@ public:
         uint32_t y;
     };
     const dynamic_array<Made>& GetMade() const { return m_Made; }
-    /// It has been copied.
+    /// Forgets a tile that has been copied.
     void ForgetMade(size_t index);
     TileTexture* GetCopyCache(uint32_t layer) const { return m_CopyCaches[layer]; }
 
@@ -40,7 +41,7 @@ private:
     {
         uint32_t tile;
         void* slot;
-        uint32_t page; ///< of the CPU cache, or a place in the copy caches
+        uint32_t page; ///< a page of the CPU cache, or a place in the copy caches
         bool isStale;  ///< nobody wants the result
     };
     void Finish(const Making& request, bool isValid, CpuCache* cache);

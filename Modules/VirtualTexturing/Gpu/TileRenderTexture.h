@@ -4,9 +4,9 @@
 
 class RenderTexture;
 
-/// A texture that shaders write for the tile kit: a translation table, or one in which the game draws tiles. Null when
-/// the device can't make it. Whoever asked for it destroys it. Main thread only.
+/// Creates a texture that shaders write for the tile kit: a translation table, or one in which the game draws tiles.
+/// Returns null if the device can't make it. The caller has to destroy it. Main thread only.
 RenderTexture* CreateTileRenderTexture(const TileKit::TextureDesc& desc, const char* name);
 
-/// For GraphineGfxDevice::AddPreparedTexture.
+/// Describes the texture for GraphineGfxDevice::AddPreparedTexture.
 PreparedTexture DescribePreparedTexture(const RenderTexture& texture);

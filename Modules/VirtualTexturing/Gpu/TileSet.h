@@ -8,12 +8,12 @@ namespace TileKit
 {
 class TileContext;
 
-/// Tiles to upload together.
+/// Tiles that are uploaded together.
 struct TileUploads
 {
     dynamic_array<TileUpload> tiles{kMemTempAlloc};
     dynamic_array<TileCopy> copies{kMemTempAlloc};
-    dynamic_array<dynamic_array<uint8_t>> markedTiles{kMemTempAlloc}; ///< copies that show where tiles end
+    dynamic_array<dynamic_array<uint8_t>> markedTiles{kMemTempAlloc}; ///< copies with a visible frame
 };
 
 /// A tile set that streams: it knows which tiles are wanted, and keeps its translation table. See TileKit.h.
@@ -27,12 +27,12 @@ public:
     Result OpenProcedural(const ProceduralParams& params);
 
     uint32_t GetId() const { return m_Id; }
-    /// The number that shaders write into feedback for it.
+    /// Sets the number that shaders write into feedback for this tile set.
     void SetFeedbackNumber(uint32_t number) { m_FeedbackNumber = number; }
     uint32_t GetFeedbackNumber() const { return m_FeedbackNumber; }
-    /// Each tile gets a frame in the colour of its level, if its pixels have 4 bytes. For those to come.
+    /// Sets whether new tiles get a frame in the colour of their level. Their pixels need 4 bytes for that.
     void SetMarksTiles(bool marksTiles) { m_MarksTiles = marksTiles; }
-    /// For shaders that look at all tile sets.
+    /// The size of the constants for shaders that look at all tile sets.
     static constexpr uint32_t kConstantsSize = 128;
     void WriteConstants(void* constants) const;
 
@@ -40,10 +40,10 @@ public:
     Result BindCpuCache(CpuCache* cache);
     GpuCache* GetGpuCache(uint32_t layer) const { return m_GpuCaches[layer]; }
     Result BindGpuCache(uint32_t layer, GpuCache* cache);
-    /// All tiles are read anew.
+    /// Has all tiles read anew.
     void Flush();
 
-    /// In parts of the stack's width and height.
+    /// A rectangle of a stack, in parts of its width and height.
     struct Region
     {
         float x;
@@ -56,18 +56,18 @@ public:
     Result InvalidateRegion(const Stack& stack, const Region& region, uint32_t firstLevel, uint32_t levelCount);
     void PreloadLevels(const Stack& stack, uint32_t firstLevel);
 
-    /// Whether a stack has the tile.
+    /// Returns whether a stack has the tile.
     bool HasTile(uint32_t tile) const;
     TileTexture* GetTranslationTexture() const;
 
-    // For the context
+    // These are for the context.
 
     struct Wish
     {
         uint32_t tile;
         uint32_t weight;
     };
-    /// What the last feedback has seen. The coarser tiles above them come first.
+    /// Sets the tiles that the last feedback has seen. The coarser tiles above them come first.
     void SetWishes(const dynamic_array<Wish>& wishes);
     void Stream();
     void AddUploadRequest(UploadRequest& request) const;
@@ -102,12 +102,12 @@ private:
     TileMaker* m_Maker = nullptr;
 
     dynamic_array<uint32_t> m_Wishes{kMemVirtualTexturing};
-    dynamic_array<uint32_t> m_Requests{kMemVirtualTexturing}; ///< asked for by name: the next one is the last
+    dynamic_array<uint32_t> m_Requests{kMemVirtualTexturing}; ///< tiles asked for by name. The last one is the next.
     core::hash_set<uint32_t> m_Requested{kMemVirtualTexturing};
-    dynamic_array<uint32_t> m_Uploads{kMemVirtualTexturing}; ///< tiles that this frame may upload
+    dynamic_array<uint32_t> m_Uploads{kMemVirtualTexturing}; ///< tiles that may be uploaded in this frame
     bool m_HasReportedError = false;
 
-    // The table: a generator writes it on the graphics device, else it is written here.
+    // These belong to the table. A generator writes it on the graphics device. Without one, it is written here.
     TranslationTableGeneratorBase* m_Generator = nullptr;
     TileTexture* m_TableTexture = nullptr;
     dynamic_array<uint32_t> m_Table{kMemVirtualTexturing};

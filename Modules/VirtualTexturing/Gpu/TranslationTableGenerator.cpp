@@ -51,7 +51,8 @@ GfxBuffer* TranslationTableGenerator::CreateBuffer(size_t size, const void* data
     return buffer;
 }
 
-/// Its levels are those of the table. Each texel has the tile's number for every layer.
+/// Makes the texture that leads to a tile set's tiles. Its levels are those of the table, and each texel has the tile's
+/// number for every layer.
 Result TranslationTableGenerator::CreateLookupTexture(const TileSet& tileSet)
 {
     TextureDesc desc = tileSet.GetTableTexture();

@@ -21,10 +21,10 @@ public:
 
 private:
     static constexpr uint32_t kMostReplacements = 2048;
-    static constexpr uint32_t kMostChanges = 64; ///< that a pass takes along
+    static constexpr uint32_t kMostChanges = 64; ///< as many as one pass can take
     static constexpr uint32_t kReplacementBuffers = 6;
 
-    /// What the kernels get: "cbTranslationTableData".
+    /// The constants of the kernels: "cbTranslationTableData".
     struct Constants
     {
         uint32_t level;
@@ -46,7 +46,7 @@ private:
     static_assert(sizeof(Constants) == 800);
     struct Replacement
     {
-        uint32_t place; ///< in the buffer
+        uint32_t place; ///< the entry's place in the buffer
         uint32_t value;
     };
 
@@ -59,11 +59,11 @@ private:
     GraphineGfxDevice& m_Device;
     TranslationTableKernels& m_Kernels;
     TileKit::TableDesc m_Desc;
-    uint32_t m_Begins[TileKit::kMaxLevels + 1] = {}; ///< of the levels, in the buffer
+    uint32_t m_Begins[TileKit::kMaxLevels + 1] = {}; ///< where each level begins in the buffer
     TileTexture* m_Table = nullptr;
-    TileTexture* m_Lookup = nullptr; ///< which entries have a tile
+    TileTexture* m_Lookup = nullptr; ///< tells which entries have a tile
     GfxBuffer* m_Entries = nullptr;
-    GfxBuffer* m_Replacements[kReplacementBuffers] = {}; ///< they take turns, so that the device has read the last one
+    GfxBuffer* m_Replacements[kReplacementBuffers] = {}; ///< they take turns while the device reads
     uint32_t m_NextReplacements = 0;
     Constants m_Constants = {};
 };

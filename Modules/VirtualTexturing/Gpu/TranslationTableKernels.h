@@ -12,17 +12,18 @@ public:
     TranslationTableKernel() = default;
     TranslationTableKernel(const TranslationTableKernel&) = delete;
 
-    /// Main thread.
+    /// Loads the kernel. Main thread only.
     void Load(const char* name, const ComputeShaderKernel& kernel);
     void Release();
 
-    // Render thread. Each dispatch binds all that the kernel names; none stands for what it doesn't use.
+    // These are for the render thread. Each dispatch binds all resources that the kernel names. Those that it doesn't
+    // use may be none.
 
     struct Resources
     {
         GfxBufferID output = kNoGfxBufferID;
         GfxBufferID input = kNoGfxBufferID;
-        TextureID table = kNoTextureID; ///< that it writes
+        TextureID table = kNoTextureID; ///< the texture that the kernel writes
         uint32_t mip = 0;
         TextureID lookup = kNoTextureID;
     };
@@ -34,7 +35,7 @@ private:
     core::string m_Name{kMemVirtualTexturing};
     dynamic_array<uint8_t> m_Code{kMemVirtualTexturing};
     ComputeProgramHandle m_Program = nullptr;
-    // Where the program has its resources
+    // These tell where the program has its resources.
     int32_t m_Constants = kUnused;
     int32_t m_Output = kUnused;
     int32_t m_Input = kUnused;
@@ -46,12 +47,12 @@ private:
 class TranslationTableKernels final : public TileKit::GeneratorFactory
 {
 public:
-    /// Main thread. The shaders may go afterwards.
+    /// Main thread only. The shaders may be destroyed afterwards.
     TranslationTableKernels(GraphineGfxDevice& device, const ComputeShader* replace, const ComputeShader* upsample);
     TranslationTableKernels(const TranslationTableKernels&) = delete;
     ~TranslationTableKernels();
 
-    /// Whether both compute shaders are there, and have kernels for this device.
+    /// Returns whether both compute shaders exist, and have kernels for this device.
     bool IsLoaded() const { return m_IsLoaded; }
 
     TileKit::Result CreateGenerator(TileKit::TranslationTableGeneratorBase*& generator) override;

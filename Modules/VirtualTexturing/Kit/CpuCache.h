@@ -11,8 +11,8 @@ namespace TileKit
 {
 struct CpuCacheParams
 {
-    uint64_t size = 0;     ///< in bytes, of all pages
-    uint32_t pageSize = 0; ///< one tile with all its layers
+    uint64_t size = 0;     ///< the size of all pages, in bytes
+    uint32_t pageSize = 0; ///< the size of one tile with all its layers
 };
 Result FillCpuCacheParams(const TileSetInfo& info, uint64_t size, CpuCacheParams& params);
 
@@ -31,38 +31,38 @@ public:
     enum State : uint8_t
     {
         kEmpty,
-        kBusy, ///< somebody writes into it
+        kBusy, ///< somebody is writing into it
         kReady,
-        kFailed, ///< the tile can't be had
+        kFailed, ///< the tile can't be read or made
     };
 
     CpuCache(const CpuCacheParams& params, ReadCallbacks& callbacks);
     CpuCache(const CpuCache&) = delete;
-    /// Waits for what is being read.
+    /// Waits for reads that aren't finished.
     ~CpuCache();
 
     bool IsCompatible(const TileSetInfo& info) const;
     uint64_t GetSize() const { return m_Params.size; }
     uint32_t GetPageSize() const { return m_Params.pageSize; }
 
-    /// Takes notice of what has been read, and starts the next frame.
+    /// Looks which reads are finished, and starts the next frame.
     void Update();
 
-    /// kNoPage when the cache doesn't have the tile. What is found stays for this frame.
+    /// Returns kNoPage if the cache doesn't have the tile. A tile that is found stays for this frame.
     uint32_t Find(uint32_t tileSet, uint32_t tile);
     State GetState(uint32_t page) const { return m_Pages[page].state; }
     uint8_t* GetData(uint32_t page) { return m_Pages[page].data; }
 
-    /// kNoPage when nothing is free for now.
+    /// Starts to read a tile. Returns kNoPage if no page is free now.
     uint32_t Read(uint32_t tileSet, uint32_t tile, const TileFile& file, const Transcoder* transcoder);
-    // A page for others to write into. It stays busy until they say whether they did.
+    // Takes a page for others to write into. It stays busy until they say whether they did.
     uint32_t TakePage(uint32_t tileSet, uint32_t tile);
     void FinishPage(uint32_t page, bool isValid);
 
-    /// Busy pages are only taken off the tile; what comes of them counts no more.
+    /// Removes a tile. If its page is busy, the result is ignored.
     void Forget(uint32_t tileSet, uint32_t tile);
     void ForgetAll(uint32_t tileSet);
-    /// Before the tile set's file closes.
+    /// Call this before the tile set's file is closed.
     void FinishReading();
 
 private:

@@ -6,17 +6,17 @@
 
 namespace TileKit
 {
-/// Pages in the order of their last use.
+/// Pages, sorted by their last use.
 class PageList
 {
 public:
     void Resize(uint32_t count)
     {
-        m_Links.resize(count + 1); // the last one holds both ends
+        m_Links.resize(count + 1); // the last link holds both ends of the list
         for (uint32_t i = 0; i <= count; ++i)
             m_Links[i] = {i == 0 ? count : i - 1, i == count ? 0 : i + 1};
     }
-    /// The one that wasn't used for longest; GetEnd() when there is no other.
+    /// Returns the page that wasn't used for the longest time, or GetEnd() if there is none.
     uint32_t GetOldest() const { return GetNext(GetEnd()); }
     uint32_t GetNext(uint32_t page) const { return m_Links[page].next; }
     uint32_t GetEnd() const { return uint32_t(m_Links.size()) - 1; }

@@ -38,7 +38,7 @@ struct FormatName
     uint32_t texture;
     const char* name;
 };
-/// By the tile's format.
+/// The names of the formats, in the order of a tile's formats.
 static constexpr FormatName kFormats[] = {{14, "R8"},    {15, "RG8"},   {16, "RGB8"},  {0, "RGBA8"}, {17, "R16"},
                                           {18, "RG16"},  {19, "RGB16"}, {1, "RGBA16"}, {11, "R32"},  {12, "RG32"},
                                           {13, "RGB32"}, {2, "RGBA32"}, {~0U, "none"}, {2, "BC1"},   {4, "BC3"},

@@ -81,7 +81,7 @@ struct PixelFormat
 
     bool operator==(const PixelFormat&) const = default;
 };
-/// Of the texture that holds such tiles.
+/// The format of the texture that holds such tiles.
 PixelFormat GetPixelFormat(uint32_t tileFormat, uint32_t dataType);
 const char* GetFormatName(const PixelFormat& format);
 const char* GetDataTypeName(uint32_t dataType);
@@ -361,7 +361,8 @@ constexpr uint32_t kNoPage = 0xFFFFFFFF;
 // lie side by side in the level of the tile that is there (4 bits).
 constexpr uint32_t kEmptyEntry = 0xFFFFFFFF;
 constexpr uint32_t kOwnEntry = 1U << 31; ///< the entry's own tile; without it, a part of a coarser one
-/// For shaders: the same in 23 bits, with 6 for column and row, so that a float is exact. -1: there is nothing.
+/// The entry for shaders, in 23 bits, with 6 for column and row, so that a float is exact. -1 says that there is
+/// nothing.
 constexpr float GetTableTexel(uint32_t entry)
 {
     return entry == kEmptyEntry ? -1.0F

@@ -16,7 +16,7 @@ struct LayerDesc
     PixelFormat GetPixelFormat() const { return TileKit::GetPixelFormat(tileFormat, dataType); }
 };
 
-/// A picture, or several that lie over each other, within the tile set.
+/// One picture of the tile set, or several that lie over each other.
 struct Stack
 {
     core::string name;
@@ -26,7 +26,7 @@ struct Stack
     uint32_t height = 0;
 };
 
-/// Of tiles that the game makes.
+/// Describes tiles that the game makes.
 struct ProceduralParams
 {
     uint32_t width = 0;
@@ -56,7 +56,7 @@ public:
     uint32_t GetLayerCount() const { return uint32_t(m_Layers.size()); }
     const LayerDesc& GetLayer(uint32_t layer) const { return m_Layers[layer]; }
     const dynamic_array<Stack>& GetStacks() const { return m_Stacks; }
-    /// Null when there is none of this name.
+    /// Returns null if there is no stack of this name.
     const Stack* FindStack(core::string_ref name) const;
     bool HasNextMip() const { return m_HasNextMip; }
     bool IsProcedural() const { return m_Procedural.requestSlots > 0; }
@@ -71,12 +71,12 @@ public:
     LayerData GetNextMipData(uint32_t layer) const { return m_NextMipData[layer]; }
     uint32_t GetTileDataSize() const { return m_TileDataSize; }
 
-    /// Where the stack lies in the table (x, y, width and height, as parts of it); then the last level, the width of a
-    /// tile with and without its borders, and a place for the tile set's number.
+    /// The constants of a stack: its place in the table (x, y, width and height, as parts of it); then the last level,
+    /// the width of a tile with and without its borders, and a place for the tile set's number.
     void GetShaderConstants(const Stack& stack, float (&constants)[8]) const;
-    /// The texture that holds the table.
+    /// Describes the texture that holds the table.
     TextureDesc GetTableTexture() const;
-    /// That tiles of a layer are made in, when the graphics device makes them.
+    /// Describes the texture in which tiles of a layer are made, if the graphics device makes them.
     TextureDesc GetCopyCache(uint32_t layer) const;
 
 protected:

@@ -2,7 +2,7 @@
 
 #include "Modules/VirtualTexturing/Kit/TileKit.h"
 
-/// All memory of the tile kit, under kMemVirtualTexturing. Any thread.
+/// Gives the tile kit all its memory, under kMemVirtualTexturing. Any thread may use it.
 class VTKitAllocator final : public TileKit::Allocator
 {
 public:
@@ -12,7 +12,7 @@ public:
     void FreeAligned(void* memory) override { Free(memory); }
 };
 
-/// Errors go to the log, all else to the console. Any thread.
+/// Sends errors to the log, and everything else to the console. Any thread may use it.
 class VTKitLogger final : public TileKit::Logger
 {
 public:
@@ -27,7 +27,7 @@ class VTKitReadCallbacks final : public TileKit::ReadCallbacks
 public:
     bool ReadAsync(TileKit::ReadRequest& request) override;
     bool Poll(TileKit::ReadRequest& request) override;
-    /// True also when the file ends before the request does.
+    /// Returns true also if the file ends before the request does.
     bool ReadSync(TileKit::ReadRequest& request) override;
     bool Open(const char* path, void*& file) override;
     void Close(void* file) override;

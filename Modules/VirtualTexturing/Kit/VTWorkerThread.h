@@ -19,7 +19,7 @@ public:
     {
         void (*run)(void* item);
         uint32_t (*getPriority)(void* item);
-        void (*start)(VTWorkerThread& worker) = nullptr; ///< on the thread, before the first item
+        void (*start)(VTWorkerThread& worker) = nullptr; ///< called on the thread, before the first item
     };
 
     VTWorkerThread() = default;
@@ -27,9 +27,9 @@ public:
 
     /// The system shows the first 31 bytes of the name.
     void Start(core::string_ref name, const Functions& functions);
-    /// False when the queue is full.
+    /// Returns false if the queue is full.
     bool Enqueue(void* item);
-    /// Waits for the item at hand. False when the thread doesn't run.
+    /// Waits for the present item, and ends the thread. Returns false if the thread isn't running.
     bool Stop();
 
 private:
@@ -40,7 +40,7 @@ private:
     Thread m_Thread;
     bool m_IsRunning = false;
     std::atomic<bool> m_Stops{false};
-    Semaphore m_WakeUp; ///< one unit an item, and one to stop
+    Semaphore m_WakeUp; ///< has one unit for each item, and one to stop
 
     Mutex m_Mutex; ///< guards the items
     void* m_Items[kCapacity];

@@ -11,17 +11,17 @@
 class ProceduralRequestPool;
 class TextureStackCompletions;
 
-// Scripts know these layouts and numbers.
+// Scripts know these structs and numbers.
 
 enum ProceduralTextureStackRequestStatus : uint32_t
 {
-    kRequestRequested = 0x10000, ///< waits for a script
-    kRequestProcessing,          ///< a script has it
+    kRequestRequested = 0x10000, ///< the request waits for a script
+    kRequestProcessing,          ///< a script has the request
     kRequestComplete,
     kRequestDropped ///< there won't be a tile
 };
 
-/// What scripts know of a request. It expires when they complete or drop it.
+/// A request as scripts know it. It expires when they complete or drop it.
 struct RequestHandlePayload
 {
     int32_t slot;
@@ -88,20 +88,20 @@ public:
 
     // --- The stack ---
 
-    /// Whoever waits for its tiles need not do so any more. Scripts can do nothing with them.
+    /// Marks a stack as deleted. Nobody needs to wait for its tiles any more, and scripts can do nothing with them.
     void MarkDeleted();
-    /// Frees the pool, unless scripts have requests: then it stays for ever.
+    /// Frees the pool, unless scripts still have requests. In that case, it stays for ever.
     void Release();
-    /// Before the render thread hears of it.
+    /// Call this before the render thread hears of the invalidation.
     void CountInvalidation() { ++m_IssuedInvalidations; }
-    /// On the render thread, before the tiles become invalid.
+    /// Called on the render thread, before the tiles become invalid.
     void RetireInvalidation() { ++m_RetiredInvalidations; }
 
     // --- Scripts. Errors go into the exception, and change nothing. ---
 
     int32_t PopRequests(RequestHandlePayload* handles, int32_t maxCount, ScriptingExceptionPtr* exception);
 
-    // Through a handle, whose pool may have gone long ago
+    // These take a handle, whose pool may have been gone for long.
 
     /// An element of an array of CPU... or GPUTextureStackRequestParameters, as the stack was created.
     static void GetRequestParameters(const RequestHandlePayload& handle, void* parameters, int32_t index,
@@ -124,9 +124,9 @@ private:
 
     struct Slot
     {
-        uint32_t state; ///< of a free one: the next free one
+        uint32_t state; ///< in a free slot, the next free one
         uint32_t generation;
-        uint32_t invalidations; ///< that had been issued when a script took it
+        uint32_t invalidations; ///< how many had been issued when a script took the request
         TileKit::TileRequest request;
     };
     ~ProceduralRequestPool();
@@ -135,7 +135,7 @@ private:
     void Fill(const TileKit::TileRequest& request, CPUTextureStackRequestParameters& parameters) const;
     void Fill(const TileKit::TileRequest& request, GPUTextureStackRequestParameters& parameters) const;
 
-    Mutex m_Mutex; // guards all but the two counts
+    Mutex m_Mutex; // guards everything but the two counts
     dynamic_array<Slot> m_Slots{kMemVirtualTexturing};
     uint32_t m_FreeHead = 0;
     uint64_t m_References = 1;
@@ -155,7 +155,7 @@ public:
 
     void Add(const RequestHandlePayload& request);
     void Clear();
-    /// On the render thread, when the commands have run.
+    /// Called on the render thread, when the commands have run.
     void Complete();
 
 private:

@@ -12,7 +12,7 @@
 
 namespace
 {
-/// As scripts have it.
+/// The layout in which scripts hand over the parameters of a stack.
 struct ScriptStackParams
 {
     int32_t width;
@@ -74,35 +74,38 @@ void UpdateStates(const RequestHandlePayload* requests, const uint32_t* states, 
                    { ProceduralRequestPool::UpdateRequestState(request, states[i], completions, exception); });
 }
 
+int32_t PopRequests(TextureStackHandle handle, RequestHandlePayload* requests, int32_t capacity,
+                    ScriptingExceptionPtr* exception)
+{
+    VirtualTexturingManager* const manager = GetVirtualTexturingManager();
+    return manager ? manager->PopRequests(handle, requests, capacity, exception) : 0;
+}
+
+void GetRequestParameters(const RequestHandlePayload* requests, void* parameters, int32_t count,
+                          ScriptingExceptionPtr* exception)
+{
+    ForEachRequest(requests, parameters, "invalid parameter array", count, exception,
+                   [&](const RequestHandlePayload& request, int32_t i)
+                   { ProceduralRequestPool::GetRequestParameters(request, parameters, i, exception); });
+}
+
+void UpdateRequestStateWithCommandBuffer(const RequestHandlePayload* requests, const uint32_t* states, int32_t count,
+                                         Held<RenderingCommandBuffer> buffer, ScriptingExceptionPtr* exception)
+{
+    UpdateStates(requests, states, count, buffer ? &buffer->GetTextureStackCompletions() : nullptr, exception);
+}
+
 void BindRequests()
 {
-    BindInternalCall(BINDING "PopRequests",
-                     [](TextureStackHandle handle, RequestHandlePayload* requests, int32_t capacity,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         VirtualTexturingManager* const manager = GetVirtualTexturingManager();
-                         return manager ? manager->PopRequests(handle, requests, capacity, exception) : 0;
-                     });
-    BindInternalCall(
-        BINDING "GetRequestParameters",
-        [](const RequestHandlePayload* requests, void* parameters, int32_t count, ScriptingExceptionPtr* exception)
-        {
-            ForEachRequest(requests, parameters, "invalid parameter array", count, exception,
-                           [&](const RequestHandlePayload& request, int32_t i)
-                           { ProceduralRequestPool::GetRequestParameters(request, parameters, i, exception); });
-        });
+    BindInternalCall<&PopRequests>(BINDING "PopRequests");
+    BindInternalCall<&GetRequestParameters>(BINDING "GetRequestParameters");
     BindInternalCall(BINDING "UpdateRequestState", [](const RequestHandlePayload* requests, const uint32_t* states,
                                                       int32_t count, ScriptingExceptionPtr* exception)
                      { UpdateStates(requests, states, count, nullptr, exception); });
-    BindInternalCall(BINDING "UpdateRequestStateWithCommandBuffer",
-                     [](const RequestHandlePayload* requests, const uint32_t* states, int32_t count,
-                        Held<RenderingCommandBuffer> buffer, ScriptingExceptionPtr* exception) {
-                         UpdateStates(requests, states, count, buffer ? &buffer->GetTextureStackCompletions() : nullptr,
-                                      exception);
-                     });
+    BindInternalCall<&UpdateRequestStateWithCommandBuffer>(BINDING "UpdateRequestStateWithCommandBuffer");
 }
 
-/// Nothing for a handle that isn't one.
+/// Binds a stack's textures. Nothing happens for an invalid handle.
 void Bind(TextureStackHandle handle, ShaderPropertySheet& sheet, core::string_ref name)
 {
     TextureStackBindingParams params;
@@ -111,17 +114,18 @@ void Bind(TextureStackHandle handle, ShaderPropertySheet& sheet, core::string_re
         TextureStackInfo(name, uint32_t(params.layerCount)).BindToSheet(sheet, params);
 }
 
+void BindToMaterial(TextureStackHandle handle, Required<Material, "material"> material, const core::string& name)
+{
+    material->GetProperties(); // so that they are there
+    Bind(handle, *material->GetWritableSharedData().properties, name);
+}
+
 void BindTargets()
 {
     BindInternalCall(BINDING "BindToMaterialPropertyBlock",
                      [](TextureStackHandle handle, Required<ShaderPropertySheet, "material"> block,
                         const core::string& name) { Bind(handle, block, name); });
-    BindInternalCall(BINDING "BindToMaterial",
-                     [](TextureStackHandle handle, Required<Material, "material"> material, const core::string& name)
-                     {
-                         material->GetProperties(); // so that they are there
-                         Bind(handle, *material->GetWritableSharedData().properties, name);
-                     });
+    BindInternalCall<&BindToMaterial>(BINDING "BindToMaterial");
     BindInternalCall(BINDING "BindGlobally", [](TextureStackHandle handle, const core::string& name)
                      { Bind(handle, GetGlobalShaderProperties().sheet, name); });
 }
@@ -141,30 +145,33 @@ const RenderTexture* FindTexture(const GPUTextureStackRequestParameters::Layer& 
 }
 } // namespace
 
+static void Destroy(TextureStackHandle handle)
+{
+    if (VirtualTexturingManager* const manager = GetVirtualTexturingManager())
+        manager->ReleaseTextureStackHandle(handle);
+}
+
+static int32_t GetWidth(const GPUTextureStackRequestParameters::Layer& layer)
+{
+    const RenderTexture* const texture = FindTexture(layer);
+    return texture ? texture->GetDataWidth() : 0;
+}
+
+static int32_t GetHeight(const GPUTextureStackRequestParameters::Layer& layer)
+{
+    const RenderTexture* const texture = FindTexture(layer);
+    return texture ? texture->GetDataHeight() : 0;
+}
+
 void BindProceduralStacks()
 {
     BindInternalCall<&Create>(BINDING "Create_Injected");
-    BindInternalCall(BINDING "Destroy",
-                     [](TextureStackHandle handle)
-                     {
-                         if (VirtualTexturingManager* const manager = GetVirtualTexturingManager())
-                             manager->ReleaseTextureStackHandle(handle);
-                     });
+    BindInternalCall<&Destroy>(BINDING "Destroy");
     BindRequests();
     BindTargets();
     BindInternalCall<&UpdateRegion<TileStreamer::kRegionStream>>(BINDING "RequestRegion_Injected");
     BindInternalCall<&UpdateRegion<TileStreamer::kRegionInvalidate>>(BINDING "InvalidateRegion_Injected");
     BindInternalCall<&UpdateRegion<TileStreamer::kRegionEvict>>(BINDING "EvictRegion_Injected");
-    BindInternalCall(LAYER "GetWidth_Injected",
-                     [](const GPUTextureStackRequestParameters::Layer& layer)
-                     {
-                         const RenderTexture* const texture = FindTexture(layer);
-                         return texture ? texture->GetDataWidth() : 0;
-                     });
-    BindInternalCall(LAYER "GetHeight_Injected",
-                     [](const GPUTextureStackRequestParameters::Layer& layer)
-                     {
-                         const RenderTexture* const texture = FindTexture(layer);
-                         return texture ? texture->GetDataHeight() : 0;
-                     });
+    BindInternalCall<&GetWidth>(LAYER "GetWidth_Injected");
+    BindInternalCall<&GetHeight>(LAYER "GetHeight_Injected");
 }

@@ -120,7 +120,7 @@ TEST_F(TiledWallsGameTest, TilesCome)
     EXPECT_THAT(game.output, HasSubstr("Could not load the baked VT stack walls,0123"));
 }
 
-/// Where tiles can't be streamed, the game goes on without.
+/// The game goes on without tiles where they can't be streamed.
 TEST_F(TiledWallsGameTest, OtherDevicesShowAColour)
 {
     if (!StartDisplayServer())

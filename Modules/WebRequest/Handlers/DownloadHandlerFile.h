@@ -9,9 +9,9 @@ class DownloadHandlerFile final : public DownloadHandler
 public:
     explicit DownloadHandlerFile(MemLabelId label) : DownloadHandler(label) {}
 
-    /// Makes the file. An old one is emptied, or goes on at its end.
+    /// Makes the file. If there is one already, it is emptied, or goes on at its end.
     bool Open(core::string_ref path, bool append);
-    /// Whether no unfinished file shall stay.
+    /// Returns whether an unfinished file is removed.
     bool RemovesFileOnAbort() const { return m_RemovesFileOnAbort; }
     void SetRemovesFileOnAbort(bool remove) { m_RemovesFileOnAbort = remove; }
 

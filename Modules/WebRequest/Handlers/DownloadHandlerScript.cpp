@@ -109,7 +109,7 @@ void DownloadHandlerScript::TellRoom()
 
 namespace
 {
-/// What the script hasn't got yet waits in rings.
+/// Keeps the bytes that the script hasn't got yet in rings.
 class RingHandler final : public DownloadHandlerScript
 {
 public:

@@ -9,11 +9,11 @@
 class DownloadHandlerScript : public DownloadHandler
 {
 public:
-    /// The script gets its bytes in the given array, or without one in a new array each time. A large array takes all
-    /// bytes directly. With a reference for the caller.
+    /// Makes a handler, with a reference for the caller. The script gets its bytes in the given array. Without one, it
+    /// gets a new array each time. A large array takes all bytes directly.
     static DownloadHandlerScript* Create(ScriptingObjectPtr object, ScriptingArrayPtr array);
 
-    /// True when the script will hear no more.
+    /// Returns true if the script will hear no more.
     bool UpdateOnMainThread();
 
     void OnReceiveContentLength(uint64_t length) override;
@@ -21,18 +21,18 @@ public:
     bool CompletesOnMainThread() const override { return true; }
     void OnAbort() override;
 
-    // The bytes are the script's.
+    // The script has the bytes, and the handler keeps none.
     uint64_t GetDataLength() const override { return 0; }
     uint64_t GetCapacity() const override { return 0; }
     float GetProgress() const override;
-    /// The script may have refused when the transfer was over.
+    /// A script may refuse the last data when the transfer is already over.
     WebError GetErrorCode() const override { return IsAborted() ? kWebErrorWriteData : kWebErrorNone; }
 
 protected:
     DownloadHandlerScript(MemLabelId label, ScriptingArrayPtr array);
     ~DownloadHandlerScript() override { m_Array.Release(); }
 
-    /// False when the script wants no more.
+    /// Returns false if the script wants no more.
     virtual bool DeliverPendingData() = 0;
     bool GiveToScript(ScriptingArrayPtr array, uint64_t count);
 
@@ -48,7 +48,7 @@ private:
     ScriptingMethodPtr m_CompleteContent = nullptr;
     ScriptingMethodPtr m_GetProgress = nullptr;
     ScriptingGCHandle m_Array;
-    Semaphore m_Room; // at most one waits
+    Semaphore m_Room; // at most one thread waits for it
     std::atomic<uint64_t> m_AnnouncedLength{0};
     std::atomic<bool> m_HasLengthToTell{false};
 };

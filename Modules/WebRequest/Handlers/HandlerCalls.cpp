@@ -7,6 +7,38 @@
 
 #define NETWORKING "QuarnEngine.Networking."
 
+static const uint8_t* GetByteArray(Held<DownloadHandler> self, int32_t& length, ScriptingExceptionPtr* exception)
+{
+    if (!self)
+    {
+        *exception = CreateNullReferenceExceptionFormat("DownloadHandler has already been destroyed");
+        return nullptr;
+    }
+    length = int32_t(self->GetDataLength());
+    return length > 0 ? self->GetData() : nullptr;
+}
+
+static DownloadHandlerBuffer* CreateDownloadBuffer(ScriptingObjectPtr object)
+{
+    auto* const handler = NewWithLabel<DownloadHandlerBuffer>(kMemWebRequest, kMemWebRequest);
+    handler->BindScriptingObject(object);
+    return handler;
+}
+
+static DownloadHandlerFile* CreateDownloadFile(ScriptingObjectPtr object, core::string_ref path, bool append,
+                                               ScriptingExceptionPtr* exception)
+{
+    auto* const handler = NewWithLabel<DownloadHandlerFile>(kMemWebRequest, kMemWebRequest);
+    if (!handler->Open(path, append))
+    {
+        handler->Release();
+        *exception = CreateArgumentException("Failed to create file %s", core::string(path).c_str());
+        return nullptr;
+    }
+    handler->BindScriptingObject(object);
+    return handler;
+}
+
 void BindDownloadHandlers()
 {
     using Handler = NativeReceiver<DownloadHandler>;
@@ -16,62 +48,47 @@ void BindDownloadHandlers()
     BindInternalCall(NETWORKING "DownloadHandler::IsDone", [](Handler self) { return self->IsDone(); });
     BindInternalCall(NETWORKING "DownloadHandler::GetErrorMsg", [](Handler self) { return self->GetErrorMessage(); });
     BindInternalCall(NETWORKING "DownloadHandler::GetContentType", [](Handler self) { return self->GetContentType(); });
-    BindInternalCall(NETWORKING "DownloadHandler::InternalGetByteArray",
-                     [](Held<DownloadHandler> self, int32_t& length, ScriptingExceptionPtr* exception) -> const uint8_t*
-                     {
-                         if (!self)
-                         {
-                             *exception =
-                                 CreateNullReferenceExceptionFormat("DownloadHandler has already been destroyed");
-                             return nullptr;
-                         }
-                         length = int32_t(self->GetDataLength());
-                         return length > 0 ? self->GetData() : nullptr;
-                     });
+    BindInternalCall<&GetByteArray>(NETWORKING "DownloadHandler::InternalGetByteArray");
 
-    BindInternalCall(NETWORKING "DownloadHandlerBuffer::Create",
-                     [](ScriptingObjectPtr object)
-                     {
-                         auto* const handler = NewWithLabel<DownloadHandlerBuffer>(kMemWebRequest, kMemWebRequest);
-                         handler->BindScriptingObject(object);
-                         return handler;
-                     });
+    BindInternalCall<&CreateDownloadBuffer>(NETWORKING "DownloadHandlerBuffer::Create");
     BindInternalCall(NETWORKING "DownloadHandlerScript::Create",
                      [](ScriptingObjectPtr object) { return DownloadHandlerScript::Create(object, nullptr); });
     BindInternalCall<&DownloadHandlerScript::Create>(NETWORKING "DownloadHandlerScript::CreatePreallocated");
 
-    BindInternalCall(NETWORKING "DownloadHandlerFile::Create",
-                     [](ScriptingObjectPtr object, core::string_ref path, bool append,
-                        ScriptingExceptionPtr* exception) -> DownloadHandlerFile*
-                     {
-                         auto* const handler = NewWithLabel<DownloadHandlerFile>(kMemWebRequest, kMemWebRequest);
-                         if (!handler->Open(path, append))
-                         {
-                             handler->Release();
-                             *exception =
-                                 CreateArgumentException("Failed to create file %s", core::string(path).c_str());
-                             return nullptr;
-                         }
-                         handler->BindScriptingObject(object);
-                         return handler;
-                     });
+    BindInternalCall<&CreateDownloadFile>(NETWORKING "DownloadHandlerFile::Create");
     BindInternalCall(NETWORKING "DownloadHandlerFile::get_removeFileOnAbort",
                      [](FileHandler self) { return self->RemovesFileOnAbort(); });
     BindInternalCall(NETWORKING "DownloadHandlerFile::set_removeFileOnAbort",
                      [](FileHandler self, bool remove) { self->SetRemovesFileOnAbort(remove); });
 }
 
+static void ReleaseUpload(NativeReceiver<UploadHandler> self)
+{
+    if (self->GetRefCount() > 1) // a request may go on
+        self->KeepData();
+    self->Release();
+}
+
+static UploadHandlerRaw* CreateUpload(ScriptingObjectPtr, const uint8_t* data, int32_t length)
+{
+    return NewWithLabel<UploadHandlerRaw>(kMemWebRequest, kMemWebRequest, std::span(data, size_t(std::max(length, 0))));
+}
+
+static UploadHandlerFile* CreateUploadFile(ScriptingObjectPtr, core::string_ref path, ScriptingExceptionPtr* exception)
+{
+    auto* const handler = NewWithLabel<UploadHandlerFile>(kMemWebRequest, kMemWebRequest);
+    if (handler->Open(path))
+        return handler;
+    handler->Release();
+    *exception = CreateArgumentException("Failed to open file %s", core::string(path).c_str());
+    return nullptr;
+}
+
 void BindUploadHandlers()
 {
     using Handler = NativeReceiver<UploadHandler>;
 
-    BindInternalCall(NETWORKING "UploadHandler::Release",
-                     [](Handler self)
-                     {
-                         if (self->GetRefCount() > 1) // a request may go on
-                             self->KeepData();
-                         self->Release();
-                     });
+    BindInternalCall<&ReleaseUpload>(NETWORKING "UploadHandler::Release");
     BindInternalCall(NETWORKING "UploadHandler::InternalGetContentType",
                      [](Handler self) { return core::string_ref(self->contentType); });
     BindInternalCall(NETWORKING "UploadHandler::InternalSetContentType",
@@ -79,23 +96,8 @@ void BindUploadHandlers()
     BindInternalCall(NETWORKING "UploadHandler::InternalGetProgress", [](Handler self) { return self->GetProgress(); });
 
     // Nothing asks these for their script object.
-    BindInternalCall(NETWORKING "UploadHandlerRaw::Create",
-                     [](ScriptingObjectPtr, const uint8_t* data, int32_t length)
-                     {
-                         return NewWithLabel<UploadHandlerRaw>(kMemWebRequest, kMemWebRequest,
-                                                               std::span(data, size_t(std::max(length, 0))));
-                     });
-    BindInternalCall(
-        NETWORKING "UploadHandlerFile::Create",
-        [](ScriptingObjectPtr, core::string_ref path, ScriptingExceptionPtr* exception) -> UploadHandlerFile*
-        {
-            auto* const handler = NewWithLabel<UploadHandlerFile>(kMemWebRequest, kMemWebRequest);
-            if (handler->Open(path))
-                return handler;
-            handler->Release();
-            *exception = CreateArgumentException("Failed to open file %s", core::string(path).c_str());
-            return nullptr;
-        });
+    BindInternalCall<&CreateUpload>(NETWORKING "UploadHandlerRaw::Create");
+    BindInternalCall<&CreateUploadFile>(NETWORKING "UploadHandlerFile::Create");
 }
 
 void BindCertificateHandlers()

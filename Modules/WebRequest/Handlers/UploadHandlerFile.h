@@ -18,7 +18,7 @@ public:
     float GetProgress() const override { return m_Size == 0 ? 1 : float(double(m_Position) / double(m_Size)); }
 
 private:
-    File m_File; // that of whoever reads or rewinds
+    File m_File; // belongs to the thread that reads or rewinds
     uint64_t m_Size = 0;
     std::atomic<uint64_t> m_Position{0};
 };

@@ -10,7 +10,7 @@ using testing::HasSubstr;
 
 namespace
 {
-/// This machine trusts the authority of the tests.
+/// Sends requests to a server whose authority this machine trusts.
 struct HttpsTest : testing::Test, WebRequestSystem
 {
     HttpsTest() { setenv("SSL_CERT_FILE", folder.Write("authority.pem", kAuthorityCertificate).c_str(), 1); }

@@ -105,7 +105,7 @@ struct WebRequestStoriesTest : testing::Test, WebRequestSystem
 };
 } // namespace
 
-/// Several at a time, some of which nobody wants any more.
+/// Several requests run at a time, and nobody wants some of them any more.
 TEST_F(WebRequestStoriesTest, EndWhateverServersDo)
 {
     struct Sent

@@ -32,7 +32,7 @@ struct WebRequestSystem : JobThreads, ScriptingSystem
         WebRequestManager::Get().UpdateHandlers();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    /// What comes is kept in memory.
+    /// Makes a request that keeps its data in memory.
     static SharedObjectRef<QuarnWebRequest> MakeRequest(const std::string& url,
                                                         QuarnWebRequest::Method method = QuarnWebRequest::kGet)
     {

@@ -9,7 +9,7 @@
 class CookieCache
 {
 public:
-    /// What a request began with.
+    /// The cookies that a request began with.
     struct Snapshot
     {
         dynamic_array<core::string> lines{kMemWebRequest};
@@ -19,11 +19,12 @@ public:
     static CookieCache& Get();
 
     Snapshot TakeSnapshot() const;
-    /// Takes over what a request has changed, and nothing that others have changed meanwhile. Nothing at all when the
+    /// Takes over what a request has changed, and leaves alone what others have changed meanwhile. Does nothing if the
     /// cache has been cleared since.
     void Merge(const Snapshot& before, const dynamic_array<core::string>& after);
 
-    /// Without a domain, everything. Else what the domain, and the path if there is one, would be sent.
+    /// Removes the cookies that would be sent to a domain, and to the path if there is one. Without a domain, it
+    /// removes everything.
     void Clear(const core::string* domain, const core::string* path);
 
 private:

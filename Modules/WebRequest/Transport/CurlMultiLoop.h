@@ -6,36 +6,37 @@
 
 #include <curl/curl.h>
 
-/// What a loop moves. Curl's own callbacks run on the loop's thread, as does what follows.
+/// A transfer that a loop moves. Curl's own callbacks run on the loop's thread, as do the functions below.
 class CurlTransfer
 {
 public:
     virtual CURL* GetHandle() const = 0;
     virtual bool IsAborted() const = 0;
-    virtual void OnRound() {}              ///< again and again
-    virtual void End(CURLcode result) = 0; ///< the loop has forgotten it
+    virtual void OnRound() {}              ///< called again and again
+    virtual void End(CURLcode result) = 0; ///< called when the loop has forgotten the transfer
 
 protected:
     ~CurlTransfer() = default;
 };
 
-/// Moves data, in one background job that runs as long as there are any.
+/// Moves the data of all transfers. It is one background job, which runs as long as there are any.
 class CurlMultiLoop
 {
 public:
-    /// That of all web requests.
+    /// Returns the loop of all web requests.
     static CurlMultiLoop& Get();
 
-    /// The transfer is told when it has ended. False when it has been aborted already. Any thread.
+    /// Adds a transfer, which is told when it has ended. Returns false if it has been aborted already. Any thread may
+    /// call it.
     bool Add(CurlTransfer& transfer);
-    /// Some transfer has a reason to go on. Any thread.
+    /// Wakes the loop when a transfer has a reason to go on. Any thread may call it.
     void WakeUp();
 
-    /// Until nobody transfers any more. Not from the loop's own thread.
+    /// Waits until nobody transfers any more. The loop's own thread must not call it.
     void WaitUntilIdle();
-    /// When no transfer is left.
+    /// Call this when no transfer is left.
     void Stop();
-    /// Is done when the loop is idle.
+    /// Returns a job that is done when the loop is idle.
     JobFence GetJob();
 
 private:
@@ -43,10 +44,10 @@ private:
     void EndFinishedTransfers();
     void EndAll(CURLMcode error);
 
-    Mutex m_Mutex; // guards the next four; never held while a transfer is told
+    Mutex m_Mutex; // guards the next four. Never held while a transfer is told something.
     CURLM* m_Multi = nullptr;
     bool m_IsRunning = false;
     JobFence m_Job;
     dynamic_array<CurlTransfer*> m_Pending{kMemWebRequest};
-    dynamic_array<CurlTransfer*> m_Active{kMemWebRequest}; // the job's own
+    dynamic_array<CurlTransfer*> m_Active{kMemWebRequest}; // only the job uses these
 };

@@ -10,5 +10,5 @@
 /// Within such a job it begins when that one ends, and there is no fence. Any thread.
 JobFence ScheduleFollowUp(JobFunction function, void* userData);
 
-/// For such a job that doesn't end yet: what it has scheduled begins now, on other threads.
+/// Call this in such a job if it doesn't end yet. What it has scheduled begins now, on other threads.
 void ReleaseFollowUps();

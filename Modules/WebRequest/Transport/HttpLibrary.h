@@ -1,6 +1,6 @@
 #pragma once
 
-// Whoever uses curl keeps it alive. The last one to go cleans it up. Any thread.
+// Everybody who uses curl keeps it alive with these. The last one cleans it up. Any thread may call them.
 
 void AcquireHttpLibrary();
 void ReleaseHttpLibrary();

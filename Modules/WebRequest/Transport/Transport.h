@@ -19,7 +19,7 @@ struct TransportRequest
     uint32_t method;
     core::string customMethod;
     const WebHeaderList& headers;
-    UploadHandler* uploadHandler; ///< null: nothing is sent
+    UploadHandler* uploadHandler; ///< null if nothing is sent
     DownloadHandler* downloadHandler;
     CertificateHandler* certificateHandler;
     uint32_t timeoutMsec;
@@ -34,19 +34,19 @@ class Transport
 public:
     virtual ~Transport() = default;
 
-    /// Any thread. What runs ends soon.
+    /// Ends what runs, soon. Any thread may call it.
     void Abort() { m_IsAborted = true; }
 
-    /// A synchronous transport has done everything afterwards. The others call the request's OnTransferDone, unless the
-    /// answer is an error.
+    /// Transfers one hop. A synchronous transport has done everything when this returns. Others call the request's
+    /// OnTransferDone later, unless an error is returned.
     virtual WebError DoRequest(const TransportRequest& hop) = 0;
     virtual bool IsSynchronous() const = 0;
 
-    /// After each hop.
+    /// These may be called after each hop.
     virtual int64_t GetResponseCode() const = 0;
     virtual WebError CompleteTransfer() { return kWebErrorNone; }
 
-    /// After the last one.
+    /// Called after the last hop.
     virtual void Cleanup() {}
 
 protected:

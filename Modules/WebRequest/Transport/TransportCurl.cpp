@@ -76,7 +76,7 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
     return CurlMultiLoop::Get().Add(*this) ? kWebErrorNone : kWebErrorAborted;
 }
 
-/// Those of the last hop are forgotten.
+/// Sets all options for a request, and forgets those of the request before a redirection.
 void TransportCurl::SetOptions(const TransportRequest& hop)
 {
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_Handle, option, value); };
@@ -133,7 +133,7 @@ CURLcode TransportCurl::OnTLSContext(CURL*, void* context, void* handler)
     return error.code == QUARNTLS_SUCCESS ? CURLE_OK : CURLE_SSL_CONNECT_ERROR;
 }
 
-/// And the headers, some of which depend on it.
+/// Sets the method, and the headers, some of which depend on it.
 void TransportCurl::SetMethod(const TransportRequest& hop)
 {
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_Handle, option, value); };

@@ -18,10 +18,10 @@ public:
     WebError CompleteTransfer() override;
     void Cleanup() override;
 
-    // For the loop
+    // These are for the loop.
     CURL* GetHandle() const override { return m_Handle; }
     bool IsAborted() const override { return m_IsAborted; }
-    /// Prints what went wrong, and tells the request.
+    /// Prints the error, if there is one, and tells the request.
     void End(CURLcode result) override;
 
 private:
@@ -44,17 +44,17 @@ private:
     core::string m_FirstHost{kMemWebRequest};
     char m_ErrorText[CURL_ERROR_SIZE] = {};
 
-    // Of the present hop
+    // These belong to the present hop.
     QuarnWebRequest* m_Request = nullptr;
     UploadHandler* m_UploadHandler = nullptr;
     DownloadHandler* m_DownloadHandler = nullptr;
     bool m_SuppressesErrors = false;
-    bool m_IsInHeaders = false; // their end hasn't come yet
+    bool m_IsInHeaders = false; // the end of the headers hasn't come yet
     bool m_HasReceivedData = false;
-    bool m_IsDropped = false; // the data of a redirect, or an unwanted error page
+    bool m_IsDropped = false; // the data belong to a redirect, or to an unwanted error page
 };
 
 WebError WebErrorFromCurl(CURLcode code);
 
-/// Prints an error, unless a hundred have come one after the other.
+/// Prints an error, unless a hundred have been printed one after the other.
 WebError ReportCurlError(CURLcode code, const char* text, bool suppress);

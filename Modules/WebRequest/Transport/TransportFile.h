@@ -2,7 +2,8 @@
 
 #include "Modules/WebRequest/Transport/Transport.h"
 
-/// Whether the address names a file of this machine: "file:///home/me/level" or "file://localhost/home/me/level".
+/// Says whether the address names a file of this machine, as "file:///home/me/level" and
+/// "file://localhost/home/me/level" do.
 bool IsLocalFileURL(core::string_ref url);
 
 /// Reads a local file through the engine's file system.

@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <numbers>
 
 struct WindZoneTest : testing::Test, GameObjectSystem
@@ -44,6 +45,10 @@ TEST_F(WindZoneTest, TreesFeelTheZonesThatReachThem)
     storm.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, std::numbers::pi_v<float> / 2, 0}));
     storm.Set(&WindZoneSettings::main, 3.0F);
     ExpectNear(wind.ComputeWindForce(tree), {3, 0, 0, 1});
+
+    AddZone({0, 0, 0}, kDirectionalWind).Set(&WindZoneSettings::main, std::numeric_limits<float>::infinity());
+    ExpectNear(wind.ComputeWindForce(tree), {3, 0, 0, 1});
+    EXPECT_NEAR(wind.ComputeWindVector(tree, kDirectionalWind).x, 3, 1e-4F);
 
     WindZone& fan = AddZone({10, 3, -6}, kSphericalWind); // 5 m before the tree, as high as the middle of its crown
     fan.Set(&WindZoneSettings::radius, 10.0F);

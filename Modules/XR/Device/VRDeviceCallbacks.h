@@ -40,7 +40,7 @@ public:
     }
 
     bool IsInstalled() const { return m_IsInstalled; }
-    /// Null when nothing is taken over, or there was no device.
+    /// The device of which operations are taken over. Null when none is, or when there was no device.
     VRDeviceInterface* GetSavedDevice() const { return m_SavedDevice; }
 
 private:
@@ -55,7 +55,7 @@ private:
     bool m_IsInstalled = false;
 };
 
-// The VR device itself, also while operations of it are taken over. May be null. For its own layer, which says with the
-// second that a device comes, or goes.
+// The VR device itself, even while operations of it are taken over. May be null. These are for the device's own layer,
+// which tells with the second one that a device comes, or goes.
 VRDeviceInterface* GetUnderlyingVRDevice();
 void SetUnderlyingVRDevice(VRDeviceInterface* device);

@@ -9,7 +9,7 @@
 class XRDeviceLoaderInterface
 {
 public:
-    /// The first of them that can be had.
+    /// Loads the first of these devices that is available.
     virtual void LoadDeviceByName(const dynamic_array<core::string>& names) = 0;
     virtual dynamic_array<core::string> GetSupportedDevices() = 0;
     virtual void SetEnabled(bool isEnabled) = 0;

@@ -14,7 +14,7 @@
 
 namespace
 {
-/// An operation of what is installed. Without it: nothing, 0 or an empty text.
+/// Calls an operation of what is installed. Without it, the result is nothing, 0 or an empty text.
 template <auto kGetInterface, auto kOperation>
 struct IfInstalled;
 template <auto kGetInterface, class Interface, class Result, class... Arguments,
@@ -44,15 +44,28 @@ void LoadDeviceByName(const dynamic_array<core::string>& names)
         loader->LoadDeviceByName(names);
 }
 
+void SetEnabled(bool isEnabled)
+{
+    if (XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface())
+        loader->SetEnabled(isEnabled);
+}
+
+void GetEyeTextureDesc(RenderTextureDesc& desc)
+{
+    if (Settings* const settings = GetXRSettingsInterface())
+        desc = settings->GetEyeTextureDesc();
+}
+
+dynamic_array<core::string> GetSupportedDevices()
+{
+    XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface();
+    return loader ? loader->GetSupportedDevices() : dynamic_array<core::string>();
+}
+
 void BindSettings()
 {
     BindInternalCall<kSetting<&Settings::GetEnabled>>(SETTINGS "get_enabled");
-    BindInternalCall(SETTINGS "set_enabled",
-                     [](bool isEnabled)
-                     {
-                         if (XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface())
-                             loader->SetEnabled(isEnabled);
-                     });
+    BindInternalCall<&SetEnabled>(SETTINGS "set_enabled");
     BindInternalCall<kSetting<&Settings::GetGameViewRenderMode>>(SETTINGS "get_gameViewRenderMode");
     BindInternalCall(SETTINGS "set_gameViewRenderMode",
                      [](int32_t mode) { kSetting<&Settings::SetGameViewRenderMode>(mode); });
@@ -63,12 +76,7 @@ void BindSettings()
     BindInternalCall<kSetting<&Settings::SetEyeTextureResolutionScale>>(SETTINGS "set_eyeTextureResolutionScale");
     BindInternalCall<kSetting<&Settings::GetEyeTextureWidth>>(SETTINGS "get_eyeTextureWidth");
     BindInternalCall<kSetting<&Settings::GetEyeTextureHeight>>(SETTINGS "get_eyeTextureHeight");
-    BindInternalCall(SETTINGS "get_eyeTextureDesc_Injected",
-                     [](RenderTextureDesc& desc)
-                     {
-                         if (Settings* const settings = GetXRSettingsInterface())
-                             desc = settings->GetEyeTextureDesc();
-                     });
+    BindInternalCall<&GetEyeTextureDesc>(SETTINGS "get_eyeTextureDesc_Injected");
     BindInternalCall<kSetting<&Settings::GetDeviceEyeTextureDimension>>(SETTINGS "get_deviceEyeTextureDimension");
     BindInternalCall<kSetting<&Settings::GetRenderViewportScale>>(SETTINGS "get_renderViewportScaleInternal");
     BindInternalCall<kSetting<&Settings::SetRenderViewportScale>>(SETTINGS "set_renderViewportScaleInternal");
@@ -78,13 +86,14 @@ void BindSettings()
     BindInternalCall<kSetting<&Settings::SetUseOcclusionMesh>>(SETTINGS "set_useOcclusionMesh");
     BindInternalCall<kSetting<&Settings::GetLoadedDeviceName>>(SETTINGS "get_loadedDeviceName");
     BindInternalCall<&LoadDeviceByName>(SETTINGS "LoadDeviceByName");
-    BindInternalCall(SETTINGS "get_supportedDevices",
-                     []
-                     {
-                         XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface();
-                         return loader ? loader->GetSupportedDevices() : dynamic_array<core::string>();
-                     });
+    BindInternalCall<&GetSupportedDevices>(SETTINGS "get_supportedDevices");
     BindInternalCall<kSetting<&Settings::GetStereoRenderingMode>>(SETTINGS "get_stereoRenderingMode");
+}
+
+float GetFovZoomFactor()
+{
+    Settings* const settings = GetXRSettingsInterface();
+    return settings ? settings->GetFovZoomFactor() : 1;
 }
 
 void BindDevice()
@@ -96,13 +105,17 @@ void BindDevice()
     BindInternalCall(DEVICE "DisableAutoXRCameraTracking", [](Required<Camera*, "camera"> camera, bool isDisabled)
                      { kDevice<&VRDeviceInterface::DisableAutoCameraTracking>(camera, isDisabled); });
     BindInternalCall<kSetting<&Settings::UpdateEyeTextureMSAASetting>>(DEVICE "UpdateEyeTextureMSAASetting");
-    BindInternalCall(DEVICE "get_fovZoomFactor",
-                     []
-                     {
-                         Settings* const settings = GetXRSettingsInterface();
-                         return settings ? settings->GetFovZoomFactor() : 1;
-                     });
+    BindInternalCall<&GetFovZoomFactor>(DEVICE "get_fovZoomFactor");
     BindInternalCall<kSetting<&Settings::SetFovZoomFactor>>(DEVICE "set_fovZoomFactor");
+}
+
+bool TryGetStat(uint64_t subsystem, const core::string& tag, float& value)
+{
+    uint32_t bits;
+    const bool isThere = XRStats::Get().TryGetStat(subsystem, tag, &bits);
+    if (isThere)
+        value = std::bit_cast<float>(bits);
+    return isThere;
 }
 
 void BindStats()
@@ -110,15 +123,7 @@ void BindStats()
     BindInternalCall<kSetting<&Settings::TryGetGPUTimeLastFrame>>(STATS "TryGetGPUTimeLastFrame");
     BindInternalCall<kSetting<&Settings::TryGetDroppedFrameCount>>(STATS "TryGetDroppedFrameCount");
     BindInternalCall<kSetting<&Settings::TryGetFramePresentCount>>(STATS "TryGetFramePresentCount");
-    BindInternalCall("QuarnEngine.XR.Provider.XRStats::TryGetStat_Internal",
-                     [](uint64_t subsystem, const core::string& tag, float& value)
-                     {
-                         uint32_t bits;
-                         const bool isThere = XRStats::Get().TryGetStat(subsystem, tag, &bits);
-                         if (isThere)
-                             value = std::bit_cast<float>(bits);
-                         return isThere;
-                     });
+    BindInternalCall<&TryGetStat>("QuarnEngine.XR.Provider.XRStats::TryGetStat_Internal");
 }
 } // namespace
 

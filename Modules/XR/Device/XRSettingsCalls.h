@@ -1,4 +1,4 @@
 #pragma once
 
-/// The settings, numbers and devices of head-mounted displays, for scripts.
+/// Binds the calls for the settings, numbers and devices of head-mounted displays.
 void BindXRSettings();

@@ -16,7 +16,7 @@ struct Move
     uint32_t from, to, size;
 };
 
-/// Between records that are given by their first bytes.
+/// Copies the members of one record into another one. Both records are given by their first bytes.
 template <size_t kCount>
 void MoveBytes(const void* from, void* to, const Move (&moves)[kCount])
 {
@@ -78,7 +78,7 @@ int32_t Answer()
     return kResult;
 }
 
-/// What a provider doesn't have the next one doesn't have either.
+/// The function that passes a call on to an older provider. Null when the provider lacks it.
 template <class Older, int kIndex, class Adapter>
 Function IfThere(const Older& older, Adapter* adapter)
 {

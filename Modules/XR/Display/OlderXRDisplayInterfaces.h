@@ -1,4 +1,4 @@
 #pragma once
 
-/// For plug-ins that were built for one of the eight versions before XRDisplayPluginSDK, or that only make textures.
+/// Serves plug-ins that were built for one of the eight versions before XRDisplayPluginSDK, or that only make textures.
 void RegisterOlderXRDisplayInterfaces();

@@ -45,9 +45,18 @@ constexpr auto kGet = &Setting<kField>::GetValue;
 template <auto kField>
 constexpr auto kSet = &Setting<kField>::SetValue;
 
+using Settings = XRDisplayFrameSettings;
+
+void SetFocusPlane(Receiver self, const Vector3f& point, const Vector3f& normal, const Vector3f& velocity)
+{
+    Settings& settings = Get(self).frameLoop.settings;
+    settings.focusPlanePoint = point;
+    settings.focusPlaneNormal = normal;
+    settings.focusPlaneVelocity = velocity;
+}
+
 void BindSettings()
 {
-    using Settings = XRDisplayFrameSettings;
     BindInternalCall(DISPLAY "get_displayOpaque",
                      [](Receiver self) { return !Get(self).frameLoop.GetState().isTransparent; });
     BindInternalCall(DISPLAY "get_contentProtectionEnabled",
@@ -81,14 +90,7 @@ void BindSettings()
     BindInternalCall(DISPLAY "get_reprojectionMode",
                      [](Receiver self) { return Get(self).frameLoop.GetState().reprojectionMode; });
     BindInternalCall<kSet<&Settings::reprojectionMode>>(DISPLAY "set_reprojectionMode");
-    BindInternalCall(DISPLAY "SetFocusPlane_Injected",
-                     [](Receiver self, const Vector3f& point, const Vector3f& normal, const Vector3f& velocity)
-                     {
-                         Settings& settings = Get(self).frameLoop.settings;
-                         settings.focusPlanePoint = point;
-                         settings.focusPlaneNormal = normal;
-                         settings.focusPlaneVelocity = velocity;
-                     });
+    BindInternalCall<&SetFocusPlane>(DISPLAY "SetFocusPlane_Injected");
     BindInternalCall(DISPLAY "SetMSAALevel",
                      [](Receiver self, int32_t samples) { Get(self).textures.SetMSAALevel(samples); });
     BindInternalCall(DISPLAY "get_disableLegacyRenderer",
@@ -98,6 +100,27 @@ void BindSettings()
 }
 
 // --- Passes ---
+
+void GetRenderParameter(const XRRenderPass& pass, Camera* camera, int32_t index, XRRenderParameter& parameter,
+                        ScriptingExceptionPtr* exception)
+{
+    if (!camera)
+        *exception = CreateArgumentNullException("camera");
+    else if (!TryGetXRRenderParameter(pass, *camera, index, parameter))
+        *exception = CreateIndexOutOfRangeException("renderParameterIndex");
+}
+
+RenderTexture* GetRenderTextureForRenderPass(Receiver self, int32_t index)
+{
+    const XRRenderPassDesc* const pass = Get(self).frameLoop.GetFrame().FindPass(index);
+    return pass ? Get(self).textures.GetRenderTexture(pass->textureID) : nullptr;
+}
+
+RenderTexture* GetSharedDepthTextureForRenderPass(Receiver self, int32_t index)
+{
+    const XRRenderPassDesc* const pass = Get(self).frameLoop.GetFrame().FindPass(index);
+    return pass ? Get(self).textures.GetSharedDepthTexture(pass->textureID) : nullptr;
+}
 
 void BindPasses()
 {
@@ -116,30 +139,12 @@ void BindPasses()
                      { return camera && TryGetXRCullingParameters(Get(self), *camera, cullingPass, parameters); });
     BindInternalCall(PASS "GetRenderParameterCount_Injected",
                      [](const XRRenderPass& pass) { return GetXRRenderParameterCount(pass); });
-    BindInternalCall(PASS "GetRenderParameter_Injected",
-                     [](const XRRenderPass& pass, Camera* camera, int32_t index, XRRenderParameter& parameter,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         if (!camera)
-                             *exception = CreateArgumentNullException("camera");
-                         else if (!TryGetXRRenderParameter(pass, *camera, index, parameter))
-                             *exception = CreateIndexOutOfRangeException("renderParameterIndex");
-                     });
+    BindInternalCall<&GetRenderParameter>(PASS "GetRenderParameter_Injected");
 
     BindInternalCall(DISPLAY "GetRenderTexture",
                      [](Receiver self, uint32_t id) { return Get(self).textures.GetRenderTexture(id); });
-    BindInternalCall(DISPLAY "GetRenderTextureForRenderPass",
-                     [](Receiver self, int32_t index)
-                     {
-                         const XRRenderPassDesc* const pass = Get(self).frameLoop.GetFrame().FindPass(index);
-                         return pass ? Get(self).textures.GetRenderTexture(pass->textureID) : nullptr;
-                     });
-    BindInternalCall(DISPLAY "GetSharedDepthTextureForRenderPass",
-                     [](Receiver self, int32_t index)
-                     {
-                         const XRRenderPassDesc* const pass = Get(self).frameLoop.GetFrame().FindPass(index);
-                         return pass ? Get(self).textures.GetSharedDepthTexture(pass->textureID) : nullptr;
-                     });
+    BindInternalCall<&GetRenderTextureForRenderPass>(DISPLAY "GetRenderTextureForRenderPass");
+    BindInternalCall<&GetSharedDepthTextureForRenderPass>(DISPLAY "GetSharedDepthTextureForRenderPass");
 }
 
 // --- Numbers ---
@@ -186,44 +191,46 @@ struct ScriptingBlitParameter
 };
 static_assert(sizeof(ScriptingBlitParameter) == 56);
 
+bool GetMirrorViewBlitDesc(Receiver self, RenderTexture* target, ScriptingMirrorViewBlitDesc& out, int32_t mode)
+{
+    XRMirrorBlitDesc desc;
+    if (!Get(self).mirrorView.GetBlitDesc(target, mode, desc))
+        return false;
+    out = {Get(self).GetHandle(), desc.hasNativeBlit, desc.nativeBlitInvalidatesState, desc.blitCount};
+    return true;
+}
+
+bool AddGraphicsThreadMirrorViewBlit(Receiver self, Held<RenderingCommandBuffer> commands, bool mayInvalidateState,
+                                     int32_t mode)
+{
+    if (commands)
+        Get(self).mirrorView.AddNativeBlit(*commands, mayInvalidateState, mode);
+    return bool(commands);
+}
+
+void GetBlitParameter(const ScriptingMirrorViewBlitDesc& desc, int32_t index, ScriptingBlitParameter& out)
+{
+    const XRDisplaySubsystem* const display = XRDisplaySubsystem::FindLiving(desc.display);
+    const MirrorBlitParam* const blit = display ? display->mirrorView.FindBlit(index) : nullptr;
+    if (!blit)
+        return;
+    RenderTexture* const texture = display->textures.GetRenderTexture(blit->textureID);
+    StoreScriptingReference(&out.texture, texture ? GetOrCreateScriptingWrapper(texture) : nullptr);
+    out.textureArraySlice = int32_t(blit->textureArraySlice);
+    out.source = blit->source;
+    out.destination = blit->destination;
+    out.reserved = blit->reserved;
+}
+
 void BindMirrorView()
 {
     BindInternalCall(DISPLAY "GetPreferredMirrorBlitMode",
                      [](Receiver self) { return Get(self).mirrorView.GetMode(); });
     BindInternalCall(DISPLAY "SetPreferredMirrorBlitMode",
                      [](Receiver self, int32_t mode) { Get(self).mirrorView.preferredMode = mode; });
-    BindInternalCall(
-        DISPLAY "GetMirrorViewBlitDesc",
-        [](Receiver self, RenderTexture* target, ScriptingMirrorViewBlitDesc& out, int32_t mode)
-        {
-            XRMirrorBlitDesc desc;
-            if (!Get(self).mirrorView.GetBlitDesc(target, mode, desc))
-                return false;
-            out = {Get(self).GetHandle(), desc.hasNativeBlit, desc.nativeBlitInvalidatesState, desc.blitCount};
-            return true;
-        });
-    BindInternalCall(DISPLAY "AddGraphicsThreadMirrorViewBlit",
-                     [](Receiver self, Held<RenderingCommandBuffer> commands, bool mayInvalidateState, int32_t mode)
-                     {
-                         if (commands)
-                             Get(self).mirrorView.AddNativeBlit(*commands, mayInvalidateState, mode);
-                         return bool(commands);
-                     });
-    BindInternalCall(BLIT_DESC "GetBlitParameter_Injected",
-                     [](const ScriptingMirrorViewBlitDesc& desc, int32_t index, ScriptingBlitParameter& out)
-                     {
-                         const XRDisplaySubsystem* const display = XRDisplaySubsystem::FindLiving(desc.display);
-                         const MirrorBlitParam* const blit = display ? display->mirrorView.FindBlit(index) : nullptr;
-                         if (!blit)
-                             return;
-                         RenderTexture* const texture = display->textures.GetRenderTexture(blit->textureID);
-                         StoreScriptingReference(&out.texture,
-                                                 texture ? GetOrCreateScriptingWrapper(texture) : nullptr);
-                         out.textureArraySlice = int32_t(blit->textureArraySlice);
-                         out.source = blit->source;
-                         out.destination = blit->destination;
-                         out.reserved = blit->reserved;
-                     });
+    BindInternalCall<&GetMirrorViewBlitDesc>(DISPLAY "GetMirrorViewBlitDesc");
+    BindInternalCall<&AddGraphicsThreadMirrorViewBlit>(DISPLAY "AddGraphicsThreadMirrorViewBlit");
+    BindInternalCall<&GetBlitParameter>(BLIT_DESC "GetBlitParameter_Injected");
 }
 
 struct ScriptingMirrorBlitMode
@@ -231,6 +238,15 @@ struct ScriptingMirrorBlitMode
     int32_t mode;
     ScriptingStringPtr description;
 };
+
+void GetMirrorBlitModeByIndex(DescriptorReceiver self, int32_t index, ScriptingMirrorBlitMode& out)
+{
+    const dynamic_array<MirrorViewBlitModeDesc>& modes = Get(self).mirrorBlitModes;
+    if (uint32_t(index) >= modes.size())
+        return;
+    out.mode = modes[index].blitMode;
+    StoreScriptingReference(&out.description, scripting_string_new(modes[index].blitModeDesc));
+}
 
 void BindDescriptor()
 {
@@ -240,15 +256,7 @@ void BindDescriptor()
                      [](DescriptorReceiver self) { return Get(self).enableBackBufferMSAA; });
     BindInternalCall(DESCRIPTOR "GetAvailableMirrorBlitModeCount",
                      [](DescriptorReceiver self) { return int32_t(Get(self).mirrorBlitModes.size()); });
-    BindInternalCall(DESCRIPTOR "GetMirrorBlitModeByIndex",
-                     [](DescriptorReceiver self, int32_t index, ScriptingMirrorBlitMode& out)
-                     {
-                         const dynamic_array<MirrorViewBlitModeDesc>& modes = Get(self).mirrorBlitModes;
-                         if (uint32_t(index) >= modes.size())
-                             return;
-                         out.mode = modes[index].blitMode;
-                         StoreScriptingReference(&out.description, scripting_string_new(modes[index].blitModeDesc));
-                     });
+    BindInternalCall<&GetMirrorBlitModeByIndex>(DESCRIPTOR "GetMirrorBlitModeByIndex");
 }
 } // namespace
 

@@ -1,4 +1,4 @@
 #pragma once
 
-/// Displays and their descriptors, for scripts.
+/// Binds the calls for displays and their descriptors.
 void BindXRDisplays();

@@ -7,10 +7,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// What a display's plug-in and the engine tell each other in each frame. Part of the interface for plug-ins: sizes and
-// places are fixed.
+// The data that a display's plug-in and the engine exchange in each frame. They are part of the interface for plug-ins:
+// sizes and places are fixed.
 
-/// What an eye sees.
+/// The view of an eye.
 struct XRProjectionDesc
 {
     enum Kind : uint32_t
@@ -24,7 +24,7 @@ struct XRProjectionDesc
 };
 static_assert(sizeof(XRProjectionDesc) == 68);
 
-/// One eye of a render pass. Its pose counts from where the head began.
+/// The part of a render pass that belongs to one eye. Its pose counts from where the head began.
 struct XRRenderParameterDesc
 {
     Vector3f position;
@@ -36,7 +36,7 @@ struct XRRenderParameterDesc
 };
 static_assert(sizeof(XRRenderParameterDesc) == 120 && offsetof(XRRenderParameterDesc, viewport) == 104);
 
-/// What is drawn at once, into one texture. Both eyes when there are two parameters.
+/// A picture that is drawn at once, into one texture. It has both eyes when there are two parameters.
 struct XRRenderPassDesc
 {
     static constexpr uint32_t kMostParameters = 2;
@@ -51,7 +51,7 @@ struct XRRenderPassDesc
 };
 static_assert(sizeof(XRRenderPassDesc) == 272 && offsetof(XRRenderPassDesc, parameters) == 24);
 
-/// Where all that a pass may show is looked for.
+/// The space in which everything lies that a pass may show.
 struct XRCullingPassDesc
 {
     Vector3f position;
@@ -61,7 +61,7 @@ struct XRCullingPassDesc
 };
 static_assert(sizeof(XRCullingPassDesc) == 100);
 
-/// How the display wants a frame drawn. The plug-in fills it.
+/// The plug-in's description of how the display wants a frame drawn.
 struct XRNextFrameDesc
 {
     static constexpr uint32_t kMostPasses = 4;
@@ -73,7 +73,7 @@ struct XRNextFrameDesc
 };
 static_assert(sizeof(XRNextFrameDesc) == 1496);
 
-/// What the plug-in tells once, when the display starts.
+/// The abilities that the plug-in tells once, when the display starts.
 struct XRRenderingCapabilities
 {
     uint32_t supportedTextureLayouts; ///< XRTextureLayout
@@ -90,7 +90,7 @@ enum XRTextureLayout : uint32_t
     kXRTexturesSeparate = 4
 };
 
-/// What the engine wants of the next frame.
+/// The engine's wishes for the next frame.
 struct XRDisplayFrameSettings
 {
     enum Change : uint32_t
@@ -127,7 +127,7 @@ struct XRDisplayFrameSettings
 };
 static_assert(sizeof(XRDisplayFrameSettings) == 96 && offsetof(XRDisplayFrameSettings, focusPlanePoint) == 44);
 
-/// How the display is. The plug-in fills it once a frame.
+/// The state of the display. The plug-in fills it in once a frame.
 struct XRDisplayState
 {
     uint8_t isFocusLost; ///< bit 0
@@ -139,7 +139,7 @@ struct XRDisplayState
 };
 static_assert(sizeof(XRDisplayState) == 16);
 
-/// A frame with what the engine knows of it.
+/// A frame, together with the engine's notes about it.
 struct XRDisplayFrameDesc
 {
     int32_t status = 0; ///< what the plug-in answered last. 0: success
@@ -147,7 +147,7 @@ struct XRDisplayFrameDesc
     XRRenderingCapabilities capabilities = {};
     Rectf viewport{0, 0, 0, 0}; ///< of the settings that it was asked with
 
-    /// Null when there is none.
+    /// Finds a pass. Null when there is none.
     const XRRenderPassDesc* FindPass(int32_t pass) const
     {
         const int32_t count = next.renderPassCount < int32_t(XRNextFrameDesc::kMostPasses)

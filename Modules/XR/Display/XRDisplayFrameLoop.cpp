@@ -59,7 +59,7 @@ uint32_t XRDisplayFrameSettings::GetChanges(const XRDisplayFrameSettings& previo
 
 // --- The plug-in's functions ---
 
-/// What a plug-in doesn't have succeeds.
+/// Calls a function of the plug-in. It succeeds if there is no such function.
 template <class... Parameters, class... Arguments>
 static int32_t Call(int32_t (*function)(Parameters...), Arguments... arguments)
 {
@@ -98,7 +98,7 @@ void XRDisplayFrameLoop::RegisterProviderForGraphicsThread(const XRGraphicsThrea
 
 namespace
 {
-/// Who has been initialised, by ticket. Any thread.
+/// Knows the displays that have been initialised, by their tickets. Any thread may ask.
 class LivingLoops
 {
 public:
@@ -156,7 +156,7 @@ void XRDisplayFrameLoop::Post(Event event, uint32_t flags)
 
 constexpr uint32_t kDefaultFlags = 11, kSubmitFlags = 42;
 
-/// At which moments it takes part in a frame.
+/// Begins or ends taking part in frames, at all moments that concern the display.
 void XRDisplayFrameLoop::SetRegistered(bool isRegistered)
 {
     const auto set = [&](CallbackArray<>& moment, CallbackArray<>::UserDataCallback step)

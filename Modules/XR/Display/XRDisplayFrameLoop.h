@@ -21,30 +21,31 @@ public:
     XRDisplayFrameLoop(const XRDisplayFrameLoop&) = delete;
 
     void Initialize();
-    /// The render thread calls nothing any more once it has caught up.
+    /// Ends the loop. Once the render thread has caught up, it calls nothing of it any more.
     void Shutdown();
-    // The render thread is through with it afterwards.
+    // These wait until the render thread is through with them.
     void Start();
     void Stop();
 
     void RegisterProvider(const XRDisplayProviderCallbacks& provider);
     void RegisterProviderForGraphicsThread(const XRGraphicsThreadProviderCallbacks& provider);
 
-    /// The one that is being drawn, or was drawn last.
+    /// The frame that is being drawn, or was drawn last.
     const XRDisplayFrameDesc& GetFrame() const { return *m_Frame; }
     const XRDisplayState& GetState() const { return m_State; }
     const XRDisplayProviderCallbacks& GetProvider() const { return m_Provider; }
 
-    /// Where the eyes look: places in a picture of that size, counted from its middle. False before the first frame.
+    /// Finds where the eyes look: places in a picture of that size, counted from its middle. Returns false before the
+    /// first frame.
     bool TryGetEyePoints(int32_t (&points)[4], int32_t width, int32_t height);
-    // The plug-in draws what the window shows. Render thread; the event's number is the mode. Commands may be executed
-    // when the display has long gone: they hold a ticket, which stands for the loop until it ends.
+    // Has the plug-in draw what the window shows. Render thread; the event's number is the mode. Commands may be
+    // executed when the display has long gone: they hold a ticket, which stands for the loop until it ends.
     static void BlitToMirrorViewOf(int32_t mode, void* ticket);
     static void BlitToMirrorViewAsOwner(int32_t mode, void* ticket);
     void* GetTicket() const { return reinterpret_cast<void*>(m_Ticket); }
 
-    /// Plug-ins of old describe a frame when the last one is shown, the others when its own scripts are through. From
-    /// the next start on.
+    /// Has the plug-in describe a frame when the last one is shown, as old plug-ins do. Others do so when the frame's
+    /// scripts are through. Counts from the next start on.
     void SetPopulatesAfterPresent() { m_PopulatesAfterPresent = true; }
 
     XRDisplayFrameSettings settings;
@@ -60,7 +61,7 @@ private:
         kEventCount = 6
     };
 
-    /// In order with what the render thread draws.
+    /// Calls the handler in order with what the render thread draws.
     template <Handler kHandler>
     void Post(Event event, uint32_t flags);
     void SetRegistered(bool isRegistered);

@@ -6,10 +6,10 @@
 
 #include "Runtime/Math/Vector2f.h"
 
-// The interface for plug-ins that bring displays. `handle` is the SubsystemInstance. What returns a number returns 0
-// for success.
+// The interface for plug-ins that bring displays. `handle` is the SubsystemInstance. Functions that return a number
+// return 0 for success.
 
-/// What the game's window shows of the display goes there.
+/// The target for the picture of the display in the game's window.
 struct XRMirrorTargetDesc
 {
     uint16_t width;
@@ -39,7 +39,7 @@ struct MirrorBlitParam
 };
 static_assert(sizeof(MirrorBlitParam) == 48);
 
-/// How the window's picture is made.
+/// The plug-in's description of the picture in the window.
 struct XRMirrorBlitDesc
 {
     static constexpr int32_t kMostBlits = 6;
@@ -51,7 +51,7 @@ struct XRMirrorBlitDesc
 };
 static_assert(sizeof(XRMirrorBlitDesc) == 296);
 
-/// What a plug-in does for its display on the main thread.
+/// The functions of a plug-in for its display on the main thread.
 struct XRDisplayProviderCallbacks
 {
     void* userData = nullptr;
@@ -60,7 +60,7 @@ struct XRDisplayProviderCallbacks
                                       XRMirrorBlitDesc* desc) = nullptr;
 };
 
-/// What it does on the render thread, but for GetEyePoint.
+/// The functions of a plug-in on the render thread, but for GetEyePoint.
 struct XRGraphicsThreadProviderCallbacks
 {
     void* userData = nullptr;
@@ -74,7 +74,7 @@ struct XRGraphicsThreadProviderCallbacks
     int32_t (*BlitToMirrorViewRenderTarget)(void* handle, void* userData, const XRMirrorRequest* request) = nullptr;
 };
 
-/// What the engine does for plug-ins. Older versions have other providers and texture descriptions.
+/// The functions of the engine for plug-ins. Older versions have other providers and texture descriptions.
 template <class Provider, class GraphicsThreadProvider, class TextureDesc>
 struct XRDisplayPluginSDKOf
 {
@@ -95,5 +95,5 @@ using XRDisplayPluginSDK =
     XRDisplayPluginSDKOf<XRDisplayProviderCallbacks, XRGraphicsThreadProviderCallbacks, QuarnXRRenderTextureDesc>;
 
 XRDisplayPluginSDK& GetXRDisplayPluginSDK();
-/// This version and all older ones.
+/// Registers this version of the interfaces, and all older ones.
 void RegisterXRDisplayInterfaces();

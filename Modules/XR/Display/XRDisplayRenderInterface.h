@@ -13,7 +13,7 @@ public:
     static XRDisplayRenderInterface& Get();
 
     void Attach(XRDisplaySubsystem* display);
-    /// Nothing happens when another one has come since.
+    /// Detaches a display. Nothing happens when another one has come since.
     void Detach(const XRDisplaySubsystem* display);
 
     bool IsLateLatchingEnabled() const override;

@@ -171,7 +171,7 @@ bool XRDisplaySubsystem::TryGetCount(const char* name, int32_t& count)
 
 // --- Each frame ---
 
-/// What the engine's own cameras need.
+/// Refreshes the settings that the engine's own cameras need.
 void XRDisplaySubsystem::RefreshSettings()
 {
     XRDisplayFrameSettings& settings = frameLoop.settings;

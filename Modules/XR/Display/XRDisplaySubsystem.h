@@ -30,26 +30,27 @@ public:
     {
         return static_cast<XRDisplaySubsystem&>(*static_cast<SubsystemInstance*>(handle));
     }
-    /// For scripts, which may keep a handle longer than the subsystem lives. Then null.
+    /// Finds the subsystem of a handle. Scripts may keep a handle longer than the subsystem lives: then this returns
+    /// null.
     static XRDisplaySubsystem* FindLiving(void* handle);
     void* GetHandle() { return static_cast<SubsystemInstance*>(this); }
     const XRDisplaySubsystemDescriptor& GetDisplayDescriptor() const;
 
     // --- What scripts set ---
 
-    /// Nothing happens for one that the plug-in doesn't support.
+    /// Chooses the layout. Nothing happens for one that the plug-in doesn't support.
     void SetTextureLayout(uint32_t layout);
     void SetScaleOfAllViewports(float scale);
-    /// The engine's own cameras leave the display alone: the game draws for it by itself.
+    /// Sets whether the engine's own cameras leave the display alone, because the game draws for it by itself.
     void SetDisableLegacyRenderer(bool isDisabled);
     bool IsLegacyRendererDisabled() const;
 
-    /// Of XRStats. One that has never been set isn't written, and is false.
+    /// Reads a value of XRStats. Returns false for one that has never been set, and writes nothing.
     bool TryGetStat(const char* name, float& value);
-    /// Then the count is 0.
+    /// Reads a count, which is 0 if it has never been set.
     bool TryGetCount(const char* name, int32_t& count);
 
-    /// Each frame, before the engine draws: see XRDisplayFrameLoop.
+    /// Called each frame, before the engine draws: see XRDisplayFrameLoop.
     void RefreshSettings();
     void OnFrameStarted();
 

@@ -3,7 +3,7 @@
 #include "Modules/Subsystems/SubsystemDescriptor.h"
 #include "Modules/XR/Device/XRDeviceLoaderInterface.h"
 
-/// Something that a display can show in the game's window.
+/// A picture that a display can show in the game's window.
 struct MirrorViewBlitModeDesc
 {
     int32_t blitMode = 0;
@@ -29,8 +29,8 @@ enum XRMirrorBlitMode : int32_t
     kXRMirrorNone = -6
 };
 
-/// Displays that a plug-in offers: "displays" in its manifest. From the first one on they answer scripts that look for
-/// devices.
+/// Describes displays that a plug-in offers: "displays" in its manifest. From the first one on, such descriptors answer
+/// scripts that look for devices.
 class XRDisplaySubsystemDescriptor : public SubsystemDescriptor, public XRDeviceLoaderInterface
 {
 public:
@@ -49,7 +49,7 @@ public:
     dynamic_array<core::string> GetSupportedDevices() override;
     void SetEnabled(bool isEnabled) override;
 
-    /// No display wants the window's samples.
+    /// Whether no display wants the window's samples.
     static bool IsBackBufferMSAADisabled();
 
     static const char* GetTypeString() { return "XRDisplaySubsystemDescriptor"; }

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// Textures that a display's plug-in has made. Part of the interface for plug-ins.
+// Descriptions of textures for a display's plug-in. They are part of the interface for plug-ins.
 
 enum QuarnXRRenderTextureFormat : uint32_t
 {

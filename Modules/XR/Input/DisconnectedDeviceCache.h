@@ -8,7 +8,7 @@ class DisconnectedDeviceCache : public XRInputDeviceListener
 public:
     static DisconnectedDeviceCache& Get();
 
-    /// Null when no such device has gone.
+    /// The definition of a device that has gone. Null when no such device has gone.
     const XRInputDeviceDefinition* Find(uint64_t deviceId) const;
 
     void OnDeviceConnected(const XRInputDevice& device) override;

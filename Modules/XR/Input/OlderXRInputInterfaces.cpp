@@ -8,7 +8,7 @@
 
 // --- What plug-ins of older versions do for their subsystem ---
 
-/// Of the first and the second version.
+/// The callbacks of the first and the second version.
 struct XRInputProviderCallbacksGen1
 {
     void* userData;
@@ -20,7 +20,7 @@ struct XRInputProviderCallbacksGen1
                             uint32_t size);
 };
 
-/// Of the third.
+/// The callbacks of the third version.
 struct XRInputProviderCallbacksGen3 : XRInputProviderCallbacksGen1
 {
     XRResult (*QueryDeviceStateAtTime)(void* handle, void* userData, int64_t time, uint32_t deviceId,

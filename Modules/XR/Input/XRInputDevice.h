@@ -7,9 +7,9 @@
 
 #include <algorithm>
 
-// The composite values. Part of the interface for plug-ins.
+// The composite values. They are part of the interface for plug-ins.
 
-/// Bones name each other by their features' indices: kInvalidXRFeature for none.
+/// A bone of a hand. Bones name each other by their features' indices: kInvalidXRFeature stands for none.
 struct XRBone
 {
     uint32_t parentBone = kInvalidXRFeature;
@@ -45,7 +45,7 @@ static_assert(sizeof(XREyes) == 76);
 class XRInputDeviceState
 {
 public:
-    /// Features have their neutral values.
+    /// Makes a state in which all features have their neutral values.
     explicit XRInputDeviceState(const dynamic_array<XRInputFeature>& features);
 
     template <class T>
@@ -56,13 +56,13 @@ public:
         __builtin_memcpy(GetFeatureData(featureIndex), &value, sizeof(T));
         return kXRSuccess;
     }
-    /// The size must be the feature's, or that of its slot.
+    /// Sets the bytes of a custom feature. The size must be the feature's, or that of its slot.
     XRResult SetCustom(uint32_t featureIndex, const void* bytes, uint32_t size);
     XRResult SetTime(int64_t time); ///< from 0 on
 
     int64_t GetTime() const { return m_Time; }
     uint32_t GetFeatureCount() const { return uint32_t(m_Offsets.size()); }
-    /// kInvalidXRFeature when there is no such feature.
+    /// The place of a feature's value. Returns kInvalidXRFeature when there is no such feature.
     uint32_t GetFeatureOffset(uint32_t featureIndex) const;
     uint32_t GetSlotSize(uint32_t featureIndex) const;          ///< 0 when there is no such feature
     const uint8_t* GetFeatureData(uint32_t featureIndex) const; ///< null when there is no such feature
@@ -91,10 +91,10 @@ public:
     }
 
     uint32_t GetFeatureType(uint32_t index) const; ///< kXRInputInvalidType when there is no such feature
-    /// The first one with that usage, or kInvalidXRFeature.
+    /// Finds the first feature with that usage, or returns kInvalidXRFeature.
     uint32_t FindFeatureIndexByUsage(const XRInputUsageHint& usage) const;
 
-    // They leave the value alone, and answer false, when the feature isn't there or has another type.
+    // These return false, and leave the value alone, when the feature isn't there or has another type.
     bool TryGetBinary(uint32_t index, bool* value) const { return TryGet<kXRInputBinary>(state, index, value); }
     bool TryGetDiscreteStates(uint32_t index, uint32_t* value) const
     {
@@ -112,7 +112,7 @@ public:
     bool TryGetEyes(uint32_t index, XREyes* value) const { return TryGet<kXRInputEyes>(state, index, value); }
     bool TryGetCustom(uint32_t index, const uint8_t** bytes, uint32_t* size) const;
 
-    // The same for another time, which the plug-in has been asked for.
+    // These do the same for another time, for which the plug-in has been asked.
     bool HasStateAtTime(int64_t time) const { return stateAtTime.GetTime() == time; }
     bool TryGetBinaryAtTime(int64_t time, uint32_t index, bool* value) const
     {

@@ -14,7 +14,7 @@ static constexpr uint32_t kMaxCustomSize = 128;
 
 uint32_t GetFeatureTypeSize(uint32_t type)
 {
-    constexpr uint8_t kSizes[] = {0, 1, 4, 4, 8, 12, 16, 104, 32, 76};
+    constexpr uint8_t kSizes[] = {0, 1, 4, 4, 8, 12, 16, 104, 32, 76}; // by QuarnXRInputFeatureType
     return type < std::size(kSizes) ? kSizes[type] : 0;
 }
 

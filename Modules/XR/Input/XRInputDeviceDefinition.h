@@ -4,7 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-/// What a feature's value is. XRInputDevice.h has the composite ones. Part of the interface for plug-ins.
+/// The types of features. XRInputDevice.h has the composite ones. Part of the interface for plug-ins.
 enum QuarnXRInputFeatureType : uint32_t
 {
     kXRInputCustom, ///< bytes that the plug-in and the game's scripts understand
@@ -19,10 +19,10 @@ enum QuarnXRInputFeatureType : uint32_t
     kXRInputEyes,
     kXRInputInvalidType = 0xFFFFFFFF
 };
-/// 0 for types that have no size of their own.
+/// The size of a type, or 0 for types that have no size of their own.
 uint32_t GetFeatureTypeSize(uint32_t type);
 
-/// What the engine reads in a device's characteristics. Plug-ins may set others.
+/// The bits of a device's characteristics that the engine reads. Plug-ins may set others.
 enum XRInputCharacteristics : uint32_t
 {
     kXRHeadMounted = 0x001,
@@ -36,7 +36,7 @@ enum XRInputCharacteristics : uint32_t
     kXRRight = 0x200
 };
 
-/// A device's ID is made of its subsystem's slot in XRInputManager, and the ID that the plug-in gave it.
+/// Makes the ID of a device from its subsystem's slot in XRInputManager, and the ID that the plug-in gave it.
 constexpr uint64_t MakeDeviceId(uint32_t slot, uint32_t localId)
 {
     return uint64_t(slot) << 32 | localId;
@@ -50,7 +50,8 @@ constexpr uint32_t LocalIdOf(uint64_t deviceId)
     return uint32_t(deviceId);
 }
 
-/// What games use a feature for, such as "DevicePosition". They find features by it: names of one ID are the same.
+/// The purpose of a feature for games, such as "DevicePosition". They find features by it: names of one ID are the
+/// same.
 struct XRInputUsageHint
 {
     using bitwise_movable = XRInputUsageHint;
@@ -62,7 +63,7 @@ XRInputUsageHint MakeUsageHint(const char* name);
 
 constexpr uint32_t kInvalidXRFeature = 0xFFFFFFFF;
 
-/// A button, an axis, a pose: one value of a device.
+/// A value of a device: a button, an axis, a pose.
 struct XRInputFeature
 {
     using bitwise_movable = XRInputFeature;
@@ -90,7 +91,7 @@ public:
     virtual XRResult SetManufacturer(const char* name);
     virtual XRResult SetSerialNumber(const char* number);
     virtual XRResult SetCanQueryForDeviceStateAtTime(bool canQuery);
-    // They answer the new feature's index, or kInvalidXRFeature.
+    // These return the new feature's index, or kInvalidXRFeature.
     virtual uint32_t AddFeature(const char* name, uint32_t featureType);
     virtual uint32_t AddCustomFeature(const char* name, uint32_t size); ///< 128 bytes at most
     virtual uint32_t AddFeatureWithUsageHint(const char* name, uint32_t featureType, const char* usage);

@@ -10,7 +10,7 @@ public:
     XRInputDeviceListener();
     XRInputDeviceListener(const XRInputDeviceListener&) = delete;
 
-    /// The game's input begins anew.
+    /// Called when the game's input begins anew.
     virtual void Reset() {}
     virtual void OnDeviceConnected(const XRInputDevice& device) = 0;
     virtual void OnDeviceDisconnected(const XRInputDevice& device) = 0; ///< it is still there
@@ -19,7 +19,7 @@ public:
         OnDeviceDisconnected(device);
         OnDeviceConnected(device);
     }
-    /// All devices have their new values.
+    /// Called when all devices have their new values.
     virtual void OnUpdate(uint32_t updateType) {}
 
 protected:

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// What devices are asked to do, by XRInputManager::HandleEvent. Part of the interface for plug-ins.
+// The requests to devices that XRInputManager::HandleEvent hands on. They are part of the interface for plug-ins.
 
 enum XREventCode : uint32_t
 {
@@ -21,7 +21,7 @@ struct XRHapticImpulse
 };
 static_assert(sizeof(XRHapticImpulse) == 12);
 
-/// Samples of a vibration.
+/// The samples of a vibration.
 struct XRHapticBuffer
 {
     static constexpr uint32_t kMaxSize = 4096;

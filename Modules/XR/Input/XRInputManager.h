@@ -26,20 +26,20 @@ public:
     XRInputManager(const XRInputManager&) = delete;
     ~XRInputManager();
 
-    /// Answers the slot, which is part of its devices' IDs: kInvalidSlot for null.
+    /// Adds a subsystem. Returns its slot, which is part of its devices' IDs, or kInvalidSlot for null.
     uint32_t RegisterSubsystem(XRInputSubsystemInterface* subsystem);
-    /// Others keep their slots.
+    /// Removes a subsystem. All others keep their slots.
     void UnregisterSubsystem(uint32_t slot);
-    /// Null when there is none.
+    /// The subsystem in a slot. Null when there is none.
     XRInputSubsystemInterface* GetSubsystem(uint32_t slot) const;
-    /// Appends all of them.
+    /// Appends all subsystems.
     void GetSubsystems(dynamic_array<XRInputSubsystemInterface*>& subsystems) const;
 
     XRInputDevice* GetDevice(uint64_t deviceId) const; ///< null when it isn't connected
-    /// An event for a device, which need not be connected: see XRInputEvents.h.
+    /// Sends an event to a device, which need not be connected: see XRInputEvents.h.
     XRResult HandleEvent(uint32_t code, uint64_t deviceId, void* buffer, uint32_t size) const;
 
-    // By those who bring them
+    // Called by those who bring devices
     void OnDeviceConnected(const XRInputDevice& device);
     void OnDeviceDisconnected(const XRInputDevice& device); ///< while it is still there
     void OnDeviceConfigurationChanged(const XRInputDevice& device);
@@ -49,7 +49,7 @@ public:
     bool IsLegacyInputEnabled() const { return m_LegacyInputEnabled; }
     void SetLegacyInputEnabled(bool isEnabled) { m_LegacyInputEnabled = isEnabled; }
 
-    // By the player loop, and as the player pauses and begins anew
+    // Called by the player loop, and when the player pauses and begins anew
     void UpdateAll(uint32_t updateType); ///< an XRInputUpdateType
     void SuspendAll(bool isPaused);
     void ResetListeners();

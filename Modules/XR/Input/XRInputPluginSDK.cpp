@@ -9,7 +9,7 @@
 
 // Each function of the interface is one of the engine's, for what comes as its first argument.
 
-/// What plug-ins call for a subsystem.
+/// Calls a function of a subsystem for a plug-in.
 template <auto kFunction>
 struct OfSubsystem;
 template <class... Parameters, XRResult (XRInputSubsystem::*kFunction)(Parameters...)>
@@ -24,7 +24,7 @@ struct OfSubsystem<kFunction>
     }
 };
 
-/// For a definition. Those that add something answer an index.
+/// Calls a function of a device's definition for a plug-in. Functions that add something return its index.
 template <auto kFunction>
 struct OfDefinition;
 template <class Result, class... Parameters, Result (XRInputDeviceDefinition::*kFunction)(Parameters...)>

@@ -6,7 +6,7 @@
 
 // The interface for plug-ins that bring input devices. `handle` is the SubsystemInstance.
 
-/// What a plug-in does for its subsystem. All functions run on the main thread.
+/// The functions of a plug-in for its subsystem. All run on the main thread.
 struct XRInputProviderCallbacks
 {
     void* userData;
@@ -33,8 +33,8 @@ struct XRInputProviderCallbacks
 };
 static_assert(sizeof(XRInputProviderCallbacks) == 120);
 
-/// What the engine does for plug-ins. Those that report something may be called on any thread, the others within the
-/// callback that got the definition or the state.
+/// The functions of the engine for plug-ins. Those that report something may be called on any thread. The others may
+/// only be called within the callback that got the definition or the state.
 struct XRInputPluginSDK
 {
     SubsystemResult (*RegisterLifecycleProvider)(const char* pluginName, const char* id,
@@ -73,5 +73,6 @@ struct XRInputPluginSDK
 static_assert(sizeof(XRInputPluginSDK) == 224);
 
 void RegisterXRInputInterfaces();
-/// For plug-ins that were built for older versions of the interface. Each gets what it has in common with the current.
+/// Serves plug-ins that were built for older versions of the interface. Each version gets what it has in common with
+/// the current one.
 void RegisterOlderXRInputInterfaces(const XRInputPluginSDK& current);

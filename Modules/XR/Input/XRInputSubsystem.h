@@ -27,7 +27,7 @@ public:
 
     void Update(uint32_t updateType) override;
     bool IsActive() override { return m_ProviderRunning && !m_Suspended; }
-    /// While the player is paused. The devices stay connected.
+    /// Sets whether the player is paused. The devices stay connected meanwhile.
     void SetSuspended(bool isSuspended) override;
     XRResult HandleEvent(uint32_t code, uint32_t localDeviceId, void* buffer, uint32_t size) override;
     XRInputDevice* GetDevice(uint64_t deviceId) override;
@@ -43,7 +43,7 @@ public:
     bool TrySetTrackingOriginMode(uint32_t mode);
     uint32_t GetTrackingOriginMode(); ///< 0 when the plug-in doesn't tell
     uint32_t GetSupportedTrackingOriginModes();
-    /// Where the player may walk.
+    /// The border of the area in which the player may walk.
     dynamic_array<Vector3f> GetBoundaryPoints() const;
 
     // --- For the plug-in. See XRInputPluginSDK ---

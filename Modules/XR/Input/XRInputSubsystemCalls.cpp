@@ -13,6 +13,12 @@ static XRInputSubsystem& Get(Receiver receiver)
     return static_cast<XRInputSubsystem&>(*receiver);
 }
 
+static bool TryGetDeviceIdsAsList(Receiver self, ListResults<uint64_t, "deviceIds"> ids)
+{
+    ids.Fill(Get(self).GetDeviceIds());
+    return true;
+}
+
 void BindXRInputSubsystem()
 {
     BindInternalCall(SUBSYSTEM "GetIndex", [](Receiver self) { return Get(self).GetIndex(); });
@@ -26,12 +32,7 @@ void BindXRInputSubsystem()
     BindInternalCall(SUBSYSTEM "TryGetBoundaryPoints_AsList",
                      [](Receiver self, ListResults<Vector3f, "boundaryPoints"> points)
                      { return points.Fill(Get(self).GetBoundaryPoints()) > 0; });
-    BindInternalCall(SUBSYSTEM "TryGetDeviceIds_AsList",
-                     [](Receiver self, ListResults<uint64_t, "deviceIds"> ids)
-                     {
-                         ids.Fill(Get(self).GetDeviceIds());
-                         return true;
-                     });
+    BindInternalCall<&TryGetDeviceIdsAsList>(SUBSYSTEM "TryGetDeviceIds_AsList");
     BindInternalCall("QuarnEngine.XR.XRInputSubsystemDescriptor::get_disablesLegacyInput",
                      [](NativeReceiver<SubsystemDescriptor> self)
                      { return static_cast<const XRInputSubsystemDescriptor&>(*self).disablesLegacyInput; });

@@ -2,7 +2,7 @@
 
 #include "Modules/Subsystems/SubsystemDescriptor.h"
 
-/// Input devices that a plug-in offers: "inputs" in its manifest.
+/// Describes input devices that a plug-in offers: "inputs" in its manifest.
 class XRInputSubsystemDescriptor : public SubsystemDescriptor
 {
 public:

@@ -3,7 +3,8 @@
 #include "Modules/Subsystems/SubsystemInstance.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 
-/// What plug-ins of the second version do for their subsystem. Those of the first have only the first three functions.
+/// The functions with which plug-ins of the second version serve their subsystem. Those of the first version have only
+/// the first three.
 struct XRMeshProviderCallbacksGen2
 {
     void* userData;
@@ -22,7 +23,7 @@ struct XRMeshProviderCallbacksGen1
     decltype(XRMeshProviderCallbacksGen2::ReleaseMesh) ReleaseMesh;
 };
 
-/// What the engine does for either of them.
+/// Adapts the functions of either version for the engine.
 template <class Callbacks>
 struct OlderXRMeshPluginSDK
 {

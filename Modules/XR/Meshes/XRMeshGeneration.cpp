@@ -146,7 +146,7 @@ void XRMeshGenerationRequest::BringToItsPlace(const SharedMeshData& current)
     m_Layout.scale = untouched.scale;
 }
 
-/// Of the mesh as it is, to be moved.
+/// Copies the mesh as it is, so that it can be moved.
 void XRMeshGenerationRequest::CopyGeometry(const SharedMeshData& source)
 {
     const ProfilerMarker::AutoSample sample(s_CopyMeshData);

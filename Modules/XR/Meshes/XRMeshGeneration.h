@@ -25,10 +25,10 @@ enum MeshGenerationOptions : uint32_t
     kMeshKeepsItsPlace = 1 ///< the vertices stay as the plug-in gives them; the result says where the mesh lies
 };
 
-/// What scripts get.
+/// The result that scripts get.
 struct MeshGenerationResult
 {
-    /// Those that are still there.
+    /// Sets the objects that are still there.
     void SetObjects(int32_t meshID, int32_t colliderID);
 
     MeshId id = {};
@@ -55,22 +55,22 @@ public:
 
     void Start(const MeshId& id, int32_t meshID, int32_t colliderID, uint32_t attributes, ScriptingObjectPtr delegate,
                uint32_t options);
-    /// The script will hear of no mesh. What the job has begun goes on.
+    /// Cancels the request: the script will hear of no mesh. What the job has begun goes on.
     void Cancel();
-    /// For the job. Then its last step waits among the main thread's tasks.
+    /// Waits for the job, whose last step then waits among the main thread's tasks.
     void WaitForJob() const;
 
     const MeshId& GetId() const { return m_Id; }
 
 private:
-    // In the job
+    // Called in the job
     void Run();
     void Acquire();
     void BringToItsPlace(const SharedMeshData& current);
     void CopyGeometry(const SharedMeshData& source);
     void Cook();
 
-    // On the main thread
+    // Called on the main thread
     void Finish();
     void WriteMesh(Mesh& mesh);
     void TellScript();

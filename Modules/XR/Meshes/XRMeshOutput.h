@@ -2,15 +2,15 @@
 
 #include "Modules/XR/Meshes/XRMeshPluginSDK.h"
 
-/// Finds room in the buffer for as many vertices and indices as the geometry has. Only attributes that are wanted get
-/// any; what the buffer held is lost.
+/// Finds room in the buffer for as many vertices and indices as the geometry has. Only the wanted attributes get any.
+/// The buffer's old contents are lost.
 void PlaceMeshArrays(XRMeshGeometry& geometry, uint32_t attributes, dynamic_array<uint8_t>& buffer);
 
-/// Where a plug-in puts a mesh that it is asked for. One thread at a time.
+/// Receives the mesh for which a plug-in is asked. One thread at a time.
 class XRMeshOutput
 {
 public:
-    /// Ready for the next mesh. The memory stays.
+    /// Prepares for the next mesh. The memory stays.
     void Reset(uint32_t requestedAttributes);
 
     /// Gives the plug-in arrays to fill. Attributes that nobody wants have none. It may write where the mesh lies into
@@ -23,7 +23,7 @@ public:
     /// The mesh, with the place that the plug-in has given last.
     XRMeshLayout GetLayout() const;
     uint32_t GetAttributes() const { return m_Attributes; }
-    /// The plug-in's own words, if the arrays are its own: else null.
+    /// The layout with the plug-in's own words, if the arrays are its own. Otherwise null.
     const XRMeshLayout* GetProviderLayout() const { return m_IsEngineOwned ? nullptr : &m_ProviderLayout; }
 
     uint64_t userData = 0; ///< the plug-in gets it back with the mesh

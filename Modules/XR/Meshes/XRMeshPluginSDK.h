@@ -13,7 +13,7 @@ class XRMeshOutput;
 
 // The interface for plug-ins that see their surroundings, and make meshes of them. `handle` is the SubsystemInstance.
 
-/// Names a mesh for as long as the plug-in knows it.
+/// Identifies a mesh for as long as the plug-in knows it.
 struct MeshId
 {
     bool operator==(const MeshId&) const = default;
@@ -21,7 +21,7 @@ struct MeshId
     uint64_t words[2];
 };
 
-/// What a plug-in says of each mesh that there is.
+/// A plug-in's description of a mesh.
 struct XRMeshInfo
 {
     MeshId id;
@@ -30,13 +30,13 @@ struct XRMeshInfo
 };
 static_assert(sizeof(XRMeshInfo) == 24);
 
-/// The engine hands it on to scripts as it is.
+/// The place of a mesh. The engine hands it on to scripts as it is.
 struct XRMeshTransform
 {
     uint8_t bytes[64];
 };
 
-/// What a mesh's vertices may have besides their positions.
+/// The attributes that a mesh's vertices may have besides their positions.
 enum MeshVertexAttributes : uint32_t
 {
     kMeshNormals = 1,
@@ -45,7 +45,7 @@ enum MeshVertexAttributes : uint32_t
     kMeshColors = 8
 };
 
-/// A mesh's geometry as versions 1 and 2 of the interface know it.
+/// A mesh's geometry in versions 1 and 2 of the interface.
 struct XRMeshGeometry
 {
     Vector3f* positions = nullptr;
@@ -61,7 +61,7 @@ struct XRMeshGeometry
 };
 static_assert(sizeof(XRMeshGeometry) == 72);
 
-/// A mesh, and where it lies.
+/// A mesh and its place.
 struct XRMeshLayout : XRMeshGeometry
 {
     static constexpr uint32_t kKeepsGeometry = 1;
@@ -74,7 +74,7 @@ struct XRMeshLayout : XRMeshGeometry
 };
 static_assert(sizeof(XRMeshLayout) == 128);
 
-/// Where the plug-in is to look.
+/// The space in which the plug-in is to look for meshes.
 struct XRMeshBoundingVolume
 {
     uint32_t kind; ///< 0: a box
@@ -84,13 +84,14 @@ struct XRMeshBoundingVolume
 };
 static_assert(sizeof(XRMeshBoundingVolume) == 32);
 
-/// What a plug-in does for its subsystem. AcquireMesh runs on a background thread, the others on the main thread.
+/// The functions of a plug-in for its subsystem. AcquireMesh runs on a background thread, the others on the main
+/// thread.
 struct XRMeshProviderCallbacks
 {
     void* userData;
     XRResult (*GetMeshInfos)(void* handle, void* userData, dynamic_array<XRMeshInfo>* infos);
     XRResult (*AcquireMesh)(void* handle, void* userData, const MeshId* id, XRMeshOutput* output);
-    /// With the layout that it has set, if the mesh is its own.
+    /// Called with the layout that the plug-in has set, if the mesh is its own.
     XRResult (*ReleaseMesh)(void* handle, void* userData, const MeshId* id, const XRMeshLayout* layout,
                             uint64_t meshUserData);
     XRResult (*SetMeshDensity)(void* handle, void* userData, float density);
@@ -99,12 +100,12 @@ struct XRMeshProviderCallbacks
 };
 static_assert(sizeof(XRMeshProviderCallbacks) == 56);
 
-/// What the engine does for plug-ins.
+/// The functions of the engine for plug-ins.
 struct XRMeshPluginSDK
 {
     XRMeshInfo* (*AllocateMeshInfos)(dynamic_array<XRMeshInfo>* infos, uint64_t count);
     void (*AddMeshTransforms)(dynamic_array<XRMeshTransform>* transforms, const XRMeshTransform* added, uint64_t count);
-    // Within AcquireMesh: either the engine's memory, to be filled, or the plug-in's own
+    // Called within AcquireMesh. The memory is either the engine's, to be filled, or the plug-in's own
     XRMeshLayout* (*AllocateMesh)(XRMeshOutput* output, uint64_t vertexCount, uint64_t indexCount, uint32_t indexFormat,
                                   uint32_t attributes, uint32_t topology);
     void (*SetMesh)(XRMeshOutput* output, const XRMeshLayout* layout);
@@ -115,5 +116,5 @@ struct XRMeshPluginSDK
 };
 
 void RegisterXRMeshInterfaces();
-/// For plug-ins that were built for older versions of the interface.
+/// Serves plug-ins that were built for older versions of the interface.
 void RegisterOlderXRMeshInterfaces(const XRMeshPluginSDK& current);

@@ -7,7 +7,7 @@
 
 #include <memory>
 
-/// A mesh as scripts hear of it.
+/// A mesh in the form in which scripts hear of it.
 struct MeshInfo
 {
     enum ChangeState : uint32_t
@@ -24,7 +24,7 @@ struct MeshInfo
 };
 static_assert(sizeof(MeshInfo) == 24);
 
-/// A plug-in that sees its surroundings, and makes meshes of them. Main thread only.
+/// The meshes of the surroundings that a plug-in sees. Main thread only.
 class XRMeshSubsystem : public SubsystemInstance
 {
 public:
@@ -34,16 +34,18 @@ public:
     void Shutdown() override;
     ScriptingClassPtr GetScriptingClass() const override;
 
-    /// Which meshes there are, and what has happened to them since the last call. False when the plug-in can't tell.
+    /// Lists the meshes that there are, and what has happened to them since the last call. Returns false when the
+    /// plug-in can't tell.
     bool GetMeshInfos(dynamic_array<MeshInfo>& infos);
-    /// The delegate is called once, with a MeshGenerationResult: at once when the mesh can't be had now.
+    /// Asks for a mesh. The delegate is called once, with a MeshGenerationResult. That happens at once when the mesh
+    /// can't be had now.
     void GenerateMeshAsync(const MeshId& id, int32_t meshID, int32_t colliderID, uint32_t attributes,
                            ScriptingObjectPtr delegate, uint32_t options);
 
     float GetMeshDensity() const { return m_MeshDensity; }
     void SetMeshDensity(float density);
     bool SetBoundingVolume(const Vector3f& origin, const Vector3f& extents);
-    /// Appends those of meshes that have moved.
+    /// Appends the transforms of meshes that have moved.
     void GetUpdatedMeshTransforms(dynamic_array<XRMeshTransform>& transforms);
 
     XRResult RegisterMeshProvider(const XRMeshProviderCallbacks* provider);
@@ -51,7 +53,7 @@ public:
     // For requests. AcquireMesh may be called on any thread.
     XRResult AcquireMesh(const MeshId& id, XRMeshOutput& output);
     void ReleaseMesh(const MeshId& id, const XRMeshOutput& output);
-    /// The request may be used for another mesh.
+    /// Takes a request back, which may then be used for another mesh.
     void TakeBack(XRMeshGenerationRequest& request);
     void InvokeMeshReadyDelegate(MeshGenerationResult& result, ScriptingObjectPtr delegate);
 

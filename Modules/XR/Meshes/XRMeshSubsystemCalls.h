@@ -1,4 +1,4 @@
 #pragma once
 
-/// What scripts may call.
+/// Binds the calls of scripts.
 void BindXRMeshSubsystem();

@@ -2,7 +2,7 @@
 
 #include "Modules/Subsystems/SubsystemDescriptor.h"
 
-/// Meshes of the surroundings that a plug-in offers: "meshings" in its manifest.
+/// Describes meshes of the surroundings that a plug-in offers: "meshings" in its manifest.
 class XRMeshSubsystemDescriptor : public SubsystemDescriptor
 {
 public:

@@ -57,7 +57,7 @@ static ProfilerMarker s_BlitDepth("XR.BlitDepth", kProfilerVr);
 
 namespace
 {
-/// Of each operation, a function that calls it on this device.
+/// Has a function for each operation, which calls it on this device.
 namespace Forward
 {
 #define DEFINE_FORWARD(index, Result, Name, parameters, arguments)                                                     \
@@ -513,7 +513,7 @@ void XRDisplayDevice::GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view,
     separation = culling.stereoSeparation;
 }
 
-/// In degrees.
+/// The field of view in degrees.
 static float GetFieldOfViewOf(const XRProjectionDesc& projection)
 {
     constexpr float kUsual = 60;
@@ -682,7 +682,8 @@ void XRDisplayDevice::SubmitStack(const StereoRenderTexture& pictures, bool need
         submit(*right, kStereoEyeRight);
 }
 
-/// What is on its way to the eyes' textures fills its own; both eyes' pictures share it side by side, or in slices.
+/// Copies the depth. A picture on its way to the eyes' textures fills its own texture, while both eyes' pictures share
+/// one side by side, or in slices.
 void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t eye, bool isOnItsWay, bool isForBothEyes) const
 {
     const XRRenderPassDesc& pass = GetPass(m_Pass + eye);

@@ -6,7 +6,7 @@ struct XRRenderParameterDesc;
 struct XRRenderPassDesc;
 class XRDisplaySubsystem;
 
-/// Into the slices of an array, on this graphics device.
+/// Whether the engine can draw both eyes into the slices of an array, on this graphics device.
 bool CanDrawBothEyesAtOnce();
 
 /// An XR display, as the engine knows it: its cameras, effects and scripts ask the VR device, and this answers for what
@@ -120,13 +120,13 @@ public:
 private:
     static void RefreshSettings(void* device);
 
-    /// Null when there is none.
+    /// Finds a pass. Null when there is none.
     const XRRenderPassDesc* FindPass(int32_t pass) const;
-    /// Those of a pass that there isn't are zero.
+    /// The description of a pass. Without such a pass, all is zero.
     const XRRenderPassDesc& GetPass(int32_t pass) const;
     const XRRenderParameterDesc& GetParameter(int32_t eye) const;
     Rectf GetViewport(int32_t eye) const;
-    /// Where the present camera's picture lies in the eye's texture.
+    /// The place of the present camera's picture in the eye's texture.
     Rectf GetPlace(int32_t eye) const;
     RenderTexture* GetPassTexture(int32_t pass) const;
     RenderTexture* GetPresentTexture() const;

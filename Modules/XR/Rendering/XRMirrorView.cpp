@@ -29,7 +29,8 @@ int32_t XRMirrorView::GetMode() const
 
 // --- The plug-in's description ---
 
-/// Of plug-ins without one: the first pass, as much of it as has the target's proportions.
+/// Describes the mirror's picture for plug-ins that don't do it themselves. It shows the first pass, as much of it as
+/// fits the target's proportions.
 static int32_t FillDefaultBlitDesc(const XRDisplaySubsystem& display, const XRMirrorTargetDesc& target,
                                    XRMirrorBlitDesc& desc)
 {

@@ -8,10 +8,10 @@
 
 bool HasXRSplashImage();
 
-/// Nothing happens while there is one. `followsHead`: the picture stays in front of the eyes.
+/// Shows the splash screen, unless there is one. With `followsHead`, the picture stays in front of the eyes.
 void BeginXRSplashScreen(bool followsHead);
 void UpdateXRSplashScreen();
-/// The display goes, and the game begins at once.
+/// Called when the display goes. The game begins at once.
 void DestroyXRSplashScreen();
-/// No scene begins any more.
+/// Ends the splash screen with the player, when no scene begins any more.
 void EndXRSplashScreenWithPlayer();

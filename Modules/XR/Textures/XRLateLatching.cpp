@@ -104,7 +104,7 @@ void XRLateLatching::AddBelow(const Transform& transform, int32_t parent)
             AddBelow(child, slot);
 }
 
-/// Its ancestors, up to the root.
+/// Adds the ancestors of a transform, up to the root.
 void XRLateLatching::AddAbove(const Transform& transform)
 {
     const ProfilerMarker::AutoSample sample(s_SetAbove);

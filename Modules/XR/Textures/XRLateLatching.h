@@ -28,17 +28,17 @@ public:
     XRLateLatching() = default;
     XRLateLatching(const XRLateLatching&) = delete;
 
-    /// Until the frame ends. Null for none; other nodes are left alone.
+    /// Marks the transform until the frame ends. Null stands for none; other nodes are left alone.
     void MarkTransform(Transform* transform, int32_t node);
 
-    // Around the draws of a camera. False without one.
+    // Called around the draws of a camera. Returns false without one.
     bool TryBeginRecording(const Camera* camera) const { return camera != nullptr; }
     bool TryEndRecording(const Camera* camera) const { return camera != nullptr; }
 
     void Update();
     void EndFrame();
 
-    // Of a renderer's index. 0 when nobody has it.
+    // The kind of node at a renderer's index. Returns 0 when nobody has that index.
     uint32_t GetKind(uint32_t index) const;
     uint32_t GetSlot(uint32_t index) const;
     bool AssignIndex(const TransformHierarchy& hierarchy, uint32_t node, uint16_t& index, uint32_t kind);

@@ -12,8 +12,8 @@ class GfxDevice;
 class Mesh;
 
 /// Covers triangles of the target, so that nothing is drawn there any more. They go from (0, 0) to (1, 1), and are
-/// scaled about the middle. The target shows `part` of that. The device's viewport and single-pass stereo stay as they
-/// are.
+/// scaled about the middle. The target shows `part` of that area. The device's viewport and single-pass stereo stay as
+/// they are.
 void DrawOcclusionTriangles(GfxDevice& device, std::span<const Vector2f> vertices, std::span<const uint32_t> indices,
                             float scale, const Rectf& part = Rectf(0, 0, 1, 1));
 
@@ -30,19 +30,20 @@ public:
     XROcclusionMeshes() = default;
     XROcclusionMeshes(const XROcclusionMeshes&) = delete;
 
-    /// The most that it will hold.
+    /// Makes a mesh with room for so many vertices and indices.
     uint32_t Create(uint32_t vertexCount, uint32_t indexCount);
     void Destroy(uint32_t id);
-    /// False, and nothing changes, when there is no such mesh, or too little room, or an index has no vertex.
+    /// Sets a mesh. Returns false, and changes nothing, when there is no such mesh, or too little room, or an index has
+    /// no vertex.
     bool Set(uint32_t id, std::span<const Vector2f> vertices, std::span<const uint32_t> indices);
 
     float GetScale() const { return m_Scale; }
     void SetScale(float scale);
 
-    /// Nothing for a mesh that there isn't.
+    /// Draws an occlusion mesh. Nothing happens when there is no such mesh.
     void Draw(GfxDevice& device, uint32_t id, const Rectf& part) const;
 
-    // For render pipelines
+    // These are for render pipelines.
     void UpdateMeshObjects();
     void DestroyMeshObjects();
     Mesh* GetMeshObject(uint32_t id) const; ///< null when there is none

@@ -12,7 +12,8 @@ class Camera;
 class XRDisplaySubsystem;
 struct ScriptableCullingParameters;
 
-// What render pipelines of the game's own ask of a display. Scripts have the same structs.
+// The structs and functions with which render pipelines of the game's own ask a display how to draw. Scripts have the
+// same structs.
 
 struct XRRenderPass
 {
@@ -41,12 +42,12 @@ struct XRRenderParameter
 };
 static_assert(sizeof(XRRenderParameter) == 224 && offsetof(XRRenderParameter, previousView) == 156);
 
-/// False when there is no such pass, or its texture isn't there yet.
+/// Finds a pass. Returns false when there is no such pass, or its texture isn't there yet.
 bool TryGetXRRenderPass(const XRDisplaySubsystem& display, int32_t index, XRRenderPass& pass);
 int32_t GetXRRenderParameterCount(const XRRenderPass& pass);
-/// False when there is no such parameter.
+/// Finds a parameter of a pass. Returns false when there is no such parameter.
 bool TryGetXRRenderParameter(const XRRenderPass& pass, const Camera& camera, int32_t index,
                              XRRenderParameter& parameter);
-/// What the camera would see from there. False when there is no such culling pass.
+/// Finds what the camera would see from there. Returns false when there is no such culling pass.
 bool TryGetXRCullingParameters(const XRDisplaySubsystem& display, Camera& camera, int32_t cullingPass,
                                ScriptableCullingParameters& parameters);

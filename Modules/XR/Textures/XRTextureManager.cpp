@@ -82,7 +82,7 @@ void XRTextureManager::ProcessTextureRequests()
     SetServesDevice(false);
 }
 
-/// What is destroyed before it was made is never made.
+/// Takes the requests of other threads. A texture that is destroyed before it was made is never made.
 void XRTextureManager::TakeRequests(dynamic_array<Request>& requests)
 {
     Request request;
@@ -102,7 +102,7 @@ void XRTextureManager::TakeRequests(dynamic_array<Request>& requests)
     }
 }
 
-/// Those whose samples have changed are made anew, and so are those that draw into them.
+/// Makes textures anew whose number of samples has changed, and those that are drawn into them.
 void XRTextureManager::AddForNewSamples(dynamic_array<Request>& requests)
 {
     if (!std::exchange(m_HasNewSamples, false))
@@ -183,17 +183,12 @@ void XRTextureManager::SetUp(Record& record)
         SetUpSamples(desc, texture);
     texture.SetUseMipMap(false);
     texture.SetEyeTexture(true);
-    enum VRUsage
-    {
-        kTwoEyes = 2,
-        kDeviceSpecific = 3
-    };
-    texture.SetVRUsage(kDeviceSpecific);
+    texture.SetVRUsage(kVRUsageDeviceSpecific);
     if (desc.textureArrayLength > 1)
     {
         texture.SetDimension(kTexDim2DArray);
         texture.SetVolumeDepth(int32_t(desc.textureArrayLength));
-        texture.SetVRUsage(kTwoEyes);
+        texture.SetVRUsage(kVRUsageTwoEyes);
     }
     RenderTextureDesc plain = texture.GetDescriptor();
     plain.flags &= ~kRTFlagAllowVerticalFlip;
@@ -231,7 +226,7 @@ void XRTextureManager::SetUpSamples(const QuarnXRRenderTextureDesc& desc, Render
         texture.SetAntiAliasing(m_Samples);
 }
 
-/// One of the four that have pixels of their own, or none.
+/// One of the four formats that have pixels of their own, or kXRFormatNone.
 uint32_t XRTextureManager::GetPlainFormat(const QuarnXRRenderTextureDesc& desc) const
 {
     if (desc.colorFormat != kXRFormatShareReference && desc.colorFormat != kXRFormatMatchReference)

@@ -27,22 +27,23 @@ public:
     XRTextureManager();
     XRTextureManager(const XRTextureManager&) = delete;
 
-    // Any thread. False when too many wait already.
+    // These may be called on any thread. They return false when too many requests wait already.
     bool RequestCreateTexture(const QuarnXRRenderTextureDesc& desc, uint32_t& id);
     bool RequestDestroyTexture(uint32_t id);
 
-    /// Of textures that leave it to the display. They are made anew when it changes.
+    /// Sets the samples of textures that leave it to the display. They are made anew when it changes.
     void SetMSAALevel(int32_t samples);
 
     bool HasRequests() const;
-    /// The render thread has nothing to do.
+    /// Does what was requested. Called when the render thread has nothing to do.
     void ProcessTextureRequests();
     void DestroyAllTextures();
 
-    /// With the native textures that the engine has made. False when there is no such texture.
+    /// Describes a texture with the native textures that the engine has made. Returns false when there is no such
+    /// texture.
     bool QueryTextureDesc(uint32_t id, QuarnXRRenderTextureDesc& desc) const;
     RenderTexture* GetRenderTexture(uint32_t id) const; ///< null when there is none
-    /// Whose depth it draws into, if that is another one's. Null: its own, or none.
+    /// The other texture into whose depth this one draws. Null when it has a depth of its own, or none.
     RenderTexture* GetSharedDepthTexture(uint32_t id) const;
     bool HasDepth(uint32_t id) const;
 
@@ -56,14 +57,15 @@ private:
     {
         PPtr<RenderTexture> texture; // scripts may destroy it
         QuarnXRRenderTextureDesc desc = {};
-        // Of other textures, which it draws into
+        // Surfaces of other textures into which this one draws
         const RenderSurfaceBase* color = nullptr;
         const RenderSurfaceBase* depth = nullptr;
         bool isColorNative = false; // the plug-in's own
         bool isDepthNative = false;
         bool hasDepth = false;
     };
-    /// For the graphics device, in the order in which it asks: see VRDeviceInterface::CreateEyeTextureResources.
+    /// A texture for the graphics device, in the order in which it asks: see
+    /// VRDeviceInterface::CreateEyeTextureResources.
     struct NativeSurface
     {
         void* texture;

@@ -32,7 +32,8 @@ static void GetDevices(ListResults<ScriptingInputDevice, "inputDevices"> inputDe
     inputDevices.Fill(devices);
 }
 
-/// Also of a device that has gone: of one that never was, it is empty.
+/// Reads a field of a device's definition. It is still known when the device has gone, and empty if there never was
+/// such a device.
 template <auto kField>
 static auto GetField(uint64_t deviceId)
 {

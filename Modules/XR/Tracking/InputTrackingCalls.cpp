@@ -32,6 +32,27 @@ static XRNodeState ToScript(const VRNodeState& state)
             state.tracked,  GetScriptNodeId(state)};
 }
 
+static const char* GetNodeName(uint64_t uniqueId)
+{
+    const VRNodeState* const state = GetTracking().FindNodeState(uniqueId);
+    return state ? state->name : nullptr;
+}
+
+static void GetNodeStates(ListResults<XRNodeState, "nodeStates"> nodeStates)
+{
+    dynamic_array<XRNodeState> states(kMemTempAlloc);
+    for (const VRNodeState& state : GetTracking().GetNodeStates())
+        states.push_back(ToScript(state));
+    nodeStates.Fill(states);
+}
+
+static void GetDeviceIdsAtXRNode(uint32_t node, ListResults<uint64_t, "deviceIds"> deviceIds)
+{
+    const dynamic_array<uint64_t> ids = XRNodeTracker::Get().GetDeviceIdsAtNode(node);
+    if (!ids.empty())
+        deviceIds.Fill(ids);
+}
+
 void BindInputTracking()
 {
     BindInternalCall(TRACKING "GetLocalPosition_Injected",
@@ -39,30 +60,12 @@ void BindInputTracking()
     BindInternalCall(TRACKING "GetLocalRotation_Injected",
                      [](uint32_t node) { return GetTracking().GetLocalRotation(node); });
     BindInternalCall(TRACKING "Recenter", [] { GetTracking().Recenter(); });
-    BindInternalCall(TRACKING "GetNodeName",
-                     [](uint64_t uniqueId)
-                     {
-                         const VRNodeState* const state = GetTracking().FindNodeState(uniqueId);
-                         return state ? state->name : static_cast<const char*>(nullptr);
-                     });
-    BindInternalCall(TRACKING "GetNodeStates_Internal",
-                     [](ListResults<XRNodeState, "nodeStates"> nodeStates)
-                     {
-                         dynamic_array<XRNodeState> states(kMemTempAlloc);
-                         for (const VRNodeState& state : GetTracking().GetNodeStates())
-                             states.push_back(ToScript(state));
-                         nodeStates.Fill(states);
-                     });
+    BindInternalCall<&GetNodeName>(TRACKING "GetNodeName");
+    BindInternalCall<&GetNodeStates>(TRACKING "GetNodeStates_Internal");
     BindProperty<[] { return GetTracking().GetDisablePositionalTracking(); }, [](bool isDisabled)
                  { GetTracking().SetDisablePositionalTracking(isDisabled); }>("QuarnEngine.XR.InputTracking",
                                                                               "disablePositionalTracking");
     BindInternalCall(TRACKING "GetDeviceIdAtXRNode",
                      [](uint32_t node) { return XRNodeTracker::Get().GetDeviceIdAtNode(node); });
-    BindInternalCall(TRACKING "GetDeviceIdsAtXRNode_Internal",
-                     [](uint32_t node, ListResults<uint64_t, "deviceIds"> deviceIds)
-                     {
-                         const dynamic_array<uint64_t> ids = XRNodeTracker::Get().GetDeviceIdsAtNode(node);
-                         if (!ids.empty())
-                             deviceIds.Fill(ids);
-                     });
+    BindInternalCall<&GetDeviceIdsAtXRNode>(TRACKING "GetDeviceIdsAtXRNode_Internal");
 }

@@ -3,26 +3,26 @@
 #include "Modules/XR/Tracking/VRInputTracking.h"
 #include "Runtime/Core/DynamicArray.h"
 
-/// Where eyes, head and hands are, whoever knows it: a tracked input device, or else the old VR device. Main thread
+/// Finds out where eyes, head and hands are: from a tracked input device, or else from the old VR device. Main thread
 /// only.
 class InputTrackingFacade
 {
 public:
     static InputTrackingFacade& Get();
 
-    /// The old VR device's answers, as long as it is there.
+    /// Sets the old VR device's tracking, as long as that is there.
     void SetTrackingProvider(VRInputTracking* provider) { m_TrackingProvider = provider; }
-    /// Nothing happens when another one has taken its place.
+    /// Removes the tracking of the old VR device. Nothing happens when another one has taken its place.
     void ClearTrackingProvider(VRInputTracking* provider);
 
-    // Only for nodes of which there is one at most. What isn't known is zero, or no rotation.
+    // These are only for nodes of which there is one at most. Unknown values are zero, or no rotation.
     Vector3f GetLocalPosition(uint32_t node);
     Quaternionf GetLocalRotation(uint32_t node);
     void Recenter();
 
-    /// Of all tracked devices, sorted by node.
+    /// The states of all tracked devices, sorted by node.
     const dynamic_array<VRNodeState>& GetNodeStates();
-    /// Null when there is none. The ID is the one that scripts know: see GetScriptNodeId.
+    /// Finds the state of a node. Null when there is none. The ID is the one that scripts know: see GetScriptNodeId.
     const VRNodeState* FindNodeState(uint64_t uniqueId);
 
     bool GetDisablePositionalTracking();

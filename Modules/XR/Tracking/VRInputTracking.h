@@ -5,7 +5,7 @@
 template <class T>
 class dynamic_array;
 
-/// The old way to ask where somebody's eyes, head and hands are: what a VR device answers where no XR input device
+/// The old way to find out where somebody's eyes, head and hands are. A VR device answers where no XR input device
 /// does. Main thread only.
 class VRInputTracking
 {
@@ -14,7 +14,7 @@ public:
     virtual Vector3f GetLocalPosition(uint32_t node) = 0;
     virtual Quaternionf GetLocalRotation(uint32_t node) = 0;
     virtual void GetNodeStates(dynamic_array<VRNodeState>& states) = 0; ///< appends them
-    /// The camera turns with the head, but does not move.
+    /// Whether the camera turns with the head, but does not move.
     virtual bool GetDisablePositionalTracking() = 0;
     virtual void SetDisablePositionalTracking(bool isDisabled) = 0;
 

@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
-/// Parts of the body, and things, that are tracked. Scripts know the numbers. Up to the right hand there is one of each
-/// kind at most.
+/// The parts of the body, and the things, that are tracked. Scripts know the numbers. Up to the right hand there is one
+/// of each kind at most.
 enum XRNode : uint32_t
 {
     kXRNodeLeftEye = 0,
@@ -32,7 +32,7 @@ enum XRNodeStateFlags : uint32_t
     kXRNodeHasAngularAcceleration = 32
 };
 
-/// Where one of them is, as plug-ins of head-mounted displays tell.
+/// The pose of a tracked node in the form that plug-ins of head-mounted displays use.
 struct VRNodeState
 {
     char name[64] = {};

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
-/// What the package's scripts make the device's controls of.
+/// Describes the device for the package's scripts, which make its controls of that.
 static core::string DescribeCapabilities(const XRInputDeviceDefinition& definition)
 {
     JSONWrite json;

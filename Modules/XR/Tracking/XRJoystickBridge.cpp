@@ -12,7 +12,7 @@ static constexpr uint32_t kAxisCount = 28;
 static constexpr uint32_t kTriggersAxis = 2;
 static constexpr uint32_t kNone = XRJoystickBridge::kNone;
 
-/// What the controllers of a pair have, and where it goes for the left and the right one.
+/// A feature that both controllers of a pair have, and where its value goes for the left and the right one.
 struct XRJoystickHandEntry
 {
     const char* usage;

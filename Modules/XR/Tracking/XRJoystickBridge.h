@@ -11,7 +11,7 @@ class XRJoystickBridge : public XRInputDeviceListener
 public:
     static constexpr uint32_t kNone = 0xFFFFFFFF;
 
-    /// Where a feature's value goes.
+    /// The place to which a feature's value goes.
     struct XRJoystickMapping
     {
         uint32_t feature;

@@ -8,7 +8,7 @@
 #include <iterator>
 #include <utility>
 
-/// What a device with these characteristics tracks. The features' usages begin with the prefix.
+/// The nodes that a device with these characteristics tracks. The usages of its features begin with the prefix.
 struct XRNodeUsageSet
 {
     uint32_t characteristics;

@@ -20,15 +20,15 @@ public:
 
     XRNodeTracker() { ReplayConnectedDevices(); }
 
-    // Of the first device that is there for the node. They fail while it isn't tracked.
+    // These ask the first device that is there for the node. They return false while it isn't tracked.
     bool TryGetPosition(uint32_t node, Vector3f* position) const;
     bool TryGetRotation(uint32_t node, Quaternionf* rotation) const;
 
     uint64_t GetDeviceIdAtNode(uint32_t node) const; ///< kNoDevice when there is none
     dynamic_array<uint64_t> GetDeviceIdsAtNode(uint32_t node) const;
-    /// Appends them, as old VR devices tell them.
+    /// Appends the states of all nodes, in the form of old VR devices.
     void BuildNodeStates(dynamic_array<VRNodeState>& states) const;
-    /// Changes whenever the states may have.
+    /// A number that changes whenever the states may have changed.
     uint32_t GetUpdateCount() const { return m_UpdateCount; }
 
     void OnDeviceConnected(const XRInputDevice& device) override;
@@ -36,7 +36,7 @@ public:
     void OnUpdate(uint32_t updateType) override;
 
 private:
-    /// A device has one for each thing that it tracks.
+    /// A thing that a device tracks. Some devices have several.
     struct XRTrackedNode
     {
         bool IsTracked() const;

@@ -7,7 +7,7 @@
 
 struct RenderTargetSetup;
 
-/// What pipelines need to know of the targets that they draw into. The formats are Gpu::PixelFormats.
+/// The formats of the targets that a pipeline draws into. They are Gpu::PixelFormats.
 struct AttachmentFormatKey
 {
     auto operator<=>(const AttachmentFormatKey&) const = default;

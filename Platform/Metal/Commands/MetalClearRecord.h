@@ -8,7 +8,8 @@
 /// A clear that waits for its targets.
 struct MetalClearRecord
 {
-    /// One color with all bits of the mask is everybody's. Else they go, in order, to the targets that the mask names.
+    /// A single colour with all bits of the mask clears every target. Otherwise the colours go, in order, to the
+    /// targets that the mask names.
     void Set(uint32_t clearFlags, const ColorRGBAf* givenColors, uint32_t colorCount, uint32_t mask,
              uint32_t newStencil, float newDepth);
 

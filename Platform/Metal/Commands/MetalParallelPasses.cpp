@@ -186,7 +186,7 @@ void MetalParallelPasses::CollectStats()
     g_GfxDeviceStats.m_Counters += std::exchange(m_Counters, {});
 }
 
-/// On the submission thread. The pass itself follows later.
+/// Runs on the submission thread. The pass itself follows later.
 void MetalParallelPasses::CommitBatch(Batch& batch)
 {
     batch.done.WaitForSignal();

@@ -26,12 +26,12 @@ public:
     /// Opens a pass for the current targets, or goes on in the one that is open. False when there is nothing behind the
     /// targets.
     bool Begin();
-    /// Within a pass. The jobs begin after the fence.
+    /// Runs the jobs within the open pass. They begin after the fence.
     void Execute(int32_t count, GfxDevice::DeviceJobFunction function, SharedObject* const* jobs,
                  SharedObject* sharedData, const JobFence& dependsOn);
     /// Commits the pass. Without one it does nothing.
     void End(MetalWait wait);
-    /// What the jobs have counted so far becomes the frame's.
+    /// Adds what the jobs have counted so far to the frame's statistics.
     void CollectStats();
 
 private:
@@ -47,7 +47,7 @@ private:
     Gpu::Ref<Gpu::ParallelRenderCommandEncoder> m_Encoder;
     std::optional<Gpu::RenderPassDescriptor> m_Pass;
 
-    // All that there are, and those that are free, which other threads give back
+    // All workers, and those among them that are free, which other threads give back
     std::vector<std::unique_ptr<GfxDeviceMetalBase>> m_Workers;
     std::vector<std::unique_ptr<Batch>> m_Batches;
     std::mutex m_FreeMutex; // guards what follows

@@ -78,7 +78,7 @@ void MetalContext::PopDebugGroups()
         m_Frame->PopDebugGroup();
 }
 
-/// For each encoder that was just opened.
+/// Called for each encoder that was just opened.
 void MetalContext::FlushPendingSamples(bool canSample)
 {
     if (!canSample || m_PendingSamples.empty())

@@ -89,7 +89,7 @@ bool IsStored(GfxStoreAction action)
     return action == kGfxStore || action == kGfxStoreAndResolve;
 }
 
-/// What is drawn into, and what its samples are brought together in.
+/// Sets the texture that is drawn into, and the one into which its samples are resolved.
 void SetTextures(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& surface, Gpu::Texture* texture,
                  Gpu::Texture* resolveTexture)
 {
@@ -103,7 +103,7 @@ void SetTextures(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& su
         target.texture = std::exchange(target.resolveTexture, {});
 }
 
-/// Which part of the texture. Returns how many layers there are, for passes that draw into all of them.
+/// Chooses the part of the texture. Returns how many layers there are, for passes that draw into all of them.
 uint32_t SetPlace(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& surface, const RenderTargetSetup& setup)
 {
     const Gpu::Texture& texture = *target.texture;
@@ -117,7 +117,7 @@ uint32_t SetPlace(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& s
     return surface.dimension == kTexDim3D ? std::max(surface.depth >> target.level, 1) : GetSliceCount(texture);
 }
 
-/// What becomes of the contents before and after the pass.
+/// Sets what happens to the contents before and after the pass.
 void SetActions(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& surface, bool& needsClear,
                 MetalContentsState& contents, GfxStoreAction storeAction)
 {

@@ -24,9 +24,9 @@ public:
     ~MetalSubmissionThread();
 
     void Start();
-    /// Waits for the GPU, too: nobody hears of command buffers any more. What comes later happens at once.
+    /// Waits for the GPU, too, since nobody hears of command buffers any more. What is asked for later happens at once.
     void Stop();
-    /// Until all that was asked for before is done.
+    /// Waits until all that was asked for before is done.
     void WaitUntilIdle();
 
     void SubmitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait);
@@ -67,7 +67,7 @@ private:
     ThreadedStreamBuffer m_Queue;
     Thread m_Thread;
     Semaphore m_IdleSemaphore;
-    // Of the thread that commits
+    // Only the thread that commits uses these.
     bool m_IsQuitting = false;
     uint64_t m_Current = 0;
     Gpu::Ref<Gpu::CommandBuffer> m_LastCommitted;

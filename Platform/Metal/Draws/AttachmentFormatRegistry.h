@@ -11,7 +11,7 @@ class AttachmentFormatRegistry
 {
 public:
     uint16_t RegisterAttachmentFormat(const AttachmentFormatKey& key);
-    /// Stays as long as the registry.
+    /// The key stays as long as the registry.
     const AttachmentFormatKey& GetRegisteredAttachmentFormat(uint16_t index);
 
 private:

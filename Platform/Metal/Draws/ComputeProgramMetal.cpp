@@ -19,7 +19,7 @@ enum KernelFlags : uint16_t
     kKernelUsesSamplePosition = 2
 };
 
-/// What precedes a kernel's text in the shader's data.
+/// The header before a kernel's text in the shader's data.
 struct KernelHeader
 {
     static constexpr uint32_t kMagic = 0xDEADCAFE;

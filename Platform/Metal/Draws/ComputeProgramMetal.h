@@ -11,7 +11,7 @@ public:
 
     Gpu::ComputePipelineState* GetPipeline() const { return m_Pipeline; }
     const Gpu::Extent& GetThreadsPerThreadgroup() const { return m_Threads; }
-    /// With the binding of the buffer's counter, if it has one: see GfxDeviceMetalBase::BindComputeBuffer.
+    /// A binding together with that of the buffer's counter, if it has one: see GfxDeviceMetalBase::BindComputeBuffer.
     uint32_t PackBinding(uint32_t binding) const
     {
         return binding < m_Counters.size() ? binding | m_Counters[binding] << 16 : binding;

@@ -23,7 +23,7 @@ class BatchBinder
 public:
     BatchBinder(MetalConstantBufferBinder& binder, const BatchedDraws& draws) : m_Binder(binder), m_Draws(draws)
     {
-        // What the engine itself would bind there stays away.
+        // The engine's own bindings for these places stay away.
         for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)
             ForStages(binding, [&](Gpu::Stage stage, uint32_t index)
                       { m_Binder.UnbindConstantBufferIndex(int32_t(index), stage); });
@@ -160,7 +160,7 @@ private:
         m_HasNewTextures = true;
     }
 
-    /// As many at once as have room in what a shader can read.
+    /// Draws as many at once as have room in what a shader can read.
     void DrawInstances(const DrawBatchInstances& instances, uint32_t flags)
     {
         if (flags & DrawBatch::kNewMetadata)
@@ -195,7 +195,7 @@ private:
     const MetalBufferSlice m_InstanceRows;
     uint64_t m_InstanceOffset = 0;
     const BatchBinder m_Binder;
-    // For the next batch
+    // These are for the next batch
     const GfxTextureParam* m_Textures;
     const VertexStreamSetup* m_Streams;
     const DrawBuffersRange* m_Ranges;

@@ -108,7 +108,7 @@ void GfxDeviceMetalBase::WritePerDrawMatrix(BuiltinPerDrawMatrix matrix, const M
         m_Context.binder.SetConstantBufferData(place.entry, place.offset, &value, sizeof(value));
 }
 
-/// Those of the object are new for most draws, those of the camera for few.
+/// The object's matrices are new for most draws, the camera's for few.
 void GfxDeviceMetalBase::WriteMatrices()
 {
     constexpr uint32_t kViewChanged = 1, kProjectionChanged = 2;

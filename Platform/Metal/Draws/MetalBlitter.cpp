@@ -15,7 +15,7 @@ namespace
 constexpr float kVertices[][4] = {{-1, 1, 0, 0}, {-1, -1, 0, 1}, {1, -1, 1, 1}, {1, 1, 1, 0}}; // place, source
 constexpr uint16_t kIndices[] = {0, 1, 2, 2, 3, 0};
 
-/// As large as the target allows, and in its middle. Empty when the source is.
+/// A rectangle in the middle of the target, as large as that allows. Empty when the source is.
 RectInt FitRectangle(const Gpu::Extent& source, const Gpu::Extent& target)
 {
     const uint64_t sw = source.width, sh = source.height, tw = target.width, th = target.height;

@@ -21,11 +21,11 @@ struct MetalBlitOptions
 class MetalBlitter
 {
 public:
-    /// Before each blit. False when it has no shader.
+    /// Call it before each blit. False when there is no shader for it.
     bool PrepareBlitter(Gpu::Texture* target);
 
-    /// With a device in its command buffer, else in the one that is given. Volumes, and textures with samples, are left
-    /// out.
+    /// Draws in the device's command buffer, or without a device in the one that is given. Volumes and multisampled
+    /// textures are left out.
     void BlitTexture(GfxDeviceMetalBase* device, Gpu::CommandBuffer* commands, Gpu::Texture* source,
                      const MetalBlitOptions& options = {});
     void BlitTextureID(GfxDeviceMetalBase& device, TextureID source, bool keepsAspect);

@@ -47,27 +47,28 @@ public:
     void AddConstantBuffer(uint64_t key, bool isPerInstance, Gpu::Stage stage, int32_t binding);
     /// -1 when no program has it.
     int32_t FindConstantBuffer(uint64_t key) const;
-    // Those that the device itself fills, or -1
+    // The entries that the device itself fills; -1 where no program has them
     int32_t GetDrawCallInfo() const { return m_DrawCallInfo; }
     int32_t GetStereoEyeIndex() const { return m_StereoEyeIndex; }
     int32_t GetStereoGlobals() const { return m_StereoGlobals; }
 
-    /// Returns whether anything has changed. Without such an entry nothing does, nor beyond the buffer's end.
+    /// Returns whether anything has changed. Does nothing for an entry of -1, or beyond the buffer's end.
     bool SetConstantBufferData(int32_t entry, uint32_t offset, const void* data, uint32_t size);
-    /// With another size. All values must then be written anew.
+    /// Gives the buffer another size. All its values must then be written again.
     void SetConstantBufferSize(uint64_t key, uint64_t newKey);
     void SetConstantBufferBindIndex(int32_t entry, Gpu::Stage stage, int32_t binding);
-    /// Somebody binds another buffer there.
+    /// Call it when somebody binds another buffer there.
     void UnbindConstantBufferIndex(int32_t binding, Gpu::Stage stage);
-    /// Those that have changed since the last draw.
+    /// Binds those that have changed since the last draw.
     void BindConstantBuffers();
-    /// For kernels that do a part of the vertex stage's work: also the first buffers of that stage.
+    /// Binds them for a kernel that does a part of the vertex stage's work, together with the first buffers of that
+    /// stage.
     void BindComputeConstantBuffers(uint32_t vertexBufferCount);
 
-    // Any buffer. Shaders' data say where: what is no binding is left out.
+    // Any buffer. Numbers that are no binding are ignored, since they come from shaders' data.
 
     void SetBoundBuffer(Gpu::Stage stage, uint32_t index, Gpu::Buffer* buffer, uint64_t offset);
-    /// Programs need one there, and nobody has it.
+    /// Remembers that programs need a buffer there, and that nobody has bound one.
     void MarkMissingBuffer(Gpu::Stage stage, uint32_t index);
     /// The first binding that the programs need, and that nobody has bound; -1: none.
     int32_t FindMissingRequiredBuffer(Gpu::Stage first, Gpu::Stage last) const;
@@ -76,7 +77,7 @@ public:
     /// The constants are bound again by the next draw, and others by whoever wants them.
     void ResetStageBindings(Gpu::Stage first, Gpu::Stage last);
 
-    /// What DrawClearQuad puts aside: the bytes themselves stay until the frame's end.
+    /// The constant blocks that DrawClearQuad saves and restores. Their bytes stay until the frame's end.
     struct Snapshot
     {
         std::array<const uint8_t*, 3> data = {};

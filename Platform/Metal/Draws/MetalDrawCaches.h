@@ -4,7 +4,7 @@
 #include "Platform/Metal/Draws/StageInputPipelines.h"
 #include "Platform/Metal/Draws/TextureBindingTable.h"
 
-/// What draws and dispatches keep for the whole device. Worker devices use the main one's.
+/// The caches that all draws and dispatches of a device share. Worker devices use the main one's.
 struct MetalDrawCaches
 {
     AttachmentFormatRegistry attachmentFormats;

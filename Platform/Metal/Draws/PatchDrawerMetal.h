@@ -35,7 +35,7 @@ private:
     Gpu::ComputePipelineState* GetStageInputPipeline(Gpu::Function* function, uint32_t threadCount) const;
     void DrawWithSplitKernels(const Counts& counts, uint32_t instanceCount);
     void DrawWithSingleKernel(const Counts& counts, uint32_t instanceCount);
-    /// For what the kernels write. Without a buffer when the size is 0.
+    /// Memory for what the kernels write. It has no buffer when the size is 0.
     MetalBufferSlice AllocateTransient(uint64_t size) const;
     MetalBufferSlice WriteParameters(uint32_t first, uint32_t second) const;
     void BindVertices(const DrawBuffersRange& range);

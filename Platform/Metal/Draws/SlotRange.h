@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-/// Neighbouring slots, as encoders take them at once.
+/// A range of neighbouring slots, which encoders take in one call.
 struct SlotRange
 {
     bool IsEmpty() const { return first >= end; }

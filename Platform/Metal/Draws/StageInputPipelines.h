@@ -6,7 +6,7 @@
 class GpuProgramMetal;
 class VertexDeclaration;
 
-/// What the pipeline of a kernel depends on that reads vertices: one for each thread.
+/// Identifies the pipeline of a kernel that reads vertices, one for each thread.
 struct StageInputPipelineKey
 {
     Gpu::Function* function = nullptr;

@@ -4,7 +4,7 @@
 
 class GfxDeviceMetalBase;
 
-/// What the device does for rendering in stereo, and for all draws: without stereo there is one eye that sees them.
+/// Gives shaders the values with which they draw for one eye or for both. Without stereo, one eye sees all draws.
 class StereoWriterMetal final : public StereoGlobalsWriter
 {
 public:

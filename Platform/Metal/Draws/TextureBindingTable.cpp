@@ -51,7 +51,7 @@ Gpu::Texture* GetMipView(MetalTextureRecord& record, uint32_t level)
     return record.mipViews.back().view;
 }
 
-/// What the program reads instead of a texture that isn't there. May be null.
+/// The texture that the program reads instead of one that isn't there. May be null.
 MetalTextureRecord* FindDefaultTexture(const GpuProgramParameters& parameters, int32_t slot)
 {
     const auto& textures = parameters.m_TextureParams;

@@ -9,7 +9,7 @@
 
 class GpuProgramParameters;
 
-/// Those that were ever asked for.
+/// Every sampler that was ever asked for.
 using MetalSamplerCache = StateObjectCache<MetalSamplerKey, Gpu::Ref<Gpu::SamplerState>>;
 
 /// The textures and samplers that shaders see, by stage and slot. Encoders are told only what has changed.
@@ -19,16 +19,17 @@ using MetalSamplerCache = StateObjectCache<MetalSamplerKey, Gpu::Ref<Gpu::Sample
 class TextureBindingTable
 {
 public:
-    /// A slot of -1 leaves one out, a level of -1 takes all levels. Without such a texture it is the default one that
-    /// the program asks for.
+    /// With a slot of -1, the texture or the sampler is left out. A level of -1 stands for all levels. Where there is
+    /// no such texture, the program gets the default one that it asks for.
     void BindTexture(Gpu::Stage stage, const GpuProgramParameters* parameters, int32_t textureSlot, int32_t samplerSlot,
                      int32_t level, TextureID texture);
     /// The texture is about to go.
     void ForgetTexture(Gpu::Texture* texture);
 
-    /// `isAccumulated`: for a new encoder.
+    /// `isAccumulated` tells a new encoder everything.
     void ApplyRenderTextureBindings(Gpu::RenderCommandEncoder& encoder, bool isAccumulated);
-    /// All of the stage's, which may be another one: kernels do a part of the vertex stage's work.
+    /// Binds all textures of the stage. It may be another stage than the kernel's own: kernels do a part of the vertex
+    /// stage's work.
     void ApplyComputeTextureBindings(Gpu::ComputeCommandEncoder& encoder, Gpu::Stage stage);
     void ResetTextureBindings(Gpu::Stage first, Gpu::Stage last);
 

@@ -5,8 +5,7 @@
 
 Gpu::ComputePipelineDescriptor MakeComputePipelineDescriptor(Gpu::Function& function, uint32_t threadCount)
 {
-    constexpr int32_t kMojave = 101400;
-    const bool hasLimit = GetOperatingSystemVersionNumber() >= kMojave;
+    const bool hasLimit = GetOperatingSystemVersionNumber() >= kMacMojave;
     return {.label = function.label,
             .computeFunction = &function,
             .maxTotalThreadsPerThreadgroup = hasLimit ? threadCount : 0};

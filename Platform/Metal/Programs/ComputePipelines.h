@@ -2,7 +2,7 @@
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 
-/// With the function's name. The threads are those of a threadgroup.
+/// Describes a pipeline that has the function's name. `threadCount` is that of a threadgroup.
 Gpu::ComputePipelineDescriptor MakeComputePipelineDescriptor(Gpu::Function& function, uint32_t threadCount);
 
 /// Null when the GPU refuses, which the log tells.

@@ -13,11 +13,10 @@ static void PrintError(const Gpu::Error& error)
 
 Gpu::Ref<Gpu::Library> CompileMetalLibrary(std::string_view source, MetalLibraryKind kind)
 {
-    constexpr int32_t kBigSur = 110000;
     const GraphicsCaps& caps = GetGraphicsCaps();
     const Gpu::CompileOptions options = {
         .isFastMathEnabled = source.find("QUARN_DISABLE_FASTMATH") == source.npos,
-        .preservesInvariance = GetOperatingSystemVersionNumber() >= kBigSur,
+        .preservesInvariance = GetOperatingSystemVersionNumber() >= kMacBigSur,
         .preprocessorMacros = {{"QUARN_SUPPORT_INDIRECT_BUFFERS", caps.m_HasIndirectArgumentsBuffer},
                                {"QUARN_SUPPORT_LOD_QUERY", GetMetalCaps().supportsLODQuery},
                                {"MSL_PRE_HULL_VERTEX_SHADER", kind == MetalLibraryKind::PrePatchVertex},

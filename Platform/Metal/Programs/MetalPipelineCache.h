@@ -41,7 +41,7 @@ static_assert(sizeof(MetalPipelineKey) == 64);
 /// Null when the GPU can't do it, which the log tells.
 Gpu::Ref<Gpu::RenderPipelineState> CreateRenderPipelineState(const MetalPipelineKey& key);
 
-/// Of the vertex program that is in the keys. Holds nulls, too, so that nobody tries in vain a second time.
+/// Each vertex program has one, with its pipelines. Nulls are kept, too, so that nobody tries in vain a second time.
 using MetalPipelineCache = StateObjectCache<MetalPipelineKey, Gpu::Ref<Gpu::RenderPipelineState>>;
 
 /// Makes pipelines ahead of their first draw, on jobs, and only so many at once. A draw that is quicker makes its own.
@@ -52,7 +52,7 @@ using MetalPipelineCache = StateObjectCache<MetalPipelineKey, Gpu::Ref<Gpu::Rend
 class PipelineCreationQueue
 {
 public:
-    /// As many at once as GraphicsCaps::m_MaxAsyncPSOJobCount says.
+    /// Makes as many at once as GraphicsCaps::m_MaxAsyncPSOJobCount says.
     PipelineCreationQueue();
     /// Waits for what has begun, and forgets the rest.
     ~PipelineCreationQueue() { Forget(nullptr); }

@@ -4,7 +4,7 @@
 #include "Platform/Metal/Programs/StateObjectCache.h"
 #include "Runtime/GfxDevice/GfxStates.h"
 
-/// What a depth-stencil state of the GPU depends on.
+/// Identifies a depth-stencil state of the GPU.
 struct DepthStencilKey
 {
     const DeviceDepthState* depthState = nullptr;     ///< null: depths are neither compared nor written

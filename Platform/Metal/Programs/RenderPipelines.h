@@ -7,9 +7,9 @@
 
 #include <algorithm>
 
-// What render pipelines and the draws with them must agree on.
+// Values on which render pipelines and the draws with them must agree.
 
-/// Where the streams' own bindings end, vertices find what their mesh lacks: the same for all of them.
+/// The binding behind those of the vertex streams. Vertices find there what their mesh lacks, the same for all of them.
 inline uint32_t GetMissingStreamBinding(uint32_t vertexBufferBase)
 {
     return std::min(vertexBufferBase + MetalPipelineKey::kMostStreams, Gpu::kMaxBufferBindings - 1);
@@ -24,7 +24,7 @@ constexpr uint32_t kSplitFactorBinding = 23;
 constexpr uint32_t kTriangleFactorBytes = 8;
 constexpr uint32_t kQuadFactorBytes = 12;
 
-/// Quads have become triangles by then.
+/// Quads have been turned into triangles before.
 Gpu::PrimitiveType GetMetalPrimitiveType(GfxPrimitiveType topology);
 Gpu::PrimitiveTopologyClass GetTopologyClass(GfxPrimitiveType topology);
 

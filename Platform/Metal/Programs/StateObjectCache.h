@@ -19,7 +19,8 @@ template <class Key, class Value>
 class StateObjectCache
 {
 public:
-    /// Makes it the first time. One thread at a time does, so that `create` must not ask this cache.
+    /// Makes the value if it is asked for the first time. One thread at a time does, so that `create` must not ask this
+    /// cache.
     template <class Create>
     const Value& GetOrCreate(const Key& key, const Create& create)
     {
@@ -35,13 +36,13 @@ public:
     /// Null when it isn't there.
     const Value* Find(const Key& key) const { return Find(key, core::HashBytes(&key, sizeof(Key))); }
 
-    /// Unless there is one already. Returns the one that stays.
+    /// Keeps the value unless there is one already. Returns the one that stays.
     const Value& InsertIfAbsent(const Key& key, Value value)
     {
         return GetOrCreate(key, [&](const Key&) { return std::move(value); });
     }
 
-    /// While nobody else uses the cache.
+    /// Call it only while nobody else uses the cache.
     void Clear()
     {
         m_Table = nullptr;
@@ -60,7 +61,7 @@ private:
         uint32_t hash; // written before the entry is
         std::atomic<const Entry*> entry{nullptr};
     };
-    /// Of a power of two. One bucket in three stays empty, where searches end.
+    /// Its size is a power of two. One bucket in three stays empty: searches end there.
     struct Table
     {
         explicit Table(size_t size) : mask(size - 1), buckets(new Bucket[size]) {}

@@ -10,20 +10,10 @@
 #include <algorithm>
 #include <cstring>
 
-namespace
-{
-enum ReadbackKind : uint32_t
-{
-    kReadbackBuffer = 0,
-    kReadbackVolume = 2,
-    kReadbackLastKind = 5
-};
-
-bool IsInside(uint32_t first, uint32_t count, uint64_t size)
+static bool IsInside(uint32_t first, uint32_t count, uint64_t size)
 {
     return count > 0 && uint64_t(first) + count <= size;
 }
-} // namespace
 
 void AsyncReadbackMetal::Request(GfxDeviceMetalBase& device, const AsyncReadbackRequest& request)
 {
@@ -31,7 +21,7 @@ void AsyncReadbackMetal::Request(GfxDeviceMetalBase& device, const AsyncReadback
     m_Copy = {};
     status = kAsyncReadbackFailed;
     const bool isBuffer = request.kind == kReadbackBuffer;
-    if (!request.destination || request.kind > kReadbackLastKind ||
+    if (!request.destination || request.kind >= kReadbackKindCount ||
         !(isBuffer ? CopyBuffer(device) : CopyTexture(device)))
         return;
 
@@ -71,7 +61,7 @@ bool AsyncReadbackMetal::CopyTexture(GfxDeviceMetalBase& device)
         IsCompressedFormat(m_Request.format))
         return false;
     m_Format = GetGraphicsFormatFromMetal(texture->GetPixelFormat());
-    const bool isVolume = m_Request.kind == kReadbackVolume;
+    const bool isVolume = m_Request.kind == kReadbackTexture3D;
     const Gpu::Extent size = GetLevelSize(*texture, m_Request.mip);
     if (m_Format == kFormatNone || IsCompressedFormat(m_Format) ||
         !IsInside(m_Request.x, m_Request.width, size.width) || !IsInside(m_Request.y, m_Request.height, size.height) ||

@@ -58,7 +58,8 @@ public:
     }
     void Release() override { DeleteWithLabel(this, kMemGfxDevice); }
 
-    /// By commands that are given now. Each draw comes here: mostly there is nothing new to write.
+    /// Notes that commands which are recorded now use it. Each draw comes here, and mostly there is nothing new to
+    /// write.
     void Use()
     {
         const SubmittedFrame frame = GetCurrentFrame();
@@ -196,7 +197,7 @@ GfxBufferMetal::Version* GfxBufferMetal::AddVersion(const void* data)
     return version;
 }
 
-/// For the current step. Null before Initialize.
+/// The version for the current step. Null before Initialize.
 GfxBufferMetal::Version* GfxBufferMetal::GetVersion() const
 {
     return static_cast<Version*>(m_Versions.Find(GetCurrentMetalDevice()->GetCommandSequence().value));

@@ -20,16 +20,16 @@ public:
     explicit GfxBufferMetal(const GfxBufferDesc& desc);
     ~GfxBufferMetal() override;
 
-    /// Gives it memory. Until then it can't be used. Without data the contents are open.
+    /// Gives it memory. It can't be used before. Without data, its contents are undefined.
     void Initialize(const void* data);
-    /// For the tools that show it.
+    /// Names it for the tools that show it.
     void SetName(const char* name);
 
     bool IsBusy(bool& isCompleted) override;
 
-    /// For commands that are given now. Ask for it each time.
+    /// The memory for commands that are recorded now. It can change: ask for it each time.
     const MetalBufferSlice& GetSlice();
-    /// By the commands that were given the slice.
+    /// Call it when the commands that were given the slice write into it.
     void MarkWrittenByGpu();
 
     // A word with the number of elements, which shaders count up and down
@@ -41,7 +41,7 @@ public:
 
     // For the CPU. A range that reaches beyond the end is refused.
 
-    /// With a size of 0 to the end.
+    /// A size of 0 reaches up to the end.
     void* BeginWrite(uint64_t offset, uint64_t size);
     void EndWrite(uint64_t bytesWritten);
     void Write(const void* data, uint64_t size, uint64_t offset);
@@ -50,7 +50,8 @@ public:
     /// The whole buffer.
     void CopyTo(GfxBufferMetal& destination);
 
-    // From any thread, for buffers that are written in place. Null or false for others, and before Initialize.
+    // Any thread may call these, for buffers that are written in place. They give null or false for others, and before
+    // Initialize.
     void* BeginWriteInPlace(uint64_t offset, uint64_t size);
     bool EndWriteInPlace(uint64_t bytesWritten);
 
@@ -83,8 +84,8 @@ private:
     uint64_t m_InPlaceOffset = 0;
 };
 
-/// Null for none.
+/// Null when there is no such buffer.
 GfxBufferMetal* FindMetalBuffer(GfxBufferID id);
 
-/// A plain one. Without bytes its contents are 0.
+/// Makes a plain buffer. Without bytes its contents are 0.
 Gpu::Ref<Gpu::Buffer> NewMetalBuffer(const void* bytes, uint64_t length, Gpu::ResourceOptions options);

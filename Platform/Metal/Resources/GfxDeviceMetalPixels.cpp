@@ -14,7 +14,7 @@
 
 namespace
 {
-/// What shows the surface's pixels: of samples, what they are resolved into.
+/// The texture that has the surface's pixels: with several samples, the one into which they are resolved.
 Gpu::Texture* GetPixels(const RenderSurfaceMetal& surface)
 {
     if (surface.samples > 1 && surface.resolveSurface)
@@ -130,7 +130,7 @@ bool GfxDeviceMetal::ReadbackImage(int x0, int y0, int x1, int y1, ImageReferenc
 
 // --- Grabs ---
 
-/// Into a slice of the destination.
+/// Copies into a slice of the destination.
 static void GrabIntoTexture(GfxDeviceMetalBase& device, const RenderSurfaceMetal& source, Gpu::Texture* destination,
                             uint32_t slice, const TextureCopyRegion::Place& place, const Gpu::Extent& size)
 {

@@ -9,7 +9,7 @@ struct MetalBufferSlice
     uint64_t offset = 0;
     uint64_t length = 0;
 
-    /// Where the CPU writes. Null for private memory.
+    /// The address for the CPU to write to. Null for private memory.
     uint8_t* GetContents() const
     {
         auto* const contents = buffer ? static_cast<uint8_t*>(buffer->GetContents()) : nullptr;

@@ -10,7 +10,7 @@
 
 namespace
 {
-/// What textures of a format are good for.
+/// The uses that textures of a format may have.
 enum FormatUses : uint8_t
 {
     kNothing, ///< nobody asks for it

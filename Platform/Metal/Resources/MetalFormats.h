@@ -5,7 +5,7 @@
 
 struct GraphicsCaps;
 
-// Between the engine's formats and the GPU's. What has no counterpart gives Invalid, or none.
+// These translate between the engine's formats and the GPU's. What has no counterpart gives Invalid, or none.
 
 Gpu::PixelFormat GetMetalPixelFormat(GraphicsFormat format);
 /// `dataFormat` is how the pixels must be supplied, if not in the format itself.
@@ -26,8 +26,8 @@ bool AreMetalFormatsViewCompatible(Gpu::PixelFormat a, Gpu::PixelFormat b);
 /// `format` is a VertexFormat's number.
 Gpu::VertexFormat GetMetalVertexFormat(uint32_t format, uint32_t dimension);
 Gpu::VertexFormat GetMetalVertexFormatForDataType(Gpu::DataType type);
-/// In bytes, rounded up to a power of two.
+/// The size in bytes, rounded up to a power of two.
 uint32_t GetMetalDataTypeSize(Gpu::DataType type, Gpu::VertexFormat* format = nullptr);
 
-/// Which formats the device can do what with.
+/// Fills in what the device can do with each format.
 void FillMetalFormatUsage(GraphicsCaps& caps);

@@ -18,7 +18,7 @@ constexpr SizeClass kSizeClasses[] = {
     {kMiB / 64, kMiB},     {kMiB / 16, 2 * kMiB},  {kMiB / 4, 2 * kMiB},    {kMiB, 4 * kMiB},
     {4 * kMiB, 12 * kMiB}, {16 * kMiB, 32 * kMiB}, {64 * kMiB, 128 * kMiB}, {128 * kMiB, 128 * kMiB},
 };
-/// Those that are larger have a heap each.
+/// Larger resources have a heap each.
 constexpr uint32_t kLargestClass = std::size(kSizeClasses);
 
 uint32_t GetSizeClass(uint64_t size)
@@ -51,7 +51,7 @@ MetalHeapManager::Entry* MetalHeapManager::FindFirstFit(const Kind& kind, const 
     return entry == found->second.end() ? nullptr : &*entry;
 }
 
-/// None of which too much would be left.
+/// The heap in which the least room would be left. Null when that is half of it or more.
 MetalHeapManager::Entry* MetalHeapManager::FindBestFit(const Kind& kind, const Gpu::SizeAndAlign& size)
 {
     const auto found = m_Heaps.find(kind);

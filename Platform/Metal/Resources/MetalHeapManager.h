@@ -17,19 +17,19 @@
 class MetalHeapManager
 {
 public:
-    /// Null when heaps can't serve it. With `isAliasable` others get the memory after this frame.
+    /// Null when heaps can't serve it. With `isAliasable`, others get the memory after this frame.
     Gpu::Ref<Gpu::Buffer> AllocateHeapBuffer(uint64_t length, Gpu::ResourceOptions options, bool isAliasable);
-    /// If need be, outside of heaps.
+    /// Makes the texture outside of heaps if need be.
     Gpu::Ref<Gpu::Texture> AllocateHeapTexture(const Gpu::TextureDescriptor& descriptor, bool isAliasable);
 
-    // Once a frame, before its commands are committed
+    // Called once a frame, before its commands are committed
 
-    /// With `force` also those that were in use lately.
+    /// With `force`, heaps that were in use lately go as well.
     void CollectUnusedHeaps(bool force);
     void MakePendingResourcesAliasable();
 
 private:
-    /// Heaps are only shared by resources for which all of this is the same.
+    /// Resources share a heap only if all of this is the same for them.
     struct Kind
     {
         bool isTexture;

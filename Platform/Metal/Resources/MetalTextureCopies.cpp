@@ -106,7 +106,7 @@ void CopyWholeTexture(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, Gp
                        .size = GetLevelSize(*source, 0)});
 }
 
-/// As far as the texture reaches: dynamic resolution may have made it smaller than those who ask know.
+/// Cuts the size off where the texture ends: dynamic resolution may have made it smaller than the caller knows.
 static void ClipSize(Gpu::Extent& size, const Gpu::Texture& texture, const TextureCopyRegion::Place& place)
 {
     const Gpu::Extent level = GetLevelSize(texture, place.level);

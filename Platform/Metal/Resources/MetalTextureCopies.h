@@ -7,11 +7,11 @@ class MetalContext;
 struct RenderSurfaceMetal;
 struct RenderTargetSetup;
 
-/// Elements of arrays, and faces of cubes.
+/// How many slices it has: elements of an array, or faces of cubes.
 uint32_t GetSliceCount(const Gpu::Texture& texture);
 Gpu::Extent GetLevelSize(const Gpu::Texture& texture, uint32_t level);
 
-/// What is copied, and where to.
+/// The source and the destination of a copy.
 struct TextureCopyRegion
 {
     struct Place
@@ -27,22 +27,22 @@ struct TextureCopyRegion
     Gpu::Extent size; ///< in the first source level
 };
 
-// For the GPU to do. Whoever has a blit encoder has ended the render pass.
+// The GPU does these copies. Whoever has a blit encoder has ended the render pass.
 
-/// Between textures of one format.
+/// Copies between textures of one format.
 void CopyTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, Gpu::Texture* destination,
                        const TextureCopyRegion& region);
-/// All slices and levels.
+/// Copies all slices and levels.
 void CopyWholeTexture(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, Gpu::Texture* destination);
-/// Between any two formats whose pixels or blocks are of one size: the bytes stay as they are. The destination may be
-/// replaced under its number, if it has one.
+/// Copies between any two formats whose pixels or blocks are of one size: the bytes stay as they are. The destination
+/// may be replaced under its number, if it has one.
 void CopyTextureConverting(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, TextureID destinationID,
                            Gpu::Texture* destination, const TextureCopyRegion& region);
 
-/// Which part of a target is drawn into. The plane of a volume is in the origin.
+/// Returns the part of a target that is drawn into. The plane of a volume is in the origin.
 TextureCopyRegion::Place GetTargetPlace(const RenderTargetSetup& setup, const RenderSurfaceMetal& surface);
 
-/// Makes the smaller levels from the first. False when it has none, or the GPU can't.
+/// Makes the smaller levels from the first. False when the surface has none, or the GPU can't.
 bool GenerateSurfaceMipmaps(MetalContext& context, const RenderSurfaceMetal& surface);
-/// Of targets that want their mip levels to follow what was drawn into the first. Returns whether there were any.
+/// Does so for all targets that want to follow what was drawn into their first level. Returns whether there were any.
 bool GenerateAutoMipmaps(MetalContext& context, const RenderTargetSetup& setup);

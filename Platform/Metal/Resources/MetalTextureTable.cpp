@@ -35,7 +35,7 @@ uint64_t GetCurrentStep()
     return GetCurrentMetalDevice()->GetCommandSequence().value;
 }
 
-/// Also a deleted one, or that of another texture in the same place.
+/// Also finds a deleted one, or that of another texture in the same place.
 MetalTextureRecord* FindVersion(TextureID id, uint64_t step)
 {
     auto* version = reinterpret_cast<NativeResourceVersion*>(s_PendingNativeLists.GetResource(GetResourcePlace(id)));

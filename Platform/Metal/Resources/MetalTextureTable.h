@@ -10,7 +10,7 @@
 struct SparseTextureMetal;
 struct TextureSamplerDesc;
 
-/// What decides about a sampler. Caches compare its bytes.
+/// Identifies a sampler. Caches compare its bytes.
 struct MetalSamplerKey
 {
     uint8_t filter = 0;
@@ -24,7 +24,7 @@ struct MetalSamplerKey
 };
 static_assert(sizeof(MetalSamplerKey) == 6);
 
-/// What the device has made of a TextureID, from one step of its commands on.
+/// The device's texture for a TextureID, from one step of its commands on.
 struct MetalTextureRecord : NativeResourceVersion
 {
     TextureID id = kNoTextureID; ///< older versions in its place may be those of textures that had it before
@@ -52,12 +52,12 @@ struct MetalTextureRecord : NativeResourceVersion
 
 /// The version for the current step, or null.
 MetalTextureRecord* GetTextureRecord(TextureID id);
-/// The same for whoever changes it. It has the textures of the one before, or none. Null, with an error in the log, for
-/// numbers that no texture has.
+/// The record for whoever changes the texture. It takes over the textures of the one before, or none. Null, with an
+/// error in the log, for numbers that no texture has.
 MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures);
 
 void SetTexture(TextureID id, Gpu::Texture* texture);
-// These change the last version, if there is one.
+// These change the last version of the texture, if there is one.
 void SetSecondaryTexture(TextureID id, Gpu::Texture* texture);
 void SetTexturePair(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture);
 /// For textures that others have made.
@@ -66,10 +66,10 @@ void ReplaceTexture(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondary
 void SwapTextureObject(TextureID id, Gpu::Texture* oldTexture, Gpu::Texture* newTexture);
 void SetTextureSamplerState(TextureID id, const TextureSamplerDesc& description);
 void DeleteTextureRecord(TextureID id);
-/// From one number to another.
+/// Moves them from one number to another.
 void MoveTextureRecords(TextureID from, TextureID to);
 
 /// Frees what nobody needs after this step of the commands.
 void FreeStaleTextureRecords(CommandSequence completed);
-/// When the device ends, also those of textures that nobody has deleted.
+/// Called when the device ends. Frees those of textures that nobody has deleted, too.
 void FreeAllTextureRecords();

@@ -110,7 +110,7 @@ void WriteImages(Gpu::Texture& texture, const TextureImages& images, GraphicsFor
                    });
 }
 
-/// What the texture becomes on this card. Invalid when it can't have it.
+/// The texture's format on this card. Invalid when it can't have it.
 Gpu::PixelFormat ChooseFormat(TextureDimension dimension, GraphicsFormat format, uint32_t flags,
                               GraphicsFormat& dataFormat)
 {

@@ -25,7 +25,7 @@ Gpu::TextureDescriptor MakeTextureDescriptor(const MetalTextureSize& size, Gpu::
 Gpu::Ref<Gpu::Texture> CreateTextureLike(const Gpu::Texture& texture, uint32_t extraUsage,
                                          Gpu::ResourceOptions options);
 
-// What the GPU can't read in the format that it is given in is converted. The flags are TextureUploadFlags.
+// These bring images to the GPU, and convert those whose format it can't read. The flags are TextureUploadFlags.
 
 /// A texture on its way to the GPU.
 struct TextureUpload
@@ -33,15 +33,15 @@ struct TextureUpload
     Gpu::Ref<Gpu::Texture> texture;
     Gpu::Ref<Gpu::Texture> twin; ///< has the pixels, when the CPU can't write the other one
 };
-/// From any thread: makes the texture, and writes its pixels, if there are any.
+/// Makes the texture, and writes its pixels, if there are any. Any thread may call it.
 bool PrepareTextureUpload(TextureDimension dimension, const TextureImages& images, uint32_t flags,
                           TextureUpload& upload);
 
 // --- The device's thread ---
 
-/// Before anybody uses the texture.
+/// Call it before anybody uses the texture.
 void FinishTextureUpload(MetalContext& context, const TextureUpload& upload);
-/// All at once. The number stands for the new texture then.
+/// Does both at once. The number stands for the new texture then.
 void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, TextureImages images,
                    uint32_t flags);
 

@@ -28,7 +28,7 @@ MetalBufferSlice ScratchBufferAllocator::AllocateScratch(uint64_t size, uint64_t
     return {m_Current->buffer, offset, size};
 }
 
-/// Without a current block when there is no memory.
+/// There is no current block afterwards when there is no memory.
 void ScratchBufferAllocator::AcquireScratchBlock(uint64_t size)
 {
     if (m_Current)

@@ -28,10 +28,10 @@ public:
     };
     explicit ScratchBufferAllocator(const Settings& settings) : m_Settings(settings) {}
 
-    /// Without a buffer when there is no memory.
+    /// The slice has no buffer when there is no memory.
     MetalBufferSlice AllocateScratch(uint64_t size, uint64_t alignment);
 
-    /// Once a frame, when it is handed to the GPU.
+    /// Call it once a frame, when the frame is handed to the GPU.
     void UpdateScratchFrame();
 
 private:

@@ -8,10 +8,10 @@
 
 class GfxDeviceMetalBase;
 
-/// What is known of a texture whose memory comes tile by tile. Its MetalTextureRecord keeps it.
+/// A texture whose memory comes tile by tile. Its MetalTextureRecord keeps it.
 struct SparseTextureMetal
 {
-    /// By its place in the level.
+    /// A tile, by its place in the level.
     struct Tile
     {
         uint32_t level;
@@ -28,10 +28,10 @@ struct SparseTextureMetal
     std::set<Tile> mappedTiles;          ///< besides the one that the small levels at the end share
 };
 
-/// Returns the size of its tiles, in pixels. 1 x 1: this machine has no such textures.
+/// Returns the size of its tiles, in pixels. On this machine that is 1 x 1: it has no such textures.
 Gpu::Extent CreateSparseTexture(GfxDeviceMetalBase& device, TextureID id, uint32_t width, uint32_t height,
                                 GraphicsFormat format, uint32_t mipCount);
 
-/// Null gives the tile's memory back. At the texture's edge the data is smaller than a tile.
+/// Null gives the tile's memory back. At the texture's edge the data are smaller than a tile.
 void UpdateSparseTextureTile(GfxDeviceMetalBase& device, TextureID id, const SparseTextureMetal::Tile& tile,
                              const void* data, size_t size, size_t rowBytes);

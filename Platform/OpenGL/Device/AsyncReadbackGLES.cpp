@@ -10,7 +10,7 @@
 
 namespace
 {
-/// What glReadPixels gives without converting anything. On ES that is the driver's choice.
+/// The format that glReadPixels gives without converting anything. On ES that is the driver's choice.
 GraphicsFormat GetReadFormat(GLApi& api, GraphicsFormat format)
 {
     if (IsCoreLevel(GetGLCaps().level))
@@ -69,14 +69,14 @@ bool AsyncReadbackGLES::CanRead(const GLTextureRecord& source) const
         return false;
     switch (m_Request.kind)
     {
-    case kFlat:
-    case kCubeFace:
+    case kReadbackTexture2D:
+    case kReadbackCube:
         return true;
-    case kVolume:
+    case kReadbackTexture3D:
         return caps.m_Has3DTextures && caps.HasShaderCapabilities(kShaderCaps2DArray);
-    case kArray:
+    case kReadbackTexture2DArray:
         return caps.HasShaderCapabilities(kShaderCaps2DArray);
-    case kCubeArray:
+    case kReadbackCubeArray:
         return caps.HasShaderCapabilities(kShaderCapsCubeArray);
     default:
         return false;
@@ -135,7 +135,7 @@ void AsyncReadbackGLES::UpdateReadback(bool wait)
 
 void AsyncReadbackGLES::Deliver(const uint8_t* data) const
 {
-    if (m_Request.kind == kBuffer)
+    if (m_Request.kind == kReadbackBuffer)
         memcpy(m_Request.destination, data, m_Size);
     else
         DeliverTextureReadback(m_Request, m_Format, data);

@@ -22,16 +22,6 @@ public:
     void UpdateReadback(bool wait);
 
 private:
-    enum TextureKind : uint32_t
-    {
-        kBuffer,
-        kFlat,
-        kVolume,
-        kCubeFace,
-        kArray,
-        kCubeArray
-    };
-
     bool CanRead(const GLTextureRecord& source) const;
     bool Acquire(size_t size);
     void Deliver(const uint8_t* data) const;

@@ -21,14 +21,14 @@ public:
 
     /// Makes the storage, with zeros where there are no data and shaders may read it.
     void Initialize(const void* data);
-    /// What lies outside of the range stays.
+    /// Bytes outside of the range stay as they are.
     void Upload(const void* data, size_t size, size_t offset);
 
-    // Null when it cannot be written so. A size of 0: up to the end.
+    // Null when the buffer cannot be written like this. A size of 0 reaches up to the end.
     void* BeginWrite(size_t offset, size_t size);
     void EndWrite(size_t bytesWritten);
 
-    /// What shaders have done with it. Only compute buffers have this.
+    /// The ways in which shaders have used it. Only compute buffers have this.
     struct ComputeState
     {
         uint64_t writeSequence = 0; ///< see GLBarriers
@@ -43,7 +43,7 @@ public:
     DataBufferGLES* counter = nullptr; ///< how many elements a growing buffer has
 
 private:
-    /// One that the GPU does not read. What was in it is lost.
+    /// A buffer that the GPU does not read. What was in it is lost.
     DataBufferGLES& AcquireIdleData(size_t size);
 
     const DataBufferUsage m_Usage;

@@ -92,7 +92,7 @@ public:
         , m_Streams(draws.streamSetups)
         , m_Ranges(draws.ranges)
     {
-        // What the engine itself would bind there stays away.
+        // The engine's own bindings for these places stay away.
         for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)
             if (const int32_t place = GetPlace(draws, binding); place >= 0)
                 device.m_ConstantBuffers->MarkBindingOverridden(place);
@@ -185,7 +185,7 @@ private:
         RecordUse(buffer);
     }
 
-    /// As many at once as have room in what a shader can read.
+    /// Draws as many at once as have room in what a shader can read.
     void DrawInstances(const DrawBatchInstances& instances, uint32_t flags)
     {
         if (flags & DrawBatch::kNewMetadata)
@@ -220,7 +220,7 @@ private:
     uint32_t m_InstancesPerDraw = 0;
     DataBufferGLES* const m_InstanceRows;
     uint32_t m_InstanceOffset = 0;
-    // For the next batch
+    // These are for the next batch
     const GfxTextureParam* m_Textures;
     const VertexStreamSetup* m_Streams;
     const DrawBuffersRange* m_Ranges;

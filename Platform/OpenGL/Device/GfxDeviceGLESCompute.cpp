@@ -68,7 +68,7 @@ void GfxDeviceGLES::BindImageTexture(TextureID id, uint32_t binding, uint32_t mi
     m_Api.glBindImageTexture(binding & GLBindingWord::kPlaceMask, name, GLint(mip), GL_TRUE, 0, access, format);
 }
 
-/// For programs that see its elements as numbers of one format.
+/// Binds it for programs that see its elements as numbers of one format.
 void GfxDeviceGLES::BindTypedBuffer(BufferGLES& buffer, uint32_t binding)
 {
     if (!GetGLCaps().hasTextureBuffer)
@@ -308,7 +308,7 @@ void GfxDeviceGLES::DestroyComputeProgram(ComputeProgramHandle& program)
     program = nullptr;
 }
 
-/// Where the kernel's data list the resource. Null when they don't.
+/// Finds the resource in the kernel's data. Null when they don't list it.
 static ComputeShaderResource* FindResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name)
 {
     auto* const found = std::find_if(resources.begin(), resources.end(),

@@ -62,7 +62,7 @@ void GfxDeviceGLES::BeforeDrawCall()
     }
 }
 
-/// Those of the object are new for most draws, those of the camera for few.
+/// The object's matrices are new for most draws, the camera's for few.
 void GfxDeviceGLES::ApplyMatrices()
 {
     GlslGpuProgramGLES& program = *m_State->program;

@@ -32,7 +32,7 @@ void GfxDeviceGLES::RequestAsyncReadback(AsyncReadbackData* data, const AsyncRea
         return GfxDevice::RequestAsyncReadback(data, request);
     auto& readback = static_cast<AsyncReadbackGLES&>(*data);
     GLBarriers& barriers = m_State->barriers;
-    if (request.kind == 0)
+    if (request.kind == kReadbackBuffer)
     {
         const BufferGLES* const buffer = FindBuffer(GfxBufferID(request.resource));
         if (buffer && buffer->IsCompute())

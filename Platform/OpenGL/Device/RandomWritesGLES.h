@@ -23,12 +23,12 @@ struct GLBindingWord
     static constexpr uint32_t kTexture = 1u << 31; ///< among a kernel's outputs: a texture, no buffer
 };
 
-/// What shaders write besides their targets. The device has one.
+/// The textures and buffers that shaders write besides their targets. The device has one.
 struct RandomWritesGLES
 {
     static constexpr int32_t kTargetCount = 8;
 
-    /// Either one, or none.
+    /// A texture or a buffer, or neither.
     struct Target
     {
         TextureID texture = kNoTextureID;

@@ -7,7 +7,7 @@
 class GLApi;
 
 /// Times nested pieces of the GPU's work. OpenGL times one piece at once, so a piece inside another one interrupts it:
-/// the outer one gets a further query for what follows, and the sum of all in the end.
+/// the outer one gets a further query for what follows, and the sum of all at the end.
 ///
 ///     queries.BeginFrame(0);
 ///     queries.Record(timer, TimerQueriesGLES::kBegin);

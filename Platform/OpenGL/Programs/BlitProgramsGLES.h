@@ -37,7 +37,7 @@ public:
     bool CreateDiscardProgram();
     void Release();
 
-    /// Over the whole viewport: the texture coordinates at its lower left corner, and how far they go.
+    /// Draws over the whole viewport. Given are the texture coordinates at its lower left corner, and how far they go.
     void DrawBlit(GLuint texture, const float (&uvOffsetAndScale)[4]);
     void DrawBlitRect(int sourceWidth, int sourceHeight, GLuint texture, const RectInt& source,
                       const RectInt& destination);

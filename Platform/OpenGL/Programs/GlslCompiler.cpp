@@ -11,8 +11,8 @@ namespace
 {
 constexpr size_t npos = core::string_ref::npos;
 
-/// What cross-compiled vertex stages call their inputs, in ES 2 and in all others. Attributes are numbered in this
-/// order.
+/// The names that cross-compiled vertex stages have for their inputs, in ES 2 and in all others. Attributes are
+/// numbered in this order.
 constexpr struct
 {
     const char* names[2];

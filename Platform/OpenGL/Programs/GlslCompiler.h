@@ -4,7 +4,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
 
-/// The GLSL of each stage. An empty text: the program has no such stage.
+/// The GLSL of each stage. Stages that the program lacks have an empty text.
 struct GlslStages
 {
     core::string& operator[](GLShaderStage stage) { return texts[stage]; }
@@ -21,7 +21,7 @@ enum GlslCompileResult : uint32_t
     kGlslStageUnsupported
 };
 
-/// What the linker tells of a program.
+/// Properties of a program that the linker reports.
 struct GlslProgramInfo
 {
     GLuint program = 0;

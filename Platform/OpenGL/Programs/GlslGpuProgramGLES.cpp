@@ -59,7 +59,7 @@ uint32_t FindClipDistances(const core::string& text)
     return mask;
 }
 
-/// As the processor does it, without the undefined cases.
+/// Converts as the processor does, without the undefined cases.
 uint32_t ToInteger(float value)
 {
     return value >= -2147483648.0F && value < 2147483648.0F ? uint32_t(int32_t(value)) : 0x80000000;

@@ -13,7 +13,7 @@ class GfxDeviceGLES;
 ///     program.ApplyGpuProgram(image, true);
 ///     program.FlushUniforms();
 ///
-/// Texts that keep the values of many instances in an array are linked anew for each length that is asked for. Shader
+/// Texts that keep the values of many instances in an array are linked again for each length that is asked for. Shader
 /// parameters know the places of the first; the others are told by name.
 class GlslGpuProgramGLES final : public GpuProgram
 {
@@ -23,7 +23,7 @@ public:
     ~GlslGpuProgramGLES() override;
 
     bool HasStage(ShaderType type) const override { return type < kShaderTypeCount && m_HasStage[type]; }
-    /// What a geometry stage reads. Any other program takes what comes.
+    /// The primitives that a geometry stage reads. Programs without one take any.
     GfxPrimitiveType GetGeometryInput() const { return m_GeometryInput; }
 
     /// Makes the program current whose arrays have this length; 0 for their usual one.
@@ -37,7 +37,7 @@ public:
     {
         return m_Variants[m_Current].locations.perDrawMatrices[matrix].location >= 0;
     }
-    /// Nothing happens when the program doesn't read it.
+    /// Does nothing when the program doesn't read the matrix.
     void SetPerDrawMatrix(BuiltinPerDrawMatrix matrix, const Matrix4x4f& value);
     /// Sends what has changed since the last call for this variant.
     void FlushUniforms();
@@ -86,7 +86,7 @@ private:
     dynamic_array<Variant> m_Variants{kMemShader};
     uint32_t m_Current = 0;
 
-    // For further variants. Without array sizes in the text there are none.
+    // The text for further variants. Without array sizes in it there are none.
     GlslStages m_Stages;
     dynamic_array<size_t> m_ArraySizes[kGLStageCompute]; ///< where they stand in each stage
     bool m_HasArraySizes = false;

@@ -36,7 +36,7 @@ constexpr uint32_t RoundUpTo16(GLint size)
     return (uint32_t(size) + 15) & ~15u;
 }
 
-/// Not so in ES 2. Later devices may have them switched off.
+/// ES 2 has none, and later devices may have them switched off.
 bool HasAtomicCounters()
 {
     return GetGraphicsCaps().HasShaderCapabilities(kShaderCapsCompute);
@@ -169,7 +169,7 @@ GLint CountProgramResources(GLApi& api, GLuint program, GLenum interface)
     return count;
 }
 
-/// Which place each uniform block is bound to.
+/// Finds which place each uniform block is bound to.
 dynamic_array<GLint> PlaceUniformBlocks(GLApi& api, GLuint program, bool hasOwnLocations)
 {
     dynamic_array<GLint> places(kMemTempAlloc);

@@ -3,8 +3,8 @@
 #include "Platform/OpenGL/GLApi.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 
-/// Which of a program's active uniforms its parameters came from: what another program, linked from the same text with
-/// another array size, needs to find them again under their names.
+/// The active uniforms of a program that its parameters came from. Another program, linked from the same text with
+/// another array size, needs these to find them again under their names.
 struct GlslUniformSources
 {
     dynamic_array<GLuint> values{kMemShader};   ///< of the loose values, in the parameters' order

@@ -203,7 +203,7 @@ void DataBufferPoolGLES::CollectGarbage()
 
 bool DataBufferPoolGLES::IsFrameCompleted(uint32_t frame) const
 {
-    return m_Frame - frame >= m_Frame - m_CompletedFrame; // the numbers may have begun anew in between
+    return m_Frame - frame >= m_Frame - m_CompletedFrame; // the numbers may have begun again in between
 }
 
 bool DataBufferPoolGLES::WaitForFrame(uint32_t frame)

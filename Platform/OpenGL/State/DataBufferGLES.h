@@ -8,7 +8,7 @@
 
 class DataBufferPoolGLES;
 
-/// What a buffer is used for. Buffers of one usage take each other's place.
+/// The purpose of a buffer. Buffers of one usage take each other's place.
 enum DataBufferUsage : uint32_t
 {
     kDataBufferVertexStatic,
@@ -41,24 +41,24 @@ public:
     bool IsInUse() const;
     /// The GPU reads it from now on, until the frame is completed.
     void RecordUse();
-    /// The same for what shaders read by draws. Uploads still go into the same buffer, in their turn, as it stays bound
-    /// from draw to draw; but nobody else gets it.
+    /// The same for what shaders read in draws. The buffer stays bound from draw to draw, so that uploads still go into
+    /// it, in their turn; but nobody else gets it.
     void RecordShaderRead();
     /// Whether it can be somebody else's.
     bool IsIdle() const;
 
-    /// At least so many bytes. What was in it may be lost.
+    /// Gives it room for at least so many bytes. What was in it may be lost.
     void EnsureStorage(size_t size);
-    /// Without data there is only storage afterwards.
+    /// Without data, it only gets storage.
     void Upload(size_t offset, size_t size, const void* data);
 
-    /// Null on failure. The access is that of glMapBufferRange.
+    /// Null on failure. `access` is that of glMapBufferRange.
     void* Map(size_t offset, size_t size, GLbitfield access);
     void FlushMappedRange(size_t offset, size_t size);
     /// False when the contents are lost.
     bool Unmap();
     void CopyFrom(const DataBufferGLES& source, size_t sourceOffset, size_t destinationOffset, size_t size);
-    /// Back to the pool: `this` is no longer the caller's.
+    /// Gives it back to the pool: it is no longer the caller's.
     void Release();
 
 private:
@@ -93,11 +93,11 @@ public:
     DataBufferPoolGLES(const DataBufferPoolGLES&) = delete;
     ~DataBufferPoolGLES();
 
-    /// With `initialize`, the bytes are 0.
+    /// With `initialize`, all bytes are 0.
     DataBufferGLES* AcquireDataBuffer(size_t size, DataBufferUsage usage, bool initialize = false);
     void ReleaseDataBuffer(DataBufferGLES* buffer);
 
-    /// At the end of each frame.
+    /// Call it at the end of each frame.
     void AdvanceFrame();
     uint32_t GetFrame() const { return m_Frame; }
     uint32_t GetCompletedFrame() const { return m_CompletedFrame; }
@@ -105,7 +105,7 @@ public:
     /// False when nobody can tell whether the GPU is done with it.
     bool WaitForFrame(uint32_t frame);
 
-    /// Of those that nobody has.
+    /// Frees the buffers that nobody has.
     void ReleaseAllBuffers();
     /// The same after the context is lost, and the buffers of OpenGL with it.
     void DropAllBuffers();
@@ -134,8 +134,8 @@ private:
     std::deque<Fence> m_Fences;                                           // the oldest first
 };
 
-/// Made on first use, for the device at hand.
+/// The pool of the present device, made on first use.
 DataBufferPoolGLES& GetDataBufferPool();
 void DestroyDataBufferPool();
-/// As GetDataBufferPool().AdvanceFrame().
+/// The same as GetDataBufferPool().AdvanceFrame().
 void AdvanceDataBufferPoolFrame();

@@ -16,7 +16,7 @@ GLuint GLApi::CompileShader(GLShaderStage stage, const char* source)
     return shader;
 }
 
-/// What the driver has to say. Empty when it says nothing.
+/// The driver's log. Empty when it says nothing.
 template <class GetParameter, class GetLog>
 static core::string ReadInfoLog(GLuint object, GetParameter getParameter, GetLog getLog)
 {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
-// What is set for all draws. Buffers, framebuffers, textures and shaders have files of their own.
+// State for all draws. Buffers, framebuffers, textures and shaders have files of their own.
 
 static constexpr GLenum kCapNames[kGLCapCount] = {GL_BLEND,
                                                   GL_CULL_FACE,

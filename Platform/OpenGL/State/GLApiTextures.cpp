@@ -9,7 +9,7 @@
 
 // Textures, and the samplers that read them.
 
-/// Binds a texture on the active unit, and in the end the one that was there before.
+/// Binds a texture on the active unit, and at the end the one that was there before.
 class GLApi::WorkOnTexture
 {
 public:

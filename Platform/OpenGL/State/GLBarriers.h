@@ -4,7 +4,7 @@
 
 class GLApi;
 
-/// How something is read that shaders may have written.
+/// The ways to read what shaders may have written.
 enum GLBarrierKind : uint32_t
 {
     kGLBarrierVertexAttribArray,
@@ -34,22 +34,22 @@ enum GLBarrierKind : uint32_t
 class GLBarriers
 {
 public:
-    // What may wait until the next draw, dispatch or indirect draw, as bits of glMemoryBarrier.
+    // The barriers that may wait until the next draw, dispatch or indirect draw, as bits of glMemoryBarrier.
     static constexpr uint32_t kDrawMask = 0x3C2F;
     static constexpr uint32_t kDispatchMask = 0x382C;
     static constexpr uint32_t kIndirectDrawMask = 0x3C6F;
 
-    /// Of a write that comes now.
+    /// The number of a write that comes now.
     uint64_t GetWriteSequence() const { return m_Sequence + 1; }
-    /// Of a write that the barriers given now already cover.
+    /// The number of the last write that the barriers given now cover.
     uint64_t GetSequence() const { return m_Sequence; }
     bool IsNeeded(GLBarrierKind kind, uint64_t writeSequence) const { return m_LastBarriers[kind] < writeSequence; }
 
-    /// For reads by the next draw or dispatch.
+    /// Notes what the next draw or dispatch reads.
     void Require(GLBarrierKind kind, uint64_t writeSequence);
-    /// For what the next call of OpenGL reads or replaces itself.
+    /// Issues the barrier now, for what the next call of OpenGL reads or replaces itself.
     void IssueIfNeeded(GLApi& api, GLBarrierKind kind, uint64_t writeSequence);
-    /// What the next Flush may issue, if it is not for a plain draw. Other barriers go on waiting.
+    /// Sets the barriers that the next Flush may issue, if it is not for a plain draw. Other barriers go on waiting.
     void SetMask(uint32_t mask) { m_Mask = mask; }
     void Flush(GLApi& api);
 

@@ -11,7 +11,7 @@ struct PlacedRecord : GLTextureRecord
     TextureID id = kNoTextureID;
 };
 
-/// Also that of another texture, which had the place before or has it now.
+/// Also finds the record of another texture, which had the place before or has it now.
 PlacedRecord* FindRecordInPlaceOf(TextureID texture)
 {
     return reinterpret_cast<PlacedRecord*>(s_TextureResources.GetResource(GetResourcePlace(texture)));

@@ -6,7 +6,7 @@
 
 class GLApi;
 
-/// What the device knows of a texture. s_TextureResources finds it by the TextureID:
+/// The device's record of a texture. s_TextureResources finds it by the TextureID:
 ///
 ///     if (GLTextureRecord* texture = FindTextureRecord(id))
 ///         api.BindTexture(texture->target, texture->name);
@@ -25,12 +25,12 @@ struct GLTextureRecord
     GLenum internalFormat = 0;
     bool hasStorage = false;  ///< that of glTexStorage, which can't be made twice
     GLuint secondaryName = 0; ///< a view of it, which goes with it
-    // Of a sparse texture. Others have no tiles.
+    // The tiles of a sparse texture. Others have none.
     uint32_t tileWidth = 0;
     uint32_t tileHeight = 0;
 };
 
-// Numbers out of range are logged, and have no record.
+// Numbers out of range have no record, and are logged.
 
 /// Null when nothing is known of the texture.
 GLTextureRecord* FindTextureRecord(TextureID texture);
@@ -39,10 +39,10 @@ GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
 /// Gives it a name as well, when it has none.
 GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);
 
-/// The first colours of the framebuffer that is bound to `framebufferTarget` are one layer, face or slice.
+/// Attaches one layer, face or slice as the first colours of the framebuffer that is bound to `framebufferTarget`.
 void AttachTextureLayer(GLApi& api, GLenum framebufferTarget, const GLTextureRecord& texture, int mip, int layer);
 /// Forgets what is known. The texture itself stays, for others that have it.
 void RemoveTextureRecord(TextureID texture);
 void DeleteTextureAndRecord(GLApi& api, TextureID texture);
-/// From one number to another, whose own texture is deleted.
+/// Moves the texture from one number to another, whose own texture is deleted.
 void MoveTextureAndRecord(GLApi& api, TextureID from, TextureID to);

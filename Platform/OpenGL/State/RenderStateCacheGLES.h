@@ -47,7 +47,7 @@ struct RasterStateGLES : DeviceRasterState
 {
 };
 
-/// What the device adds to every raster state.
+/// Settings that the device adds to every raster state.
 struct RasterOverrides
 {
     float depthBias = 0.0F;
@@ -55,8 +55,8 @@ struct RasterOverrides
     CullMode cullMode = kCullUnknown; ///< none, unless it is known
 };
 
-/// What the device draws with: textures and samplers of the units, and the state objects. It compares before it calls
-/// OpenGL, so that setting the same again costs next to nothing:
+/// The textures and samplers of the units, and the state objects, with which the device draws. It compares before it
+/// calls OpenGL, so that setting the same again costs next to nothing:
 ///
 ///     const BlendStateGLES* state = cache.CreateBlendState(description);
 ///     cache.SetBlendState(state, targets);
@@ -66,7 +66,7 @@ struct RasterOverrides
 class RenderStateCacheGLES
 {
 public:
-    /// Of a texture that is read as its own parameters say.
+    /// Stands for the texture's own parameters.
     static constexpr uint32_t kNoSamplerKey = 0xFFFFFFFF;
 
     explicit RenderStateCacheGLES(GLApi& api);
@@ -74,8 +74,8 @@ public:
 
     GLApi& GetApi() const { return m_Api; }
 
-    /// Forgets what is set, and gives the current context the state that the engine begins with: after others have used
-    /// OpenGL, and after a switch of contexts, where GLContextRecords does it.
+    /// Forgets what is set, and gives the current context the state that the engine begins with. Call it after others
+    /// have used OpenGL. After a switch of contexts, GLContextRecords does it.
     void ResetTextureUnitCache(GLContextRecord& context);
 
     // Texture units
@@ -85,14 +85,14 @@ public:
     void SetTextureUnit(GLuint texture, GLenum target, uint32_t unit, uint32_t samplerKey = kNoSamplerKey);
     void DeleteSamplerObjects();
 
-    // State objects. The same description gives the same one.
+    // State objects. The same description always gives the same object.
 
     const BlendStateGLES* CreateBlendState(const GfxBlendState& desc);
     const DepthStateGLES* CreateDepthState(const GfxDepthState& desc);
     const StencilStateGLES* CreateStencilState(const GfxStencilState& desc);
     const RasterStateGLES* CreateRasterState(const GfxRasterState& desc);
 
-    // `targets` are those that the next draw goes to. Where they lack colours or depth, none are written.
+    // `targets` are those that the next draw goes to. Where they have no colours or no depth, none are written.
 
     void SetBlendState(const DeviceBlendState* state, const RenderTargetSetup& targets);
     void SetDepthState(const DeviceDepthState* state, const RenderTargetSetup& targets);
@@ -101,10 +101,10 @@ public:
     void SetStencilState(const DeviceStencilState* state, uint32_t reference);
     void SetRasterState(const DeviceRasterState* state, const RasterOverrides& overrides);
 
-    /// As it was set last, without the overrides: when they change, set it again.
+    /// The state that was set last, without the overrides. Set it again when they change.
     const RasterStateGLES* GetRasterState() const { return m_RequestedRasterState; }
 
-    /// Clears only reach what is written. Between the two, that is all of what `clearFlags` names.
+    /// Clears only reach what may be written. Between these two calls, that is all that `clearFlags` names.
     void BeginClear(uint32_t clearFlags);
     void EndClear();
 
@@ -117,7 +117,7 @@ public:
 
     GLBarriers barriers;
 
-    // What the device keeps of the draw to come. A reset clears the program and the scissor.
+    // The device's settings for the next draw. A reset clears the program and the scissor.
     GlslGpuProgramGLES* program = nullptr;
     GpuProgramParameters* programParams = nullptr;
     RectInt viewport;
@@ -152,7 +152,7 @@ private:
     StateMap<StencilStateGLES> m_StencilStates;
     StateMap<RasterStateGLES> m_RasterStates;
 
-    // What is set
+    // The present state
     const BlendStateGLES* m_BlendState = nullptr;
     bool m_WritesColors = true;                       // the targets have some
     uint8_t m_WriteMasks[kMaxSupportedRenderTargets]; // as OpenGL has them, and the blending of each target

@@ -130,7 +130,7 @@ void FramebufferGLES::InvalidateState()
 
 void FramebufferGLES::SetRenderTargets(const RenderTargetSetup& setup)
 {
-    // What was drawn into until now, and is not needed.
+    // Surfaces that were drawn into until now, and are not needed.
     uint32_t discardedColors = 0;
     for (uint32_t i = 0; i < m_Current.setup.colorCount; ++i)
         discardedColors |= uint32_t(m_Current.setup.colorStoreActions[i] == kGfxStoreDontCare) << i;

@@ -12,7 +12,7 @@ class GLContextRecords;
 class ImageReference;
 class RenderStateCacheGLES;
 
-/// What is attached to a framebuffer. Same keys, same framebuffer.
+/// The attachments of a framebuffer. Equal keys share one framebuffer.
 struct FramebufferKey
 {
     explicit FramebufferKey(const RenderTargetSetup& setup);
@@ -34,7 +34,7 @@ struct FramebufferKey
 
     bool Uses(TextureID texture) const;
     bool Uses(GLuint renderbuffer) const;
-    /// Nothing that the engine has made.
+    /// Whether it is the window's, with nothing that the engine has made.
     bool IsWindow() const;
     auto operator<=>(const FramebufferKey&) const = default;
 };
@@ -63,7 +63,7 @@ public:
     bool IsDirty() const { return m_IsDirty; }
     void PrepareForDraw() { ApplyPending(kApplyForDraw, 0); }
 
-    /// Only what the targets have is cleared.
+    /// Clears only what the targets have.
     void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
     /// The colours of the mask's bits, each with the next of `colors`.
     void ClearMultiple(uint32_t clearFlags, const ColorRGBAf* colors, uint32_t colorCount, uint32_t colorMask,
@@ -74,33 +74,34 @@ public:
 
     /// The contents are not needed any more.
     void DiscardContents(RenderSurfaceGLES& surface);
-    /// They are, because they were written from outside, even though the targets were set without.
+    /// Keeps the contents after all, because somebody has written them from outside, although the targets were set
+    /// without.
     void KeepContents(TextureID texture);
     /// The window's depth, once its frame is drawn.
     void InvalidateDefaultDepth(bool onlyWhenDefault);
-    /// Others have used OpenGL.
+    /// Call it after others have used OpenGL.
     void InvalidateState();
 
     // The window
 
-    /// Its framebuffer, whatever else is to be drawn into.
+    /// Makes the window's framebuffer the active one, whatever else is to be drawn into.
     void ActivateDefaultFramebuffer() { Activate(m_Default); }
     const GLFramebufferHandle& GetDefaultFramebuffer() const { return m_Default.framebuffer; }
     const GLFramebufferHandle& GetCurrentFramebuffer() const { return m_Current.framebuffer; }
     void UpdateDefaultSurfaceSize();
-    /// After the default surfaces were made to stand for others, or for the window again.
+    /// Call it after the default surfaces were made to stand for others, or for the window again.
     void OnDefaultSurfacesChanged();
 
-    /// After the context has become current. Tells which surfaces stand for the window.
+    /// Call it after the context has become current. Tells which surfaces stand for the window.
     void OnContextActivated(RenderSurfaceBase*& outColor, RenderSurfaceBase*& outDepth);
 
     // Surfaces that go
 
-    /// With its storage, in all contexts.
+    /// Releases the surface with its storage, in all contexts.
     void ReleaseRenderSurface(RenderSurfaceGLES& surface);
-    /// For a context that is not current: its framebuffers follow when it is.
+    /// Call it for a context that is not current: its framebuffers go when it is.
     void QueueReleaseFromOtherContext(const RenderSurfaceGLES& surface);
-    /// Before the context goes, while it is current.
+    /// Call it before the context goes, while it is current.
     void DeleteAll();
     /// Forgets all framebuffers, which are gone with their context.
     void DestroyAll();
@@ -169,7 +170,7 @@ private:
     RenderSurfaceGLES m_DefaultColor = {};
     RenderSurfaceGLES m_DefaultDepth = {};
 
-    // Of surfaces that went while another context was current.
+    // A surface that went while another context was current.
     struct ReleasedSurface
     {
         TextureID texture;

@@ -4,7 +4,7 @@
 
 #include <map>
 
-/// What a context does not share with others.
+/// The objects that a context does not share with others.
 class GLContextRecord
 {
 public:
@@ -26,13 +26,13 @@ public:
     explicit GLContextRecords(RenderStateCacheGLES& state) : m_State(state) {}
     GLContextRecords(const GLContextRecords&) = delete;
 
-    /// Once the context is current on this thread. Its record is made on first use. All of OpenGL's state is the
-    /// engine's own afterwards.
+    /// Call it once the context is current on this thread. Its record is made on first use. Afterwards all of OpenGL's
+    /// state is the engine's own.
     GLContextRecord& Activate(uint64_t context);
     bool Has(uint64_t context) const { return m_Contexts.contains(context); }
-    /// Before the context goes. It must not be the one that was activated last.
+    /// Call it before the context goes. It must not be the one that was activated last.
     void Remove(uint64_t context);
-    /// After all contexts are lost: empties the records.
+    /// Empties the records after all contexts are lost.
     void ResetAll();
 
     GLContextRecord& GetCurrent() { return *m_Current; }

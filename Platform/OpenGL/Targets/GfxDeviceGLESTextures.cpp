@@ -21,7 +21,7 @@ int GetLevelSize(int size, int mip)
     return std::max(size >> mip, 1);
 }
 
-/// What the texture becomes on this device. None when it can't have it.
+/// The texture's format on this device. None when it can't have it.
 GraphicsFormat GetUploadFormat(GraphicsFormat format, bool isVolume, uint32_t flags)
 {
     const bool hasVolume = !isVolume || !IsCompressedFormat(format) || (IsASTCFormat(format) && GetGLCaps().hasASTCHDR);
@@ -296,8 +296,8 @@ static int GetFirstLayer(const GLApi::CopyPlace& place)
     return place.target == GL_TEXTURE_3D ? place.z : place.element;
 }
 
-/// What GLApi::CopyTextureImages does, on devices that can't: one framebuffer is copied into another. Colours of other
-/// formats would change, and what is compressed can't be drawn into.
+/// Does the work of GLApi::CopyTextureImages on devices that can't: one framebuffer is copied into another. Colours of
+/// other formats would change, and compressed textures can't be drawn into.
 static void CopyThroughFramebuffers(GLApi& api, const GLTextureRecord& source, const GLTextureRecord& destination,
                                     const GLApi::CopyPlace& from, const GLApi::CopyPlace& to, int layerCount,
                                     int mipCount, int width, int height)

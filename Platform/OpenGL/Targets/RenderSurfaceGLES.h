@@ -9,8 +9,8 @@
 
 class RenderStateCacheGLES;
 
-/// What the device draws into. One with a TextureID is a texture, any other a renderbuffer, and a back buffer may be
-/// neither: it is the window's own.
+/// A surface that the device draws into. One with a TextureID is a texture, any other a renderbuffer, and a back buffer
+/// may be neither: it is the window's own.
 struct RenderSurfaceGLES : RenderSurfaceBase
 {
     GLuint renderbuffer;
@@ -21,7 +21,7 @@ struct RenderSurfaceGLES : RenderSurfaceBase
     bool IsPlaceholder() const { return (flags & kSurfaceCreateFailed) != 0; }
 };
 
-/// The surface's record, with a texture in it. Null for surfaces that are none.
+/// The surface's record, with a texture in it. Null when the surface has no texture.
 GLTextureRecord* EnsureSurfaceTexture(GLApi& api, const RenderSurfaceGLES& surface);
 /// The most samples that the format can have, as a power of two.
 uint32_t GetMaxSampleCountIndex(GraphicsFormat format);
@@ -35,9 +35,9 @@ class MipGenerationQueue
 public:
     void QueueMipGeneration(const RenderSurfaceGLES& surface) { m_Surfaces.push_back(&surface); }
     void RemoveFromMipGenerationQueue(const RenderSurfaceGLES& surface);
-    /// Before other targets are drawn into, and before another context is current.
+    /// Call it before other targets are drawn into, and before another context becomes current.
     void GenerateMips(GLApi& api);
-    /// Before anything but a draw reads them. What is still drawn into the texture counts, too, later.
+    /// Call it before anything but a draw reads them. What is drawn into the texture later counts again.
     void GenerateMipsOf(GLApi& api, TextureID texture) const;
 
 private:

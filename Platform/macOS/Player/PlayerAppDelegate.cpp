@@ -137,7 +137,7 @@ void PlayerAppDelegate::VisibilityChanged(bool isVisible)
 
 void PlayerAppDelegate::UpdatePlayer()
 {
-    // A window that must be drawn anew asks for a frame, too, perhaps in the middle of one.
+    // A window that must be drawn again asks for a frame, too, perhaps in the middle of one.
     if (!m_DidStart || m_IsUpdating)
         return;
     m_IsUpdating = true;

@@ -26,7 +26,7 @@ struct TypeTracking
     TransformChangeSystemHandle transformSystems[kTransformTrackingTypeCount] = {-1, -1, -1}; // -1: not tracked
 };
 
-/// What one script follows. ObjectDispatcher.h tells how it is used.
+/// The objects whose changes one script follows. ObjectDispatcher.h tells how it is used.
 struct DispatchSystem
 {
     TypeTracking* Find(ScriptingClassPtr scriptClass);
@@ -35,11 +35,11 @@ struct DispatchSystem
     dynamic_array<TypeTracking> types; // those that it tracks in any way
 };
 
-/// False, with an error in the log, for one that was destroyed or never worked.
+/// False, with an error in the log, for a system that was destroyed or never worked.
 bool IsValidSystem(const DispatchSystem* system);
 TrackedTypeRecord::InstanceKinds GetInstanceKind(const Object& object);
 bool IsTypeTracked(ScriptingClassPtr scriptClass); ///< by any system, in any way
 
-/// What came since the system asked last.
+/// Gives what has come since the system asked last.
 void CollectTypeChanges(TypeTracking& tracking, dynamic_array<int32_t>& changed, dynamic_array<int32_t>& destroyed);
 } // namespace ObjectDispatcher

@@ -3,8 +3,8 @@
 #include "Runtime/BaseClasses/ChangeTracking/SequenceQueue.h"
 #include "Runtime/Core/HashMap.h"
 
-/// What became of the instances of one class, for readers that each ask when they like: who is new or has changed, and
-/// who is gone. An instance that changes again and again is one entry until somebody has read it.
+/// Records which instances of one class are new, have changed, or are gone. Each reader asks when it likes. An instance
+/// that changes again and again is one entry until somebody has read it.
 ///
 ///     record.InstanceChanged(instanceID);
 ///     record.Read(position, kNotPersistent, changed, destroyed);  // what came after the reader's position
@@ -12,7 +12,7 @@
 class TrackedTypeRecord
 {
 public:
-    /// Readers choose which they want to hear of.
+    /// Readers choose of which instances they want to hear.
     enum InstanceKinds : uint32_t
     {
         kNotPersistent = 1,
@@ -29,8 +29,8 @@ public:
     void InstanceChanged(int32_t instanceID); ///< nothing unless it was added
     void InstanceDestroyed(int32_t instanceID, InstanceKinds kind);
 
-    /// Appends to the arrays, and moves the position to the end. The kind of changed instances is for the caller to
-    /// see.
+    /// Appends to the arrays, and moves the position to the end. The caller checks the kind of changed instances
+    /// itself.
     void Read(ReadPosition& position, uint32_t kinds, dynamic_array<int32_t>& changed,
               dynamic_array<int32_t>& destroyed);
     void Forget(const ReadPosition& slowest);

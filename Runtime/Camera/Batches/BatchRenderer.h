@@ -51,19 +51,20 @@ public:
     BatchRenderer(const BatchRenderer&) = delete;
     ~BatchRenderer() { Flush(); }
 
-    /// What was added before is drawn first. False when there is nothing to draw with: then Add does nothing.
+    /// Draws what was added before, then applies the pass. False when there is nothing to draw with: then Add does
+    /// nothing.
     bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
     void Add(const RenderItem& item);
     /// Adds an item for which no constants have changed since the last one, if they have the same material and their
     /// nodes look alike, as those of most neighbours do. That spares all further questions. False when there are some.
     bool AddAlike(const RenderItem& item, const SharedMaterialData* material);
     /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: what
-    /// is new of them is set like constants. False when the pass must be applied anew.
+    /// is new of them is set like constants. False when the pass must be applied again.
     bool ContinuePass(const MaterialPass& pass);
     void Flush();
 
-    // Constants of the items that are added next, also in the middle of a pass. What was added before is drawn first,
-    // unless the shader doesn't read them, or has its own for each instance.
+    // These are constants of the items that are added next, also in the middle of a pass. What was added before is
+    // drawn first, unless the shader doesn't read them, or has its own for each instance.
 
     void SetConstant(BuiltinShaderVector constant, const Vector4f& value);
     void SetConstant(BuiltinShaderMatrix constant, const Matrix4x4f& value);
@@ -108,7 +109,7 @@ private:
     const BatchSettings m_Settings;
     const bool m_CanInstance; ///< the device
 
-    // Of the pass
+    // These are the pass's
     const Shader* m_Shader = nullptr;
     bool m_IsOneOfSeveral = false;
     PassInputs m_Inputs;

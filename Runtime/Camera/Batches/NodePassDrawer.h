@@ -5,8 +5,8 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
-/// What a render loop sets for a pass beside what the drawer knows. Where it is another one than the last pass had, the
-/// pass is applied anew.
+/// The state that a render loop sets for a pass, besides what the drawer knows. If it differs from the last pass's, the
+/// pass is applied again.
 struct NodePassState
 {
     bool operator==(const NodePassState&) const = default;
@@ -15,7 +15,7 @@ struct NodePassState
     uint32_t value = 0;     ///< all else that the loop sets, as a number
 };
 
-/// Equal for nodes that have the same lightmaps.
+/// The key is equal for nodes that have the same lightmaps.
 inline uint32_t GetLightmapKey(const RenderNode& node)
 {
     return uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap];
@@ -42,7 +42,7 @@ public:
     BatchRenderer& GetBatches() { return m_Batches; }
     ObjectConstants& GetConstants() { return m_Constants; }
 
-    /// Where the state, or anything else for which the pass must be applied anew, has changed, `setState` sets it.
+    /// Calls `setState` when the state has changed, or anything else for which the pass must be applied again.
     template <class SetState>
     void Draw(const MaterialPass& pass, const NodePassState& state, const SetState& setState)
     {
@@ -64,7 +64,7 @@ public:
     {
         Draw(pass, {}, [] {});
     }
-    /// For passes of which each has a state of its own. What `setState` sets may end with the call.
+    /// Draws passes that each have a state of their own. What `setState` sets may end with the call.
     template <class SetState>
     void DrawAlone(MaterialPass pass, const SetState& setState)
     {
@@ -86,7 +86,7 @@ public:
     }
 
 private:
-    /// What must be equal for passes to be drawn without applying the shader's pass again, beside what the batches ask.
+    /// Passes with equal keys are drawn without applying the shader's pass again, if the batches agree.
     struct PassKey
     {
         PassKey() = default;

@@ -22,10 +22,10 @@ static bool IsOpaque(const RenderNodeMaterial& material)
 {
     const int32_t queue =
         material.renderQueue >= 0 ? material.renderQueue : material.data->shader->GetRuntimeShader()->GetRenderQueue();
-    return queue <= kLastOpaqueQueue;
+    return queue <= kRenderQueueLastOpaque;
 }
 
-/// Those of one of the node's materials.
+/// Adds the passes of one of the node's materials.
 static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, uint32_t materialIndex,
                               const ReplacementShader& replacement, NodePassKind kind, dynamic_array<NodePass>& passes)
 {
@@ -81,7 +81,8 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
         const RenderNode& node = nodes.GetNode(pass.node);
         const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
         const float depth = place.w > 0 ? std::clamp(place.z / place.w, 0.0F, 1.0F) : 0; // of the far half
-        // What shares a pass comes together, even if the materials differ. But what lies over others is drawn later.
+        // Nodes that share a pass come together, even if the materials differ. But those that lie over others are drawn
+        // later.
         const uint64_t passBits =
             std::min(pass.layer, 3U) << 8 | ((reinterpret_cast<uintptr_t>(pass.pass) / alignof(ShaderPass)) & 0xFF);
         const uint64_t material = passBits << 19 | ((reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0x7FFFF);
@@ -97,7 +98,7 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
 
 namespace
 {
-/// What the jobs of one run share.
+/// The data that the jobs of one run share.
 struct NodePassRun final : SharedObject
 {
     NodePassRun(ProfilerMarker& inMarker, SharedRendererScene& inScene, const ReplacementShader& replacement,

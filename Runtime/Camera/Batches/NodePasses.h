@@ -42,10 +42,10 @@ enum NodePassKind
 };
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes);
-/// What can be drawn together follows each other; of that, the nearest comes first.
+/// Sorts the passes so that those which can be drawn together follow each other, the nearest first.
 void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip, dynamic_array<NodePass>& passes);
 
-/// Draws all nodes with such passes on the device's jobs, into what is its target. Main thread.
+/// Draws all nodes with such passes on the device's jobs, into the device's present target. Main thread only.
 void DrawNodePasses(SharedRendererScene& scene, const ReplacementShader& replacement, NodePassKind kind,
                     const Matrix4x4f& worldToCamera, const GlobalShaderProperties& properties);
 /// Draws objects with the replacement that were drawn before, over what is seen of them.

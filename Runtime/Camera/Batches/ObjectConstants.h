@@ -12,8 +12,8 @@
 class SharedRendererScene;
 struct ProbeVolumeConstants;
 
-/// What shaders know of the object that they draw, beside its place: light from probes, lightmaps, how far it has
-/// faded. Each function only does something when the value is new, so that objects with the same values are drawn
+/// Sets the shader constants of the object that is drawn, except its place: light from probes, lightmaps, how far it
+/// has faded. Each function only does something when the value is new, so that objects with the same values are drawn
 /// together:
 ///
 ///     ObjectConstants constants(batches, shaderContext);
@@ -27,23 +27,23 @@ class ObjectConstants
 public:
     using LightProbeConstants = Vector4f[SphericalHarmonicsL2::kShaderVectorCount];
 
-    /// Everything begins with what an object has that is lit by nothing.
+    /// All constants begin with the values of an object that is lit by nothing.
     ObjectConstants(BatchRenderer& batches, GlobalShaderProperties& shaderContext);
 
-    /// Without a probe, shaders leave out what is for probes: from the next pass on.
+    /// Without a probe, shaders leave out what is for probes. This holds from the next pass on.
     void SetLightProbe(const LightProbeConstants& probe, bool hasProbe);
     void SetNoLightProbe();
     /// How much of each baked light gets there.
     void SetProbeOcclusion(const Vector4f& occlusion);
-    /// Those of a node of the scene.
+    /// Sets the probes that reach a node of the scene.
     void SetReflectionProbes(const SharedRendererScene& scene, uint32_t node);
-    /// `volume` numbers one of them; RenderNode::kNoProbe is none.
+    /// `volume` is the number of one of them, or RenderNode::kNoProbe.
     void SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode);
     void SetLightmaps(const RenderNode& node);
-    /// For shaders that light vertices alone.
+    /// Only for shaders that light vertices alone.
     void SetLightmapMatrix(const RenderNode& node);
     void SetLODFade(const RenderNode& node);
-    /// From the next pass on: whether the shader must fade, and whether the node is mirrored.
+    /// Sets whether the shader must fade, and whether the node is mirrored. This holds from the next pass on.
     void SetPassState(const RenderNode& node);
     void SetRenderingLayer(uint32_t mask);
     void SetRendererBounds(const AABB& bounds);
@@ -68,7 +68,7 @@ private:
     AABB m_RendererBounds;
 };
 
-/// Equal for nodes for which SetPassState does the same.
+/// The key is equal for nodes for which SetPassState does the same.
 inline uint32_t GetPassStateKey(const RenderNode& node)
 {
     const bool isCrossFading = node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
@@ -83,7 +83,7 @@ Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode);
 struct ReflectionProbeConstants
 {
     ReflectionProbeConstants() = default;
-    /// `index`: the first or the second of the two that are blended.
+    /// `index` says which of the two that are blended.
     ReflectionProbeConstants(const ReflectionProbeBlendData& probes, uint32_t index);
 
     Vector4f decodeValues;
@@ -94,7 +94,7 @@ struct ReflectionProbeConstants
 
 struct ProbeVolumeConstants
 {
-    /// RenderNode::kNoProbe is none.
+    /// `volume` may be RenderNode::kNoProbe.
     ProbeVolumeConstants(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode);
     ProbeVolumeConstants(const ProbeVolumeSample& volume, bool isOn, TextureID lightTexture);
 

@@ -7,9 +7,9 @@ class GpuProgramParameters;
 class SharedMaterialData;
 class ShaderPass;
 
-/// What the programs and states of a pass read of a material and of a renderer's own properties. What they don't read
-/// makes no difference: to a shadow, for instance, all colours are alike. What instances have of their own is no part
-/// of it.
+/// The values that the programs and states of a pass read from a material and from a renderer's own properties. Others
+/// make no difference: to a shadow, for instance, all colours are alike. Properties that instances have of their own
+/// are no part of it.
 ///
 ///     inputs.Read(pass, programs, *material); // whose values the device has
 ///     if (inputs.Compare(*next) == PassInputs::kAlike) ...
@@ -22,14 +22,14 @@ public:
     {
         kAlike,
         kNumbersDiffer, ///< which SetNumbers can change
-        kUnlike         ///< the pass must be applied anew
+        kUnlike         ///< the pass must be applied again
     };
 
-    /// Null for a stage that the pass doesn't have. What is known already of the same programs stays.
+    /// Programs are null for stages that the pass doesn't have. What is known already of the same programs stays.
     void Read(const ShaderPass& pass, const GpuProgramParameters* const (&programs)[kShaderTypeCount],
               const SharedMaterialData& material);
 
-    /// Between the current material and another one.
+    /// Compares the current material with another one.
     Difference Compare(const SharedMaterialData& material) const;
     /// Adds the numbers that the material has otherwise, and makes it the current one.
     void SetNumbers(const SharedMaterialData& material, ShaderPropertySheet& changes);

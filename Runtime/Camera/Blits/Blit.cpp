@@ -24,7 +24,7 @@ const FastPropertyName s_ArraySliceIndex("_ArraySliceIndex");
 const FastPropertyName s_NitsForPaperWhite("_NitsForPaperWhite");
 const FastPropertyName s_ColorGamut("_ColorGamut");
 const FastPropertyName s_ForceGammaToLinear("_ForceGammaToLinear");
-/// What cameras leave for shaders to read.
+/// Values that cameras leave for shaders to read.
 const FastPropertyName s_CameraTextureScales[] = {
     FastPropertyName("_CameraDepthTexture_ST"), FastPropertyName("_CameraDepthNormalsTexture_ST"),
     FastPropertyName("_LastCameraDepthTexture_ST"), FastPropertyName("_LastCameraDepthNormalsTexture_ST")};
@@ -77,13 +77,14 @@ void ActivateDestination(RenderTexture* destination, int32_t slice, int32_t cube
     RenderTexture::SetActive(destination, 0, cubeFace, hasSlices ? slice : 0, flags);
 }
 
-/// What is drawn into has several slices, which must not stay bound.
+/// Whether the target has several slices, which must not stay bound.
 bool HasSlices(const RenderTexture* active)
 {
     return active && active->GetDescriptor().volumeDepth > 1;
 }
 
-/// What a blit's draws know beside the material. With a head-mounted display it may differ from eye to eye.
+/// The properties of a blit's draws, besides those of the material. With a head-mounted display they may differ from
+/// eye to eye.
 class BlitProperties
 {
 public:
@@ -196,7 +197,7 @@ void Graphics::Blit(const Texture* source, RenderTexture* destination, Material&
 
 // --- As it is ---
 
-/// Of what the display does with the colours of this surface. Null for displays like others.
+/// The display's settings for the colours of this surface. Null for displays like others.
 static const HDROutputSettings* GetTonemapping(const RenderTexture* destination)
 {
     const RenderSurfaceBase* color =

@@ -39,7 +39,7 @@ struct BlitOptions
 
 void Blit(const Texture* source, RenderTexture* destination, Material& material, const BlitOptions& options = {});
 
-/// As it is. Without a source, a part of what is drawn into: the present camera's.
+/// Copies the texture as it is. Without a source, it copies what the present camera has drawn so far.
 void BlitCopy(const Texture* source, RenderTexture* destination, int32_t sourceSlice = kAllSlices,
               const BlitOptions& options = {});
 
@@ -51,7 +51,7 @@ bool IsTonemapped(const RenderTexture* destination);
 void BlitMultiTap(const Texture* source, RenderTexture* destination, Material& material,
                   std::span<const Vector2f> pixelOffsets, int32_t destinationSlice = 0);
 
-/// A part of the source goes to a part of the destination. They go from (0, 0) to (1, 1).
+/// Copies a part of the source to a part of the destination. Both textures go from (0, 0) to (1, 1).
 struct RegionBlit
 {
     const Texture* source;
@@ -65,6 +65,6 @@ void BlitRegion(const RegionBlit& blit, Material& material);
 /// The kind says whether depth is read.
 void BlitRegion(RegionBlit blit, BlitMaterialKind kind, int32_t sourceSlice = 0);
 
-/// For those who draw by themselves: whether the source is upside down, as the destination is to be.
+/// Tells those who draw by themselves whether the source is upside down, compared to how the destination is to be.
 bool NeedsVerticalFlip(const Texture& source, const RenderTexture* destination);
 } // namespace Graphics

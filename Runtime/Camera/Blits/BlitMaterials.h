@@ -18,7 +18,7 @@ enum BlitMaterialKind : uint32_t
     kBlitMaterialToArraySlice,
     kBlitMaterialCopyHDRTonemap, ///< to a display that shows more than others
     kBlitMaterialCubeToEquirect,
-    // For the levels of cubes: see CubemapBlits.h
+    // These are for the levels of cubes: see CubemapBlits.h
     kBlitMaterialCubeCopy,
     kBlitMaterialCubeBlur,
     kBlitMaterialCubeBlend,
@@ -28,5 +28,5 @@ enum BlitMaterialKind : uint32_t
 
 /// Null, with an error in the log, when the game lacks the shader.
 Material* GetBlitMaterial(BlitMaterialKind kind);
-/// After all objects are gone.
+/// Call it after all objects are gone.
 void ReleaseBlitResources();

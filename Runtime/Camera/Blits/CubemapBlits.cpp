@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Blits/BlitMaterials.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Shaders/Material.h"
 
@@ -14,13 +15,12 @@ namespace
 const FastPropertyName s_MainTex("_MainTex"), s_Texel("_Texel"), s_Level("_Level"), s_Scale("_Scale"),
     s_Radius("_Radius"), s_TexA("_TexA"), s_TexB("_TexB"), s_Value("_value");
 
-constexpr uint32_t kFaceCount = 6;
 constexpr float kFaceDepthStep = 1.0F / 65536;
 
 /// The directions at the corners of a face: lower left, upper left, upper right, lower right.
 void DrawCubeFaceQuad(GfxDevice& device, uint32_t channels, uint32_t face, float depth)
 {
-    static constexpr Vector3f kDirections[kFaceCount][4] = {
+    static constexpr Vector3f kDirections[kCubeFaceCount][4] = {
         {{1, 1, 1}, {1, -1, 1}, {1, -1, -1}, {1, 1, -1}}, {{-1, 1, -1}, {-1, -1, -1}, {-1, -1, 1}, {-1, 1, 1}},
         {{-1, 1, -1}, {-1, 1, 1}, {1, 1, 1}, {1, 1, -1}}, {{-1, -1, 1}, {-1, -1, -1}, {1, -1, -1}, {1, -1, 1}},
         {{-1, 1, 1}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}}, {{1, 1, -1}, {1, -1, -1}, {-1, -1, -1}, {-1, 1, -1}}};
@@ -76,7 +76,7 @@ bool BlendCubemap(const Texture* first, const Texture* second, float blend, Rend
     {
         ShaderPropertySheet properties(kMemTempAlloc);
         properties.SetFloat(s_Level, float(mip));
-        for (uint32_t face = 0; face < kFaceCount; ++face)
+        for (uint32_t face = 0; face < kCubeFaceCount; ++face)
             drawing.DrawFace(*target, mip, face, *material, properties);
     }
     for (const FastPropertyName name : {s_TexA, s_TexB}) // or they would stay in memory until the next time
@@ -120,11 +120,11 @@ public:
 private:
     int32_t GetWidth() const { return m_Probe.GetDataWidth(); }
     bool IsWanted(int32_t mip) const { return uint32_t(mip) >= m_Step.firstMip && uint32_t(mip) <= m_Step.lastMip; }
-    bool HasLastFace() const { return m_Step.faceMask >> (kFaceCount - 1) & 1; }
+    bool HasLastFace() const { return m_Step.faceMask >> (kCubeFaceCount - 1) & 1; }
 
     void DrawLevel(RenderTexture& target, int32_t mip, Material& material, const ShaderPropertySheet& properties)
     {
-        for (uint32_t face = 0; face < kFaceCount; ++face)
+        for (uint32_t face = 0; face < kCubeFaceCount; ++face)
             if (m_Step.faceMask >> face & 1)
                 m_Drawing.DrawFace(target, mip, face, material, properties);
     }

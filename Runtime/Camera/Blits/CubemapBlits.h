@@ -5,8 +5,8 @@
 class RenderTexture;
 class Texture;
 
-// What reflection probes do with their cubes on the graphics device. The back buffer is the target afterwards. Main
-// thread only.
+// These do on the graphics device what reflection probes need of their cubes. Afterwards the back buffer is the target.
+// Main thread only.
 
 /// Draws something between two cubes into all faces of the target: 0 is the first, 1 the second. False, with an error
 /// in the log, when the game lacks the shader.
@@ -18,7 +18,7 @@ enum ConvolutionResult
     kConvolutionUnfinished,
     kConvolutionDone
 };
-/// Which part of the work is to be done now.
+/// The part of the work that is to be done now.
 struct ConvolutionStep
 {
     uint32_t faceMask = 0x3F; ///< a bit for each face

@@ -27,7 +27,8 @@ struct GUITexture
     Material* material = nullptr; ///< null: the GUI's own
     int32_t pass = -1;            ///< -1: all of them
 
-    // For materials that cut a frame out of the rectangle. From the left, or from the upper left corner, clockwise.
+    // These are for materials that cut a frame out of the rectangle. They count from the left, or from the upper left
+    // corner, clockwise.
     Vector4f borderWidths = {0.0F, 0.0F, 0.0F, 0.0F}; ///< all 0: nothing is cut out
     ColorRGBA32 borderColors[4] = {{0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}};
     Vector4f cornerRadii = {0.0F, 0.0F, 0.0F, 0.0F};
@@ -36,19 +37,19 @@ struct GUITexture
     bool checkTargetSRGB = false; ///< leaves the colours to the screen where it converts them by itself
 };
 
-/// Draws it at once, into what is drawn into. Main thread only, as all of the following.
+/// Draws it at once, into the present target. Main thread only, as all of the following.
 void DrawGUITexture(const GUITexture& gui);
 
-// What the GUI says of itself while it draws. Its edges then lie on whole pixels of the screen. Without a size, they
+// The GUI says these things while it draws. With a size, its edges lie on whole pixels of the screen. Without one, they
 // stay where they are.
 
 void SetGUIMatrices(const Matrix4x4f& guiToClip, const Matrix4x4f& clipToGUI);
 void SetGUIScreenSize(const Vector2f& size);
-/// `outPixel` gets the pixel, from the lower left corner.
+/// `outPixel` gets the pixel, counted from the lower left corner.
 Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel = nullptr);
 Rectf GUIAlignRectToDevicePixel(const Rectf& rect);
 
-/// In linear projects, whether the shader turns textures back into the colours of the screen. If not, the colours of
+/// Whether the shader turns textures back into the colours of the screen, in linear projects. If not, the colours of
 /// the GUI become linear instead.
 bool GetManualTex2SRGBEnabled();
 void SetManualTex2SRGBEnabled(bool enabled);

@@ -56,8 +56,9 @@ static void CopyImage(const RenderTexture* source, RenderTexture* destination,
         Graphics::BlitCopy(source, destination, Graphics::kAllSlices, options);
 }
 
-/// For an image that comes from elsewhere. Else what an effect or a script draws over it may be hidden by something
-/// that nobody sees. Whoever draws into the target next goes on in the same render pass. Null is the back buffer.
+/// Makes it the target for an image that comes from elsewhere. Without clearing the depth, something that nobody sees
+/// might hide what an effect or a script draws over the image. Whoever draws into the target next goes on in the same
+/// render pass. Null is the back buffer.
 static void ActivateWithClearDepth(RenderTexture* target)
 {
     if (target && target->GetDescriptor().depthStencilFormat == kFormatNone)
@@ -115,7 +116,7 @@ public:
             desc.flags &= ~kRTFlagDynamicallyScalable;
         return Borrow(desc);
     }
-    /// As large as the camera's image is on the screen.
+    /// Lends a texture as large as the camera's image is on the screen.
     RenderTexture* GetTempScreen()
     {
         RenderTextureDesc desc = GetScreenDesc();
@@ -127,7 +128,7 @@ public:
         return Borrow(desc);
     }
 
-    /// What it holds is the image from now on.
+    /// The image is in this texture from now on.
     void Continue(RenderTexture* borrowed)
     {
         RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(m_Borrowed, borrowed));
@@ -295,14 +296,14 @@ RenderTexture* RenderFinalImageEffects(const ImageFilters& filters)
 
 // --- What was there before ---
 
-/// What the camera's target is without the intermediate texture; null for the screen.
+/// The camera's target apart from the intermediate texture; null for the screen.
 static RenderTexture* GetRealTarget(const Camera& camera)
 {
     const bool isRightEye = GetGfxDevice()->GetStereoActiveEye() == 1 << kStereoEyeRight;
     return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
-/// From and into its half or its slice of a texture that both eyes share.
+/// Copies an eye's half or slice of a texture that both share to the same part of another one.
 static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& source, RenderTexture& destination)
 {
     const SinglePassStereo mode = camera.GetSinglePassStereoMode();
@@ -318,14 +319,14 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
                          hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
 }
 
-/// From where the camera draws on the screen or in a texture without slices.
+/// Copies what the camera sees from where it draws, on the screen or in a texture without slices.
 static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
     RectInt rect = camera.GetPixelRectInt(false);
     if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
         rect.y = source->GetDataHeight() - (rect.y + rect.height);
 
-    // What is copied has one sample a pixel.
+    // Copies have one sample a pixel.
     const bool areAlike = source && destination->GetDescriptor().antiAliasing < 2 &&
                           source->GetColorFormat() == destination->GetColorFormat();
     RenderTexture* copy = areAlike ? destination

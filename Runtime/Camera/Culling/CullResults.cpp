@@ -120,7 +120,7 @@ void CullResults::SyncSceneReaders()
 
 // --- CullingViewInfo ---
 
-/// Of a mirrored view, as for water, makes an upright one from the same place.
+/// Makes an upright view of a mirrored one, such as for water, from the same place.
 static Matrix4x4f Unmirror(Matrix4x4f view)
 {
     const int row = view.Get(1, 1) < 0 ? 1 : 0; // upside down, or left for right

@@ -20,7 +20,7 @@ class TerrainCulling;
 struct CullingViewInfo;
 struct ShadowCullData;
 
-/// What extraction needs of a cull besides its nodes.
+/// The indices of a cull's visible nodes, and its other results that extraction reads.
 struct VisibleLists
 {
     dynamic_array<IndexList> lists{kMemRenderer}; ///< one for each node list
@@ -44,7 +44,7 @@ public:
 /// Everything that one cull of one view finds. It lives on the stack of whoever renders:
 ///
 ///     CullResults cull;
-///     ... fill in cull.parameters, but for the node lists ...
+///     ... fill in cull.parameters, except for the node lists ...
 ///     ScheduleOcclusionVisibilityQuery(cull);              // SceneObjectCulling.h
 ///     ... bring renderers up to date, and list their nodes ...
 ///     cull.AllocateVisibleLists();
@@ -61,13 +61,13 @@ struct CullResults
     CullResults(const CullResults&) = delete;
     ~CullResults();
 
-    /// After the parameters have their node lists.
+    /// Call it after the parameters have got their node lists.
     void AllocateVisibleLists();
     void SyncAllJobs();
     /// Waits for those that read scene nodes and renderers: before scripts run, and before renderers are updated.
     void SyncSceneReaders();
 
-    /// What jobs may read while they render, long after the cull has gone. Made at the first call.
+    /// The copy that jobs may read while they render, long after the cull has gone. Made at the first call.
     SharedRendererScene& GetOrCreateSharedRendererScene();
 
     SceneCullingParameters parameters;
@@ -77,10 +77,10 @@ struct CullResults
 
     ActiveLights activeLights; ///< after lightsFinishedFence
     dynamic_array<ShadowedLight> shadowedLights{kMemRenderer};
-    dynamic_array<VisibleReflectionProbe> visibleReflectionProbes{
-        kMemRenderer};                        ///< after reflectionProbesFinishedFence
+    /// Ready after reflectionProbesFinishedFence.
+    dynamic_array<VisibleReflectionProbe> visibleReflectionProbes{kMemRenderer};
     ShadowCullData* shadowCullData = nullptr; ///< null without lighting. Owned.
-    // Scripts may put them into another order.
+    // With these, scripts may bring lights and reflection probes into another order.
     dynamic_array<int32_t> lightIndexMap{kMemRenderer};
     dynamic_array<int32_t> reflectionProbeIndexMap{kMemRenderer};
 

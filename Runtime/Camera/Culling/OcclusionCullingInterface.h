@@ -12,7 +12,7 @@ class OcclusionShadowCuller;
 class PortalStateBuffer;
 struct SceneCullingParameters;
 
-/// What a view sees of the baked occlusion data: one for each job of a query.
+/// The part of the baked occlusion data that a view sees: one for each job of a query.
 class OcclusionVisibility
 {
 public:
@@ -22,8 +22,8 @@ protected:
     ~OcclusionVisibility() = default;
 };
 
-/// How the engine asks what hides what. The data were baked from static objects; portals are gates between them that
-/// open and close while the game runs. Without the module, everybody culls as if nothing hid anything.
+/// Tells the engine which objects hide others. The data were baked from static objects; portals are gates between them
+/// that open and close while the game runs. Without the module, everybody culls as if nothing hid anything.
 ///
 /// The main thread makes and destroys things; jobs ask, several at once.
 class OcclusionCullingInterface
@@ -31,18 +31,18 @@ class OcclusionCullingInterface
 public:
     // --- Data ---
 
-    /// Keeps no reference to the bytes. Null when they are none, or too old, with a warning.
+    /// Keeps no reference to the bytes. Null, with a warning, when they are no such data, or too old.
     virtual OcclusionData* LoadOcclusionData(std::span<const std::byte> bytes) = 0;
     virtual void UnloadOcclusionData(OcclusionData* data) = 0;
-    /// As they were loaded.
+    /// The bytes as they were loaded.
     virtual std::span<const std::byte> GetOcclusionDataBytes(const OcclusionData& data) const = 0;
     virtual uint32_t GetStaticObjectCount(const OcclusionData& data) const = 0;
-    /// By it, the scene finds the renderer.
+    /// The ID by which the scene finds the renderer.
     virtual uint32_t GetStaticObjectUserID(const OcclusionData& data, uint32_t object) const = 0;
 
     // --- Portals ---
 
-    /// All of them closed. Null when there are none.
+    /// All portals begin closed. Null when the data have none.
     virtual PortalStateBuffer* CreatePortalStates(const OcclusionData& data) = 0;
     virtual void DestroyPortalStates(PortalStateBuffer* states) = 0;
     virtual uint32_t GetPortalCount(const OcclusionData& data) const = 0;
@@ -54,10 +54,11 @@ public:
 
     virtual OcclusionVisibility* CreateVisibility(const OcclusionData& data) = 0;
     virtual void DestroyVisibility(OcclusionVisibility* visibility) = 0;
-    /// One of several jobs that share a view between them. False when it fails: then nothing is known to be hidden.
+    /// Called by one of several jobs that share a view between them. False when it fails: then nothing is known to be
+    /// hidden.
     virtual bool QueryCameraVisibility(OcclusionVisibility& visibility, const SceneCullingParameters& parameters,
                                        uint32_t job, uint32_t jobCount) = 0;
-    /// What any of them sees, the first one then does.
+    /// Adds to the first one what the others see.
     virtual void MergeVisibility(std::span<OcclusionVisibility* const> visibilities) = 0;
 
     /// Drops the boxes that are hidden.
@@ -73,10 +74,11 @@ public:
 
     virtual OcclusionShadowCuller* CreateShadowCuller() = 0;
     virtual void DestroyShadowCuller(OcclusionShadowCuller* culler) = 0;
-    /// Makes it ready for a directional light. The boxes are those of all that is visible besides the static objects.
+    /// Makes the culler ready for a directional light. The boxes are those of all that is visible besides the static
+    /// objects.
     virtual void PrepareShadowCuller(OcclusionShadowCuller& culler, const SceneCullingParameters& parameters,
                                      const Vector3f& lightDirection, std::span<const AABB> visibleBoxes) = 0;
-    /// The static objects from `first` to `end` whose shadow may be seen. `indices` has room for all.
+    /// Finds the static objects from `first` to `end` whose shadow may be seen. `indices` has room for all.
     virtual IndexSlice CullStaticShadowCasters(const OcclusionShadowCuller& culler, uint32_t first, uint32_t end,
                                                uint32_t* indices) = 0;
     /// The same for any boxes.

@@ -37,7 +37,7 @@ enum SceneNodeListIndex
     kBaseNodeListCount ///< the terrain may add more
 };
 
-/// What one cull looks for, from where. The camera fills it in.
+/// The settings of one cull: its view, and what it looks for. The camera fills them in.
 struct SceneCullingParameters
 {
     static constexpr int kMaximumPlanes = 10;
@@ -72,7 +72,7 @@ struct SceneCullingParameters
     float shadowNearPlaneOffset = 0;   ///< shadows begin that much before the near plane
     int32_t viewType = 0;
 
-    /// May throw nodes out of the list. Null for none.
+    /// May remove nodes from the list. Null when there is nothing to remove.
     using CullCallback = void (*)(const SceneNode* nodes, const AABB* bounds, IndexSlice& visible,
                                   const SceneCullingParameters& parameters);
     CullCallback cullCallback = nullptr;

@@ -31,9 +31,10 @@ struct SceneNodeFilter
     const SceneNodeList& list;
 };
 
-/// The indices from `first` to `end` whose boxes no culling plane has wholly behind it. `indices` has room for all.
+/// Finds the indices from `first` to `end` whose boxes are not wholly behind any culling plane. `indices` has room for
+/// all.
 IndexSlice GatherBoxesInPlanes(const SceneNodeFilter& filter, uint32_t first, uint32_t end, uint32_t* indices);
-/// Those of nodes that are to be drawn at all.
+/// The indices from `first` to `end` whose nodes are to be drawn at all.
 IndexSlice GatherCullableNodes(const SceneNodeFilter& filter, uint32_t first, uint32_t end, uint32_t* indices);
 
 void FilterBoxesByPlanes(const SceneNodeFilter& filter, IndexSlice& nodes);
@@ -46,7 +47,7 @@ void FilterShadowCastingSceneNodes(const SceneNodeFilter& filter, IndexSlice& no
 /// Moves the nodes that baked occlusion data can't hide to the end of `others`, which has room for them.
 void SplitDynamicOccludees(const SceneNodeFilter& filter, IndexSlice& nodes, IndexSlice& others);
 
-/// All that may throw a shadow into the culling planes.
+/// Finds all nodes that may throw a shadow into the culling planes.
 IndexSlice CullShadowCasterNodes(const SceneNodeFilter& filter, uint32_t first, uint32_t end, uint32_t* indices);
 
 /// Empty without nodes.

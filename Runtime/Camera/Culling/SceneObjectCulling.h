@@ -2,16 +2,17 @@
 
 struct CullResults;
 
-// The jobs by which a cull finds the visible nodes. They only read the scene, which must stay as it is until their
-// fences are done.
+// These jobs find the visible nodes of a cull. They only read the scene, which must stay as it is until their fences
+// are done.
 
-/// Asks the baked occlusion data what the view sees of the static objects, on several threads. Before anything else of
-/// a cull, so that the camera goes on meanwhile; without occlusion data nothing happens. Into `occlusionQueryFence`.
+/// Asks the baked occlusion data what the view sees of the static objects, on several threads. Called before anything
+/// else of a cull, so that the camera goes on meanwhile. Does nothing without occlusion data. Its fence is
+/// `occlusionQueryFence`.
 void ScheduleOcclusionVisibilityQuery(CullResults& cull);
 
-/// Fills the visible lists. Into `sceneObjectCullingFence`.
+/// Fills the visible lists. Its fence is `sceneObjectCullingFence`.
 void ScheduleSceneObjectCulling(CullResults& cull);
 
-/// Finds the visible renderers that want to hear of it, or whose type has somebody who prepares them. Into
+/// Finds the visible renderers that want to hear of it, or whose type has somebody who prepares them. Its fence is
 /// `prepareSceneNodesFence`.
 void PrepareSceneNodes(CullResults& cull);

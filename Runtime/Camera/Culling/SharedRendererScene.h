@@ -17,7 +17,7 @@ struct PerObjectList
 {
     static constexpr uint32_t kFlag = 0x80000000; ///< of an offset: lights that fade are among the node's
 
-    /// After the fence.
+    /// Wait for the fence before.
     std::span<const Entry> Get(uint32_t node) const
     {
         if (offsets.empty())
@@ -38,8 +38,8 @@ struct PerObjectLight
     float score;    ///< how much it matters there
 };
 
-/// What a cull has found, for those who draw it: render jobs read it long after the cull has gone, and while renderers
-/// and lights change. See CullResults::GetOrCreateSharedRendererScene.
+/// The results of a cull, for those who draw them: render jobs read it long after the cull has gone, and while
+/// renderers and lights change. See CullResults::GetOrCreateSharedRendererScene.
 class SharedRendererScene final : public SharedObject
 {
 public:

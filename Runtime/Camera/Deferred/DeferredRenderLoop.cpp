@@ -191,7 +191,7 @@ void DeferredRender::DrawQuad(Material& material, int32_t pass, const ScreenPart
 void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
 {
     const DeviceSample sample(m_Device, s_GBuffer);
-    // What will be lit begins with the background; the others with nothing.
+    // The texture for lit colours begins with the background; the others with nothing.
     m_Camera.Clear();
     DrawOcclusionMesh(m_Camera); // has one colour: into several targets it would write something undefined
     if (m_TargetCount > kShadowMaskTarget)

@@ -16,6 +16,7 @@ struct DeferredRenderResult
 /// the drawing.
 DeferredRenderResult RenderDeferred(RenderLoopContext& context, const CullResults& cull);
 
-/// Lets shaders read depth and normals of what the forward loop has drawn since. `changesDepth`: also the depth alone.
+/// Lets shaders read depth and normals of what the forward loop has drawn since. `changesDepth` says that the depth
+/// alone has changed, too.
 void RenderForwardObjectsIntoDepth(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
                                    RenderTexture* depthNormals, bool changesDepth);

@@ -7,7 +7,7 @@
 
 class ShaderPass;
 
-/// What the stencil knows of a pixel.
+/// The stencil bits of a pixel.
 enum DeferredStencil : uint32_t
 {
     kStencilSurface = 128,     ///< an object was drawn into the G-buffer
@@ -15,15 +15,15 @@ enum DeferredStencil : uint32_t
     kStencilLayers = 15        ///< a bit for each of four layers that some lights leave out
 };
 
-/// The layers that some lights leave out, each with its bit in the stencil. More than four don't fit: then these lights
-/// reach the others, too.
+/// The layers that some lights leave out, each with its bit in the stencil. There is room for four. Lights that leave
+/// out further layers reach these, too.
 class DeferredLayers
 {
 public:
     explicit DeferredLayers(const ActiveLights& lights);
 
     uint32_t GetBit(uint32_t layer) const { return m_Bits[layer & 31]; }
-    /// Of all layers that a light with this mask leaves out.
+    /// The bits of all layers that a light with this mask leaves out.
     uint32_t GetExcludedBits(uint32_t cullingMask) const;
 
 private:
@@ -45,10 +45,10 @@ class GBufferPass final : public SharedObject
 public:
     explicit GBufferPass(RenderLoopContext& context);
 
-    /// Sorts out which objects can be drawn so; the others go to `rest`.
+    /// Finds out which objects can be drawn like this; the others go to `rest`.
     void Prepare(const CullResults& cull, const DeferredLayers& layers, bool reflectsLater,
                  dynamic_array<RenderObjectData>& rest);
-    /// Into what is the target. Shaders are asked for baked shadows where there is a texture for them.
+    /// Draws into the present target. Shaders are asked for baked shadows where there is a texture for them.
     void Render(bool hasShadowMasks);
 
     const MinMaxAABB& GetShadowReceivers() const { return m_Receivers; }

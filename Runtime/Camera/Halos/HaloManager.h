@@ -15,11 +15,11 @@ class HaloManager
 public:
     /// Gives the component's game object a halo, or changes the one that it has.
     void UpdateHalo(const Component& owner, ColorRGBA32 color, float size);
-    /// Nothing happens when there is none.
+    /// Does nothing when there is none.
     void RemoveHalo(const Component& owner);
 
     bool HasHalos() const { return !m_Halos.empty(); }
-    /// For the camera that renders.
+    /// Draws them for the camera that renders.
     void RenderHalos(const Matrix4x4f& worldToCamera);
 
 private:

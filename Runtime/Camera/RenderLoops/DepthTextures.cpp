@@ -17,7 +17,8 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 
-// What a camera draws before everything else: for shaders that ask how far something is away, or how it is turned.
+// Textures that a camera draws before everything else, for shaders that ask how far something is away, or how it is
+// turned.
 
 static ProfilerMarker s_UpdateDepthTexture("UpdateDepthTexture", kProfilerRender);
 static ProfilerMarker s_UpdateDepthNormalsTexture("UpdateDepthNormalsTexture", kProfilerRender);
@@ -38,7 +39,7 @@ struct CameraTexture
     const char* lastProperty;
 };
 
-/// As large as the camera's picture, with nothing in it. Null when the device can't have it.
+/// Lends a texture as large as the camera's picture, with nothing in it. Null when the device can't have it.
 RenderTexture* GetTempTexture(const Camera& camera, const CameraTexture& kind, bool isScaled)
 {
     RenderTextureDesc desc = camera.GetPictureDesc();
@@ -56,7 +57,7 @@ RenderTexture* GetTempTexture(const Camera& camera, const CameraTexture& kind, b
 }
 } // namespace
 
-/// Draws everything anew. `draw` gets the scene's nodes drawn.
+/// Draws everything again. `draw` gets the scene's nodes drawn.
 template <class Draw>
 static void UpdateTexture(Camera& camera, RenderTexture*& texture, const CameraTexture& kind,
                           GlobalShaderProperties& shaderContext, uint32_t flags, const Draw& draw)

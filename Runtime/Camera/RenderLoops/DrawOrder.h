@@ -8,7 +8,7 @@
 
 struct RenderNode;
 
-/// By what draws are sorted, as one long number: what is appended first counts the most.
+/// The sorting key of a draw, as one long number: the values that are appended first count the most.
 ///
 ///     DrawOrderKey key;
 ///     key.Append(object.sortingKey, 32);
@@ -34,14 +34,14 @@ public:
         m_BitCount += bitCount;
     }
     void AppendReversed(uint64_t value, uint32_t bitCount) { Append(~value, bitCount); }
-    /// Smaller ones first. Those that are no numbers get a place, too.
+    /// Smaller numbers come first. NaN gets a place, too.
     void AppendFloat(float value)
     {
         const auto bits = std::bit_cast<uint32_t>(value);
         Append(bits >> 31 ? ~bits : bits | 0x80000000, 32);
     }
 
-    /// The places of the keys, the smallest first. Equal ones keep their order.
+    /// Returns the places of the keys, beginning with the smallest. Equal keys keep their order.
     static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
 
 private:
@@ -49,8 +49,8 @@ private:
     uint32_t m_BitCount = 0;
 };
 
-/// Of what is alike in all else, the newer renderer lies on top. Nodes don't tell: they change places whenever
-/// something comes into view. What has no component comes last.
+/// If all else is alike, the newer renderer lies on top. The nodes' order doesn't tell which that is: it changes
+/// whenever something comes into view. Nodes without a component come last.
 uint32_t GetAgeRank(const RenderNode& node, uint32_t nodeIndex);
 
 /// One pass of an object, as the forward loop sorts it.
@@ -66,7 +66,7 @@ struct ForwardDrawOrder
 /// are left.
 uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex);
 
-/// First what is nearer - roughly, unless the device needs no such help -, and then what shares its states.
+/// Near objects come first, at least roughly, unless the device needs no such help; then those that share states.
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance);
-/// From back to front.
+/// Draws from back to front.
 DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw);

@@ -67,7 +67,7 @@ public:
     }
 
 private:
-    /// What passes must share, beside what their nodes do, to be drawn without a further look.
+    /// The state that passes must share, besides that of their nodes, to be drawn without a further look.
     struct PassLook
     {
         bool operator==(const PassLook&) const = default;
@@ -174,7 +174,7 @@ void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
                   [&] { SetLights(pass, node, lighting); });
 }
 
-/// For all passes that are drawn together.
+/// Sets the lights for all passes that are drawn together.
 void ForwardDrawJob::Drawer::SetLights(const ForwardPass& pass, const RenderNode& node,
                                        const ForwardObjectLighting& lighting)
 {
@@ -270,7 +270,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     Drawer drawer(loop, job.properties);
     ProjectorCursor projectors(loop.m_Context->m_RenderNodes, job.properties);
     if (!loop.m_Options.isOpaque)
-        projectors.Skip(kLastOpaqueQueue);
+        projectors.Skip(kRenderQueueLastOpaque);
     for (uint32_t i = 0; i < job.first && !projectors.IsAtEnd(); ++i)
         projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
 
@@ -295,5 +295,5 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     }
     drawer.Flush();
     if (job.isLast)
-        projectors.Draw(loop.m_Options.isOpaque ? kLastOpaqueQueue : kLastQueue);
+        projectors.Draw(loop.m_Options.isOpaque ? kRenderQueueLastOpaque : kLastQueue);
 }

@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 
-/// Draws some of a forward loop's passes. Made on the main thread, run on any that has a device.
+/// Draws some of a forward loop's passes. The main thread makes it, and any thread that has a device runs it.
 struct ForwardDrawJob final : NodePassJob
 {
     ForwardDrawJob(uint32_t firstPass, uint32_t endPass, bool isLastJob)

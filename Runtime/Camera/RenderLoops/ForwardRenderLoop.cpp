@@ -40,7 +40,7 @@ float GetMissingOcclusion(const RenderNode& node, const RenderLoopContext& conte
     return std::clamp((end - distance) / fading, 0.0F, 1.0F);
 }
 
-/// What the lighting of an object follows from, unless its place counts: then nobody shares it.
+/// The values that the lighting of an object follows from. If its place counts, nobody shares them.
 class LightingSource
 {
 public:
@@ -288,7 +288,7 @@ void ForwardRenderLoop::ScheduleDrawJobs()
     if (count == 0 && nodes.GetNodeCount() == nodes.GetRendererNodeCount())
         return;
     GfxDevice& device = *GetGfxDevice();
-    // What one job grabs from the screen, others would have to wait for.
+    // Other jobs would have to wait for the one that grabs from the screen.
     const uint32_t jobCount = m_HasGrabPasses ? 1 : std::max(device.GetGraphicsJobWorkerCount(), 1U);
     const uint32_t perJob = std::max(device.GetDeviceCountLimit(), count / jobCount + 1);
     dynamic_array<SharedObject*> jobs(kMemTempAlloc);

@@ -11,7 +11,7 @@ class SharedMaterialData;
 class ShaderPass;
 class SubShader;
 
-/// How one run of the forward loop goes.
+/// The settings for one run of the forward loop.
 struct ForwardRenderOptions
 {
     bool isOpaque;                     ///< near objects go first
@@ -56,7 +56,7 @@ public:
 private:
     friend struct ForwardDrawJob;
 
-    /// What decides about the passes of an object.
+    /// The properties that decide which passes an object has.
     struct PassSource
     {
         bool operator==(const PassSource&) const = default;

@@ -22,18 +22,18 @@ public:
     /// Whether shadows fall on the object at all.
     bool AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                       const RenderNode& node, bool hasShadowedPasses);
-    /// Of one light, for whoever knows it.
+    /// Adds what one light throws shadows on, for callers that know it.
     void AddReceivers(const ActiveLight& light, const MinMaxAABB& bounds);
     void Prepare(const CullResults& cull);
     bool HasMapsToRender() const;
-    /// Sets up the camera anew with the CameraRenderFlags if there are any.
+    /// Sets up the camera again with the CameraRenderFlags if there are any.
     void Render(uint32_t setupFlags);
 
-    /// Tells shaders where the shadows of the light are. Without any, they look for none.
+    /// Tells shaders where the shadows of the light are. Without a light, they look for none.
     void Apply(const ActiveLight* light, const LightShaderContext& context) const;
 
 private:
-    /// Of a light on what the loop draws.
+    /// The shadow of one light on what the loop draws.
     struct LightShadow
     {
         const ActiveLight* light;

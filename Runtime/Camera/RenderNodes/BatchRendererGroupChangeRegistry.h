@@ -7,7 +7,7 @@
 #include <atomic>
 #include <cstdint>
 
-/// What those who draw keep data of.
+/// The kinds of objects that drawing code keeps data of.
 enum RenderResourceKind
 {
     kRenderResourceMesh,
@@ -15,7 +15,7 @@ enum RenderResourceKind
     kRenderResourceKindCount
 };
 
-/// Instance IDs by kind. One that was released and made again is in both sets.
+/// Instance IDs by kind. An ID that was released and made again is in both sets.
 struct RenderResourceChanges
 {
     core::hash_set<int32_t> released[kRenderResourceKindCount];

@@ -60,7 +60,8 @@ void ResizeIntermediateRenderers(int32_t cameraID, size_t count);
 void ClearAllIntermediateRenderers();
 void EraseCamera(int32_t cameraID); ///< when the camera goes
 
-/// Whoever asks later in the frame does so again when it is drawn again: see RepeatedDraws.
+/// Call it when draws that follow in this frame need not be kept: whoever asks for them does so again when the frame is
+/// drawn again. See RepeatedDraws.
 void EndRepeatableDraws();
 void ClearRepeatableDraws(); ///< at the frame's end, also those that their camera hasn't drawn
 } // namespace CameraDataMap

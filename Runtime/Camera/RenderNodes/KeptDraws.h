@@ -26,8 +26,8 @@ private:
     size_t m_PreviousCount;
 };
 
-/// While a script has a camera render: if the camera is yet to draw this frame by itself, what it was asked to draw
-/// stays until then.
+/// Have one while a script lets a camera render. If the camera has yet to draw this frame by itself, what it was asked
+/// to draw stays until then.
 class KeptForTurn
 {
 public:
@@ -40,8 +40,8 @@ private:
     std::optional<KeptDraws> m_Kept;
 };
 
-/// While a frame is drawn again after all cameras had their turn, as for large screenshots: they have what they alone
-/// were asked to draw for it.
+/// Have one while a frame is drawn again after all cameras had their turn, as for large screenshots: they keep what
+/// they alone were asked to draw for it.
 class RepeatedDraws
 {
 public:

@@ -5,8 +5,8 @@
 class GfxDevice;
 struct DrawMeshData;
 
-// How the nodes of renderers draw themselves, for RenderNode::draw and the functions beside it. The pass is set, and so
-// is the node's place in the world.
+// How the nodes of renderers draw themselves: functions for RenderNode::draw and the members beside it. The pass is
+// set, and so is the node's place in the world.
 
 /// Hands the renderer's own properties for this part to the shaders.
 void ApplyRenderNodeProperties(GfxDevice& device, const RenderNode& node, uint32_t subMesh);
@@ -15,7 +15,7 @@ void ApplyRenderNodeProperties(GfxDevice& device, const RenderNode& node, uint32
 
 void DrawMeshNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
 void HoldMesh(const DrawMeshData& mesh, RenderNodeMemory& memory);
-/// Holds it, and returns a copy. Null when there is no memory left.
+/// Holds the mesh, and returns a copy. Null when there is no memory left.
 DrawMeshData* KeepMesh(const DrawMeshData& mesh, RenderNodeMemory& memory);
 
 // Vertices that the shader makes of their numbers: the draw data is a ProceduralDraw, or a ProceduralIndirectDraw.

@@ -28,7 +28,7 @@ enum RenderQueueExtractionFlags : uint32_t
     kExtractWithLightProbes = 2 ///< nodes know the probes around them. What throws a shadow needs none
 };
 
-/// What is to be drawn. Everything must stay until the end of the extraction.
+/// The objects to extract nodes from. Everything must stay until the end of the extraction.
 struct RenderQueueSource
 {
     const dynamic_array<IndexList>& visibleLists;
@@ -62,7 +62,7 @@ struct RenderQueueExtractionContext
 /// Null when there is nothing to draw. The queue must be empty.
 RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue, const RenderQueueSource& source,
                                                          uint32_t flags, JobBatchDispatcher& dispatcher);
-/// On the same thread. False when the queue has got no nodes.
+/// Call it on the same thread. False when the queue has got no nodes.
 bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatchDispatcher& dispatcher);
 
 bool ExtractRenderNodesFromCullResults(const CullResults& cull, uint32_t flags, RenderNodeQueue& queue);

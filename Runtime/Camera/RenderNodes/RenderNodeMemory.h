@@ -21,8 +21,8 @@ public:
     RenderNodeMemory(const RenderNodeMemory&) = delete;
     ~RenderNodeMemory();
 
-    /// Takes a reference. Many nodes have the same meshes and materials: mostly one reference does for all of them,
-    /// since jobs would compete for the counts.
+    /// Takes a reference. Many nodes have the same meshes and materials, and mostly share one reference, since jobs
+    /// would compete for the counts.
     void Hold(const SharedObject& object)
     {
         const SharedObject*& known = m_Known[reinterpret_cast<uintptr_t>(&object) / kCacheLine % kKnownCount];

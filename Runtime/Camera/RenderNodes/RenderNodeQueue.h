@@ -4,7 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Jobs/JobFence.h"
 
-/// What one render pass draws: the nodes, and the memory of their data.
+/// The nodes that one render pass draws, and the memory of their data.
 ///
 ///     RenderNodeQueue queue(kMemTempJobAlloc);
 ///     ExtractRenderNodesFromCullResults(cull, kExtractProjectors, queue);
@@ -16,8 +16,7 @@
 class RenderNodeQueue
 {
 public:
-    explicit RenderNodeQueue(MemLabelId label)
-        : m_Nodes(label), m_Pages("RenderNodeQueue", label), m_References(label)
+    explicit RenderNodeQueue(MemLabelId label) : m_Nodes(label), m_Pages("RenderNodeQueue", label), m_References(label)
     {
     }
     RenderNodeQueue(const RenderNodeQueue&) = delete;
@@ -31,13 +30,14 @@ public:
     // Draws without a cull add their nodes one by one.
 
     RenderNode& AddNode();
-    /// What the renderer tells of itself, if it has anything to draw.
+    /// Adds the renderer's own node, if it has anything to draw.
     void AddRenderer(BaseRenderer& renderer, RenderNodeMemory& memory, const LightProbeContext& lightProbes);
 
     /// Drops all that is kept for the nodes. Waits for the jobs that still fill them.
     void Clear(bool keepMemory = false);
 
-    /// Jobs that read the nodes, or write their data, while others go on. Only from the thread that owns the queue.
+    /// Adds jobs that read the nodes, or write their data, while others go on. Only the thread that owns the queue may
+    /// call it.
     void AddPendingFence(const JobFence& fence) const { m_PendingFences.push_back(fence); }
     void SyncPendingFences();
 

@@ -23,7 +23,7 @@ struct RenderNodeQueuePrepareContext
 
     const SceneNode& GetSceneNode() const { return nodeList.nodes[visibleIndices[position]]; }
 
-    /// Calls `build(renderer, sceneNode)` for the renderers of one type that come next, but for those that have left
+    /// Calls `build(renderer, sceneNode)` for the renderers of one type that come next, except for those that have left
     /// the scene. It makes a node with AddNode, or calls Defer, or does nothing.
     template <class T, class Build>
     void ForEachInRun(Build build)
@@ -37,7 +37,7 @@ struct RenderNodeQueuePrepareContext
         }
     }
 
-    /// Plain memory: see RenderNode::InitFromRenderer.
+    /// The node is plain memory: see RenderNode::InitFromRenderer.
     RenderNode& AddNode()
     {
         constexpr uint32_t kAhead = 3; // the main thread has read what lay there in the last frame
@@ -69,7 +69,7 @@ struct RenderNodeQueuePrepareContext
     const RenderQueueExtractionContext* owner;
 
 private:
-    /// Those that come next lie all over the memory, and so do the lists of their materials.
+    /// The renderers that come next lie all over the memory, and so do the lists of their materials.
     template <class T>
     void PrefetchRenderers() const
     {

@@ -2,7 +2,7 @@
 
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
-/// What culling must know of a renderer, close together. Bounds lie in an array of their own.
+/// The properties of a renderer that culling reads, close together. Bounds lie in an array of their own.
 struct SceneNode
 {
     static constexpr int32_t kNoOcclusionIndex = -1;

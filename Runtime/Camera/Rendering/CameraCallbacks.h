@@ -4,8 +4,8 @@
 
 class Camera;
 
-// What scripts hear of a camera that renders: those on its game object by a message, all others by an event of the
-// script class.
+// These tell scripts that a camera renders: those on its game object by a message, all others by an event of the script
+// class.
 
 inline MessageIdentifier kOnPreCull("OnPreCull", kMessageToScripts);
 inline MessageIdentifier kOnPreRender("OnPreRender", kMessageToScripts);

@@ -81,7 +81,7 @@ void Camera::PrepareSceneNodeLists(CullResults& cull)
     LODGroupManager::GetCameraLODData(GetInstanceID(), cull.parameters.lodParameters, cull.lodData);
 }
 
-/// With an error in the log.
+/// Logs an error if it is.
 bool Camera::IsCullingAlready() const
 {
     if (m_IsCulling)

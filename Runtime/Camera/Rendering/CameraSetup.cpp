@@ -25,7 +25,8 @@ static ProfilerMarker s_Clear("Clear", kProfilerRender);
 
 // --- What shaders know of the camera ---
 
-/// By which shaders turn a depth into a distance: x and y for one in parts of the far plane's, z and w for a true one.
+/// With these numbers shaders turn a depth into a distance: x and y give it in parts of the far plane's, z and w the
+/// true one.
 static Vector4f CalculateZBufferParams(float inverseNear, float zFar, float inverseFar, bool isEndless)
 {
     const double ratio = double(zFar) * inverseNear;
@@ -106,18 +107,13 @@ void Camera::SetCameraShaderProps(GlobalShaderProperties& shaderContext, const C
 
 void Camera::SetTemporaryTextureStereoUsage() const
 {
-    enum StereoUsage
-    {
-        kNoEye,
-        kOneEye,
-        kTwoEyes,
-        kDeviceSpecific
-    };
-    StereoUsage usage = kNoEye;
+    VRTextureUsage usage = kVRUsageNone;
     if (GetStereoEnabled())
     {
         const bool isSinglePass = GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone;
-        usage = GetStereoView().hasTexturesOfItsOwnKind ? kDeviceSpecific : isSinglePass ? kTwoEyes : kOneEye;
+        usage = GetStereoView().hasTexturesOfItsOwnKind ? kVRUsageDeviceSpecific
+                : isSinglePass                          ? kVRUsageTwoEyes
+                                                        : kVRUsageOneEye;
     }
     RenderBufferManager::Get()->SetStereoUsage(usage);
 }

@@ -2,7 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 
-/// Makes sure that the graphics device is inside a frame. One that it has begun it also ends.
+/// Makes sure that the graphics device is inside a frame. If it begins one, it also ends it.
 class DeviceFrameScope
 {
 public:

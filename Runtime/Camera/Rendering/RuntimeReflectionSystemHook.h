@@ -11,6 +11,6 @@ namespace RuntimeReflectionSystemHook
 /// False without such a system, and when it has nothing to do.
 bool TickRealtimeProbes();
 
-/// Scripts have another system: it is looked up before the next tick.
+/// Call it when scripts have another system: it is looked up before the next tick.
 void MarkDirty();
 } // namespace RuntimeReflectionSystemHook

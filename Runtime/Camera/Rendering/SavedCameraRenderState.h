@@ -9,9 +9,9 @@
 class CameraStackState;
 class GfxDevice;
 
-/// What is set on the graphics device, and which camera renders: a camera that a script has render by itself, perhaps
-/// in the middle of another one's render, leaves everything as it was. Where that one draws both eyes at once, it still
-/// draws for itself.
+/// Saves the state of the graphics device and the camera that renders. With it, a camera that a script renders by
+/// itself, perhaps in the middle of another one's render, leaves everything as it was. Where that one draws both eyes
+/// at once, it still draws for itself.
 ///
 ///     const SavedCameraRenderState saved(device);
 ///     ... render ...
@@ -25,7 +25,7 @@ public:
     ~SavedCameraRenderState();
 
 private:
-    /// What everybody's shaders read as a texture of the present camera.
+    /// A texture of the present camera that all shaders can read.
     struct SavedTexture
     {
         explicit SavedTexture(FastPropertyName name);

@@ -19,7 +19,7 @@
 
 #include <gtest/gtest.h>
 
-/// What cameras need: their settings, a device that draws nothing, and a screen.
+/// Sets up what cameras need: their settings, a device that draws nothing, and a screen.
 struct CameraSystem : ScriptingSystem
 {
     CameraSystem()

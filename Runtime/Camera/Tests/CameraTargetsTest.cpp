@@ -64,7 +64,7 @@ TEST_F(CameraTargetsTest, NobodyDrawsIntoWhatIsGone)
     SetBuffers({kept}, nullptr); // counts as the screen's
     EXPECT_EQ(log.TakeText(), "");
 
-    // A texture is made anew after a release, but not after its end.
+    // A texture is made again after a release, but not after its end.
     RenderTexture& target = AddTexture(32, 32);
     camera.SetTargetTexture(&target);
     target.Release();

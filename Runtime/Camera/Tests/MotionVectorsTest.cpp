@@ -99,7 +99,7 @@ struct MotionVectorsTest : testing::Test, CubeScene
         skin.SetBindposes(&Matrix4x4f::identity, 1);
         return skin;
     }
-    /// A cube, too. It stands still, but for its bone.
+    /// A cube, too. It stands still, except for its bone.
     SkinnedMeshRenderer& AddFigure(Transform& bone)
     {
         SkinnedMeshRenderer& figure = AddObject<SkinnedMeshRenderer>(kPlace, kAngles);
@@ -208,8 +208,8 @@ TEST_F(MotionVectorsTest, CamerasThatAreOffSeeTheSameWhenAScriptRendersThem)
     for (const bool isOn : {true, false})
     {
         m_Camera.SetEnabled(isOn);
-        for (Transform* const moving : {m_Camera.GetGameObject().GetTransform(),
-                                        AddCube(kPlace, 1, m_Material).GetGameObject().GetTransform()})
+        for (Transform* const moving :
+             {m_Camera.GetGameObject().GetTransform(), AddCube(kPlace, 1, m_Material).GetGameObject().GetTransform()})
         {
             for (int i = 0; i < 4; ++i)
             {

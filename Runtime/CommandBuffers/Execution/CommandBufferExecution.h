@@ -31,9 +31,9 @@ private:
 
     void CheckQueue(uint32_t traits, uint32_t previousKind) const;
     void RestoreDeviceState();
-    /// Shaders know the matrices by other values, too.
+    /// Tells shaders the other values that follow from the matrices.
     void UpdateCameraShaderProperties();
-    /// Once nothing can be disturbed any more.
+    /// Call it once nothing can be disturbed any more.
     void TellReadbackCallbacks();
 
     // DrawCommands.cpp
@@ -44,7 +44,7 @@ private:
         const SharedMaterialData& material;
         ShaderVariants variants;
     };
-    /// Has `draw` draw with each pass that can be applied.
+    /// Lets `draw` draw with each pass that can be applied.
     template <class Draw>
     void DrawWithPasses(uint32_t material, int32_t pass, const Draw& draw);
     void ApplyProperties(uint32_t properties);
@@ -54,7 +54,7 @@ private:
     template <class Command, class Draw>
     void DrawProceduralInstances(const Command& command, const Draw& draw);
 
-    // TargetCommands.cpp. False when there is no such texture; null is the back buffer.
+    // TargetCommands.cpp. These return false when there is no such texture; null is the back buffer.
 
     bool FindTarget(const RenderingCommands::TextureSlot& slot, const char* command, RenderTexture*& texture) const;
     struct Targets;
@@ -102,7 +102,7 @@ private:
     uint32_t m_Kind = kRenderingCommandCount; ///< of the present command
     bool m_HasChangedTargets = false;
     bool m_HasChangedScissor = false;
-    /// Whose shadows are sampled in another way.
+    /// A texture whose shadows are sampled in another way while the buffer runs.
     struct ShadowTexture
     {
         int32_t instanceID;

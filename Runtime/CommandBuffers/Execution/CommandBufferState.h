@@ -6,8 +6,7 @@ class Material;
 class RenderNodeMemory;
 class Texture;
 
-/// What a command buffer needs while it runs, besides its commands: the objects that these name, and the textures that
-/// they borrow.
+/// The state of a command buffer that runs: the objects that its commands name, and the textures that they borrow.
 class CommandBufferState
 {
 public:
@@ -22,19 +21,19 @@ public:
     const RecordedCommands& GetCommands() const { return *m_Commands; }
     const core::string& GetBufferName() const { return m_BufferName; }
 
-    // By their places in the buffer's tables. Null when they have gone.
+    // These find objects by their places in the buffer's tables. Null when they have gone.
 
     Material* GetMaterial(uint32_t slot) const { return m_Materials[slot]; }
     Texture* GetReadTexture(uint32_t slot) const { return m_ReadTextures[slot]; }
     Texture* GetTargetTexture(uint32_t slot) const { return m_TargetTextures[slot]; }
-    /// Of what a draw shows; kNoNode when there is nothing to draw.
+    /// The render node of what a draw shows; kNoNode when there is nothing to draw.
     uint32_t GetNode(uint32_t draw) const { return m_Nodes[draw]; }
 
-    /// Finds what is known by something else than its instance ID, which `texture` stands for beforehand. Null is the
-    /// screen. False, with a warning, when there is no such texture: then the command does nothing. `command` is the
-    /// name for that warning.
+    /// Finds a texture that is known by something else than its instance ID, which `texture` stands for beforehand.
+    /// Null is the screen. False, with a warning, when there is no such texture: then the command does nothing.
+    /// `command` is the name for that warning.
     bool GetAndCheckRT(int32_t type, int32_t nameID, const char* command, Texture*& texture) const;
-    /// For whoever has the whole key. Null also when there is none.
+    /// Does the same for a whole key. Null, too, when there is no such texture.
     Texture* ResolveTexture(const RenderTargetKey& key, const char* command) const;
 
     void AddTemporaryTexture(FastPropertyName name, RenderTexture& texture)

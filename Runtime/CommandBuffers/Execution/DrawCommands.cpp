@@ -56,7 +56,8 @@ void CommandBufferExecution::DrawWithPasses(uint32_t slot, int32_t wantedPass, c
 
 using Properties = SharedObjectRef<const ShaderPropertySheet>;
 
-/// A copy once textures were unloaded, with those that can be loaded again: the render thread may still read the sheet.
+/// Returns a copy once textures of the sheet were unloaded, with those that can be loaded again: the render thread may
+/// still read the sheet itself.
 static Properties WithTextures(const Properties& properties)
 {
     if (!HasUnloadedTexture(*properties))

@@ -3,7 +3,7 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 
-// What all shaders read.
+// Commands that set global shader properties.
 
 using namespace RenderingCommands;
 

@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-// What is drawn into, and the textures that are borrowed for it.
+// Commands that set render targets, and borrow textures for them.
 
 using namespace RenderingCommands;
 
@@ -157,18 +157,11 @@ void CommandBufferExecution::Execute(const DisableScissor&)
 
 // --- Borrowed textures ---
 
-static uint32_t GetPresentVRUsage(GfxDevice& device)
+static VRTextureUsage GetPresentVRUsage(GfxDevice& device)
 {
-    enum VRUsage
-    {
-        kNoEyes,
-        kOneEye,
-        kTwoEyes,
-        kDeviceSpecific
-    };
     if (GetStereoView().hasTexturesOfItsOwnKind)
-        return kDeviceSpecific;
-    return device.GetSinglePassStereo() != kSinglePassStereoNone ? kTwoEyes : kNoEyes;
+        return kVRUsageDeviceSpecific;
+    return device.GetSinglePassStereo() != kSinglePassStereoNone ? kVRUsageTwoEyes : kVRUsageNone;
 }
 
 void CommandBufferExecution::Execute(const GetTemporaryRT& command)
@@ -212,7 +205,7 @@ void CommandBufferExecution::Execute(const SetShadowSamplingMode& command)
         texture->SetFilterMode(kTexFilterPoint);
 }
 
-/// As devices know it that have memory of several kinds.
+/// Hints as devices know them that have memory of several kinds.
 enum FastMemoryHint : uint32_t
 {
     kSwitchInto,

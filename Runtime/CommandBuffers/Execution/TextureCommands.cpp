@@ -101,8 +101,7 @@ void CommandBufferExecution::Execute(const ProcessVTFeedback& command)
 
 static bool IsForBothEyes(const Texture* texture)
 {
-    constexpr uint32_t kTwoEyes = 2;
-    return texture && texture->GetDimension() == kTexDim2DArray && texture->GetVRUsage() == kTwoEyes;
+    return texture && texture->GetDimension() == kTexDim2DArray && texture->GetVRUsage() == kVRUsageTwoEyes;
 }
 
 /// A display that shows more than others gets the colours from a texture that can hold them all.

@@ -86,6 +86,24 @@ TEST_F(ScriptPlayablesTest, AreToldOfTheirLife)
     EXPECT_EQ(TakeTrace(), "OnPlayableDestroy1 OnPlayableDestroy2 ");
 }
 
+/// While the graph stands.
+TEST_F(ScriptPlayablesTest, AskToBeEvaluatedOnceMore)
+{
+    graph.CreateOutput<ScriptPlayableOutput>().SetSourcePlayable(&MakeTracer(graph, 1), 0);
+    int count = 0;
+    s_OnCall = [&](Playable&, const std::string& method)
+    {
+        if (method == "ProcessFrame" && ++count < 3)
+            graph.RequestDeferredEvaluation();
+    };
+    graph.RequestDeferredEvaluation();
+    for (const int expected : {1, 2, 3, 3})
+    {
+        RunFrame();
+        EXPECT_EQ(count, expected);
+    }
+}
+
 TEST_F(ScriptPlayablesTest, HearNothingOnceScriptClassesHaveChanged)
 {
     graph.CreateOutput<ScriptPlayableOutput>().SetSourcePlayable(&MakeTracer(graph, 1), 0);

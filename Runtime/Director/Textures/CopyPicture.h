@@ -2,6 +2,5 @@
 
 class RenderTexture;
 
-/// Makes the destination show what the source does, whatever their sizes and formats. What is drawn into stays the
-/// same.
+/// Makes the destination show what the source does, whatever their sizes and formats. The active targets stay the same.
 void CopyPicture(RenderTexture& source, RenderTexture& destination);

@@ -22,7 +22,7 @@ public:
         m_Material = material;
         m_MaterialReference = AssetReference(material.GetInstanceID());
     }
-    /// -1, as at first: all passes, one after the other.
+    /// -1, as at first, stands for all passes, one after the other.
     int32_t GetPass() const { return m_Pass; }
     void SetPass(int32_t pass) { m_Pass = pass; }
 

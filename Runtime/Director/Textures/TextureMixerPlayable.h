@@ -18,7 +18,7 @@ public:
     ScriptingClassPtr GetScriptingType() const override;
 
 private:
-    /// The material that all mixers share. The log is told when there is none.
+    /// Makes the material that all mixers share. The log says so when there is none.
     static void Initialize();
     /// The second texture may be null.
     static void Composite(const Texture& first, const Texture* second, RenderTexture& target, float firstAlpha,

@@ -26,11 +26,12 @@ public:
 
     /// Null before the first picture.
     RenderTexture* GetOutputTexture() const { return m_OutputTexture; }
-    /// Of any playable: those of other kinds have none.
+    /// The texture of any playable. Null for those of other kinds.
     static RenderTexture* GetOutputTexture(const Playable& playable);
 
 protected:
-    /// With any contents, if it is another one than before. Null when a side is below 1: then the last picture stays.
+    /// If the texture is another one than before, its contents are undefined. Null when a side is below 1: then the
+    /// last picture stays.
     RenderTexture* GetOrCreateOutputTexture(int32_t width, int32_t height);
     void ReleaseOutputTexture();
 

@@ -13,31 +13,46 @@
 #define EFFECT NAMESPACE "MaterialEffectPlayable::"
 #define OUTPUT NAMESPACE "TexturePlayableOutput::"
 
+static bool CreateCameraPlayable(PlayableGraph& graph, PPtr<Camera> camera, PlayableHandle* handle)
+{
+    auto& playable = graph.CreatePlayable<CameraPlayable>();
+    playable.SetCamera(camera);
+    *handle = playable.GetHandle();
+    return true;
+}
+
+static bool CreateMaterialEffectPlayable(PlayableGraph& graph, PPtr<Material> material, int32_t pass,
+                                         PlayableHandle* handle)
+{
+    auto& playable = graph.CreatePlayable<MaterialEffectPlayable>();
+    playable.SetMaterial(material);
+    playable.SetPass(pass);
+    *handle = playable.GetHandle();
+    return true;
+}
+
+static bool CreateTextureMixerPlayable(PlayableGraph& graph, PlayableHandle* handle)
+{
+    *handle = graph.CreatePlayable<TextureMixerPlayable>().GetHandle();
+    return true;
+}
+
+static bool CreateTextureOutput(PlayableGraph& graph, ScriptingStringPtr name, PlayableOutputHandle* handle)
+{
+    *handle = graph.CreateOutput<TexturePlayableOutput>().GetHandle();
+    return true;
+}
+
 static const CoreInternalCalls s_Calls(
     []
     {
-        BindInternalCall(CAMERA "InternalCreateCameraPlayable",
-                         [](PlayableGraph& graph, PPtr<Camera> camera, PlayableHandle* handle)
-                         {
-                             auto& playable = graph.CreatePlayable<CameraPlayable>();
-                             playable.SetCamera(camera);
-                             *handle = playable.GetHandle();
-                             return true;
-                         });
+        BindInternalCall<&CreateCameraPlayable>(CAMERA "InternalCreateCameraPlayable");
         BindInternalCall(CAMERA "ValidateType", [](Playable& playable)
                          { return playable.GetScriptingType() == GetCoreScriptingClasses().CameraPlayable; });
         BindInternalCall<&CameraPlayable::GetCamera>(CAMERA "GetCameraInternal");
         BindInternalCall<&CameraPlayable::SetCamera>(CAMERA "SetCameraInternal");
 
-        BindInternalCall(EFFECT "InternalCreateMaterialEffectPlayable",
-                         [](PlayableGraph& graph, PPtr<Material> material, int32_t pass, PlayableHandle* handle)
-                         {
-                             auto& playable = graph.CreatePlayable<MaterialEffectPlayable>();
-                             playable.SetMaterial(material);
-                             playable.SetPass(pass);
-                             *handle = playable.GetHandle();
-                             return true;
-                         });
+        BindInternalCall<&CreateMaterialEffectPlayable>(EFFECT "InternalCreateMaterialEffectPlayable");
         BindInternalCall(EFFECT "ValidateType", [](Playable& playable)
                          { return playable.GetScriptingType() == GetCoreScriptingClasses().MaterialEffectPlayable; });
         BindInternalCall<&MaterialEffectPlayable::GetMaterial>(EFFECT "GetMaterialInternal");
@@ -45,19 +60,10 @@ static const CoreInternalCalls s_Calls(
         BindInternalCall<&MaterialEffectPlayable::GetPass>(EFFECT "GetPassInternal");
         BindInternalCall<&MaterialEffectPlayable::SetPass>(EFFECT "SetPassInternal");
 
-        BindInternalCall(NAMESPACE "TextureMixerPlayable::CreateTextureMixerPlayableInternal",
-                         [](PlayableGraph& graph, PlayableHandle* handle)
-                         {
-                             *handle = graph.CreatePlayable<TextureMixerPlayable>().GetHandle();
-                             return true;
-                         });
+        BindInternalCall<&CreateTextureMixerPlayable>(NAMESPACE
+                                                      "TextureMixerPlayable::CreateTextureMixerPlayableInternal");
 
-        BindInternalCall(NAMESPACE "TexturePlayableGraphExtensions::InternalCreateTextureOutput",
-                         [](PlayableGraph& graph, ScriptingStringPtr name, PlayableOutputHandle* handle)
-                         {
-                             *handle = graph.CreateOutput<TexturePlayableOutput>().GetHandle();
-                             return true;
-                         });
+        BindInternalCall<&CreateTextureOutput>(NAMESPACE "TexturePlayableGraphExtensions::InternalCreateTextureOutput");
         BindInternalCall<&TexturePlayableOutput::GetTarget>(OUTPUT "InternalGetTarget");
         BindInternalCall<&TexturePlayableOutput::SetTarget>(OUTPUT "InternalSetTarget");
     });

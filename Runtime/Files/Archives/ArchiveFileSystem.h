@@ -78,6 +78,6 @@ private:
     mutable Mutex m_Mutex; // guards the rest; never held while an archive is read
     dynamic_array<ArchiveStorage*> m_Storages;
     dynamic_array<ArchiveStorage*> m_OwnStorages;
-    /// By the path below the root. The last of one path hides the others, until its archive goes.
+    /// The nodes by their paths below the root. The last one of a path hides the others, until its archive goes.
     std::multimap<core::string, Node, std::less<>> m_Nodes;
 };

@@ -28,7 +28,7 @@ public:
     uint32_t U32() { return uint32_t(Number(4)); }
     uint64_t U64() { return Number(8); }
 
-    /// Up to its terminator, or to the end of the file.
+    /// Reads up to the text's terminator, or to the end of the file.
     core::string Text(size_t longest = SIZE_MAX)
     {
         core::string text;

@@ -53,7 +53,7 @@ struct ArchiveNode
     bool IsDirectory() const { return flags & kArchiveNodeIsDirectory; }
 };
 
-/// What an archive tells of itself.
+/// The directory of an archive, and how its data are packed.
 struct ArchiveDescription
 {
     ArchiveHeader header;
@@ -77,7 +77,7 @@ ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescripti
 /// False when the nodes are not all there yet.
 bool ReadLegacyArchiveDirectory(const uint8_t* stream, size_t size, dynamic_array<ArchiveNode>& nodes);
 
-/// Up to the blocks info, or up to the data when that stands at the end.
+/// The size of all that comes before the blocks info, or before the data when the blocks info stands at the end.
 uint64_t GetArchiveHeaderSize(const ArchiveHeader& header);
 
 // The bytes of a "QuarnFS" archive. The blocks info, with the nodes, is not compressed.

@@ -36,7 +36,7 @@ public:
         core::string GetPath() const { return "ns:/" + folder; }
         Status GetStatus() const { return m_Status; }
 
-        // Of an archive that is not mounted, there is nothing to tell: that is logged.
+        // An archive that is not mounted has nothing to tell: that is logged.
         uint32_t GetCompression() const; ///< the first that a block has; 0: none
         bool IsStreamed() const;
         const dynamic_array<ArchiveNode>& GetFiles() const;

@@ -7,12 +7,12 @@
 #include <atomic>
 #include <memory>
 
-/// What an archive's file lies in, when that must live as long as the archive.
+/// Something that holds the archive's file, and must live as long as the archive.
 struct ArchiveSource
 {
     virtual ~ArchiveSource() = default;
 
-    /// Some of the archive isn't what it should be. From any thread, also more than once.
+    /// Called when some of the archive isn't what it should be, on any thread, and perhaps more than once.
     virtual void FoundDamaged() {}
 };
 
@@ -34,7 +34,7 @@ public:
 
     ArchiveResult Open(const FileSystemEntry& entry, uint64_t base = 0, bool closeWhenUnused = true,
                        bool reportErrors = true);
-    /// Once for each Close. False when the file cannot be opened, or is not the one it was.
+    /// Call it once for each Close. False when the file cannot be opened, or is not the one it was.
     bool EnsureOpen(bool reportErrors);
     void Close();
 
@@ -42,7 +42,7 @@ public:
     /// for parts of it.
     bool Read(uint64_t position, uint64_t size, void* destination, uint64_t& bytesRead, bool keepBlocks = false);
 
-    /// Where a node's bytes lie in a local file, when they are stored without compression.
+    /// Tells where a node's bytes lie in a local file. False unless they are stored there without compression.
     bool GetLocalFileSystemName(const ArchiveNode& node, core::string& path, uint64_t& offset, uint64_t& size);
 
     const ArchiveHeader& GetHeader() const { return m_Description.header; }
@@ -54,8 +54,8 @@ public:
     core::string_ref GetPath() const { return m_Entry.Path(); }
 
     std::shared_ptr<ArchiveSource> source;
-    core::string mountPoint;      ///< stands before the paths of the nodes
-    core::string mountPrefix;     ///< a folder whose paths are looked up here, too
+    core::string mountPoint;  ///< stands before the paths of the nodes
+    core::string mountPrefix; ///< a folder whose paths are looked up here, too
 
 private:
     /// A decoded block, or the part of a streamed one that was decoded last.
@@ -70,7 +70,7 @@ private:
         uint32_t inputRead = 0; // of the whole block
 
         uint32_t users = 0;   // under m_CacheMutex
-        uint32_t lastUse = 0; // likewise
+        uint32_t lastUse = 0; // under it, too
         Mutex mutex;          // held while a block that many may read is decoded
         bool isReady = false; // under the mutex
     };

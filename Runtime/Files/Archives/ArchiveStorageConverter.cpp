@@ -252,7 +252,7 @@ bool ArchiveStorageConverter::AddOutput(const uint8_t* bytes, size_t size)
     return m_Creator->AddData(bytes, size) && (m_Source.hasDirectory || CollectDirectory(bytes, size));
 }
 
-/// Looks anew whenever there is twice as much.
+/// Looks again whenever there is twice as much.
 bool ArchiveStorageConverter::CollectDirectory(const uint8_t* bytes, size_t size)
 {
     m_DirectoryStream.insert(m_DirectoryStream.end(), bytes, bytes + size);

@@ -23,9 +23,10 @@ class ArchiveStorageConverter
 public:
     struct Listener
     {
-        /// The archive's blocks are known. Calls Begin. The answer false ends the conversion, here and below.
+        /// Called when the archive's blocks are known. Calls Begin. Returning false ends the conversion, here and
+        /// below.
         virtual bool HeaderReady(ArchiveStorageConverter& converter) = 0;
-        /// The archive's files are known. The answer false ends the conversion.
+        /// Called when the archive's files are known.
         virtual bool DirectoryReady(const dynamic_array<ArchiveNode>& nodes) = 0;
 
     protected:
@@ -41,11 +42,11 @@ public:
 
     /// False when the conversion has failed, now or earlier.
     bool AddInput(const void* bytes, size_t size);
-    /// After the last byte. False when the archive did not arrive whole. The CRC-32 is that of the uncompressed data,
-    /// or 0 when it was not asked for, or the archive was copied.
+    /// Call it after the last byte. False when the archive did not arrive whole. The CRC-32 is that of the uncompressed
+    /// data, or 0 when it was not asked for, or the archive was copied.
     bool Finish(uint32_t* crc = nullptr);
 
-    // Once the header is there:
+    // These can be asked once the header is there.
     bool NeedsConversion(ArchiveCompression compression) const;
     uint64_t GetSourceArchiveSize() const { return m_Source.header.size; }
     uint64_t EstimateConvertedSize() const; ///< as if nothing could be compressed

@@ -8,10 +8,10 @@
 #include <algorithm>
 #include <lz4.h>
 
-/// Of a stored block, which need not fit into memory.
+/// The most bytes of a stored block, which need not fit into memory.
 static constexpr uint32_t kLongestStoredBlock = 0xFAE147AD;
 
-/// Of the data, until the blocks info stands before it.
+/// Where the data lie until the blocks info stands before them.
 static core::string GetTemporaryPath(const core::string& path)
 {
     return path + ".tmp";
@@ -105,7 +105,7 @@ bool ArchiveStorageCreator::AddData(const uint8_t* bytes, size_t size)
     return true;
 }
 
-/// What does not get smaller is stored as it is.
+/// Stores blocks that do not get smaller as they are.
 bool ArchiveStorageCreator::WriteCompressedBlock(const uint8_t* bytes, size_t size)
 {
     m_Compressed.resize_uninitialized(size);

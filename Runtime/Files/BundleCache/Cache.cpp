@@ -338,7 +338,7 @@ bool Cache::ClearCache()
     if (DeleteEverything())
         return true;
     if (!wasReady)
-        StartIndexing(); // anew: there is still something to know
+        StartIndexing(); // again: there is still something to know
     return false;
 }
 

@@ -37,7 +37,7 @@ public:
     void Retain() { ++m_ReferenceCount; }
     void Release();
 
-    /// By which scripts know the cache. Never used again for another one.
+    /// The number by which scripts know the cache. It is never used again for another one.
     uint32_t GetHandle() const { return m_Handle; }
     const core::string& GetPath() const { return m_Path; }
     bool IsReadOnly() const { return m_IsReadOnly; }
@@ -51,9 +51,9 @@ public:
     int64_t GetMaximumAvailableDiskSpace() const { return m_MaximumAvailableDiskSpace; }
     void SetMaximumAvailableDiskSpace(int64_t bytes) { m_MaximumAvailableDiskSpace = bytes; }
 
-    /// What the cache may still take.
+    /// How much the cache may still take.
     int64_t GetAllowanceLeft() const;
-    /// No more than the disk has.
+    /// How much space is free, as far as the disk has it.
     uint64_t GetSpaceFree() const;
     /// Deletes old versions until there is that much space. False when there is not in the end. `promised` is what
     /// downloads that are under way will still write to the disk.
@@ -66,8 +66,8 @@ public:
     // --- Versions ---
     // A version is known by its folder, as GetVersionFolder and LookupVersion name it.
 
-    /// Where the version of this name (GetVersionFolderName) lies, or would lie. Of a URL the last two components
-    /// count. Empty when the name leads out of the cache.
+    /// Where the version of this name (GetVersionFolderName) lies, or would lie. If the name is a URL, its last two
+    /// components count. Empty when the name leads out of the cache.
     core::string GetVersionFolder(core::string_ref name) const;
 
     struct FoundVersion
@@ -88,7 +88,7 @@ public:
     bool LockVersion(core::string_ref folder);
     bool UnlockVersion(core::string_ref folder); ///< false when it was not locked here
 
-    /// True when there is no such version any longer. One that is in use stays.
+    /// True when there is no such version any longer. A version that is in use stays.
     bool DeleteVersion(core::string_ref folder);
 
     // --- Clearing ---

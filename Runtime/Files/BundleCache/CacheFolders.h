@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/String.h"
 
-// Folders that caches and the loading of bundles share. Any thread.
+// Folders that caches and the loading of bundles share. Any thread may call these.
 
 /// A folder among the caches of the user, whether or not it exists. Empty when the user has no home folder.
 core::string GetCachesFolder(core::string_ref name = "");

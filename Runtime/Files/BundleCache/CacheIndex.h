@@ -14,8 +14,8 @@ struct CacheIndexEntry
     core::string dataFile{}; ///< empty: the one in the folder
 };
 
-/// The versions that a cache holds, those first that were not used for longest. Its owner locks it; the sum of the
-/// sizes may be read at any time.
+/// The versions that a cache holds, beginning with the one that was not used for longest. Its owner locks it; the sum
+/// of the sizes may be read at any time.
 class CacheIndex
 {
     struct ByLastUse
@@ -38,7 +38,7 @@ public:
         return found == m_ByFolder.end() ? nullptr : &*found->second;
     }
 
-    /// Takes the place of the same version. Comes after others that were used in the same second.
+    /// Replaces the same version. The new entry comes after others that were used in the same second.
     void Add(CacheIndexEntry entry)
     {
         Remove(entry.folder);

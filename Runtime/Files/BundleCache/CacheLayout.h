@@ -17,7 +17,8 @@ constexpr const char* kCacheInfoFile = "__info";
 constexpr const char* kCacheDataFile = "__data";
 constexpr const char* kCacheLockFile = "__lock";
 
-/// The version's folder in a cache, "Bundles/level1/<hash>". A bundle without a name is called as the file of its URL.
+/// The version's folder in a cache, "Bundles/level1/<hash>". A bundle without a name is called like the file of its
+/// URL.
 core::string GetVersionFolderName(core::string_ref url, core::string_ref name, const Hash128& hash);
 core::string GetLegacyCacheFolderName(core::string_ref url, const Hash128& hash);
 

@@ -118,16 +118,17 @@ void SetCurrentCacheForWriting(const CacheHandle& handle, ScriptingExceptionPtr*
         GetCachingManager().SetCurrentCacheForWriting(cache);
 }
 
+CacheHandle AddCache(const core::string& path, bool isReadOnly)
+{
+    CachingManager& manager = GetCachingManager();
+    return CacheHandle(manager.GetCacheByHandle(manager.AddCache(path, isReadOnly)));
+}
+
 const CoreInternalCalls s_ListCalls(
     []
     {
         BindInternalCall("QuarnEngine.Caching::get_cacheCount", [] { return GetCachingManager().GetCacheCount(); });
-        BindInternalCall("QuarnEngine.Caching::AddCache_Injected",
-                         [](const core::string& path, bool isReadOnly)
-                         {
-                             CachingManager& manager = GetCachingManager();
-                             return CacheHandle(manager.GetCacheByHandle(manager.AddCache(path, isReadOnly)));
-                         });
+        BindInternalCall<&AddCache>("QuarnEngine.Caching::AddCache_Injected");
         BindInternalCall<&GetCacheAt>("QuarnEngine.Caching::GetCacheAt_Injected");
         BindInternalCall<&GetCacheByPath>("QuarnEngine.Caching::GetCacheByPath_Injected");
         BindInternalCall<&RemoveCache>("QuarnEngine.Caching::RemoveCache_Injected");

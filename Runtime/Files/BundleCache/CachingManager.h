@@ -55,7 +55,7 @@ public:
     bool MarkAsUsed(core::string_ref url, core::string_ref name, const Hash128& hash);
     void UnlockVersionInAllCaches(core::string_ref folder);
 
-    // As the functions of one cache, which the first refusal ends.
+    // These do the same for all caches as the functions of one cache, and stop at the first refusal.
     bool ClearCache();
     bool ClearCache(int32_t expiration);
     bool ClearCachedVersion(core::string_ref name, const Hash128& hash);
@@ -77,5 +77,5 @@ private:
 
 CachingManager& GetCachingManager();
 
-/// Before the file system ends. The end of the engine does it by itself.
+/// Call it before the file system ends. The end of the engine does so by itself.
 void DestroyCachingManager();

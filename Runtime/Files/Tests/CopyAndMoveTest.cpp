@@ -111,7 +111,7 @@ TEST_F(CopyAndMoveTest, LinksLeadNoCopyIntoItself)
 TEST_F(CopyAndMoveTest, MovesAsAWhole)
 {
     EXPECT_FALSE(Move("a", "other"));
-    EXPECT_TRUE(Move("a", "other", kReplaceAnyway)); // one step, but for what stood there
+    EXPECT_TRUE(Move("a", "other", kReplaceAnyway)); // one step, except for what stood there
     EXPECT_EQ(List("."), "other/b/y= other/x=one ");
     EXPECT_TRUE(Move("other", "mem:/a"));
     EXPECT_EQ(List("."), "");

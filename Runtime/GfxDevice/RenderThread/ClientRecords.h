@@ -5,9 +5,9 @@
 
 #include <atomic>
 
-// What the client device hands out in place of things that only the real device can make. The caller has them at once;
-// the render thread fills in `real` when it gets there. Since it carries out the commands in order, everything is there
-// before a command needs it. While commands are recorded, the client never looks at `real`.
+// The client device hands these out in place of objects that only the real device can make. The caller has them at
+// once; the render thread fills in `real` when it gets there. Since it carries out the commands in order, everything is
+// there before a command needs it. While commands are recorded, the client never looks at `real`.
 
 struct ClientRenderSurface : RenderSurfaceBase
 {
@@ -69,7 +69,7 @@ inline ComputeProgram* ForRealDevice(GfxDevice&, ComputeProgram* program)
 }
 
 /// A graphics job may use a state whose creation still waits in another thread's commands. So it is made by the first
-/// who needs it.
+/// that needs it.
 template <class State>
 const State* GetRealState(GfxDevice& device, const State* state,
                           const State* (GfxDevice::*create)(const decltype(State::sourceState)&))

@@ -266,7 +266,7 @@ struct GfxCommand;
 
 // --- Payloads ---
 
-/// As far as the stream goes.
+/// The alignment, as far as the stream keeps it.
 template <class T>
 constexpr uint32_t kPayloadAlignment = std::clamp<uint32_t>(alignof(T), 4, 8);
 
@@ -301,13 +301,13 @@ class GfxPayloadWriter
 public:
     explicit GfxPayloadWriter(ThreadedStreamBuffer& stream) : m_Stream(stream) {}
 
-    /// Items that follow each other, each where it wants to lie.
+    /// Records items that follow each other, each where it wants to lie.
     template <class... T>
     void operator()(const T&... items)
     {
         (WriteItem(items), ...);
     }
-    /// Items in one piece.
+    /// Records items in one piece.
     template <class... T>
     void Record(const T&... fields)
     {
@@ -347,7 +347,7 @@ public:
         fill(data.data());
         Stream(data.data(), size);
     }
-    /// Data that may be large, at the end of a payload. The render thread can begin with what comes before.
+    /// Records data that may be large, at the end of a payload. The render thread can begin with what comes before.
     template <class T>
     void Block(const T* data, size_t size)
     {
@@ -369,7 +369,7 @@ public:
         else
             Block(data, size);
     }
-    /// In chunks, even if it is small.
+    /// Records in chunks, even if the data are small.
     void Stream(const void* data, size_t size)
     {
         ForEachPiece(size, [&](size_t begin, uint32_t piece)
@@ -405,7 +405,7 @@ private:
     ThreadedStreamBuffer& m_Stream;
 };
 
-/// The same operations, but they fill in what they are given. Arrays are copied, since waiting for more gives back what
+/// Has the same operations, but fills in what it is given. Arrays are copied, since waiting for more gives back what
 /// has been read; they last as long as the reader. Blocks are read where they lie.
 class GfxPayloadReader
 {

@@ -7,5 +7,5 @@ class ThreadedBlockAllocatingBuffer;
 
 void BindCommandBlockPool(ThreadedBlockAllocatingBuffer& buffer);
 
-/// Frees what no queue uses. No thread may be at work with the pool.
+/// Frees what no queue uses. No other thread may use the pool meanwhile.
 void ReleaseFreeCommandBlocks();

@@ -13,7 +13,7 @@
 #include <atomic>
 #include <bit>
 
-// What each command says, save for those that only call an operation (see GfxCommand.h).
+// The records of all commands, except those that only call an operation (see GfxCommand.h).
 
 class GfxDeviceClient;
 class GfxDeviceWorker;
@@ -188,7 +188,7 @@ struct GfxCommand<kGfxCmd_SetShadersMainThread>
     const uint8_t* images[kShaderTypeCount]; ///< the parameters' values
     const PropertyValueSources* sources;     ///< for the writer
 
-    /// What the values leave of their room becomes 0.
+    /// Copies the values, and fills the rest of their room with 0.
     void PrepareImage(uint32_t type, uint8_t* place) const
     {
         uint8_t* const end = params[type]->PrepareValues(*sources, place);
@@ -294,7 +294,7 @@ struct GfxCommand<kGfxCmd_SubmitBufferUploads>
 
 // --- Buffers ---
 
-/// All of a buffer's contents. With kUploadTakeOverData the caller keeps them until they are no longer needed.
+/// Has all of a buffer's contents. With kUploadTakeOverData, the caller keeps them until they are no longer needed.
 template <>
 struct GfxCommand<kGfxCmd_UpdateBuffer>
 {
@@ -329,8 +329,8 @@ struct GfxCommand<kGfxCmd_UpdateBufferImmediate>
     void Execute(GfxDevice& device) const { device.UpdateBufferImmediate(buffer, source, flags); }
 };
 
-/// Writes to parts of buffers that the client has recorded, and that aren't done yet. They would overwrite what the
-/// client puts into the device's own memory meanwhile.
+/// Counts writes to parts of buffers that the client has recorded, and that aren't done yet. They would overwrite what
+/// the client puts into the device's own memory meanwhile.
 inline std::atomic<uint32_t> g_QueuedBufferWrites{0};
 
 /// Ends a write that the client has begun, and takes over the block in which the data waits.
@@ -1088,7 +1088,7 @@ struct GfxCommand<kGfxCmd_AcquireThreadOwnership>
 
     void Execute(GfxDeviceWorker& worker) const;
 };
-/// And takes it back.
+/// Takes it back.
 template <>
 struct GfxCommand<kGfxCmd_ReleaseThreadOwnership>
 {
@@ -1391,8 +1391,8 @@ struct GfxCommand<kGfxCmd_CaptureNextFrame> : CaptureCommand<&GfxDevice::Capture
 {
 };
 
-// The profiler sees the events on the thread that carries them out. Where that is the client's own, the caller has
-// told it already.
+// The profiler sees the events on the thread that carries them out. If that is the client's own, the caller has told it
+// already.
 template <>
 struct GfxCommand<kGfxCmd_BeginProfileEvent>
 {
@@ -1528,7 +1528,7 @@ struct GfxCommand<kGfxCmd_WaitOnGPUFence>
 
 // --- Graphics jobs ---
 
-/// Jobs that the real device runs itself. Holds a reference to each, and to their shared data, which may be null.
+/// Has jobs that the real device runs itself. Holds a reference to each, and to their shared data, which may be null.
 template <>
 struct GfxCommand<kGfxCmd_ExecuteDeviceJobs>
 {

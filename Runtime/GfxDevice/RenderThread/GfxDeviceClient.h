@@ -20,14 +20,14 @@ public:
     /// The client ends the real device. With a render thread, each command and its data may take half of the queue;
     /// more is sent in chunks.
     GfxDeviceClient(GfxThreadableDevice& realDevice, bool isThreaded, uint32_t queueSize = 8 << 20);
-    /// For a graphics job.
+    /// Makes a client for a graphics job.
     explicit GfxDeviceClient(GfxDeviceClient& mainClient);
     ~GfxDeviceClient() override;
 
     /// From then on the calling thread owns the real device for good.
     void StopRenderThread();
 
-    // For graphics jobs
+    // These are for graphics jobs
 
     void BeginRecording();
     /// The client's last command; it may be in use again before the call returns.
@@ -52,7 +52,8 @@ public:
         Record<ID>(std::forward<Arguments>(arguments)...);
         SubmitCommands();
     }
-    /// The same for a draw: others follow, and in the end a command that is submitted, such as the one for the frame.
+    /// Does the same for a draw. Others follow, and at the end a command that is submitted, such as the one for the
+    /// frame.
     template <GfxCommandID ID, class... Arguments>
     void RecordDraw(Arguments&&... arguments)
     {
@@ -80,7 +81,7 @@ public:
             m_CommandQueue->OfferWrite();
     }
 
-    // The operations. Where nothing is said here, the client only passes them on.
+    // The operations. If there is no comment, the client only passes them on.
 
     void InvalidateState() override;
     void BeforePluginRender() override {}
@@ -467,7 +468,7 @@ public:
     void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                            SharedObject* sharedData, JobFence* fence) override;
     bool IsThreadedClient() override { return m_Serialize && !m_IsDeferred; }
-    /// Record into it between BeginRecording and EndRecording.
+    /// Record into this device between BeginRecording and EndRecording.
     GfxDevice* GetPreparedThreadedDeviceClient() override;
     GraphicsJobsSyncPoint GetDefaultGraphicsJobsSyncPoint() override
     {
@@ -878,7 +879,7 @@ private:
     const State* CreateState(StateCache<State>& cache, const decltype(State::sourceState)& description);
     template <GfxCommandID ID, class... Source>
     bool CreateSurface(RenderSurfaceBase* surface, GraphicsFormat format, Source... source);
-    /// For the render thread, even while the client owns the real device.
+    /// The render thread gets it even while the client owns the real device.
     template <GfxCommandID ID, class... Arguments>
     void WriteCommand(Arguments&&... arguments)
     {
@@ -939,7 +940,7 @@ private:
     StateCache<DeviceStencilState> m_StencilStates;
     StateCache<DeviceRasterState> m_RasterStates;
 
-    // What was set
+    // The values that were set
     RectInt m_Viewport;
     RectInt m_ScissorRect;
     bool m_ScissorEnabled = false;

@@ -59,7 +59,7 @@ void GfxDeviceClient::CopyBuiltinParamsFrom(GfxDevice& other)
     m_SRGBWrite = other.GetSRGBWrite();
 }
 
-/// What the commands of others may have changed.
+/// Sends the state again that the commands of others may have changed.
 void GfxDeviceClient::ResendRenderState()
 {
     Record<kGfxCmd_SetInvertProjectionMatrix>(m_InvertProjectionMatrix);

@@ -9,13 +9,13 @@ class GfxDeviceClient;
 class GfxDeviceClientPool
 {
 public:
-    /// A device for one job. It shares the main client's render thread and real device.
+    /// Gives a device for one job. It shares the main client's render thread and real device.
     GfxDeviceClient& AcquireClientDevice(GfxDeviceClient& mainClient);
 
-    /// Once its commands have been carried out, on the render thread.
+    /// Called on the render thread, once its commands have been carried out.
     void ReleaseClientDevice(GfxDeviceClient& client);
 
-    /// After the end of the render thread.
+    /// Call it after the end of the render thread.
     void DestroyClientDevices();
 
 private:

@@ -34,12 +34,12 @@ public:
     GfxDeviceWorker(const GfxDeviceWorker&) = delete;
 
     void StartThread();
-    /// Once the thread has been told to quit. The calling thread then owns the real device.
+    /// Call it once the thread has been told to quit. The calling thread then owns the real device.
     void StopThread();
 
-    // For the client
+    // The client calls these
 
-    /// Until the render thread is through with a command that is awaited.
+    /// Waits until the render thread is through with a command that is awaited.
     void WaitForSignal() { m_CompletionSemaphore.WaitForSignal(); }
     void WaitForPresent() { m_PresentSemaphore.WaitForSignal(); }
     bool HasCPUFencePassed(uint32_t fence) const { return int32_t(fence - m_CompletedCPUFence) <= 0; }
@@ -54,10 +54,10 @@ public:
         GpuProgram* result = nullptr;
         Semaphore done;
     };
-    /// Has the thread that owns the real device make a program, as soon as it can. From any thread but that one.
+    /// Lets the thread that owns the real device make a program, as soon as it can. Any other thread may call it.
     void QueueCreateGpuProgram(GpuProgramRequest& request);
 
-    // For the commands, on the render thread
+    // The commands call these on the render thread
 
     GfxThreadableDevice& GetDevice() { return m_Device; }
     void RunCommands(ThreadedStreamBuffer& queue);

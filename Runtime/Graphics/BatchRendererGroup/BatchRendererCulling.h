@@ -26,7 +26,7 @@ struct BatchCullingSplit
 };
 static_assert(sizeof(BatchCullingSplit) == 96);
 
-/// What a group is asked to draw for.
+/// The view for which a group is asked to draw.
 struct BatchCullingView
 {
     enum Projection : uint32_t
@@ -97,7 +97,7 @@ struct BatchDrawRange
 };
 static_assert(sizeof(BatchDrawRange) == 20);
 
-/// What scripts answer. The arrays are theirs, allocated as temporary memory of jobs; the engine frees them.
+/// The answer of the scripts. The arrays are theirs, allocated as temporary memory of jobs; the engine frees them.
 struct BatchCullingOutput
 {
     BatchDrawCommand* commands;
@@ -135,15 +135,15 @@ struct BatchCullingContext
 static_assert(sizeof(BatchCullingContext) == 168);
 static_assert(offsetof(BatchCullingContext, splits) == 104 && offsetof(BatchCullingContext, output) == 152);
 
-/// What all groups draw in a view, by the groups' places. The scripts' jobs may still be at it.
+/// The draws of all groups in a view, by the groups' places. The scripts' jobs may still be writing them.
 class BatchRendererCullingOutputs final : public SharedObject
 {
 public:
-    /// Asks the scripts. Made by CullBatchRendererGroups.
+    /// Asks the scripts. CullBatchRendererGroups makes these objects.
     explicit BatchRendererCullingOutputs(const BatchCullingView& view);
 
     std::span<const BatchCullingContext> GetContexts() const { return m_Contexts; }
-    /// Of groups that take no part it is empty. From any thread: waits for the scripts' jobs.
+    /// Waits for the scripts' jobs. The output is empty for groups that take no part. Any thread may ask.
     const BatchCullingOutput& GetOutput(uint32_t group) const;
     void SyncFences() const;
     uint32_t ComputeDrawCommandCount() const;
@@ -155,7 +155,7 @@ private:
     dynamic_array<BatchCullingContext> m_Contexts{kMemTempJobAlloc};
 };
 
-/// Null when there are no groups. Main thread, with the scene locked.
+/// Null when there are no groups. Main thread only, with the scene locked.
 BatchRendererCullingOutputs* CullBatchRendererGroups(const BatchCullingView& view);
 inline void ReleaseBatchRendererCullingOutputs(BatchRendererCullingOutputs* outputs)
 {
@@ -164,11 +164,11 @@ inline void ReleaseBatchRendererCullingOutputs(BatchRendererCullingOutputs* outp
 }
 
 bool IsAnyBatchRendererGroupAlive();
-/// Around all that they draw, as their scripts say. Empty without groups.
+/// The box around all that they draw, as their scripts say. Empty without groups.
 MinMaxAABB GetBatchRendererGroupsBounds();
 uint32_t GetBatchRendererGroupSlotCount();
 
-/// What the node of a group has as its draw data. It draws nothing by itself.
+/// The draw data of a group's node. It draws nothing by itself.
 struct BatchRendererGroupNode
 {
     const BatchRendererCullingOutputs* outputs;

@@ -76,7 +76,7 @@ namespace
 {
 FastPropertyName s_GlobalValuesName("quarn_WELDInstanceGlobalValues");
 
-/// As shaders have it.
+/// The values as shaders have them.
 struct GlobalValues
 {
     Vector4f probeOcclusion = Vector4f(1, 1, 1, 1);
@@ -85,7 +85,7 @@ struct GlobalValues
 };
 static_assert(sizeof(GlobalValues) == 160);
 
-/// There while there are groups.
+/// The buffer exists while there are groups.
 struct GlobalValuesBuffer
 {
     GraphicsBuffer buffer{1, sizeof(GlobalValues), kGfxBufferConstant, kGfxBufferModeDiscard};

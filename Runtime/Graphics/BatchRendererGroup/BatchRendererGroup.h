@@ -24,7 +24,7 @@ class BRGMetadata final : public SharedObject
 public:
     explicit BRGMetadata(std::span<const BRGMetadataValue> values);
 
-    /// Three constant buffers. Null: the shader doesn't have them. Main thread.
+    /// Three constant buffers, of which those are null that the shader doesn't have. Main thread only.
     GfxBuffer* const* GetBuffers(const Shader& shader) const;
 
 private:
@@ -74,10 +74,10 @@ class BatchRendererGroup
 public:
     static BatchRendererGroup* Create(ScriptingObjectPtr scriptObject, uint64_t userContext);
     static void Destroy(BatchRendererGroup* group);
-    /// What was removed in the frame that has ended is freed.
+    /// Frees what was removed in the frame that has ended.
     static void FlushAll();
 
-    /// What kind of buffer batches have on this device.
+    /// The kind of buffer that batches have on this device.
     enum BufferTarget : int32_t
     {
         kNoBuffers = -1,
@@ -87,7 +87,7 @@ public:
     static BufferTarget GetBufferTarget();
     static constexpr int32_t kConstantBufferWindowSize = 16384;
 
-    // Batches. 0: the log tells what is wrong. These three may be called from any thread.
+    // Batches. An ID of 0 means failure: the log tells why. Any thread may call these three.
 
     uint32_t AddDrawCommandBatch(std::span<const BRGMetadataValue> metadata, const BRGBatch::Window& window);
     void RemoveDrawCommandBatch(uint32_t batch);
@@ -125,7 +125,7 @@ public:
 
     // For those who draw
 
-    /// While it lives, groups and what they have registered stay as they are. Any thread.
+    /// While it lives, groups and what they have registered stay as they are. Any thread may have one.
     class ReadScope
     {
     public:
@@ -174,6 +174,6 @@ private:
     dynamic_array<uint32_t> m_RemovedBatches{kMemRenderer};
 };
 
-/// For shaders that draw instances: the light where no probe says otherwise.
+/// Sets the light that instances get where no probe says otherwise, for the shaders that draw them.
 void SetBatchRendererGroupGlobalValues(ShaderPropertySheet& sheet, const ReflectionProbeBlendData& reflection,
                                        const SphericalHarmonicsL2& ambientProbe);

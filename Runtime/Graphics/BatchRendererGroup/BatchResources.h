@@ -46,18 +46,18 @@ public:
     ~BatchResources();
     BatchResources() { m_Slots.SetReuseDelay(2); }
 
-    /// 0 for null, and when there is no number left.
+    /// Gives 0 for null, and when there is no number left.
     uint32_t Register(Resource* resource);
     /// An error in the log for numbers that name nothing.
     void Unregister(uint32_t id);
-    /// Null also when the object has gone.
+    /// Null, too, when the object has gone.
     const Record* Find(uint32_t id) const;
     Resource* FindObject(uint32_t id) const;
 
-    /// After the object with this instance ID has changed, or gone.
+    /// Call it after the object with this instance ID has changed, or gone.
     void Update(int32_t instanceID);
     void UpdateAll();
-    /// Once a frame: frees numbers.
+    /// Call it once a frame: it frees numbers.
     void Flush();
 
 private:

@@ -16,14 +16,14 @@ class Camera;
 class Material;
 class ShaderPropertySheet;
 
-/// What a billboard looks like. Draws share it with its asset, which copies it before a change.
+/// The shape and the images of a billboard. Draws share them with the asset, which copies them before a change.
 class BillboardData : public SharedObject
 {
 public:
     explicit BillboardData(MemLabelId label);
     BillboardData(const BillboardData& other, MemLabelId label);
 
-    /// For the shaders of billboards.
+    /// Gives the shaders of billboards what they need.
     void SetShaderProperties(ShaderPropertySheet& properties) const;
 
     float width = 0;
@@ -51,9 +51,9 @@ public:
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void MainThreadCleanup() override;
 
-    /// For draws: they take a reference.
+    /// The data that draws use. They take a reference.
     const BillboardData& GetData() const { return *m_Data; }
-    /// In the space of a renderer, however it turns.
+    /// Its bounds in the space of a renderer, however it turns.
     AABB GetBounds() const;
 
     void SetWidth(float width) { SetSize(&BillboardData::width, width); }

@@ -14,7 +14,7 @@ struct BillboardCameraVectors
 };
 BillboardCameraVectors CalculateBillboardCameraVectors(const Matrix4x4f& worldToCamera);
 
-/// For the shaders of all billboards that are drawn next. With `facesPosition` each turns to where the camera is, else
-/// all stand parallel to its image.
+/// Tells the shaders of all billboards that are drawn next how to turn. With `facesPosition` each turns to where the
+/// camera is; otherwise all stand parallel to its image.
 void SetBillboardCameraParams(GlobalShaderProperties& shaderContext, BuiltinShaderParams& builtinParams,
                               bool facesPosition, const Matrix4x4f& worldToCamera, const Vector3f& cameraPosition);

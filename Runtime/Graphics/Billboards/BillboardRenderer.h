@@ -35,7 +35,7 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
     bool GetAssetBounds(AABB& box) const override;
 
-    // For the asset that it shows
+    // The asset that it shows calls these
     void OnAssetChanged();
     void OnAssetDestroyed();
 

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-/// What a routine makes one row of pixels from. Those that convert need the first three fields alone.
+/// The input from which a routine makes one row of pixels. Those that convert need the first three fields alone.
 struct BlitScanline
 {
     uint8_t* destination = nullptr;

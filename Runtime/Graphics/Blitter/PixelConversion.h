@@ -95,7 +95,7 @@ uint32_t ConvertChannel(uint32_t value)
     }
 }
 
-/// What a channel becomes that the source lacks: 1, save where people expect black.
+/// The value of a channel that the source lacks: 1, except where people expect black.
 template <GraphicsFormat from, GraphicsFormat to, int channel>
 constexpr uint32_t GetMissingChannel()
 {

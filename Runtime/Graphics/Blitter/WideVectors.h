@@ -5,7 +5,7 @@
 // Routines that the compiler vectorises are compiled twice: once for every processor, and once for those whose vectors
 // are twice as wide, and which can exchange bytes in them. Both give the same results.
 
-/// For routines, which must become part of both versions.
+/// Put it before routines, which must become part of both versions.
 #define BLIT_ROUTINE [[gnu::always_inline]] inline
 
 #ifdef __x86_64__

@@ -71,12 +71,12 @@ public:
     Material* GetMaterial() const;
     void SetMaterial(Material* material);
     uint32_t GetShaderPass() const { return m_ShaderPass; }
-    /// Needs a material. Without such a pass it becomes the first.
+    /// Needs a material. A number that it has no pass for stands for the first.
     void SetShaderPass(uint32_t pass);
     CustomRenderTextureMode GetUpdateMode() const { return m_UpdateMode; }
     void SetUpdateMode(CustomRenderTextureMode mode) { Change(m_UpdateMode, mode); }
     float GetUpdatePeriod() const { return m_UpdatePeriod; }
-    /// In seconds. 0: every frame.
+    /// The period is in seconds; 0 paints every frame.
     void SetUpdatePeriod(float period) { m_UpdatePeriod = period > 0.0F ? period : 0.0F; }
     uint32_t GetCubemapFaceMask() const { return m_CubemapFaceMask; }
     void SetCubemapFaceMask(uint32_t mask) { Change(m_CubemapFaceMask, mask); }
@@ -97,16 +97,16 @@ public:
 
     CustomRenderTextureZoneSpace GetUpdateZoneSpace() const { return m_UpdateZoneSpace; }
     void SetUpdateZoneSpace(CustomRenderTextureZoneSpace space);
-    /// Without any, all of the texture is painted.
+    /// The zones that are painted. Without any, that is all of the texture.
     const dynamic_array<UpdateZoneInfo>& GetUpdateZones() const { return m_UpdateZones; }
     void SetUpdateZones(std::span<const UpdateZoneInfo> zones);
     bool GetWrapUpdateZones() const { return m_WrapUpdateZones; }
-    /// What reaches over an edge appears at the other side.
+    /// Whether what reaches over an edge appears at the other side.
     void SetWrapUpdateZones(bool wrap) { m_WrapUpdateZones = wrap; }
 
     bool IsDoubleBuffered() const { return m_DoubleBuffered; }
     void SetDoubleBuffered(bool doubleBuffered) { m_DoubleBuffered = doubleBuffered; }
-    /// Null until EnsureDoubleBufferConsistency.
+    /// Null before EnsureDoubleBufferConsistency.
     RenderTexture* GetDoubleBufferRenderTexture() const { return m_DoubleBufferTexture; }
     /// The second buffer is like the texture, or there is none.
     void EnsureDoubleBufferConsistency();
@@ -118,7 +118,7 @@ public:
 
     // --- For the manager, which paints it ---
 
-    /// What shaders get at once: this many zones of one pass.
+    /// The zones of one pass that shaders get at once.
     struct ZoneBatch
     {
         static constexpr uint32_t kMaxZones = 16;
@@ -145,7 +145,7 @@ public:
     void CopyFromDoubleBuffer();
     void InitializationDone() { m_NeedsInitialization = false; }
     void UpdatesDone();
-    /// Nothing is painted until somebody asks again.
+    /// Drops what was asked for: nothing is painted until somebody asks again.
     void DropRequests()
     {
         m_NeedsInitialization = false;

@@ -116,7 +116,7 @@ private:
     bool m_HasCycle = false;
 };
 
-/// Those that are wanted, ready to be drawn.
+/// Gives the textures that are wanted, ready to be drawn.
 TextureList PrepareTextures(const TextureList& textures, bool (*isWanted)(const CustomRenderTexture&),
                             const char* cycleWarning)
 {
@@ -249,7 +249,7 @@ void CustomRenderTextureManager::InitializeTextures()
 
 void CustomRenderTextureManager::DrawInitialization(CustomRenderTexture& texture, RenderTexture& target, int32_t image)
 {
-    // A blit may activate the target anew.
+    // A blit may activate the target again.
     const bool isCube = texture.GetDimension() == kTexDimCube;
     const Graphics::BlitOptions intoTarget = {
         .pass = 0, .flags = 0, .destinationSlice = isCube ? 0 : image, .cubeFace = isCube ? image : -1};

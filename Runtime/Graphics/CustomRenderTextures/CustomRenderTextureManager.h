@@ -11,15 +11,15 @@ class RenderTexture;
 class CustomRenderTextureManager
 {
 public:
-    /// From its next update on the texture is painted, unless its materials can't do so.
+    /// Paints the texture from its next update on, unless its materials can't do so.
     void Register(CustomRenderTexture& texture);
     void Unregister(CustomRenderTexture& texture);
 
     void Update();
-    /// With the next update, from the first contents on.
+    /// Begins again with the first contents, in the next update.
     void PaintAllAnew();
 
-    /// All that are painted.
+    /// All textures that are painted.
     const dynamic_array<CustomRenderTexture*>& GetTextures() const { return m_Textures; }
 
 private:

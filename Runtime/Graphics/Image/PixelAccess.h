@@ -8,7 +8,7 @@
 // as images whose rows are blocks, packed tightly. Places outside repeat the image with kTexWrapRepeat, and take the
 // nearest pixel with any other mode. Channels that a format lacks are 1.
 
-/// In bytes.
+/// The size in bytes.
 constexpr int kLargestPixelSize = 16;
 
 ColorRGBAf ReadPixel(const uint8_t* pixel, GraphicsFormat format);
@@ -16,13 +16,13 @@ ColorRGBAf ReadPixel(const uint8_t* pixel, GraphicsFormat format);
 void WritePixel(uint8_t* pixel, const ColorRGBAf& color, GraphicsFormat format);
 
 ColorRGBAf GetImagePixel(const ImageReference& image, int x, int y, TextureWrapMode wrapX, TextureWrapMode wrapY);
-/// From 0 to 1 across the image. Whole pixels lie at their corners.
+/// `u` and `v` go from 0 to 1 across the image. Whole pixels lie at their corners.
 ColorRGBAf GetImagePixelBilinear(const ImageReference& image, float u, float v, TextureWrapMode wrapU,
                                  TextureWrapMode wrapV);
 void SetImagePixel(const ImageReference& image, int x, int y, TextureWrapMode wrapX, TextureWrapMode wrapY,
                    const ColorRGBAf& color);
 
-// Row by row. There must be room for the whole rectangle.
+// The pixels lie row by row. There must be room for the whole rectangle.
 TextureAccessResult GetImagePixels(const ImageReference& image, int x, int y, int width, int height, ColorRGBAf* out);
 TextureAccessResult GetImagePixels32(const ImageReference& image, int x, int y, int width, int height,
                                      ColorRGBA32* out);
@@ -39,5 +39,5 @@ struct VolumeReference
 
 TextureAccessResult GetImagePixel3D(const VolumeReference& volume, int x, int y, int z, ColorRGBAf& out);
 ColorRGBAf GetImagePixelBilinear3D(const VolumeReference& volume, float u, float v, float w);
-/// False for formats that volumes are not written in.
+/// False for formats in which volumes are not written.
 bool SetImagePixel3D(const VolumeReference& volume, int x, int y, int z, const ColorRGBAf& color);

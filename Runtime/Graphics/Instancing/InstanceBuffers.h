@@ -26,23 +26,23 @@ public:
     InstanceBuffers(const InstanceBuffers&) = delete;
     ~InstanceBuffers();
 
-    /// At most so many instances.
+    /// Begins a draw of at most so many instances.
     void BeginChunk(uint32_t instanceCount);
     uint32_t GetInstanceCount() const { return m_InstanceCount; }
-    /// For the properties: one for each buffer of the layout.
+    /// The blocks that the properties go into, one for each buffer of the layout.
     uint8_t* const* GetBlocks() const { return m_Blocks.data(); }
     /// The fence is that of a job that still fills the blocks.
     void EndChunk(JobFence fence = {});
 
 private:
-    /// In the places of those that are bound.
+    /// Binds them in place of the buffers that are bound.
     void Bind(const dynamic_array<uint64_t>& keys, uint32_t arraySize);
 
     GfxDevice& m_Device;
     const InstancingLayout& m_Layout;
     uint32_t m_InstanceCount = 0;
     dynamic_array<uint8_t*> m_Blocks{kMemTempAlloc};
-    // Those that have a block, and the keys by which the device knows them: see GetNamedConstantBuffer
+    // The buffers that have a block, and the keys by which the device knows them: see GetNamedConstantBuffer
     dynamic_array<uint32_t> m_Buffers{kMemTempAlloc};
     dynamic_array<size_t> m_Sizes{kMemTempAlloc};
     dynamic_array<uint64_t> m_DeclaredKeys{kMemTempAlloc};

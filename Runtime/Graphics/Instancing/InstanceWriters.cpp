@@ -75,7 +75,7 @@ void WriteNumbers(uint8_t* place, const void* value, Convert convert)
     memcpy(place, converted, sizeof(converted));
 }
 
-/// Of each instance `getValue` tells where its value is. Each kind and number of components has a loop of its own.
+/// `getValue` tells where an instance has its value. Each kind and number of components has a loop of its own.
 template <class Convert, uint32_t... kCounts, class GetValue>
 void WriteLoops(Target& target, uint32_t count, const GetValue& getValue, std::integer_sequence<uint32_t, kCounts...>)
 {
@@ -104,7 +104,7 @@ void WriteEach(Target& target, uint32_t count, bool isInteger, const GetValue& g
                   : WriteLoops<FloatToInteger>(target, count, getValue, Integers());
 }
 
-/// From one instance's value to the next it is `step` bytes; 0 gives all the same.
+/// The values lie `step` bytes apart; with 0, all instances have the same.
 void Write(Target& target, uint32_t count, const void* values, size_t step, bool isInteger = false)
 {
     WriteEach(target, count, isInteger, [=](uint32_t i) { return static_cast<const uint8_t*>(values) + i * step; });
@@ -329,7 +329,7 @@ private:
         return true;
     }
 
-    /// What the layout says that the engine has worked out before.
+    /// Writes the vectors of the layout, which the engine has worked out before.
     bool WriteVectors(Target& target) const
     {
         const InstancingLayout::VectorsPerInstance& places = m_Instances.vectorsPerInstance;
@@ -349,7 +349,7 @@ private:
         return true;
     }
 
-    /// What is no sprite looks like one that is white, and not turned.
+    /// Instances that are no sprites get the values of one that is white, and not flipped.
     bool WriteSprites(Target& target) const
     {
         const bool isFlip = target.GetBuiltin() == kInstancedSpriteFlip;
@@ -457,7 +457,7 @@ public:
     }
 
 private:
-    /// What all instances have in common.
+    /// The light that all instances share.
     const Vector4f* FindSharedLight(const Target& target) const
     {
         const uint32_t builtin = target.GetBuiltin();

@@ -27,8 +27,8 @@ struct InstanceList
     InstancingLayout::VectorsPerInstance vectorsPerInstance = {};
     uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< nodes that moved in this one have been elsewhere
     uint32_t splitGroups = 0; ///< groups of the engine's properties that are written one by one, by their first
-    /// Of each item. They have one layout, and may differ in what instances have of their own. Null: all have the
-    /// draw's.
+    /// The materials of the items, one for each. They have one layout, and differ at most in what instances have of
+    /// their own. Null: all have the draw's.
     const SharedMaterialData* const* materials = nullptr;
 };
 void FillInstanceProperties(const InstancedAttributeLayout& layout, uint8_t* const* blocks, uint32_t first,

@@ -28,7 +28,7 @@ public:
     /// The same for the variants that a pass is drawn with.
     void Build(ShaderSubProgram* const (&variants)[kShaderTypeCount]);
 
-    /// Whose properties stand in for those that an instance lacks.
+    /// The material's properties stand in for those that an instance lacks.
     void SetMaterial(const SharedMaterialData* material) { m_Material = material; }
     const SharedMaterialData* GetMaterial() const { return m_Material; }
 
@@ -51,8 +51,8 @@ public:
     /// their own, or that the programs don't read.
     bool IsPropertySheetCompatible(const ShaderPropertySheet& sheet) const;
 
-    /// What the engine works out for each instance, rather than read it from the render node: vectors in this order,
-    /// and where each begins.
+    /// The values that the engine works out for each instance, instead of reading them from the render node: vectors in
+    /// this order, and where each begins.
     struct VectorsPerInstance
     {
         uint32_t lightProbe = 0; ///< seven of them
@@ -91,7 +91,7 @@ private:
     void Reset();
     void AddBuffer(const GpuProgramParameters& program, uint32_t constantBuffer);
     void LimitToBufferSize();
-    /// Up to the last byte of the last instance.
+    /// How many bytes there are up to the end of the last instance.
     uint32_t GetDataSize(uint32_t buffer, uint32_t instanceCount) const;
     /// Whether a program has one value of the property for all instances.
     bool IsShared(FastPropertyName name) const;

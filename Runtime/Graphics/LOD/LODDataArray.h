@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-/// Which levels of detail a camera sees of each LOD group: bit i of a mask stands for level i. While one level fades
+/// The levels of detail of each LOD group that a camera sees: bit i of a mask stands for level i. While one level fades
 /// into the next, both bits are set, and the fade is the weight of the more detailed one.
 ///
 /// A copy of the manager's own, which may change while the cull still needs it. Groups made since then don't fade.

@@ -323,7 +323,7 @@ float LODGroup::GetWorldSize() const
     return m_Size * std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
 }
 
-/// Around the boxes that `getBox(renderer, box)` finds, if any, in the world.
+/// The box around all boxes that `getBox(renderer, box)` finds, in the world.
 template <class Function>
 static MinMaxAABB CalculateBounds(const LODGroup& group, const Function& getBox)
 {

@@ -52,18 +52,19 @@ public:
     void SetEnabled(bool enabled) override;
 
     const dynamic_array<LOD>& GetLODs() const { return m_LODs; }
-    /// From the most detailed one on, by height. Reference point and size follow the new renderers.
+    /// Takes the levels from the most detailed one on, sorted by height. Reference point and size follow the new
+    /// renderers.
     void SetLODs(dynamic_array<LOD> lods);
 
-    /// The distance to the camera is measured from here. Local.
+    /// The point from which the distance to the camera is measured, in the group's own space.
     const Vector3f& GetLocalReferencePoint() const { return m_LocalReferencePoint; }
     void SetLocalReferencePoint(const Vector3f& point);
     Vector3f GetWorldReferencePoint() const;
-    /// The largest edge of the box around it. Local.
+    /// The largest edge of the box around it, in the group's own space.
     float GetSize() const { return m_Size; }
     void SetSize(float size);
     float GetWorldSize() const;
-    /// Reference point and size, from the renderers.
+    /// Works out the reference point and the size from the renderers.
     void RecalculateBounds();
     /// Empty when no renderer draws anything.
     MinMaxAABB CalculateLocalBounds() const;
@@ -72,13 +73,13 @@ public:
 
     int32_t GetFadeMode() const { return m_FadeMode; }
     void SetFadeMode(int32_t mode) { SetFading(m_FadeMode, mode); }
-    /// Levels take a fixed time to fade, else a part of their range.
+    /// Whether levels take a fixed time to fade, instead of a part of their range.
     bool GetAnimateCrossFading() const { return m_AnimateCrossFading; }
     void SetAnimateCrossFading(bool animate) { SetFading(m_AnimateCrossFading, animate); }
     bool GetLastLODIsBillboard() const { return m_LastLODIsBillboard; }
     void SetLastLODIsBillboard(bool isBillboard) { SetFading(m_LastLODIsBillboard, isBillboard); }
 
-    /// For all cameras, whatever they see. Below 0: as they see it.
+    /// Forces a level on all cameras, whatever they see. A negative index lets them choose again.
     void ForceLOD(int32_t index);
 
     /// The renderer is being destroyed.
@@ -88,7 +89,7 @@ public:
 
     /// 0: it is not registered.
     uint32_t GetManagerIndex() const { return m_ManagerIndex; }
-    /// For the manager, which has moved the group to another place.
+    /// Called by the manager, which has moved the group to another place.
     void OnManagerIndexChanged(uint32_t index);
 
 protected:

@@ -6,7 +6,7 @@
 
 struct LODParameters;
 
-/// What selection must know of an LOD group, in the world.
+/// The properties of an LOD group by which levels are selected, in the world.
 struct LODGroupData
 {
     // Of a level that fades, instead of a distance
@@ -42,21 +42,21 @@ public:
     uint32_t AddLODGroup(LODGroup& group, const Vector3f& referencePoint, float size, bool followsTransform);
     /// The last record takes the place.
     void RemoveLODGroup(uint32_t index);
-    /// After settings of the group have changed.
+    /// Call it after settings of the group have changed.
     void UpdateLODGroupData(uint32_t index, LODGroup& group, const Vector3f& referencePoint, float size);
     void SetForcedMask(uint32_t index, uint8_t mask) { m_Groups[index].forcedMask = mask; }
 
     bool HasGroups() const { return m_Groups.size() > 1; }
 
-    // For whoever fills a manager at one go
+    // For those who fill a manager in one go
     void Reserve(size_t count);
     void Clear();
 
-    /// Which levels the camera sees now, of all managers. A manager's place in the array is its index. Levels fade by
-    /// the game's time since the camera last asked, be it in this frame or some frames ago.
+    /// Gives the levels that the camera sees now, for all managers. A manager's place in the array is its index. Levels
+    /// fade by the game's time since the camera last asked, be it in this frame or some frames ago.
     static void GetCameraLODData(int32_t cameraID, const LODParameters& parameters,
                                  dynamic_array<LODDataArray>& lodData);
-    /// What is remembered of the camera. When the camera goes.
+    /// Forgets what is remembered of the camera. Call it when the camera goes.
     static void RemoveCameraLODData(int32_t cameraID);
     uint32_t GetIndex() const { return m_Index; }
 
@@ -84,5 +84,5 @@ private:
     bool m_EnableLODCrossFade = true;
 };
 
-/// That of the scene's LOD groups. Null before the engine starts and after it has stopped.
+/// The manager of the scene's LOD groups. Null before the engine starts and after it has stopped.
 LODGroupManager* GetLODGroupManagerPtr();

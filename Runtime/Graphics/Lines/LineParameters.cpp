@@ -65,7 +65,7 @@ float LineParameters::GetEndWidth() const
     return widthCurve.GetKeyCount() > 0 ? widthCurve.GetKeys().back().value * widthMultiplier : 0;
 }
 
-/// As far as the multiplier lets it.
+/// The key's value that gives this width with the multiplier.
 static float GetKeyValue(float width, float multiplier)
 {
     return multiplier != 0 ? width / multiplier : 0;

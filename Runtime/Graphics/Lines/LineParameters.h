@@ -21,8 +21,8 @@ enum LineAlignment : int32_t
     kLineAlignTransformZ, ///< flat in the transform's x and y
 };
 
-/// What a line or a trail looks like. Jobs read it while the renderer may get another look: whoever changes it has the
-/// only reference, or makes a copy.
+/// The look of a line or a trail. Jobs read it while the renderer may get another one: whoever changes it has the only
+/// reference, or makes a copy.
 class LineParameters : public SharedObject
 {
 public:
@@ -31,7 +31,7 @@ public:
     explicit LineParameters(MemLabelId label);
     LineParameters(const LineParameters& other, MemLabelId label);
 
-    /// Stored numbers may be anything.
+    /// Mends stored numbers, which may be anything.
     void CheckConsistency();
     float GetMaximumWidth() const;
 
@@ -40,7 +40,7 @@ public:
     float GetEndWidth() const;
     ColorRGBAf GetStartColor() const;
     ColorRGBAf GetEndColor() const;
-    // These answer whether the curve isn't like that already.
+    // These tell whether the curve isn't like that already.
     bool NeedsStartWidth(float width) const;
     bool NeedsEndWidth(float width) const;
     void SetStartWidth(float width);

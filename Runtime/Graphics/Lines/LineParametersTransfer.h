@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-/// What lines and trails stored before they had curves.
+/// Reads what lines and trails stored before they had curves.
 template <class TransferFunction>
 void TransferOldWidths(TransferFunction& transfer, LineParameters& parameters, const char* startName,
                        const char* endName)
@@ -19,7 +19,7 @@ void TransferOldWidths(TransferFunction& transfer, LineParameters& parameters, c
     parameters.SetEndWidth(end);
 }
 
-/// And the colours of trails, from their head to their end.
+/// The colours that trails stored then, from their head to their end.
 struct OldTrailColors
 {
     static const char* GetTypeString() { return "DeprecatedColors"; }

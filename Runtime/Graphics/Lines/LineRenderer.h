@@ -25,22 +25,22 @@ public:
     void Reset() override;
 
     int32_t GetPositionCount() const { return int32_t(m_Positions.size()); }
-    /// New ones are zero.
+    /// New positions are zero.
     void SetPositionCount(int32_t count);
     // Mistakes are logged. Positions that are not there read as zero.
     void SetPosition(int32_t index, const Vector3f& position);
     Vector3f GetPosition(int32_t index) const;
-    /// As far as there are positions.
+    /// Sets no more than there are: see SetPositionCount.
     void SetPositions(std::span<const Vector3f> positions);
     /// Returns how many fit.
     int32_t GetPositions(std::span<Vector3f> positions) const;
     /// Leaves out those that are no farther from the line than this.
     void Simplify(float tolerance);
 
-    /// Else they are in the transform's space.
+    /// Whether positions are in the world, and not in the transform's space.
     bool GetUseWorldSpace() const { return m_UseWorldSpace; }
     void SetUseWorldSpace(bool useWorldSpace);
-    /// From the last position back to the first.
+    /// Whether the line goes on from the last position back to the first.
     bool GetLoop() const { return m_Loop; }
     void SetLoop(bool loop);
 

@@ -147,7 +147,7 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
     }
 }
 
-/// Where the edges of both segments meet, unless that is too far away.
+/// Finds where the edges of both segments meet, unless that is too far away.
 void LineLayout::FindCorners()
 {
     const auto getSlope = [](const Vector2f& side)
@@ -193,7 +193,7 @@ public:
     {
     }
 
-    /// What all vertices of a point share.
+    /// The values that all vertices of a point share.
     struct Point
     {
         Vector3f position;
@@ -245,7 +245,7 @@ private:
         AddVertex(point, second, m_LowV, m_Forward);
     }
 
-    /// By how far they lie behind the next vertex.
+    /// Corners are named by how far they lie behind the next vertex.
     void AddTriangle(uint32_t a, uint32_t b, uint32_t c)
     {
         for (const uint32_t back : {a, b, c})
@@ -257,7 +257,7 @@ private:
         AddTriangle(3, 1, 2);
     }
 
-    /// There the sides of a strip that faces the camera are exchanged.
+    /// Behind the eye, the sides of a strip that faces the camera are exchanged.
     bool IsBehindEye(const Point& point) const { return m_Strip.TurnsToEye() && point.position.z > 0; }
 
     /// The first point of a loop has nothing behind it.

@@ -24,15 +24,15 @@ struct LineStrip
     float shadowBias = 0;                ///< how far the ribbon moves along z, times its width
     float distanceOffset = 0;            ///< for kLineTextureStatic
 
-    /// With the one that closes a loop.
+    /// Counts the point that closes a loop, too.
     size_t GetPointCount() const { return points.size() + (isLoop ? 1 : 0); }
-    /// Or else it lies flat in x and y.
+    /// Whether it turns to the eye. Otherwise it lies flat, in x and y.
     bool TurnsToEye() const;
 };
 
 struct LineStripSize
 {
-    /// For that many points, with the one that closes a loop.
+    /// `pointCount` includes the point that closes a loop.
     LineStripSize(const LineParameters& parameters, size_t pointCount, bool isLoop);
 
     uint64_t vertexCount;
@@ -40,9 +40,9 @@ struct LineStripSize
     uint32_t vertexStride; ///< position, colour, texture coordinates; with a normal and a tangent if they are wanted
 };
 
-/// Of the vertices of that length.
+/// How vertices of that size are laid out.
 VertexChannelLayout GetLineStripChannels(uint32_t vertexStride);
 
-/// Writes exactly as many vertices and indices as LineStripSize tells. On any thread.
+/// Writes exactly as many vertices and indices as LineStripSize tells. Any thread may call it.
 template <class Index>
 void BuildLineStrip(const LineStrip& strip, void* vertices, Index* indices);

@@ -125,7 +125,7 @@ bool StripRenderer::IsMirrored() const
 
 // --- Geometry ---
 
-/// From where a strip is seen.
+/// From where, and how, a strip is seen.
 struct StripRenderer::View
 {
     explicit View(const CullingViewInfo& info)
@@ -184,7 +184,7 @@ struct StripRenderer::Job
     LineStrip strip = {};
 };
 
-/// Of one view. Lasts until all are done.
+/// The data that the jobs of one view share. They last until all are done.
 struct StripRenderer::Jobs
 {
     static void Run(void* userData, uint32_t index)

@@ -39,14 +39,14 @@ public:
     SpriteMaskInteraction GetMaskInteraction() const { return m_MaskInteraction; }
     void SetMaskInteraction(SpriteMaskInteraction interaction);
 
-    /// As the camera would see it. `useTransform`: turned and scaled as the renderer is.
+    /// Writes the mesh that the camera would see. With `useTransform`, it is turned and scaled as the renderer is.
     void BakeMesh(Mesh& mesh, Camera& camera, bool useTransform);
 
 protected:
     StripRenderer(MemLabelId label, ObjectCreationMode mode, RendererType type);
     ~StripRenderer() override;
 
-    /// What the strip goes through. Local points follow the transform.
+    /// The points that the strip goes through. Local points follow the transform.
     struct Points
     {
         dynamic_array<Vector3f> positions{kMemTempJobAlloc};
@@ -55,10 +55,10 @@ protected:
         bool isLocal = false;
         float distanceOffset = 0;
     };
-    /// `isSeen`: for a frame, and not for a mesh.
+    /// `isSeen` is true for a frame, and false for a mesh.
     virtual void GetPoints(Points& points, bool isSeen) = 0;
 
-    /// `points`: the box around them.
+    /// `points` is the box around them.
     void UpdateBounds(const AABB& points, bool isLocal, const Matrix4x4f& localToWorld, uint8_t transformType,
                       const RendererUpdateRecord& record);
 
@@ -77,7 +77,7 @@ private:
 
     void FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix);
     void UpdateMaskProperty();
-    /// Its triangles are turned over: it lies in a transform that is mirrored.
+    /// Whether it lies in a mirrored transform, which turns its triangles over.
     bool IsMirrored() const;
 
     // The last view's

@@ -246,7 +246,7 @@ void TrailRenderer::SetEmitting(bool emitting)
 
 // --- The strip ---
 
-/// From where the transform is now, back to the oldest.
+/// Gives the points from where the transform is now back to the oldest.
 void TrailRenderer::GetPoints(Points& points, bool isSeen)
 {
     const double now = GetNow();

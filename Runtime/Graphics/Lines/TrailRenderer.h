@@ -10,7 +10,7 @@ struct TransformChangeRecord;
 
 /// Draws where its transform has been for the last seconds. Positions count from the oldest.
 ///
-/// Main thread only, but for the points: while renderers are updated, jobs add some.
+/// Main thread only, except for the points: while renderers are updated, jobs add some.
 class TrailRenderer : public StripRenderer
 {
     DECLARE_NATIVE_CLASS(TrailRenderer, Renderer, 96)
@@ -26,12 +26,12 @@ public:
     // Mistakes are logged. Positions that are not there read as zero.
     void SetPosition(int32_t index, const Vector3f& position);
     Vector3f GetPosition(int32_t index);
-    /// As far as there are positions.
+    /// Moves points that the trail has. AddPositions adds new ones.
     void SetPositions(std::span<const Vector3f> positions);
     // Both return how many fit.
     int32_t GetPositions(std::span<Vector3f> positions) { return CopyPositions(positions, false); }
     int32_t GetVisiblePositions(std::span<Vector3f> positions) { return CopyPositions(positions, true); }
-    /// As if it had been there since the last point, one after the other.
+    /// Adds points as if the trail had passed them since its last one, one after the other.
     void AddPositions(std::span<const Vector3f> positions);
 
     float GetTime() const { return m_Time; } ///< how many seconds a point lasts

@@ -79,16 +79,16 @@ struct BlendShapeData
     bool IsSound(uint32_t vertexCount) const;
     /// Forgets how vertices move that are gone.
     void DropVertices(uint32_t vertexCount);
-    /// Vertices have other numbers: vertex i is now newPlaces[i]. There are `vertexCount` left.
+    /// Call it when vertices have got other numbers: vertex i is now newPlaces[i]. There are `vertexCount` left.
     void RemapVertices(const dynamic_array<uint32_t>& newPlaces, uint32_t vertexCount);
 
-    // -1: there is none.
+    // -1 when there is none.
     int32_t FindChannelByName(core::string_ref name) const;
     int32_t FindChannelByNameHash(uint32_t hash) const;
     /// Empty for numbers that no shape has.
     const char* GetChannelName(int32_t channel) const;
 
-    /// For compute shaders that ask what moves a vertex: see packedWords.
+    /// Makes the words for compute shaders that ask what moves a vertex: see packedWords.
     void BuildPackedWords(uint32_t vertexCount);
 
     static const char* GetTypeString() { return "BlendShapeData"; }

@@ -71,11 +71,11 @@ public:
     bool Set(const uint8_t* bonesPerVertex, const BoneWeight1* weights, uint32_t vertexCount, uint32_t weightBits = 16);
     /// New vertices follow bone 0.
     void Resize(uint32_t oldVertexCount, uint32_t newVertexCount);
-    /// Vertex i becomes a copy of what was vertex oldPlaces[i].
+    /// Vertex i becomes a copy of the old vertex oldPlaces[i].
     void Remap(const dynamic_array<uint32_t>& oldPlaces);
 
     uint32_t GetMaxBoneIndex() const;
-    // Of the heaviest, with weights that add up to 1.
+    // These keep the heaviest bones, with weights that add up to 1.
     void ConvertTo(uint32_t* bones, uint32_t vertexCount) const;
     void ConvertTo(BoneWeights2* weights, uint32_t vertexCount) const;
     void ConvertTo(BoneWeights4* weights, uint32_t vertexCount) const;

@@ -11,7 +11,7 @@
 
 namespace
 {
-/// Of one value.
+/// How many bits one value takes.
 struct BitSizes
 {
     int positions, normals, texCoords, colors;

@@ -16,7 +16,8 @@ class CompressedMesh
 public:
     static constexpr uint32_t kMaxLevel = 3;
 
-    /// At level 1 to 3: the higher, the smaller, and the farther off. For meshes that pass CanCompress.
+    /// `level` goes from 1 to 3: the higher, the smaller the result, and the farther off. Only for meshes that pass
+    /// CanCompress.
     void Compress(const Mesh& mesh, uint32_t level);
     static bool CanCompress(const Mesh& mesh);
     /// Replaces the mesh's indices, vertices and bones. Data that can't be right leave it as it is, with an error.
@@ -44,7 +45,7 @@ private:
     void CompressBones(const Mesh& mesh);
 
     void DecompressIndices(SharedMeshData& data) const;
-    /// Those that it brings: a bit for each.
+    /// The channels that it brings, a bit for each.
     uint32_t GetChannels(VertexAttributeFormats& formats) const;
     void DecompressDirections(VertexData& vertices) const; ///< normals and tangents
     void DecompressColors(VertexData& vertices) const;
@@ -57,10 +58,10 @@ private:
     PackedFloatVector m_Tangents;
     PackedIntVector m_TangentSigns; // of z and of w
     PackedFloatVector m_FloatColors;
-    PackedIntVector
-        m_Weights; // 31 is 1. A vertex ends when its weights add up to that, or with the fourth, which is not stored
+    // 31 is 1. A vertex ends when its weights add up to that, or with the fourth, which is not stored.
+    PackedIntVector m_Weights;
     PackedIntVector m_BoneIndices;
     PackedIntVector m_Triangles;
-    uint32_t m_UVInfo =
-        0; // for each set of texture coordinates four bits: the dimension less 1, then whether it is there
+    // For each set of texture coordinates four bits: the dimension less 1, then whether it is there.
+    uint32_t m_UVInfo = 0;
 };

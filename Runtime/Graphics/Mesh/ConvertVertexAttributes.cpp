@@ -13,7 +13,7 @@ namespace
 using Source = VertexAttributeRun<const uint8_t>;
 using Destination = VertexAttributeRun<uint8_t>;
 
-/// What NaN becomes is never NaN.
+/// Turns NaN into a number.
 float Clean(float value)
 {
     return value == value ? value : 0;
@@ -36,7 +36,7 @@ int8_t EncodeSNorm8(float value)
     const float scaled = std::clamp(Clean(value), -1.0F, 1.0F) * 127 + 0.5F;
     return int8_t(scaled >= 0 ? scaled : scaled - kAlmostOne);
 }
-// Not clamped: the least numbers are a little below -1.
+// The result is not clamped: the least numbers are a little below -1.
 constexpr float DecodeSNorm8(int8_t value)
 {
     return float(value) * 0.007874016F;

@@ -7,9 +7,9 @@
 class VertexDataLayout;
 
 // How vertex data changes its format. Floats and normalised numbers become each other, integers other integers; what
-// the destination has more of is 0, save for the fourth component. Any thread may call both.
+// the destination has more of is 0, except for the fourth component. Any thread may call both.
 
-/// Values of one attribute at equal distances.
+/// Values of one attribute, which lie at equal distances.
 template <class Byte>
 struct VertexAttributeRun
 {
@@ -34,7 +34,7 @@ struct VertexChannelRun
     size_t firstVertex = 0;
 };
 
-/// Between vertices of any layout. Positions that are converted get 1 as their fourth component; values of the same
-/// format are copied as they are, with zeros for what is missing.
+/// Copies a channel between vertices of any layout. Positions that are converted get 1 as their fourth component;
+/// values of the same format are copied as they are, with zeros for what is missing.
 void CopyVertexChannel(size_t vertexCount, const VertexChannelRun<const uint8_t>& source,
                        const VertexChannelRun<uint8_t>& destination);

@@ -8,7 +8,7 @@
 
 namespace
 {
-/// What moves no farther stays where it is.
+/// Vertices that move no farther stay where they are.
 constexpr float kLeastSqrDistance = 1e-10F;
 
 /// Adds the vertices that move to the last frame.
@@ -30,7 +30,7 @@ void BuildFrame(BlendShapeData& data, std::span<const Vector3f> vertices, std::s
     frame.vertexCount = uint32_t(data.vertices.size()) - frame.firstVertex;
 }
 
-/// What is not given fits always.
+/// Arrays that are not given always fit.
 bool HaveSize(size_t count, std::span<const Vector3f> vertices, std::span<const Vector3f> normals,
               std::span<const Vector3f> tangents)
 {
@@ -116,7 +116,7 @@ void Mesh::AddBlendShapeFrame(core::string_ref name, float weight, std::span<con
     if (!isFirst)
         return;
 
-    // From now on, positions, normals and tangents are written anew for each pose.
+    // From now on, positions, normals and tangents are written again for each pose.
     const VertexDataLayout layout = shared.vertices;
     constexpr uint32_t kSurface = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent;
     FormatVertices(GetAvailableChannels() & kSurface);

@@ -12,7 +12,6 @@
 namespace
 {
 ProfilerMarker s_CalcBoneBounds("Mesh.CalcBoneBounds", kProfilerRender);
-constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
 
 /// Calls the function with the vertex and the bone wherever a bone has a share.
 template <class Function>

@@ -4,5 +4,6 @@
 
 class SharedMeshRenderingData;
 
-/// A vertex buffer of the record for scripts, or its index buffer for -1. It holds a reference of its own.
+/// Makes a buffer for scripts of one of the record's vertex buffers, or of its index buffer for -1. It holds a
+/// reference of its own.
 GraphicsBuffer* WrapBuffer(SharedMeshRenderingData& data, int32_t stream);

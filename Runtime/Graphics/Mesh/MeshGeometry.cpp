@@ -16,7 +16,7 @@ ProfilerMarker s_RecalculateNormals("Mesh.RecalculateNormals", kProfilerOther);
 constexpr uint32_t kSurfaceChannels = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent;
 constexpr uint32_t kColorChannels = 1 << kChannelColor | 0xFF << kChannelTexCoord0;
 
-/// What skinning and blend shapes write anew lies in a stream of its own, and so do the bones.
+/// The channels that skinning and blend shapes write lie in a stream of their own, and so do the bones.
 VertexChannelOrder GetSkinnedOrder(uint32_t channels)
 {
     const uint32_t colorStream = channels & kColorChannels ? 1 : 0;

@@ -170,7 +170,7 @@ void MeshRenderer::UpdateCachedMeshes()
     UpdateLocalBounds();
 }
 
-/// Of what the renderer draws of the mesh. Stored numbers may reach beyond its end.
+/// The box around the part of the mesh that the renderer draws. Stored numbers may reach beyond its end.
 static AABB ComputeMeshLocalBounds(const Mesh& mesh, uint32_t firstSubMesh, uint32_t subMeshCount)
 {
     if (subMeshCount == 0)

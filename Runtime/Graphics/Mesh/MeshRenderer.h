@@ -10,7 +10,7 @@ struct RenderNodeQueuePrepareContext;
 /// Draws the mesh that the MeshFilter on its game object names. Two more meshes may add vertex streams to it: data of
 /// this very object, and the texture coordinates of real-time global illumination.
 ///
-/// Main thread only, but for what jobs read: see BaseRenderer.
+/// Main thread only, except for what jobs read: see BaseRenderer.
 class MeshRenderer : public Renderer
 {
     DECLARE_NATIVE_CLASS(MeshRenderer, Renderer, 23)
@@ -26,7 +26,7 @@ public:
     int32_t GetStaticBatchMeshID() const override;
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
-    /// For the mesh filter.
+    /// The mesh filter calls it.
     void SetSharedMesh(PPtr<Mesh> mesh);
     PPtr<Mesh> GetSharedMesh() const { return m_Mesh.reference; }
 
@@ -35,7 +35,7 @@ public:
     PPtr<Mesh> GetEnlightenVertexStream() const { return m_EnlightenVertexStream.reference; }
     void SetEnlightenVertexStream(PPtr<Mesh> mesh);
 
-    /// For trees: their vertices move where the shader has them, so they aren't put together with others'.
+    /// Tells that it is a tree whose shader moves its vertices, so that they aren't put together with others'.
     void SetHasSpeedTreeWind(bool hasWind) { m_HasSpeedTreeWind = hasWind; }
 
     static void InitializeClass();

@@ -70,7 +70,7 @@ ProfilerMarker s_UploadMesh("Async.UploadMesh", kProfilerLoading);
 
 constexpr size_t kTail = 16; // that may be read behind the last vertex
 
-/// What the jobs see of an upload.
+/// The data of an upload that the jobs see.
 struct ProcessVerticesJob
 {
     MeshUploadRecord& record;
@@ -113,7 +113,7 @@ void Fail(void* userData)
     record.Release();
 }
 
-/// On the reading thread. The upload waits for the job.
+/// Called on the reading thread. The upload waits for the job.
 JobFence ReadComplete(bool success, const AsyncUploadInfo& info)
 {
     const ProfilerMarker::AutoSample sample(s_ReadComplete);
@@ -129,7 +129,7 @@ JobFence ReadComplete(bool success, const AsyncUploadInfo& info)
     return fence;
 }
 
-/// With the device, on its thread.
+/// Called with the device, on its thread.
 AsyncUploadResult Upload(GfxDevice& device, const AsyncUploadInfo& info)
 {
     const ProfilerMarker::AutoSample sample(s_UploadMesh);

@@ -161,7 +161,7 @@ void Mesh::TransferGeometry(TransferFunction& transfer)
             compressed.Decompress(*this);
 }
 
-/// What was made of the mesh for colliders when the game was built.
+/// Transfers the collision meshes that were made when the game was built.
 template <class TransferFunction>
 void Mesh::TransferCollisionMeshes(TransferFunction& transfer)
 {

@@ -31,7 +31,7 @@ Distribution GetDistribution(const float* values, size_t count, bool above)
     return {mean, outliers ? std::sqrt(sum / double(outliers)) : 0};
 }
 
-/// Its edges don't vanish, and no corner is sharper than 5 degrees.
+/// Whether its edges don't vanish, and no corner is sharper than 5 degrees.
 bool HasSoundShape(const Vector3f& a, const Vector3f& b, const Vector3f& c)
 {
     constexpr float kShortestEdge = 0.001F, kSharpestCorner = 0.08726647F;

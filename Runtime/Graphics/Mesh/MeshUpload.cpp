@@ -69,7 +69,7 @@ void Mesh::CreateMesh()
         Clear(true);
     }
 
-    // What only the device has stays there as it is.
+    // Data that only the device has stay there as they are.
     const bool lacksVertices = GetVertexCount() != 0 && !m_SharedData->vertices.GetData();
     const bool lacksIndices = m_SharedData->indices.empty() && !m_IsReadable && m_RenderingData->indexBuffer;
     if (!lacksVertices && !lacksIndices)

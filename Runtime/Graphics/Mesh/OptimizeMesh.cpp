@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint32_t kNone = 0xFFFFFFFF;
 
-/// What the graphics device still has of the vertices that it has worked out.
+/// The vertices that the graphics device has computed, and still keeps.
 class VertexCache
 {
 public:
@@ -22,7 +22,7 @@ public:
     explicit VertexCache(uint32_t vertexCount) { m_IsInside.resize(vertexCount, 0); }
 
     bool Has(uint32_t vertex) const { return m_IsInside[vertex] != 0; }
-    /// From the vertex that was used longest ago.
+    /// Begins with the vertex that was used longest ago.
     const uint32_t* begin() const { return m_Vertices; }
     const uint32_t* end() const { return m_Vertices + m_Count; }
 
@@ -361,7 +361,7 @@ void OptimizeReorderVertexBuffer(Mesh& mesh)
             index = newPlaces[index];
         }
     }
-    // What several sub-meshes share may come to lie too far from the rest of one.
+    // Vertices that several sub-meshes share may come to lie too far from the rest of one.
     if (!std::all_of(indices.begin(), indices.end(), [&](const auto& each) { return CanHold(mesh, each); }))
         return;
     mesh.ReorderVertices(oldPlaces, newPlaces);

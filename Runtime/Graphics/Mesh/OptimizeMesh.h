@@ -4,15 +4,15 @@
 
 class Mesh;
 
-// Other orders in which a mesh draws the same, but faster. Main thread.
+// These put a mesh's triangles and vertices into an order that is drawn faster, and looks the same. Main thread only.
 
-/// Both of the following.
+/// Does both of the following.
 void OptimizeMesh(Mesh& mesh);
-/// Triangles and quads that share corners follow each other: the graphics device still has these.
+/// Lets triangles and quads that share corners follow each other, since the graphics device still has these corners.
 void OptimizeIndexBuffers(Mesh& mesh);
-/// Vertices follow each other as they are used. Those that nobody uses go.
+/// Lets vertices follow each other as they are used. Removes those that nobody uses.
 void OptimizeReorderVertexBuffer(Mesh& mesh);
 
-/// Puts polygons of `corners` corners each into such an order. The indices are below `vertexCount`.
+/// Puts polygons with `corners` corners each into such an order. The indices are below `vertexCount`.
 void ReorderForVertexCache(const uint32_t* indices, uint32_t polygonCount, uint32_t corners, uint32_t vertexCount,
                            uint32_t* out);

@@ -3,7 +3,7 @@
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Mono/ScriptingException.h"
 
-/// A sub-mesh as scripts see it. Numbers of indices, not of bytes.
+/// A sub-mesh as scripts see it. Its numbers count indices, not bytes.
 struct SubMeshParams
 {
     AABB bounds;
@@ -20,13 +20,13 @@ static_assert(sizeof(SubMeshParams) == 48);
 
 /// Empty, with an exception, when there is no such sub-mesh.
 SubMeshParams GetSubMeshParams(const SharedMeshData& data, int32_t subMesh, ScriptingExceptionPtr* exception);
-/// As they are: check them first, as below.
+/// Doesn't check them: use the checks below before.
 void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshParams& params);
 
-/// To those indices that there are: scripts may have said of the ranges what they like.
+/// Leaves of each range the indices that there are: scripts may have given any.
 void CutRangesToIndices(const SharedMeshData& data, dynamic_array<SubMesh>& subMeshes);
 
-/// What scripts may ask for by a mere number: each takes its memory at once.
+/// How many empty sub-meshes scripts may ask for. Each takes its memory at once.
 inline constexpr int32_t kMostEmptySubMeshes = 1 << 20;
 
 // Null when they are good.

@@ -10,7 +10,7 @@ uint32_t CountStripTriangles(const MeshIndices& strip)
 
 namespace
 {
-/// Of strips and quads.
+/// Visits the triangles of strips and quads.
 template <class Index, class Function>
 void ForEachTriangle(GfxPrimitiveType topology, const Index* first, size_t count, Function function)
 {

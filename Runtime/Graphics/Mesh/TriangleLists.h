@@ -4,10 +4,10 @@
 
 #include <utility>
 
-// Strips and quads as triangles.
+// These turn strips and quads into triangles.
 
-/// The triangles of a strip; those that repeat an index are left out. Every second one is turned around, so that all
-/// face the same way.
+/// Visits the triangles of a strip, except for those that repeat an index. Every second one is turned around, so that
+/// all face the same way.
 template <class Index, class Function>
 void ForEachStripTriangle(const Index* strip, size_t count, Function function)
 {
@@ -19,7 +19,7 @@ void ForEachStripTriangle(const Index* strip, size_t count, Function function)
     }
 }
 
-/// Lets them face the other way. What is painted over others stays on top.
+/// Lets the triangles face the other way. What is painted over others stays on top.
 inline void TurnTrianglesOver(dynamic_array<uint32_t>& corners)
 {
     for (size_t i = 0; i + 2 < corners.size(); i += 3)
@@ -38,10 +38,10 @@ enum SubMeshTrianglesResult
 SubMeshTrianglesResult ExtractSubMeshTriangles(dynamic_array<uint32_t>& triangles, uint32_t subMesh,
                                                const SharedMeshData& data, bool applyBaseVertex);
 
-/// Some devices have no quads, and none makes patches of strips.
+/// Whether the device needs triangles instead. Some devices have no quads, and none makes patches of strips.
 inline bool NeedsTriangleList(const SubMesh& subMesh)
 {
     return subMesh.topology == kPrimitiveQuads || subMesh.topology == kPrimitiveTriangleStrip;
 }
-/// Behind a copy of the geometry's indices. The sub-meshes note where their triangles are.
+/// Appends them to a copy of the geometry's indices. The sub-meshes note where their triangles are.
 void AppendTriangleLists(SharedMeshData& data, dynamic_array<uint8_t>& indices);

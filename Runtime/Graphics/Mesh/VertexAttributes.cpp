@@ -18,7 +18,6 @@ constexpr const char* kFormatNames[kVertexAttributeFormatCount] = {"Float",   "F
 
 constexpr uint32_t kSurfaceChannels = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent;
 constexpr uint32_t kColorChannels = 1 << kChannelColor | 0xFF << kChannelTexCoord0;
-constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
 
 ScriptingExceptionPtr CheckAttribute(const VertexAttributeDescriptor& attribute)
 {

@@ -20,19 +20,19 @@ struct VertexBufferParams
     VertexChannelOrder order = {};
     VertexAttributeFormats formats = {};
 };
-/// The layout that a script describes. False, with an exception, when there can't be such vertices. Within a stream the
-/// channels always lie in the order of their numbers.
+/// Makes the layout that a script describes. False, with an exception, when there can't be such vertices. Within a
+/// stream the channels always lie in the order of their numbers.
 bool BuildVertexLayoutFromAttributes(const VertexAttributeDescriptor* attributes, size_t count, uint32_t vertexCount,
                                      VertexBufferParams& params, ScriptingExceptionPtr* exception);
 
-/// Absent for numbers that no channel has.
+/// Gives an absent channel for numbers that no channel has.
 inline ChannelInfo FindChannel(const VertexDataLayout& vertices, int32_t channel)
 {
     return uint32_t(channel) < kShaderChannelCount ? vertices.GetChannel(channel) : ChannelInfo();
 }
 
-// Of the channels that there are, in the order of their numbers.
+// These count the channels that there are, in the order of their numbers.
 
 uint32_t GetVertexAttributeCount(const VertexDataLayout& vertices);
-/// There is one of that index.
+/// There must be one of that index.
 VertexAttributeDescriptor GetVertexAttribute(const VertexDataLayout& vertices, uint32_t index);

@@ -35,34 +35,34 @@ public:
     const ChannelInfo& GetChannel(uint32_t channel) const { return m_Channels.channels[channel]; }
     const StreamInfo& GetStream(uint32_t stream) const { return m_Streams[stream]; }
     const StreamInfo& GetStreamOfChannel(uint32_t channel) const { return m_Streams[GetChannel(channel).stream]; }
-    /// Of all streams together.
+    /// The size of a vertex in all streams together.
     uint32_t GetVertexSize() const { return m_VertexSize; }
     uint64_t GetDataSize() const { return m_DataSize; }
-    /// Where the first vertex's part of this channel lies.
+    /// Where the first vertex has this channel.
     size_t GetChannelOffset(uint32_t channel) const
     {
         return GetStreamOfChannel(channel).offset + GetChannel(channel).offset;
     }
-    /// Position, normal and tangent are floats at the beginning of stream 0, and colour and texture coordinates lie
-    /// there one after the other.
+    /// Whether position, normal and tangent are floats at the beginning of stream 0, followed by colour and texture
+    /// coordinates.
     bool HasStandardLayout() const { return m_HasStandardLayout; }
     bool HasSameChannels(const VertexDataLayout& other) const;
 
-    // What the buffers are for, besides draws: GfxBufferTarget bits.
+    // The uses of the buffers besides draws: GfxBufferTarget bits.
     uint32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
     uint32_t GetIndexBufferTarget() const { return m_IndexBufferTarget; }
     void SetVertexBufferTarget(uint32_t target);
     void SetIndexBufferTarget(uint32_t target);
 
-    /// Such that the same order gives the same layout.
+    /// The same order always gives the same layout.
     VertexChannelOrder GetChannelOrder() const;
     VertexAttributeFormats GetAttributeFormats() const;
 
-    /// Without the channels of `clearMask`; those of `setMask` are there, with these formats. All others keep theirs,
-    /// and may move.
+    /// Removes the channels of `clearMask`, and gives those of `setMask` these formats, adding them if need be. All
+    /// others keep theirs, and may move.
     void SetLayout(uint32_t vertexCount, uint32_t setMask, uint32_t clearMask, const VertexChannelOrder& order,
                    const VertexAttributeFormats& formats);
-    /// Just one channel, back to back.
+    /// Lays out a single channel, whose values lie back to back.
     void InitSingleChannelLayout(uint32_t vertexCount, uint32_t channel, VertexAttributeFormats::Attribute attribute);
     /// Finds streams and sizes again, after the channels were read from a file.
     void UpdateStreams();
@@ -101,7 +101,7 @@ public:
 
     uint8_t* GetData() { return m_Data; }
     const uint8_t* GetData() const { return m_Data; }
-    /// None when the vertices lack the channel, or have no bytes. What the values are must be known.
+    /// Gives nothing when the vertices lack the channel, or have no bytes. The caller must know the type of the values.
     template <class T>
     StrideIterator<T> GetChannelData(uint32_t channel)
     {
@@ -115,23 +115,24 @@ public:
         return const_cast<VertexData*>(this)->GetChannelData<const T>(channel);
     }
 
-    /// As SetLayout, and converts the data. New channels and vertices hold anything until somebody writes them.
+    /// Does the same as SetLayout, and converts the data. New channels and vertices hold anything until somebody writes
+    /// them.
     void Resize(uint32_t vertexCount, uint32_t setMask, uint32_t clearMask, const VertexChannelOrder& order,
                 const VertexAttributeFormats& formats);
     /// Frees the bytes, and keeps the layout.
     void Deallocate();
-    /// Reads what lies elsewhere, until null is set. For vertices without bytes.
+    /// Reads bytes that lie elsewhere, until null is set. Only for vertices without bytes of their own.
     void SetBorrowedData(uint8_t* data) { m_Data = data; }
-    /// All but the buffer targets, which belong to the owner.
+    /// Exchanges all but the buffer targets, which belong to the owner.
     void Swap(VertexData& other);
 
-    /// Opaque white for colours of four bytes, else zero.
+    /// Makes colours of four bytes opaque white, and all else zero.
     void InitChannelsToDefault(uint32_t firstVertex, uint32_t count, uint32_t channels);
-    /// Of the first `vertexCount` vertices, converting as needed.
+    /// Copies the channels of the first `vertexCount` vertices, and converts them as needed.
     static void CopyChannels(uint32_t vertexCount, uint32_t channels, const VertexData& source,
                              VertexData& destination);
 
-    /// Of floats, after reading from a file of the other byte order.
+    /// Call it after reading floats from a file of the other byte order.
     void SwapByteOrder();
 
     static const char* GetTypeString() { return "VertexData"; }
@@ -148,9 +149,9 @@ private:
     bool m_IsDamaged = false;
 };
 
-/// Vertex i becomes a copy of what was vertex indices[i].
+/// Vertex i becomes a copy of the old vertex indices[i].
 void RemapVertexDataChannels(const uint32_t* indices, uint32_t count, VertexData& vertices);
 
-/// What the device can read in place of what the vertices hold. `changedMask` gets the channels that differ.
+/// The formats that the device can read in place of the vertices' own. `changedMask` gets the channels that differ.
 VertexAttributeFormats GetDeviceSupportedVertexFormats(const GraphicsCaps& caps, const VertexDataLayout& vertices,
                                                        uint32_t& changedMask);

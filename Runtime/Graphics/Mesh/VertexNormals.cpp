@@ -38,7 +38,8 @@ struct TangentFrame
     Double3 bitangent;
 };
 
-/// What a triangle adds to each of its corners: the more, the larger it is in the texture, and the wider the corner.
+/// The share of a triangle in the tangents of its corners: the more, the larger it is in the texture, and the wider the
+/// corner.
 void ComputeTriangleTangentBasis(const Double3 (&positions)[3], const Vector2f (&texCoords)[3], TangentFrame (&out)[3])
 {
     const double s1 = double(texCoords[1].x) - texCoords[0].x, t1 = double(texCoords[1].y) - texCoords[0].y;

@@ -22,7 +22,7 @@ public:
 
     AtlasPage(float width, float height);
 
-    /// `size` is what the image has shrunk to. False when there is no place.
+    /// `size` becomes the size to which the image has shrunk. False when there is no place.
     bool Insert(Vector2f& size, const Options& options, Rectf& place);
 
 private:
@@ -44,7 +44,7 @@ private:
     };
 
     bool MayHold(const Part& part, const Vector2f& size, const Options& options) const;
-    /// Cuts a free part down until the image fills it; that one is in `part` then.
+    /// Cuts a free part down until the image fills it. `part` is then the part that it fills.
     bool InsertInto(uint32_t& part, Vector2f& size, const Options& options);
     void Cut(uint32_t part, bool isVertical, float size);
     void UpdateRoom(uint32_t part);

@@ -2,7 +2,7 @@
 
 #include "Runtime/Graphics/Packing/HuffmanModel.h"
 
-/// What crunched data unpack to.
+/// The formats that crunched data unpack to.
 enum CrunchFormat : uint8_t
 {
     kCrunchDXT1 = 0,
@@ -34,7 +34,7 @@ public:
     uint32_t GetHeight() const { return Get(14, 2); }
     int GetLevelCount() const { return m_Data[16]; }
     int GetFaceCount() const { return m_Data[17]; }
-    /// What the writer has noted. The engine's own data begin with 1.
+    /// A number that the writer has noted. In the engine's own data it is 1.
     uint32_t GetUserData() const { return Get(25, 4); }
 
     bool ReadPalettes();
@@ -43,7 +43,7 @@ public:
     bool DecodeLevel(int level, uint8_t* const* faces, size_t roomPerFace);
 
 private:
-    /// What a block tells the one below.
+    /// The values that a block passes to the one below.
     struct Column
     {
         uint8_t reference; // where that one's ends come from

@@ -16,13 +16,13 @@ public:
             Fill();
         return uint32_t(m_Bits >> 48);
     }
-    /// At most as many as were peeked at.
+    /// Skips no more bits than were peeked at.
     void Skip(int count)
     {
         m_Bits <<= count;
         m_Count -= count;
     }
-    /// Up to 16 bits.
+    /// Reads up to 16 bits.
     uint32_t Read(int count)
     {
         const uint32_t value = Peek16() >> (16 - count);
@@ -57,10 +57,10 @@ private:
 class HuffmanModel
 {
 public:
-    /// The model itself comes from a stream, too. False when that makes no sense.
+    /// Reads the model itself, which comes from a stream, too. False when that makes no sense.
     bool Read(CrunchBitReader& reader);
 
-    /// All symbols are below. 0: there is a single one, which takes no bits.
+    /// All symbols are below this. With 0 there is a single one, which takes no bits.
     uint32_t GetSymbolCount() const { return m_SymbolCount; }
 
     uint32_t Decode(CrunchBitReader& reader) const

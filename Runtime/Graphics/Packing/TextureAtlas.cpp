@@ -94,7 +94,7 @@ TextureFormat GetFormatForDevice(TextureFormat format)
 
 // --- The places ---
 
-/// In three orders, until they all fit: by area, by width and by height, the largest first.
+/// Tries three orders, until they all fit: by area, by width and by height, the largest first.
 bool PlaceAll(PackedTextures& textures, int width, int height, const AtlasPage::Options& options)
 {
     dynamic_array<PackedTexture*> order(kMemTempAlloc);
@@ -269,7 +269,7 @@ bool PackDistinctTextures(Texture2D& atlas, int maximumSize, PackedTextures& tex
     return true;
 }
 
-/// By its borders in the atlas.
+/// The texture's borders in the atlas.
 Rectf GetTextureCoordinates(const PackedTexture& texture, const Texture2D& atlas)
 {
     const float width = float(atlas.GetDataWidth()), height = float(atlas.GetDataHeight());

@@ -19,5 +19,5 @@ struct PackedRects
     dynamic_array<int> pages;
     int pageCount = 0;
 };
-/// `sizes` become those on the pages. False when they, a page or the padding make no sense.
+/// `sizes` become the sizes on the pages. False when they, a page or the padding make no sense.
 bool PackRectsIntoPages(dynamic_array<Vector2f>& sizes, int pageWidth, int pageHeight, float padding, PackedRects& out);

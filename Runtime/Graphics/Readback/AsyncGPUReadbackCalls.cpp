@@ -7,7 +7,7 @@ namespace
 {
 using Request = AsyncGPUReadbackRequest;
 
-/// What the request's record tells, or `gone` when there is none.
+/// Returns the function's result for the request's record, or `gone` when there is none.
 template <class Result, class Function>
 Result Ask(const Request& request, Result gone, Function function)
 {

@@ -17,7 +17,7 @@ struct TextureRegion
     static TextureRegion OfLevel(const Texture& texture, uint32_t mip);
 };
 
-/// The bytes that a read-back brings. 0, with an error, when the texture can't be read so.
+/// How many bytes the read-back brings. 0, with an error, when the texture can't be read so.
 uint64_t ValidateTextureReadback(const Texture* texture, const TextureRegion& region, GraphicsFormat format);
 /// False, with an error, for bytes that the buffer lacks.
 bool ValidateBufferReadback(GfxBufferID buffer, uint64_t bufferSize, uint64_t size, uint64_t offset);
@@ -37,12 +37,12 @@ public:
     AsyncGPUReadbackData(const AsyncGPUReadbackData&) = delete;
     ~AsyncGPUReadbackData() { Release(); }
 
-    /// Without a destination the data come into memory of its own.
+    /// Without a destination, the data go into memory of its own.
     void Init(uint64_t size, MemLabelId label, void* destination = nullptr);
     /// Waits for what is under way.
     void Release();
 
-    // What is refused is logged. Like all that return a status: one of kAsyncReadback...
+    // Logs what it refuses. Returns a status, one of kAsyncReadback..., as all of these do.
     uint32_t RequestBuffer(GfxBufferID buffer, uint64_t bufferSize, uint64_t size, uint64_t offset);
     uint32_t RequestTexture(const Texture& texture, const TextureRegion& region, GraphicsFormat format);
 

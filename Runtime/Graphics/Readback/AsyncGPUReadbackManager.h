@@ -50,17 +50,17 @@ public:
     AsyncGPUReadbackRequest RequestTexture(const Texture* texture, const TextureRegion& region, GraphicsFormat format,
                                            const ReadbackNativeArrayData* array = nullptr);
 
-    /// In place of the one before. When the request is over, it hears so at once.
+    /// Replaces the callback. When the request is over already, the new one hears so at once.
     void SetCallback(const AsyncGPUReadbackRequest& request, std::unique_ptr<AsyncGPUReadbackCallback> callback);
 
     /// Tells the callback when the request is over.
     void Update(const AsyncGPUReadbackRequest& request, bool wait);
     void WaitAllRequests();
 
-    /// Every frame.
+    /// Called every frame.
     void UpdateFrame();
 
-    /// Before the graphics device goes: waits for all requests, and lets go of what it has of the device.
+    /// Call it before the graphics device goes: it waits for all requests, and lets go of what it has of the device.
     void Shutdown();
 
 private:

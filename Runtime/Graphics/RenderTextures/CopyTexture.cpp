@@ -87,7 +87,7 @@ bool CheckLevelIsOnDevice(const TextureLevel& level, const char* name)
                              name, limit);
 }
 
-/// Of each pixel on the device.
+/// How many samples each pixel has on the device.
 int GetSampleCount(const Texture& texture)
 {
     if (!texture.IsRenderTexture())
@@ -117,7 +117,7 @@ size_t GetLevelSize(const TextureLevel& level)
                                level.texture->GetGraphicsFormat(), level.mip);
 }
 
-/// What is compressed may become plain pixels as large as its blocks.
+/// Compressed textures may become plain pixels as large as their blocks.
 bool CheckLevelSizes(const TextureLevel& source, const TextureLevel& destination)
 {
     const GraphicsFormat sourceFormat = source.texture->GetGraphicsFormat();
@@ -133,7 +133,7 @@ bool CheckLevelSizes(const TextureLevel& source, const TextureLevel& destination
 
 // --- Pixels in memory ---
 
-/// Without pixels, `data` is null.
+/// `data` is null when there are no pixels.
 TextureElementData GetElementData(const TextureLevel& level, bool isWritten)
 {
     constexpr const char* kNames[] = {"textures",
@@ -228,7 +228,7 @@ bool CopyAllInMemory(Texture& source, Texture& destination)
 }
 } // namespace
 
-/// It may be what is drawn into.
+/// Call it before reading the source: it may be what is drawn into.
 static void ResolveSource(const Texture& source)
 {
     if (source.IsRenderTexture())
@@ -456,7 +456,7 @@ struct RegionSide
     RectInt rect;
 };
 
-/// What is compressed can only be copied in whole blocks, unless it ends with the textures.
+/// Compressed regions can only be copied in whole blocks, unless they end with the textures.
 bool CheckBlocks(const RegionSide& source, const RegionSide& destination)
 {
     const Texture* texture = source.level.texture;

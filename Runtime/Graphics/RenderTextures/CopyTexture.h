@@ -17,7 +17,7 @@ struct TextureLevel
 // What is refused is logged, and changes nothing. Main thread only.
 namespace Graphics
 {
-// As they are: the formats may differ in their meaning, but not in size.
+// These copy the bytes as they are: the formats may differ in their meaning, but not in size.
 
 bool CopyTexture(Texture* source, Texture* destination);
 bool CopyTextureSliceAllMips(Texture* source, int sourceElement, Texture* destination, int destinationElement);
@@ -26,11 +26,11 @@ bool CopyTextureSlice(const TextureLevel& source, const TextureLevel& destinatio
 bool CopyTextureRegion(const TextureLevel& source, const RectInt& sourceRect, const TextureLevel& destination,
                        int destinationX, int destinationY);
 
-// In the destination's format. Only on the device: what the destination has in memory stays.
+// These convert to the destination's format, on the device only: what the destination has in memory stays.
 
 bool ConvertTexture(Texture* source, Texture* destination);
 bool ConvertTextureSlice(Texture* source, int sourceElement, Texture* destination, int destinationElement);
 
-/// What one sees of a texture with samples comes into these, too: whoever draws into it next goes on from there.
+/// Copies the picture of a texture back into its samples, if it has any: what is drawn next goes on from there.
 void DrawIntoSamples(RenderTexture& texture);
 } // namespace Graphics

@@ -4,7 +4,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 
-// What copies and conversions ask first. False, with an error in the log, when it cannot be.
+// These are asked before a copy or a conversion. False, with an error in the log, when it cannot be done.
 
 template <class... Arguments>
 bool RefuseTextureCopy(const Texture* texture, const char* format, Arguments... arguments)
@@ -13,7 +13,7 @@ bool RefuseTextureCopy(const Texture* texture, const char* format, Arguments... 
     return false;
 }
 
-/// There are two textures, which the device has.
+/// Whether there are two textures, and the device has them.
 bool CheckCopyTextureArguments(Texture* source, Texture* destination);
 /// The same, and they have such elements and levels.
 bool CheckCopyTextureElements(const TextureLevel& source, const TextureLevel& destination);

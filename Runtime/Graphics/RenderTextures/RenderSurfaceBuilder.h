@@ -22,14 +22,15 @@ public:
     bool IsSRGB() const { return m_IsSRGB; }
     bool HasMipMaps() const { return m_HasMipMaps; }
 
-    /// `shared` lends its memory, if it has any; `isFromXR`: a head-mounted display provides it. A texture with nothing
-    /// but depth has this surface as well, with nothing behind it.
+    /// `shared` lends its memory, if it has any. With `isFromXR`, a head-mounted display provides it. A texture that
+    /// only has depth has this surface as well, with nothing behind it.
     RenderSurfaceHandle MakeColor(TextureID id, const RenderSurfaceBase* shared, bool isFromXR);
-    /// `bindsSamples`: shaders read each of them.
+    /// With `bindsSamples`, shaders read each sample.
     RenderSurfaceHandle MakeDepth(TextureID id, const RenderSurfaceBase* shared, bool isFromXR, bool bindsSamples);
     RenderSurfaceHandle MakeResolved(TextureID id, RenderSurfaceHandle source);
 
-    /// Whether the device could not make a surface that was to be there. With a render thread that may turn out later.
+    /// Whether the device could not make a surface that was to be there. With a render thread, that may only turn out
+    /// later.
     bool HasFailed() const;
 
 private:

@@ -21,7 +21,7 @@ constexpr int32_t kNoFace = -1;
 
 // --- The setup ---
 
-/// What a surface's owner has said of its contents holds once.
+/// The owner's word on a surface's contents holds once.
 static void TakeActions(RenderSurfaceBase& surface, bool isDropped, GfxLoadAction& load, GfxStoreAction& store)
 {
     load = isDropped ? kGfxLoadDontCare : surface.loadAction;

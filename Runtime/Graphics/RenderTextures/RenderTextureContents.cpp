@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-// What happens to the pixels of a render texture, apart from being drawn.
+// Changes to the pixels of a render texture, apart from draws.
 
 static ProfilerMarker s_ResolveAA("RenderTexture.ResolveAA", kProfilerRender);
 

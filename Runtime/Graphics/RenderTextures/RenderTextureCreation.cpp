@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <atomic>
 
-// From the description to surfaces, and back.
+// These lead from the description to surfaces, and back.
 
-/// By which numbers shaders find the surfaces.
+/// The numbers by which shaders find the surfaces.
 struct RenderTexture::SurfaceTextureIDs
 {
     TextureID color = kNoTextureID;

@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/VRTextureUsage.h"
 
 enum RenderTextureFlags : uint32_t
 {
@@ -24,7 +25,7 @@ enum RenderTextureFlags : uint32_t
     kRTFlagsDefault = kRTFlagAutoGenerateMips | kRTFlagAllowVerticalFlip
 };
 
-/// Which surfaces live only as long as a render pass.
+/// The surfaces that live only as long as a render pass.
 enum RenderTextureMemoryless : uint32_t
 {
     kRTMemorylessNone = 0,
@@ -36,7 +37,8 @@ enum RenderTextureMemoryless : uint32_t
 /// The device's.
 GraphicsFormat GetDefaultDepthStencilFormat();
 
-/// What a render texture is to be. Scripts have the same record; the pool of temporary textures compares its bytes.
+/// The description of a render texture. Scripts have the same record; the pool of temporary textures compares its
+/// bytes.
 ///
 ///     RenderTextureDesc desc;
 ///     desc.width = desc.height = 1024;
@@ -53,7 +55,7 @@ struct RenderTextureDesc
     GraphicsFormat depthStencilFormat = GetDefaultDepthStencilFormat();
     TextureDimension dimension = kTexDim2D;
     ShadowSamplingMode shadowSamplingMode = kShadowSamplingNone;
-    uint32_t vrUsage = 0;
+    uint32_t vrUsage = kVRUsageNone; ///< a VRTextureUsage
     uint32_t flags = kRTFlagsDefault;
     uint32_t memorylessMode = kRTMemorylessNone;
 

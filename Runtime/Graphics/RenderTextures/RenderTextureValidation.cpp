@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-// What the device can make of a description.
+// Turns a description into one that the device can have.
 
 namespace
 {
@@ -26,7 +26,7 @@ bool IsSupported(GraphicsFormat format, FormatUsage usage)
     return GetGraphicsCaps().IsFormatSupported(format, usage);
 }
 
-/// With as many bits, or more.
+/// A depth format with as many bits, or more.
 GraphicsFormat FindDepthFormat(GraphicsFormat format)
 {
     return GetSupportedDepthStencilFormat(format, kUsageRender, true);

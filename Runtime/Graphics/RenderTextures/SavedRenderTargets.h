@@ -3,7 +3,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Math/RectInt.h"
 
-/// What is drawn into, and the part of it that the viewport shows:
+/// Saves the present render targets and the viewport:
 ///
 ///     const SavedRenderTargets saved(device);
 ///     RenderTexture::SetActive(texture);

@@ -9,13 +9,9 @@
 
 static bool HasTextureForEachEye(uint32_t vrUsage)
 {
-    enum VRUsage
-    {
-        kOneEye = 1,
-        kDeviceSpecific = 3
-    };
     const StereoView view = GetStereoView();
-    return vrUsage == kOneEye || (vrUsage == kDeviceSpecific && view.drawsStereo && !view.hasBothEyesInOneTexture);
+    return vrUsage == kVRUsageOneEye ||
+           (vrUsage == kVRUsageDeviceSpecific && view.drawsStereo && !view.hasBothEyesInOneTexture);
 }
 
 void StereoRenderTexture::Allocate(const RenderTextureDesc& desc)

@@ -96,7 +96,7 @@ struct RendererFlags
 };
 static_assert(sizeof(RendererFlags) == 4);
 
-/// What a renderer tells of itself. Each render node begins with a copy, which is made as one block.
+/// The properties of a renderer. Each render node begins with a copy, which is made as one block.
 struct RendererData
 {
     static constexpr uint16_t kNoLateLatchIndex = 0xFFFF;
@@ -110,7 +110,8 @@ struct RendererData
 
     bool HasLightmap(LightmapKind kind) const { return lightmapIndex[kind] < kFirstSpecialLightmap; }
 
-    // What few draws ask for comes first, what all of them read last: there render nodes go on with it.
+    // Fields that few draws read come first, and those that all of them read come last, because render nodes go on with
+    // it there.
 
     Matrix4x4f previousWorldMatrix = Matrix4x4f::identity; ///< of the frame before, for motion vectors
     AABB localBounds = AABB::kZero;
@@ -149,14 +150,14 @@ public:
     /// draw.
     static constexpr int32_t kNoNode = -1;
     virtual int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) = 0;
-    /// Tells those who prepare renderers of this type, for one that is drawn without a cull. Null matrices are those of
-    /// the graphics device.
+    /// Tells those who prepare renderers of this type that one is drawn without a cull. Null matrices stand for those
+    /// of the graphics device.
     virtual void RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip);
 
     virtual uint32_t GetLayer() const = 0;
     virtual int32_t GetMaterialCount() const = 0;
     virtual int32_t GetMaterial(int32_t index) const = 0; ///< an instance ID
-    /// Renderers with the same one, other than 0, are parts of one mesh, put together when the game was built.
+    /// Renderers with the same ID, other than 0, are parts of one mesh that was put together when the game was built.
     virtual int32_t GetStaticBatchMeshID() const { return 0; }
 
     // Sorting groups draw their members together. Most renderers have one entry there, number 0.
@@ -171,7 +172,7 @@ public:
     {
         m_Data.sortingGroup = (m_Data.sortingGroup & ~0xFFFU) | (order & 0xFFF);
     }
-    /// Both words, with the sorting key in the low half.
+    /// Both words in one, with the sorting key in the low half.
     virtual uint64_t GetSortingKeys(uint32_t entry) const
     {
         return m_Data.sortingKey | uint64_t(m_Data.sortingGroup) << 32;
@@ -186,13 +187,14 @@ public:
     RendererData& GetRendererDataForUpdate() { return m_Data; } ///< for the jobs that keep it up to date
     RendererType GetRendererType() const { return RendererType(m_Data.flags.type); }
 
-    /// Of this renderer alone; null when it has none.
+    /// The properties of this renderer alone; null when it has none.
     ShaderPropertySheet* GetCustomProperties() const { return m_CustomProperties; }
-    /// Without a copy: from here on nobody may change the sheet. Null removes it.
+    /// Takes the sheet without a copy: from here on nobody may change it. Null removes it.
     void SetSharedProperties(ShaderPropertySheet* sheet);
     bool IsForceRenderingOff() const { return m_ForceRenderingOff; }
 
-    /// -1: none. An index that is too large counts as none, with an error in the log. Whether it is a new one.
+    /// -1 stands for none. An index that is too large counts as none, with an error in the log. Returns whether it is a
+    /// new one.
     bool SetLightmapIndex(int32_t index, LightmapKind kind);
 
 protected:

@@ -1,4 +1,4 @@
-// What scripts, animations and others set on a renderer: materials, properties, light, sorting.
+// The settings of a renderer that scripts, animations and others change: materials, properties, light, sorting.
 
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/RendererScene.h"

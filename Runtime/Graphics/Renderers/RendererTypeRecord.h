@@ -20,32 +20,33 @@ struct RendererTypeRecord
 {
     // --- Following their transforms. Without `update` they don't: see RendererUpdateManager ---
 
-    /// On job threads, with the record as user data. Writes the renderers of the changed transforms, and their bounds
-    /// in the scene: see UpdateRendererTransforms.
+    /// Called on job threads, with the record as user data. Writes the renderers of the changed transforms, and their
+    /// bounds in the scene: see UpdateRendererTransforms.
     TransformChangeCallback update = nullptr;
-    /// Before an update: null makes a plain record. `renderer` is null when there may be any number of them. The
+    /// Called before an update; null makes a plain record. `renderer` is null when there may be any number of them. The
     /// manager fills in what all records have.
     RendererUpdateRecord* (*createUpdateRecord)(Renderer* renderer) = nullptr;
-    /// On the main thread, when `update` is done. Frees the record.
+    /// Called on the main thread when `update` is done. Frees the record.
     void (*applyUpdate)(RendererUpdateRecord* record) = nullptr;
     uint64_t interestMask = 0; ///< changes of other systems that count for the type as well
-    /// Before one renderer alone is updated, because a script asks where it is. May run scripts.
+    /// Called before one renderer alone is updated, because a script asks where it is. May run scripts.
     void (*beforeSingleUpdate)(Renderer& renderer) = nullptr;
-    /// Before the renderers of each frame are updated.
+    /// Called before the renderers of each frame are updated.
     void (*beginFrame)(RendererScene& scene, uint32_t frameCount) = nullptr;
-    /// Looks again for what it shows, after RendererUpdateManager::AssetWasLost: see FindAssets. Runs no scripts.
+    /// Looks again for what the renderer shows, after RendererUpdateManager::AssetWasLost: see FindAssets. Runs no
+    /// scripts.
     void (*findAssets)(Renderer& renderer) = nullptr;
 
     // --- Properties ---
 
-    /// Writes those of a renderer that come from its type, such as the texture of a sprite. Blocks of scripts go before
-    /// them: see Renderer::SetPropertyBlock.
+    /// Writes the properties of a renderer that come from its type, such as the texture of a sprite. Blocks of scripts
+    /// go before them: see Renderer::SetPropertyBlock.
     void (*writeProperties)(const Renderer& renderer, ShaderPropertySheet& properties) = nullptr;
 
     // --- Making their geometry ---
 
-    /// Those that a view will show, on the main thread, after culling and before their nodes are built. Each camera
-    /// asks anew, and so does each light with shadows.
+    /// Gets the renderers that a view will show, on the main thread, after culling and before their nodes are built.
+    /// Each camera asks again, and so does each light with shadows.
     void (*willRender)(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view) = nullptr;
 
     // --- Becoming render nodes ---
@@ -54,11 +55,13 @@ struct RendererTypeRecord
     using NodeBuilder = void (*)(RenderNodeQueuePrepareContext& context);
 
     NodeBuilder buildOnMainThread = nullptr; ///< null: BaseRenderer::AddAsRenderNode is called for each
-    /// Jobs hold the object registry; what needs the main thread they defer. Null: everything.
+    /// Does the same on a job, which holds the object registry; what needs the main thread is deferred. Null leaves
+    /// everything to the main thread.
     NodeBuilder buildOnJob = nullptr;
     uint32_t nodesPerRenderer = 1; ///< at most. Only the main thread makes more than one.
     uint32_t (*countNodes)(const BaseRenderer& renderer) = nullptr; ///< the same, if they differ in that
-    // Around each extraction, on the main thread. `endExtraction` gets what `beginExtraction` has returned.
+    // Called before and after each extraction, on the main thread. `endExtraction` gets what `beginExtraction` has
+    // returned.
     void* (*beginExtraction)(RenderQueueExtractionContext& extraction) = nullptr;
     void (*endExtraction)(void* value) = nullptr;
 };
@@ -70,9 +73,9 @@ void FindAssets(Renderer& renderer)
     (static_cast<T&>(renderer).*kFind)();
 }
 
-/// In the place of what was known of the type. Main thread, while nothing is drawn.
+/// Replaces what was known of the type. Main thread only, while nothing is drawn.
 void RegisterRendererType(RendererType type, const RendererTypeRecord& record);
 const RendererTypeRecord& GetRendererTypeRecord(RendererType type);
 
-/// Into the properties of the renderer, and into those that it has for single materials.
+/// Lets `write` fill the properties of the renderer, and those that it has for single materials.
 void WriteRendererProperties(Renderer& renderer, void (*write)(const Renderer&, ShaderPropertySheet&));

@@ -1,4 +1,4 @@
-// Which textures renderers show, and how large they lie on the meshes.
+// Finds the textures that renderers show, and how large they lie on the meshes.
 
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"

@@ -15,7 +15,7 @@ struct StreamingTextureRecord
     static constexpr int8_t kNoMinimum = 8;
 
     bool IsUsed() const { return texelCount >= 0; }
-    /// Of all levels from this one on, in bytes.
+    /// The bytes of all levels from this one on.
     uint32_t GetSize(int level) const { return uint32_t(level) < kLevelCount ? levelSizes[level] : 0; }
 
     float texelCount = -1; ///< of level 0. Negative: the slot is free
@@ -30,7 +30,7 @@ struct StreamingTextureRecord
     std::array<uint32_t, kLevelCount> levelSizes = {}; ///< in a free slot, the first one is the next free slot
 };
 
-/// That a renderer shows a texture.
+/// Says that a renderer shows a texture.
 struct StreamingTextureLink
 {
     int32_t texture;
@@ -45,10 +45,10 @@ struct StreamingRendererRecord
     int32_t firstLink = -1;
     uint32_t linkCount = 0;
     bool isActive = false;
-    bool isDirty = false; ///< the links are to be gathered anew
+    bool isDirty = false; ///< the links are to be gathered again
 };
 
-/// Which textures there are, and which renderers show them. Slots of textures stay where they are; the last renderer
+/// The textures that stream, and the renderers that show them. Slots of textures stay where they are; the last renderer
 /// takes the place of one that goes.
 struct TextureStreamingState
 {
@@ -77,7 +77,7 @@ private:
 
     int32_t firstFreeTexture = kNone;
     size_t unusedLinkCount = 0;
-    // By length: the first link of a free block, whose texture is the next one's.
+    // Indexed by length: the first link of a free block, whose texture is the next one's.
     std::array<int32_t, kReusedBlockCount> freeBlocks = MakeFreeBlocks();
     static constexpr std::array<int32_t, kReusedBlockCount> MakeFreeBlocks()
     {

@@ -116,7 +116,7 @@ void TextureStreamingJobData::UpdateSlice()
                         texture.texelCount * sqrDistance / ((surface < kTiny ? 1 : surface) * sqrPixels);
                     level = 0.5F * std::log2(sqrTexelsPerPixel) + camera.mipBias;
                 }
-                // What is no number, as for a camera without height, asks for nothing.
+                // NaN, as for a camera without height, asks for nothing.
                 const uint8_t needed = level < maxLevelReduction ? uint8_t(std::max(level, 0.0F)) : maxLevelReduction;
                 views.levels[link.texture] = std::min(views.levels[link.texture], needed);
                 views.sqrDistances[link.texture] = std::min(views.sqrDistances[link.texture], sqrDistance);
@@ -166,10 +166,10 @@ void TextureStreamingJobData::MemoryBudget()
         KeepLoadedLevels();
 }
 
-/// By priority, then by distance. A radix sort: comparing them would take most of the job's time.
+/// Sorts by priority, then by distance. It is a radix sort, since comparing them would take most of the job's time.
 void TextureStreamingJobData::SortByImportance()
 {
-    constexpr float kFarthest = 16777215; // what is left beside the priority
+    constexpr float kFarthest = 16777215; // what is left besides the priority
     constexpr int kDigitBits = 11;
     constexpr uint32_t kDigits = 1 << kDigitBits;
 
@@ -196,7 +196,7 @@ void TextureStreamingJobData::SortByImportance()
     }
 }
 
-/// What has been loaded may stay as long as there is room, the most important textures first.
+/// Levels that have been loaded may stay as long as there is room, the most important textures first.
 void TextureStreamingJobData::KeepLoadedLevels()
 {
     for (const uint64_t entry : results->order)

@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Graphics/TextureStreaming/TextureStreamingData.h"
 
-/// From where textures are seen.
+/// A place from which textures are seen.
 struct StreamingCameraRecord
 {
     LODParameters view; ///< orthographic cameras count as if they were not
@@ -11,7 +11,7 @@ struct StreamingCameraRecord
     float aspect = 1;
 };
 
-/// In bytes.
+/// Sizes in bytes.
 struct TextureStreamingMemory
 {
     uint64_t nonStreaming = 0;
@@ -26,14 +26,14 @@ struct StreamingViews
 {
     void Resize(size_t count, uint8_t level);
     void Reset(size_t count, uint8_t level);
-    /// What is nearer or larger counts.
+    /// Of two values, the nearer or larger one counts.
     void Merge(const StreamingViews& other);
 
     dynamic_array<float> sqrDistances{kMemTextureStreaming};
     dynamic_array<uint8_t> levels{kMemTextureStreaming};
 };
 
-/// What the jobs work out, each from the results of those before it. A job looks at one slice of the renderers; the
+/// The results of the jobs, each of which works on those before it. A job looks at one slice of the renderers; the
 /// others keep what they had.
 struct TextureStreamingResults
 {

@@ -3,7 +3,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Graphics/TextureAccessResult.h"
 
-/// What volumes and arrays of textures have in common: their pixels lie in one block of memory, element after element,
+/// The base class of volumes and arrays of textures. Their pixels lie in one block of memory, element after element,
 /// each with its levels. An element is a slice of an array, a face of its cubes, or a whole volume, whose levels get
 /// thinner, too.
 class LayeredTexture : public Texture
@@ -12,10 +12,10 @@ public:
     using Super = Texture;
     using Texture::Texture;
 
-    /// To the device. `makeNoLongerReadable` gives up the pixels in memory, for ever.
+    /// Uploads the pixels. `makeNoLongerReadable` gives up those in memory, for ever.
     void Apply(bool updateMipMaps = true, bool makeNoLongerReadable = false);
 
-    // Object and Texture
+    // Overrides of Object and Texture
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void AwakeFromLoadThreaded() override;
@@ -43,7 +43,7 @@ protected:
     /// Whether the device has such textures.
     virtual bool IsSupported() const = 0;
     virtual void UploadPixels(GfxDevice& device, const void* pixels, GraphicsFormat format, uint32_t flags) = 0;
-    /// In messages: "2DArray ".
+    /// How messages name it: "2DArray ".
     virtual const char* GetKindName() const = 0;
     /// Whether scripts get at the pixels; else says why not.
     virtual bool CheckCPUData() const;
@@ -67,7 +67,7 @@ protected:
 
     // --- Whole levels. There must be room for a level, or exactly as many colours. ---
 
-    /// Or what is wrong with it.
+    /// An element's index, or what is wrong with it.
     struct Element
     {
         int index = 0;
@@ -77,7 +77,7 @@ protected:
     TextureAccessResult SetLevel(const ColorRGBA32* colors, size_t count, Element element, int mip);
     TextureAccessResult GetLevel(ColorRGBAf* out, size_t count, Element element, int mip) const;
     TextureAccessResult GetLevel(ColorRGBA32* out, size_t count, Element element, int mip) const;
-    /// Bytes as they are stored.
+    /// These take and give bytes as they are stored.
     TextureAccessResult SetLevelData(const void* data, int element, int mip, int elementSize, int64_t elementCount,
                                      int64_t firstElement);
 
@@ -85,7 +85,7 @@ protected:
     ImageReference GetLevelImage(int element, int mip) const;
     int GetLevelDepth(int mip) const;
 
-    /// Behind the sizes and the sampler settings, all store the same.
+    /// Transfers what all of them store behind the sizes and the sampler settings.
     template <class TransferFunction>
     void TransferPixels(TransferFunction& transfer);
 

@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-// For the classes' own Transfer functions.
+// The classes' own Transfer functions call these.
 
 template <class TransferFunction>
 void LayeredTexture::TransferPixels(TransferFunction& transfer)
@@ -27,7 +27,7 @@ void LayeredTexture::TransferPixels(TransferFunction& transfer)
         transfer.TransferTypelessDataData(byteCount, data);
         const int depth = GetDimension() == kTexDim3D ? m_Depth : 1;
         m_MipCount = std::clamp(m_MipCount, 1, std::max(CalculateMipMapCount3D(m_Width, m_Height, depth), 1));
-        // Files are not to be trusted: what does not hold all elements is no texture.
+        // Files are not to be trusted: a texture whose data don't hold all elements has none.
         const bool hasSize = m_Width > 0 && m_Height > 0 && m_Depth > 0 && GetElementCount() > 0;
         m_ElementSize = hasSize ? ComputeElementSize({m_Width, m_Height, m_Depth, m_Format}, m_MipCount) : 0;
         const bool isWhole = hasSize && m_ElementSize <= byteCount / uint32_t(GetElementCount());

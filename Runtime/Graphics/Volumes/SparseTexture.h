@@ -24,12 +24,12 @@ public:
     int GetTileWidth() const { return int(m_TileWidth); } ///< of the largest level
     int GetTileHeight() const { return int(m_TileHeight); }
 
-    // Without data the tile's memory is given back. What is wrong is logged.
+    // Without data, the tile's memory is given back. Mistakes are logged.
     void UpdateTile(int x, int y, int mip, std::span<const ColorRGBA32> colors);
-    /// In the texture's format.
+    /// The bytes are in the texture's format.
     void UpdateTileRaw(int x, int y, int mip, std::span<const uint8_t> bytes);
 
-    // Object and Texture
+    // Overrides of Object and Texture
     void MainThreadCleanup() override;
     int GetDataWidth() const override { return m_Width; }
     int GetDataHeight() const override { return m_Height; }

@@ -11,11 +11,11 @@ class Texture2DArray : public LayeredTexture
 public:
     using LayeredTexture::LayeredTexture;
 
-    /// As CubemapArray::InitTexture.
+    /// See CubemapArray::InitTexture.
     bool InitTexture(int width, int height, int sliceCount, GraphicsFormat format, uint32_t flags, int mostMips = -1,
                      bool isFormatFinal = false);
 
-    // Whole levels of a slice. There must be room for a level, or exactly as many colours.
+    // These are for whole levels of a slice. There must be room for a level, or exactly as many colours.
     template <class Color>
     TextureAccessResult SetPixels(const Color* colors, size_t count, int slice, int mip)
     {
@@ -26,14 +26,14 @@ public:
     {
         return GetLevel(out, count, FindSlice(slice), mip);
     }
-    /// Bytes as they are stored.
+    /// These are for bytes as they are stored.
     TextureAccessResult SetPixelData(const void* data, int mip, int slice, int elementSize, int64_t elementCount,
                                      int64_t firstElement)
     {
         return SetLevelData(data, slice, mip, elementSize, elementCount, firstElement);
     }
 
-    // Texture
+    // Overrides of Texture
     TextureDimension GetDimension() const override { return kTexDim2DArray; }
 
 protected:

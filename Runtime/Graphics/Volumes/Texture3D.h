@@ -11,16 +11,16 @@ class Texture3D : public LayeredTexture
 public:
     using LayeredTexture::LayeredTexture;
 
-    /// As CubemapArray::InitTexture. With a texture that others made, there are no pixels in memory.
+    /// See CubemapArray::InitTexture. With a texture that others have made, there are no pixels in memory.
     bool InitTexture(int width, int height, int depth, GraphicsFormat format, uint32_t flags, int mostMips = -1,
                      bool isFormatFinal = false, void* nativeTexture = nullptr);
 
-    // Single pixels: mistakes are logged, and read as white.
+    // These are for single pixels. Mistakes are logged, and read as white.
     ColorRGBAf GetPixel(int mip, int x, int y, int z) const;
     void SetPixel(int mip, int x, int y, int z, const ColorRGBAf& color);
     ColorRGBAf GetPixelBilinear(int mip, float u, float v, float w) const;
 
-    // Whole levels. There must be room for a level, or exactly as many colours.
+    // These are for whole levels. There must be room for a level, or exactly as many colours.
     template <class Color>
     TextureAccessResult SetPixels(const Color* colors, size_t count, int mip)
     {
@@ -31,7 +31,7 @@ public:
     {
         return IsNativeTexture() ? kTextureAccessNativeTexture : GetLevel(out, count, Element(), mip);
     }
-    /// Bytes as they are stored.
+    /// These are for bytes as they are stored.
     TextureAccessResult SetPixelData(const void* data, int mip, int elementSize, int64_t elementCount,
                                      int64_t firstElement)
     {
@@ -39,7 +39,7 @@ public:
                                  : SetLevelData(data, 0, mip, elementSize, elementCount, firstElement);
     }
 
-    // Texture
+    // Overrides of Texture
     TextureDimension GetDimension() const override { return kTexDim3D; }
 
 protected:

@@ -67,7 +67,7 @@ private:
         return GetIndex(position) == kJobRecordCount - 1 ? GetLap(position) + kLap : position + 1;
     }
 
-    /// After another thread was faster at `position`. That thread may not have moved the end on yet.
+    /// Call it after another thread was faster at `position`. That thread may not have moved the end on yet.
     static uint64_t GetNextToTry(const std::atomic<uint64_t>& end, uint64_t& lastSeen, uint64_t position)
     {
         const uint64_t now = end.load();

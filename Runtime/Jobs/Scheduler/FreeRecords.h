@@ -13,7 +13,7 @@
 class FreeRecords
 {
 public:
-    /// So short that all threads together keep but a part of the records from the others.
+    /// Chains are so short that all threads together keep only a part of the records from the others.
     static uint32_t GetChainLength(uint32_t threadCount)
     {
         return std::clamp(kJobRecordCount / 8 / threadCount, 1u, 32u);

@@ -36,7 +36,7 @@ uint32_t GetVersionOfGroup(uint64_t group)
     return uint32_t(group >> 32);
 }
 
-/// For counts that only the calling thread writes.
+/// Only for counts that the calling thread alone writes.
 void Increment(std::atomic<uint64_t>& count)
 {
     count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_release);
@@ -62,7 +62,7 @@ class JobScheduler::ContextScope
 public:
     explicit ContextScope(JobScheduler& scheduler) : ContextScope(scheduler, true) {}
 
-    /// Without waiting for a foreign context, so that there may be none.
+    /// Doesn't wait for a foreign context, so that there may be none.
     static ContextScope Try(JobScheduler& scheduler) { return ContextScope(scheduler, false); }
 
     ContextScope(const ContextScope&) = delete;
@@ -180,8 +180,8 @@ void* JobScheduler::WorkerLoop(void* argument)
 
 /// Work stealing: runs a job of another thread, if there is one.
 ///
-/// To fetch it costs both threads more time than an almost empty job takes. After such a one the worker rests, so that
-/// the other thread gets on with them alone.
+/// Fetching a job costs both threads more time than an almost empty one takes. After such a one the worker rests, so
+/// that the other thread gets on with them alone.
 bool JobScheduler::HelpOthers(JobThreadContext& context)
 {
     Share share;
@@ -459,7 +459,7 @@ bool JobScheduler::KickJob(uint64_t group)
            StartJob(context, slot, kOthers);
 }
 
-/// For a job without anything left to wait for. True when it had no function and so is complete.
+/// Starts a job that has nothing left to wait for. True when it had no function and so is complete.
 bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
 {
     if (!m_Records[slot].function)
@@ -554,8 +554,8 @@ bool JobScheduler::TakeOwnJob(ReadyJobs& jobs, Share& share)
     }
 }
 
-/// Of a job that the calling thread has taken by its name. Most are the newest or the oldest one; any other entry is
-/// left to those who meet it.
+/// Forgets the entry of a job that the calling thread has taken by its name. Most are the newest or the oldest one; any
+/// other is left to those who meet it.
 void JobScheduler::RemoveEntry(ReadyJobs& jobs, uint64_t group)
 {
     uint64_t top = jobs.top.load();
@@ -825,7 +825,7 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
     // takes a while, and is needless when many wait in this very context.
     if (isMainThread && context.readyJobs.GetCount() <= workers && CountActiveJobs() <= workers)
         return false;
-    // What lies in a borrowed context is not the calling thread's own.
+    // Jobs in a borrowed context are not the calling thread's own.
     if (!maySteal && IsForeign(context))
         return false;
     return ExecuteOneJob(context, maySteal, kReturns);

@@ -68,14 +68,15 @@ private:
         uint32_t takesLeft; ///< how many more may join
     };
 
-    /// What the caller of a job does next. A thread that goes on to its own ready jobs needs nobody else for the first.
+    /// The caller's next step after it has released a job. A thread that goes on to its own ready jobs needs nobody
+    /// else for the first.
     enum Afterwards
     {
         kReturns,
         kRunsOwnJobs
     };
 
-    /// Who might change a job's record at the moment. While nobody has its group, nobody else does.
+    /// The threads that might change a job's record at the moment. While nobody has its group, nobody else does.
     enum KnownTo
     {
         kNobody,

@@ -32,7 +32,8 @@ struct ReadyJobs
     uint64_t GetEntry(uint64_t position) const { return entries[position % kCapacity].load(std::memory_order_relaxed); }
 };
 
-/// What a thread needs to run jobs of one scheduler: see JobScheduler. At any time it belongs to one thread at most.
+/// The data of a thread that runs jobs of one scheduler: see JobScheduler. At any time it belongs to one thread at
+/// most.
 struct alignas(64) JobThreadContext
 {
     JobThreadContext(JobScheduler& scheduler, uint16_t index, const FreeRecords& freeRecords)

@@ -16,7 +16,7 @@ class DeferredJobScope
 public:
     using ScheduleFunction = void (*)(JobBatchDispatcher& dispatcher, void* userData);
 
-    /// What has not been flushed is forgotten in the end.
+    /// Jobs that have not been flushed at the end are forgotten.
     explicit DeferredJobScope(MemLabelId label) : m_Pending(label) {}
 
     /// Makes it the calling thread's scope. Returns the one before, for Pop.

@@ -15,40 +15,51 @@ JobReflectionData* CreateJobReflectionData(ScriptingObjectPtr wrapperType, Scrip
                                      scripting_class_from_system_type(userType), {function0, function1, function2});
 }
 
+void ScheduleBatchedJobsAndComplete(JobFence& handle)
+{
+    GetThreadJobBatchDispatcher().KickJobs();
+    SyncFence(handle);
+}
+
+bool ScheduleBatchedJobsAndIsCompleted(const JobFence& handle)
+{
+    GetThreadJobBatchDispatcher().KickJobs();
+    return IsFenceDone(handle);
+}
+
+void ScheduleBatchedJobsAndCompleteAll(const JobFence* handles, int32_t count)
+{
+    GetThreadJobBatchDispatcher().KickJobs();
+    SyncFences(handles, size_t(count));
+}
+
+JobFence CombineDependencies2(const JobFence& a, const JobFence& b)
+{
+    const JobFence handles[] = {a, b};
+    return CombineScriptJobHandles(handles, 2);
+}
+
+JobFence CombineDependencies3(const JobFence& a, const JobFence& b, const JobFence& c)
+{
+    const JobFence handles[] = {a, b, c};
+    return CombineScriptJobHandles(handles, 3);
+}
+
+JobFence ScheduleParallelForDeferArraySize(const ScriptJobParameters& parameters, int32_t batchSize, void* list,
+                                           void* safetyHandle, ScriptingExceptionPtr* exception)
+{
+    return ScheduleScriptJobParallelForDeferArraySize(parameters, batchSize, list, exception);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
         BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobs", [] { GetThreadJobBatchDispatcher().KickJobs(); });
-        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete",
-                         [](JobFence& handle)
-                         {
-                             GetThreadJobBatchDispatcher().KickJobs();
-                             SyncFence(handle);
-                         });
-        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndIsCompleted",
-                         [](const JobFence& handle)
-                         {
-                             GetThreadJobBatchDispatcher().KickJobs();
-                             return IsFenceDone(handle);
-                         });
-        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndCompleteAll",
-                         [](const JobFence* handles, int32_t count)
-                         {
-                             GetThreadJobBatchDispatcher().KickJobs();
-                             SyncFences(handles, size_t(count));
-                         });
-        BindInternalCall("Quarn.Jobs.JobHandle::CombineDependenciesInternal2_Injected",
-                         [](const JobFence& a, const JobFence& b)
-                         {
-                             const JobFence handles[] = {a, b};
-                             return CombineScriptJobHandles(handles, 2);
-                         });
-        BindInternalCall("Quarn.Jobs.JobHandle::CombineDependenciesInternal3_Injected",
-                         [](const JobFence& a, const JobFence& b, const JobFence& c)
-                         {
-                             const JobFence handles[] = {a, b, c};
-                             return CombineScriptJobHandles(handles, 3);
-                         });
+        BindInternalCall<&ScheduleBatchedJobsAndComplete>("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete");
+        BindInternalCall<&ScheduleBatchedJobsAndIsCompleted>("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndIsCompleted");
+        BindInternalCall<&ScheduleBatchedJobsAndCompleteAll>("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndCompleteAll");
+        BindInternalCall<&CombineDependencies2>("Quarn.Jobs.JobHandle::CombineDependenciesInternal2_Injected");
+        BindInternalCall<&CombineDependencies3>("Quarn.Jobs.JobHandle::CombineDependenciesInternal3_Injected");
         BindInternalCall("Quarn.Jobs.JobHandle::CombineDependenciesInternalPtr_Injected",
                          [](const JobFence* handles, int32_t count)
                          { return CombineScriptJobHandles(handles, size_t(count)); });
@@ -59,11 +70,8 @@ const CoreInternalCalls s_Calls(
         BindInternalCall<&ScheduleScriptJob>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::Schedule_Injected");
         BindInternalCall<&ScheduleScriptJobParallelFor>(
             "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelFor_Injected");
-        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForDeferArraySize_Injected",
-                         [](const ScriptJobParameters& parameters, int32_t batchSize, void* list, void* safetyHandle,
-                            ScriptingExceptionPtr* exception) {
-                             return ScheduleScriptJobParallelForDeferArraySize(parameters, batchSize, list, exception);
-                         });
+        BindInternalCall<&ScheduleParallelForDeferArraySize>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForDeferArraySize_Injected");
         BindInternalCall<&ScheduleScriptJobParallelForTransform>(
             "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransform_Injected");
         BindInternalCall<&ScheduleScriptJobParallelForTransformReadOnly>(

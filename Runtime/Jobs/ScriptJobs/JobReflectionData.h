@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-/// What the engine knows of a type of script jobs: how to run it, and what to do to its struct before and after.
+/// The engine's description of a type of script jobs: how to run it, and what to do to its struct before and after.
 /// Scripts ask for it once for each type and pass it along whenever they schedule one.
 ///
 /// It lives until the scripts go. Its fields are analysed in the background: call EnsureReady before reading them.
@@ -23,8 +23,8 @@ public:
         std::atomic<void*> compiled{nullptr}; ///< the same function in machine code; null when there is none
     };
 
-    /// On any thread that runs scripts. The struct that is run may wrap the one that the user wrote. Null, with an
-    /// error in the log, while the scripts go.
+    /// Any thread that runs scripts may call it. The struct that is run may wrap the one that the user wrote. Null,
+    /// with an error in the log, while the scripts go.
     static JobReflectionData* Create(ScriptingClassPtr wrapperJobClass, ScriptingClassPtr userJobClass,
                                      const ScriptingObjectPtr (&delegates)[kEntryPointCount]);
 
@@ -40,7 +40,7 @@ public:
     /// Waits for all jobs, then deletes every record.
     static void ReleaseAll();
 
-    /// For the compiler: the key is that of a record plus the index of an entry point.
+    /// The compiler calls it. The key is that of a record plus the index of an entry point.
     static void OnCompiledEntryPointReady(uint64_t key, uint32_t status, void* function);
 
 private:

@@ -18,16 +18,9 @@ constexpr int kPointer = 0x0f;
 constexpr int kNativeInt = 0x18;
 constexpr int kNativeUnsignedInt = 0x19;
 
-constexpr int kStaticField = 0x10;
-
 uint32_t GetOffsetInStruct(ScriptingFieldPtr field)
 {
     return uint32_t(scripting_field_get_offset(field) - kScriptingObjectHeaderSize);
-}
-
-bool IsStatic(ScriptingFieldPtr field)
-{
-    return scripting_field_get_flags(field) & kStaticField;
 }
 
 ScriptingClassPtr GetFieldClass(ScriptingFieldPtr field)
@@ -54,7 +47,7 @@ bool FindFieldOffset(ScriptingClassPtr structClass, std::string_view name, uint3
     scripting_class_get_fields_list(structClass, fields);
     for (const ScriptingFieldPtr field : fields)
     {
-        if (IsStatic(field))
+        if (IsStaticScriptingField(field))
             continue;
         const uint32_t fieldOffset = offset + GetOffsetInStruct(field);
         if (name == scripting_field_get_name(field))
@@ -98,11 +91,11 @@ private:
         const uint32_t offset = structOffset + GetOffsetInStruct(field);
         if (scripting_field_has_attribute(field, m_Classes.NativeSetThreadIndexAttribute))
         {
-            if (IsStatic(field) || scripting_type_get_type(scripting_field_get_type(field)) != kInt32)
+            if (IsStaticScriptingField(field) || scripting_type_get_type(scripting_field_get_type(field)) != kInt32)
                 return Fail("%s uses [NativeSetThreadIndex], but the field is not an instance int.");
             m_Layout.threadIndices.push_back(offset);
         }
-        if (IsStatic(field) || IsPlainValue(field))
+        if (IsStaticScriptingField(field) || IsPlainValue(field))
             return true;
 
         const ScriptingClassPtr fieldClass = GetFieldClass(field);

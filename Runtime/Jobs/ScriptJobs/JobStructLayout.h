@@ -4,11 +4,11 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
-/// What the engine has to do to the fields of a script's job struct. All offsets are bytes from the start of the
+/// The fields of a script's job struct that the engine has to treat. All offsets are bytes from the start of the
 /// struct.
 struct JobStructLayout
 {
-    /// Of a container that frees its memory when the job is done.
+    /// The buffer of a container that frees its memory when the job is done.
     struct OwnedBuffer
     {
         uint32_t buffer;         ///< where the pointer lies
@@ -23,5 +23,5 @@ struct JobStructLayout
     core::string error; ///< why jobs of this type cannot be scheduled; empty when they can
 };
 
-/// Looks through the fields of the struct, down to the last one inside of others. The name stands in the error.
+/// Looks through the fields of the struct, and of all structs inside of it. Errors name the job.
 void AnalyseJobStruct(ScriptingClassPtr structClass, const char* jobName, JobStructLayout& layout);

@@ -23,7 +23,7 @@ namespace
 {
 constexpr uint64_t kStructAlignment = 64;
 
-/// What jobs on transforms get besides. Scripts know the layout.
+/// The further data that jobs on transforms get. Scripts know the layout.
 struct TransformJobData
 {
     TransformAccessArray* transforms;
@@ -57,7 +57,7 @@ struct ListHeader
     uint32_t length;
 };
 
-/// What a job that runs over a list of unknown length gets.
+/// The data of a job that runs over a list of unknown length.
 struct ListData
 {
     void* elements;
@@ -103,7 +103,7 @@ T& At(void* jobStruct, uint32_t offset)
     return *reinterpret_cast<T*>(static_cast<char*>(jobStruct) + offset);
 }
 
-/// What has to be true of the struct when the job body looks at it.
+/// Prepares the fields of the struct for the job's body.
 void PrepareStruct(const JobStructLayout& layout, void* jobStruct)
 {
     for (const uint32_t offset : layout.threadIndices)
@@ -239,7 +239,7 @@ bool CheckJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exce
     return error.empty();
 }
 
-/// With ranges when there is a batch size.
+/// There are ranges when there is a batch size.
 ScriptJobData* CreateScriptJobData(const ScriptJobParameters& parameters, void* additionalData, int32_t length = 0,
                                    int32_t batchSize = 0)
 {
@@ -300,7 +300,7 @@ JobFence ScheduleScriptJobWithData(const ScriptJobParameters& parameters, void* 
     return fence;
 }
 
-/// Over an array of the script's own, or over transforms that it only reads.
+/// Runs over an array of the script's own, or over transforms that it only reads.
 static JobFence ScheduleParallelFor(const ScriptJobParameters& parameters, TransformAccessArray* transforms,
                                     int32_t length, int32_t batchSize, ScriptingExceptionPtr* exception)
 {

@@ -10,7 +10,7 @@ class TransformAccessArray;
 // Jobs that scripts write: structs that the engine copies and runs on its workers. Each schedule call goes through the
 // calling thread's JobBatchDispatcher. A type of jobs that breaks the rules gives an exception, and an empty fence.
 
-/// What scripts pass whenever they schedule a job.
+/// The parameters that scripts pass when they schedule a job.
 struct ScriptJobParameters
 {
     enum ScheduleMode : int32_t
@@ -32,12 +32,13 @@ JobFence ScheduleScriptJobWithData(const ScriptJobParameters& parameters, void* 
 JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
                                       ScriptingExceptionPtr* exception);
 
-/// For as many iterations as the list has elements when the dependency is done. The list begins with a pointer to its
+/// Runs as many iterations as the list has elements when the dependency is done. The list begins with a pointer to its
 /// elements and their number, an int.
 JobFence ScheduleScriptJobParallelForDeferArraySize(const ScriptJobParameters& parameters, int32_t batchSize,
                                                     void* list, ScriptingExceptionPtr* exception);
 
-// Over the transforms of the array. Whoever uses one of them on the main thread from now on waits for the job.
+// These jobs run over the transforms of the array. Whoever uses one of them on the main thread from now on waits for
+// the job.
 
 /// The job may change its transforms: those of one hierarchy never go to two threads.
 JobFence ScheduleScriptJobParallelForTransform(const ScriptJobParameters& parameters, TransformAccessArray& transforms,
@@ -70,7 +71,7 @@ struct ScriptJobStruct
 void ExecuteScriptJobEntryPoint(const ScriptJobStruct* structs, int structCount, int entryPoint, uint64_t a, uint64_t b,
                                 bool isJob);
 
-/// Whether functions are used that were compiled for jobs.
+/// Whether jobs run the functions that were compiled for them, instead of the scripts' own.
 bool IsJobCompilerEnabled();
 void SetJobCompilerEnabled(bool enabled);
 
@@ -79,5 +80,5 @@ bool IsExecutingScriptJob();
 bool IsExecutingCompiledJob(); ///< which knows no script exceptions
 int32_t GetScriptJobThreadIndex();
 
-/// For an exception that compiled code cannot handle. Ends the process.
+/// Compiled code calls it for an exception that it cannot handle. Ends the process.
 [[noreturn]] void ReportKrallJobException(const char* name, const char* message);

@@ -28,7 +28,7 @@ struct ActiveLight
     float importance = 0; ///< how bright it is
     float fade = 1;
 
-    // Of local lights alone.
+    // Only local lights have these.
     bool intersectsNearPlane = false;
     bool intersectsFarPlane = false;
     Sphere boundingSphere; ///< all that it reaches

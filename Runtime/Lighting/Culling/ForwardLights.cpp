@@ -64,7 +64,7 @@ bool CanBeMainLight(const ActiveLight& light)
     return light.type == kLightDirectional && !light.hasCookie && light.renderMode != kRenderModeNotImportant;
 }
 
-/// Divides the lights of one object, but for its main light.
+/// Divides the lights of one object, except for its main light.
 class LightChooser
 {
 public:
@@ -119,7 +119,7 @@ private:
         ::AddToProbe(*light.lightData, weight, m_Node.worldBounds, m_Probe);
     }
 
-    /// Between 0, when the next light is just as important, and 1.
+    /// Goes from 0, when the next light is just as important, to 1.
     static float GetFade(std::span<const PerObjectLight> candidates, uint32_t last)
     {
         constexpr float kSmooth = 1000;

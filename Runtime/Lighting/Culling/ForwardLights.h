@@ -19,7 +19,7 @@ struct ForwardLight
 
 struct ForwardObjectLighting
 {
-    /// How much the base pass lets a vertex light have of its strength.
+    /// The part of a vertex light's strength that the base pass gives it.
     float GetVertexLightShare(const dynamic_array<ForwardLight>& lights, uint32_t vertexLight) const;
     /// Whether base passes may draw two objects with the same constants. Other lights have passes of their own.
     bool HasSameBaseLights(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const;
@@ -35,7 +35,7 @@ struct ForwardObjectLighting
     float lastVertexLightFade = 1;
 };
 
-/// What decides about the lights of an object.
+/// The settings that decide which lights an object gets.
 struct ForwardLightSettings
 {
     bool operator==(const ForwardLightSettings&) const = default;
@@ -72,11 +72,12 @@ void SetupNoLight(const LightShaderContext& context);
 /// For the base pass: the main light, and up to four at the vertices.
 void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                             const LightShaderContext& context);
-/// For a pass that adds a single light.
+/// Sets the constants of a pass that adds a single light.
 void SetupForwardLight(const SharedLightData& light, float intensity, const LightShaderContext& context);
-/// For shaders that light vertices alone: up to eight.
+/// Sets the lights of shaders that light vertices alone: up to eight.
 void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                        const LightShaderContext& context);
 
-/// From the world to where the light's texture is read. Directional lights without one, and area lights, have none.
+/// The matrix that leads from the world to where the light's texture is read. Directional lights without a texture, and
+/// area lights, have none.
 bool CalculateLightMatrix(const SharedLightData& light, Matrix4x4f& out);

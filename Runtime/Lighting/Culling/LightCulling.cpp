@@ -71,7 +71,7 @@ static float GetImportance(const LightState& light)
     return (0.3F * color.r + 0.59F * color.g + 0.11F * color.b) * light.m_Intensity;
 }
 
-/// What all kinds have in common.
+/// Fills in the fields that all kinds have.
 static void FillActiveLight(ActiveLight& out, const SharedLightData& light)
 {
     out.lightData = SharedObjectRef<const SharedLightData>(&light);
@@ -293,7 +293,7 @@ static void CullLocalLightBlock(void* userData, uint32_t index)
     culling.fadingBlocks[index].count = fading.size;
 }
 
-/// Those that cover something, the nearest first.
+/// Keeps so many of them: first those that cover something, the nearest before the others.
 static void KeepBestLights(LocalLightCulling& culling, size_t count)
 {
     dynamic_array<uint32_t>& visible = culling.visible;
@@ -360,7 +360,7 @@ static void AddActiveLocalLights(LocalLightCulling& culling)
         *fadingCounts[kind] = addAll(culling.fading, kLocalKinds[kind], false);
 }
 
-/// Of the lights from `first` on, gives each that throws shadows a record for its casters.
+/// Gives each light from `first` on that throws shadows a record for its casters.
 static void AddShadowedLights(CullResults& cull, size_t first)
 {
     if (!cull.parameters.areShadowsEnabled)

@@ -13,20 +13,20 @@ void CullAllVisibleLights(CullResults& cull);
 /// Whether a light that shines on these layers makes a difference at all.
 bool IsLightActive(const LightState& light, uint32_t cullingMask);
 
-/// Where a light is on the viewport of each eye. Bit i of the result: eye i sees some of it.
+/// Finds where a light is on the viewport of each eye. Bit i of the result says that eye i sees some of it.
 uint32_t ComputeLightScreenRects(const ShadowCullData& view, const LightState& light, const Sphere& sphere,
                                  Rectf (&rects)[2]);
 
-/// Fills in a light that isn't directional. For those, too, who add lights that are no components. `fade` is below 1
+/// Fills in a light that isn't directional. Whoever adds lights that are no components calls it, too. `fade` is below 1
 /// for lights that are not quite in view.
 void FillLocalActiveLight(ActiveLight& out, const SharedLightData& light, const ShadowCullData& view,
                           const Sphere& sphere, const Rectf (&rects)[2], bool isVisible, float fade);
 
-/// All that the light reaches.
+/// A sphere around all that the light reaches.
 Sphere CalculateLightSphere(const LightState& light);
 
 /// The planes around a spot light's cone. They are for positions relative to the origin: far from that of the world,
-/// others lose their last digits.
+/// other positions lose their last digits.
 void CalculateSpotLightPlanes(const LightState& light, const Vector3f& origin, Plane (&planes)[6]);
 /// The same for any projection of what the light sees.
 void CalculateLightPlanes(const LightState& light, const Matrix4x4f& projection, const Vector3f& origin,

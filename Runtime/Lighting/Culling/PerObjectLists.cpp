@@ -101,7 +101,7 @@ bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, 
     return isSubtractive || (isLightmapped && lights.HasShadowMaskLight() && !CanStoreShadowMasks());
 }
 
-/// With deferred shading, all lights light all objects, except where that can't be done.
+/// With deferred shading, all lights light all objects, except those that can't be drawn that way.
 static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRendererScene& scene)
 {
     if (NeedsForwardLight(node, scene.lightProbes, scene.activeLights))
@@ -115,7 +115,7 @@ static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRen
                            const int32_t queue = material.renderQueue >= 0
                                                      ? material.renderQueue
                                                      : shader->GetRuntimeShader()->GetRenderQueue();
-                           return queue > kLastOpaqueQueue ||
+                           return queue > kRenderQueueLastOpaque ||
                                   shader->GetRuntimeShader()->GetSubShaderForPath(kPathGroupDeferred) == -1;
                        });
 }

@@ -83,7 +83,7 @@ int ComputeShadowCasterCullingPlanes(const Plane (&viewPlanes)[6], uint32_t skip
     return count;
 }
 
-/// What the light's casters are culled with: the view's parameters, with planes of its own.
+/// Sets up the cull of the light's casters: the view's parameters, with planes of its own.
 static void SetupShadowCasterCulling(const CullResults& cull, ShadowedLight& shadowed)
 {
     const ShadowCullData& view = *cull.shadowCullData;
@@ -237,7 +237,7 @@ static void SetupLightFrustum(ShadowCasterCulling& culling)
         CalculateSpotLightPlanes(light, culling.frustumOrigin, culling.frustum);
 }
 
-/// By the box around the renderer, then by the renderer's own box, which may be turned.
+/// Tests the box around the renderer, then the renderer's own box, which may be turned.
 static bool IsInLightFrustum(const ShadowCasterCulling& culling, const SceneNode& node, const AABB& box)
 {
     if (!IntersectAABBPlaneBounds(AABB(box.m_Center - culling.frustumOrigin, box.m_Extent), culling.frustum, 6))

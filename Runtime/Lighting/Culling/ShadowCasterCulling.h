@@ -7,12 +7,12 @@
 
 struct CullResults;
 
-// What throws a shadow into a view may lie outside of it: somewhere between the view and the light. For each shadowed
-// light of a cull, jobs fill its lists of casters; wait for its `casterFence`.
+// These find the objects that throw shadows into a view. They may lie outside of it: somewhere between the view and the
+// light. For each shadowed light of a cull, jobs fill its lists of casters; wait for its `casterFence`.
 
-/// For all shadowed lights that there are by now, which are directional.
+/// Finds the casters of all shadowed lights that there are by now, which are directional.
 void CullDirectionalShadowCasters(CullResults& cull);
-/// For those from `first` on, which aren't. Jobs may call it.
+/// Finds the casters of the shadowed lights from `first` on, which aren't directional. Jobs may call it.
 void CullLocalLightShadowCasters(CullResults& cull, size_t first);
 
 constexpr int kMaximumCasterPlanes = 10;

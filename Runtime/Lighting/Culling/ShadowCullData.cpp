@@ -22,7 +22,7 @@ static float GetShadowCullingSphereOffset(bool isOrthographic, float fieldOfView
     return isOrthographic ? kFarthest : kFarthest * std::clamp(1 - fieldOfView / 180, 0.0F, 1.0F);
 }
 
-/// What the camera sees as far as its shadows reach.
+/// Calculates the part of the camera's view that shadows reach.
 static Matrix4x4f CalculateShadowClipToWorld(const ShadowCullData& view, const Matrix4x4f& worldToCamera)
 {
     Matrix4x4f projection;
@@ -40,8 +40,8 @@ static Matrix4x4f CalculateShadowClipToWorld(const ShadowCullData& view, const M
     return clipToWorld;
 }
 
-/// Large screenshots and smooth edges are put together of pictures that are moved by parts of a pixel. Shadows fitted to
-/// each of these views would have other edges in each.
+/// Large screenshots and smooth edges are put together of pictures that are moved by parts of a pixel. Shadows fitted
+/// to each of these views would have other edges in each.
 static void ForgetPartsOfPixels(const Rectf& viewport, bool isOrthographic, Matrix4x4f& projection)
 {
     const int column = isOrthographic ? 3 : 2;

@@ -43,7 +43,7 @@ struct ShadowCullData
     float shadowFar;
     float layerCullDistances[32]; ///< of shadows; 0: the layer's never end
     bool isLayerCullSpherical;
-    // What may throw a shadow into each split. Rewritten for each light.
+    // The planes around what may throw a shadow into each split. They are computed for each light.
     uint32_t splitPlaneCounts[kMaximumSplits];
     Plane splitPlanes[kMaximumSplits][kMaximumSplitPlanes];
     bool hasFullScreenLightRects;
@@ -52,7 +52,7 @@ struct ShadowCullData
     const SceneCullingParameters* parameters;
 };
 
-/// Shadows end at a sphere in front of the camera, or else at a plane.
+/// With `usesSphere`, shadows end at a sphere in front of the camera, and otherwise at a plane.
 void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameters, bool usesSphere,
                          float shadowDistance, ShadowCullData& out);
 
@@ -65,6 +65,7 @@ inline float GetShadowCullingRadius(const ShadowCullData& view)
 /// Whether a box is near enough to receive shadows.
 bool IsBoxInShadowRange(const ShadowCullData& view, const AABB& box);
 
-/// For shaders: how much light a shadow lets through, the far plane in shadow distances, and the scale and the offset
-/// by which a distance becomes the part of the shadow that has faded. That begins at a fifth before the end.
+/// Calculates the constants of shaders for shadows that fade: how much light a shadow lets through, the far plane in
+/// shadow distances, and the scale and the offset by which a distance becomes the part of the shadow that has faded.
+/// Fading begins at a fifth before the end.
 Vector4f CalculateShadowFadeParameters(float farPlane, float strength, float shadowDistance, float cullingRadius);

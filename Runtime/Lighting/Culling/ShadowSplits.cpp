@@ -33,7 +33,7 @@ static Vector3f ToLightSpace(const Matrix4x4f& lightToWorld, const Vector3f& poi
                     Dot(lightToWorld.GetAxis(2), point));
 }
 
-/// Around all that may throw a shadow into the split.
+/// The planes stand around all that may throw a shadow into the split.
 static void SetupSplitPlanes(ShadowCullData& view, std::span<const ShadowSplit> splits, size_t index,
                              const Vector3f& lightDirection, SplitRecord& record)
 {
@@ -56,7 +56,7 @@ static void SetupSplitPlanes(ShadowCullData& view, std::span<const ShadowSplit> 
     record.planeCount = PrepareOptimizedPlanes(planes, count, record.planes);
 }
 
-/// Into which spheres the shadow of a sphere around the caster falls, until it leaves the view.
+/// Finds the spheres that the shadow of a sphere around the caster falls into, until it leaves the view.
 static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord> records,
                                  const Matrix4x4f& lightToWorld, const ShadowCullData& view)
 {
@@ -181,8 +181,8 @@ static Matrix4x4f GetLightView(const LightState& light, const ShadowCullData& vi
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
                                  const LightState& light)
 {
-    // What casts a shadow into the picture is seen. Scripts hear of it when the next frame begins: now they might
-    // destroy what is being drawn.
+    // Renderers that cast a shadow into the picture count as seen. Scripts hear of it when the next frame begins: now
+    // they might destroy what is being drawn.
     if (casters.size() > kDynamicNodes)
         GetRendererScene().MarkVisible(casters[kStaticNodes], casters[kDynamicNodes]);
     dynamic_array<BaseRenderer*> renderers[kRendererTypeCount];

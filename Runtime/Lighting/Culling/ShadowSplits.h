@@ -28,7 +28,7 @@ struct ShadowSplit
 void ComputeCasterCascadeMasks(uint8_t* masks, std::span<const AABB> casters, std::span<const ShadowSplit> splits,
                                const Matrix4x4f& lightToWorld, bool usesSpheres, ShadowCullData& view);
 
-/// For a point light, by the matrices of its faces. The view, whose split planes are set, may be null.
+/// Does the same for a point light, by the matrices of its faces. The view, whose split planes are set, may be null.
 void ComputeCasterFaceMasks(uint8_t* masks, std::span<const AABB> casters, const Matrix4x4f (&views)[6],
                             const Matrix4x4f (&projections)[6], ShadowCullData* view);
 

@@ -13,7 +13,7 @@ class Material;
 class Texture;
 class Texture2D;
 
-/// Where the light comes from that is everywhere.
+/// Where the light that is everywhere comes from.
 enum AmbientMode : int32_t
 {
     kAmbientSkybox,
@@ -36,8 +36,7 @@ enum DefaultReflectionMode : int32_t
     kReflectCustom
 };
 
-/// What the light of a scene is like where no lamp shines: its sky, its fog, its ambient colours. Those of the active
-/// scene hold:
+/// The environment of a scene: its sky, its fog, its ambient colours. Those of the active scene hold:
 ///
 ///     GetRenderSettings().SetFogColor(dusk);
 ///
@@ -87,21 +86,21 @@ public:
     }
     const ColorRGBAf& GetSubtractiveShadowColor() const { return m_SubtractiveShadowColor; }
     void SetSubtractiveShadowColor(const ColorRGBAf& color) { m_SubtractiveShadowColor = color; }
-    /// What things are lit by, with everything counted in. The other one is only part of it, in some modes.
+    /// The light that surrounds everything, with all of its parts. In some modes, the other probe is only one of them.
     const SphericalHarmonicsL2& GetFinalAmbientProbe() const { return m_FinalAmbientProbe; }
     void SetAmbientProbe(const SphericalHarmonicsL2& probe);
     bool GetUseRadianceAmbientProbe() const { return m_UseRadianceAmbientProbe; }
     void SetUseRadianceAmbientProbe(bool use) { m_UseRadianceAmbientProbe = use; } ///< holds from the next change on
     bool UsesSkyboxAmbient() const { return m_AmbientMode == kAmbientSkybox && GetSkyboxMaterial(); }
-    /// After the sky has changed.
+    /// Call it after the sky has changed.
     void UpdateAmbientProbeFromSkybox();
-    /// Gives the device the ambient colours. For render loops, before they draw.
+    /// Gives the device the ambient colours. Render loops call it before they draw.
     void SetupAmbient() const;
 
     // Sky and sun
     Material* GetSkyboxMaterial() const; ///< may be null
     void SetSkyboxMaterial(Material* material);
-    /// The chosen one, or the brightest directional light of these scenes. May be null.
+    /// The sun that was chosen, or the brightest directional light of these scenes. May be null.
     Light* FindSun(uint64_t sceneCullingMask) const;
     void SetSun(Light* sun);
 
@@ -119,7 +118,7 @@ public:
     void SetReflectionIntensity(float intensity);
     Cubemap* GetDefaultReflection() const;
     Texture* GetCustomReflection() const;
-    /// Others than cubes are kept, but not used.
+    /// Textures that are no cubes are kept, but not used.
     void SetCustomReflection(Texture* texture, ScriptingExceptionPtr* exception);
 
     // Halos and flares
@@ -129,7 +128,7 @@ public:
     void SetFlareStrength(float strength) { SetAndApply(m_FlareStrength, strength, &RenderSettings::UpdateFlares); }
     float GetFlareFadeSpeed() const { return m_FlareFadeSpeed; }
     void SetFlareFadeSpeed(float speed) { SetAndApply(m_FlareFadeSpeed, speed, &RenderSettings::UpdateFlares); }
-    /// For spot lights without one of their own.
+    /// The cookie of spot lights that have none of their own.
     Texture2D* GetSpotCookie() const;
 
     /// Gives shaders everything, if we are those of the active scene.
@@ -190,7 +189,7 @@ private:
     SphericalHarmonicsL2 m_FinalAmbientProbe;
 };
 
-/// Those of the active scene.
+/// The settings of the active scene.
 inline RenderSettings& GetRenderSettings()
 {
     return *static_cast<RenderSettings*>(GetManagerFromContext(kRenderSettings));

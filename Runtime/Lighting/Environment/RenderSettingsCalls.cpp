@@ -20,6 +20,12 @@ void Bind(const char* name)
                  [](Argument value) { (GetRenderSettings().*kSet)(value); }>(RENDER_SETTINGS, name);
 }
 
+void Reset()
+{
+    GetRenderSettings().Reset();
+    GetRenderSettings().AwakeFromLoad(kAwakeDefault);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -64,12 +70,7 @@ const CoreInternalCalls s_Calls(
         Bind<&RenderSettings::GetFlareFadeSpeed, &RenderSettings::SetFlareFadeSpeed>("flareFadeSpeed");
 
         BindInternalCall(RENDER_SETTINGS "::GetRenderSettings", [] { return &GetRenderSettings(); });
-        BindInternalCall(RENDER_SETTINGS "::Reset",
-                         []
-                         {
-                             GetRenderSettings().Reset();
-                             GetRenderSettings().AwakeFromLoad(kAwakeDefault);
-                         });
+        BindInternalCall<&Reset>(RENDER_SETTINGS "::Reset");
 
         BindProperty<&Skybox::GetMaterial, &Skybox::SetMaterial>("QuarnEngine.Skybox", "material");
     });

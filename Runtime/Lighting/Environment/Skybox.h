@@ -17,7 +17,7 @@ public:
     Material* GetMaterial() const; ///< may be null
     void SetMaterial(Material* material);
 
-    // Cameras look for it.
+    // No manager has to know it: cameras look for it.
     void AddToManager() override {}
     void RemoveFromManager() override {}
 

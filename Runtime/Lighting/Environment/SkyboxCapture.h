@@ -40,7 +40,7 @@ private:
     const bool m_WasMirrored;
 };
 
-/// Where the sky goes for those who reflect it.
+/// Where those who reflect the sky want it.
 struct SkyboxCubeTarget
 {
     Cubemap& cubemap; ///< readable
@@ -53,8 +53,9 @@ bool ProcessSkybox(Material* material, SkyboxCubeTarget& target);
 using TakeSkyboxFace = std::function<void(const Image& image, CubeFace face, bool isGamma)>;
 bool ReadSkybox(Material& material, int size, const TakeSkyboxFace& take);
 
-/// What a sky lights things with. False, and an empty probe, when it cannot be drawn. Main thread only.
+/// Works out the light that a sky gives. False, and an empty probe, when it cannot be drawn. Main thread only.
 bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe);
 
-/// Adds the light from one side: a square image of 8-bit or floating-point colours. All six sides make up the whole.
+/// Adds the light from one side, which is a square image of 8-bit or floating-point colours. All six sides make up the
+/// whole.
 void AddCubeFace(const ImageReference& image, CubeFace face, bool isGamma, SphericalHarmonicsL2& probe);

@@ -87,7 +87,7 @@ dynamic_array<Triangle> Refine(const dynamic_array<Triangle>& triangles)
     return result;
 }
 
-/// Where skies change fastest. Triangles below `height` become three: their flattest side stays whole.
+/// Skies change fastest at the horizon. Triangles below `height` become three: their flattest side stays whole.
 dynamic_array<Triangle> RefineHorizon(const dynamic_array<Triangle>& triangles, float height)
 {
     dynamic_array<Triangle> result(kMemTempAlloc);

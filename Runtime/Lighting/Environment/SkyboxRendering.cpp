@@ -23,7 +23,7 @@ namespace
 {
 ProfilerMarker s_RenderSkybox("Camera.RenderSkybox", kProfilerRender);
 
-/// Puts a global array of matrices back in the end.
+/// Puts a global array of matrices back at the end.
 class SavedMatrixArray
 {
 public:

@@ -12,7 +12,7 @@ class Material;
 /// side: front, back, right, left, up, down. Any others draw a sphere.
 void RenderSkybox(Material& material, Camera& camera);
 
-// For those who draw skies without a camera. The device's matrices are set.
+// These draw skies without a camera. The device's matrices are set.
 
 bool IsSixSidedSkybox(const Material& material);
 void DrawSkyboxFace(GfxDevice& device, Material& material, uint32_t pass);

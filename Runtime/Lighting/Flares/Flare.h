@@ -25,7 +25,7 @@ struct FlareElement
     bool m_Fade = true;
 };
 
-/// What a lens shows of a bright light: a row of small pictures, from the light through the middle of the view.
+/// The reflections of a bright light in a lens: a row of small pictures, from the light through the middle of the view.
 class Flare : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Flare, NamedObject, 121)
@@ -39,8 +39,8 @@ public:
     const dynamic_array<FlareElement>& GetElements() const { return m_Elements; }
     Texture* GetTexture() const; ///< may be null
     bool GetUseFog() const { return m_UseFog; }
-    /// The part of the texture, from (0, 0), its first row, to (1, 1). Its edge is left out, of which other images
-    /// would shine through.
+    /// The element's part of the texture, from (0, 0), its first row, to (1, 1). Leaves out its edge, where other
+    /// images would shine through.
     Rectf GetImageRect(uint32_t index, const Vector2f& edge) const;
 
 protected:

@@ -2,7 +2,7 @@
 
 #include "Runtime/GameCode/Behaviour.h"
 
-/// Has the camera of the same game object show lens flares.
+/// Lets the camera of the same game object show lens flares.
 class FlareLayer : public Behaviour
 {
     DECLARE_NATIVE_CLASS(FlareLayer, Behaviour, 124)

@@ -13,7 +13,7 @@ class Flare;
 class FlareLayer;
 class Material;
 
-/// What shines into lenses, and how.
+/// A light that shines into lenses.
 struct FlareSource
 {
     PPtr<Flare> flare; ///< may be null: then there is nothing to see
@@ -31,14 +31,14 @@ class FlareManager
 public:
     /// Gives the component's game object a flare, or changes the one that it has.
     void UpdateFlare(const Component& owner, const FlareSource& source);
-    /// Nothing happens when there is none.
+    /// Does nothing when there is none.
     void DeleteFlare(const Component& owner);
 
     /// From now on all flares fade in for its camera.
     void AddLayer(const FlareLayer& layer);
     void RemoveLayer(const FlareLayer& layer);
 
-    /// For the camera of the layer. With stereo, for each eye.
+    /// Draws the flares that the layer's camera sees. With stereo, it is called for each eye.
     void RenderFlares(const FlareLayer& layer, Camera& camera, const Matrix4x4f& worldToCamera);
 
 private:

@@ -31,9 +31,9 @@ public:
     /// False when there are too few points, or all lie in a plane.
     bool Build(const dynamic_array<Vector3f>& points);
 
-    /// First the inner ones, then an outer one for each triangle of the surface.
+    /// First come the inner cells, then an outer one for each triangle of the surface.
     const dynamic_array<Cell>& GetCells() const { return m_Cells; }
-    /// Where the points are now, from the origin.
+    /// Where the points are now, counted from the origin.
     const dynamic_array<Vector3f>& GetPoints() const { return m_RoundedPoints; }
     const Vector3f& GetOrigin() const { return m_Origin; }
 
@@ -62,7 +62,7 @@ private:
     dynamic_array<Vector3f> m_RoundedPoints;
     Vector3f m_Origin = Vector3f::kZero;
 
-    // While cells are made
+    // Only used while cells are made
     dynamic_array<GridPoint> m_Grid;
     dynamic_array<int32_t> m_Order;  // of the points
     dynamic_array<int32_t> m_Marks;  // of cells: the point for which they were visited

@@ -90,6 +90,27 @@ void CalculateForArrays(std::span<const Vector3f> positions, int32_t count, std:
     }
 }
 
+LightProbeContext* Create()
+{
+    auto* const context = NewWithLabel<LightProbeContext>(kMemGI);
+    context->Init();
+    return context;
+}
+
+void CalculateInterpolatedLightAndOcclusionProbe(LightProbeContext* context, const Vector3f& position, int32_t& cell,
+                                                 SphericalHarmonicsL2& light, Vector4f& occlusion)
+{
+    if (context)
+        CalculateMany(*context, &position, &cell, &light, &occlusion, 1);
+}
+
+void CalculateInterpolatedLightAndOcclusionProbes(LightProbeContext* context, const Vector3f* positions, int32_t* cells,
+                                                  SphericalHarmonicsL2* light, Vector4f* occlusion, int32_t count)
+{
+    if (context)
+        CalculateMany(*context, positions, cells, light, occlusion, count);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -108,27 +129,11 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(LIGHT_PROBES "::GetCount",
                          [] { return int32_t(GetCurrentLightProbes().GetSharedData().data.GetProbeCount()); });
 
-        BindInternalCall(QUERY "::Create",
-                         []
-                         {
-                             auto* const context = NewWithLabel<LightProbeContext>(kMemGI);
-                             context->Init();
-                             return context;
-                         });
+        BindInternalCall<&Create>(QUERY "::Create");
         BindInternalCall(QUERY "::Destroy", [](LightProbeContext* context) { DeleteWithLabel(context, kMemGI); });
-        BindInternalCall(QUERY "::CalculateInterpolatedLightAndOcclusionProbe_Injected",
-                         [](LightProbeContext* context, const Vector3f& position, int32_t& cell,
-                            SphericalHarmonicsL2& light, Vector4f& occlusion)
-                         {
-                             if (context)
-                                 CalculateMany(*context, &position, &cell, &light, &occlusion, 1);
-                         });
-        BindInternalCall(QUERY "::CalculateInterpolatedLightAndOcclusionProbes",
-                         [](LightProbeContext* context, const Vector3f* positions, int32_t* cells,
-                            SphericalHarmonicsL2* light, Vector4f* occlusion, int32_t count)
-                         {
-                             if (context)
-                                 CalculateMany(*context, positions, cells, light, occlusion, count);
-                         });
+        BindInternalCall<&CalculateInterpolatedLightAndOcclusionProbe>(
+            QUERY "::CalculateInterpolatedLightAndOcclusionProbe_Injected");
+        BindInternalCall<&CalculateInterpolatedLightAndOcclusionProbes>(
+            QUERY "::CalculateInterpolatedLightAndOcclusionProbes");
     });
 } // namespace

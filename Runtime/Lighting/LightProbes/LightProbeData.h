@@ -21,8 +21,8 @@ struct Tetrahedron
 
     int32_t indices[4] = {};
     int32_t neighbors[4] = {}; ///< the cell on the far side of each probe; -1: none
-    /// Inside: from a place, relative to the fourth probe, to its weights. Outside: to the coefficients of a
-    /// polynomial.
+    /// For inner cells, it leads from a place, relative to the fourth probe, to the probes' weights. For outer ones, it
+    /// leads to the coefficients of a polynomial.
     Matrix3x4f matrix;
 };
 
@@ -67,7 +67,7 @@ struct ProbeSetIndexMap
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// -1: none.
+    /// -1 when there is none.
     int32_t Find(const Hash128& hash) const;
     /// Keeps what is there.
     void Insert(const Hash128& hash, int32_t probeSet);
@@ -75,7 +75,8 @@ struct ProbeSetIndexMap
     dynamic_array<std::pair<Hash128, int32_t>> entries;
 };
 
-/// Where light probes are, and the cells between them. What is at a place, LightProbeInterpolation.h finds out.
+/// The places of light probes, and the cells between them. LightProbeInterpolation.h finds out what light there is at a
+/// place.
 struct LightProbeData
 {
     static const char* GetTypeString() { return "LightProbeData"; }
@@ -89,7 +90,7 @@ struct LightProbeData
 
     /// True, with an error in the log, when there is no box.
     bool BoundingBoxContains(const Vector3f& point) const;
-    /// After the cells have changed.
+    /// Call it after the cells have changed.
     void BuildBoundingBox();
 
     ProbeSetTetrahedralization m_Tetrahedralization;
@@ -99,7 +100,7 @@ struct LightProbeData
     MinMaxAABB boundingBox;                                ///< of all probes that have cells
 };
 
-/// Hashes in their order: as two numbers, the first one first.
+/// Compares hashes as two numbers, of which the first counts more.
 struct HashOrder
 {
     static constexpr std::pair<uint64_t, uint64_t> GetKey(const Hash128& hash)

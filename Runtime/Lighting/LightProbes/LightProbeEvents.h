@@ -1,8 +1,9 @@
 #pragma once
 
-// What scripts hear about light probes: events of their class `LightProbes`. Main thread only.
+// These tell scripts about changes of light probes: by events of their class `LightProbes`. Main thread only.
 
 void TellScriptsLightProbesUpdated();
-/// There are probes without cells between them, or cells without probes: a script is to ask for new ones.
+/// Call it when there are probes without cells between them, or cells without probes. A script is then to ask for new
+/// cells.
 void TellScriptsNeedsRetetrahedralization();
 void TellScriptsTetrahedralizationCompleted();

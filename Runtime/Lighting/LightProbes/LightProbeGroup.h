@@ -2,8 +2,8 @@
 
 #include "Runtime/GameCode/Behaviour.h"
 
-/// Where an author wanted light probes. Baking has made LightProbes of it: what is left is a component that scenes
-/// have, and that scripts can find.
+/// The places where an author wanted light probes. Baking has made LightProbes of them: what is left is a component
+/// that scenes have, and that scripts can find.
 class LightProbeGroup : public Behaviour
 {
     DECLARE_NATIVE_CLASS(LightProbeGroup, Behaviour, 220)

@@ -22,7 +22,7 @@ Vector3f CalculateTriangleBarycentric(const Vector3f& a, const Vector3f& b, cons
 
 // How far a triangle has to be carried: the smallest root that isn't negative, or else the largest
 
-/// Of t³ + at² + bt + c.
+/// Solves t³ + at² + bt + c.
 static float SolveCubic(double a, double b, double c, const Vector3f& position)
 {
     const double third = a / 3;
@@ -55,7 +55,7 @@ static float SolveCubic(double a, double b, double c, const Vector3f& position)
     return float(best);
 }
 
-/// Of at² + bt + c.
+/// Solves at² + bt + c.
 static float SolveQuadratic(float a, float b, float c)
 {
     constexpr float kTiny = 0.00001F;

@@ -20,5 +20,6 @@ bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3
 void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
                                float (&weights)[4]);
 
-/// What each corner counts at the point. Off the triangle's plane, the point is moved onto it along an axis.
+/// How much each corner counts at the point. If the point is off the triangle's plane, it is moved onto it along an
+/// axis.
 Vector3f CalculateTriangleBarycentric(const Vector3f& a, const Vector3f& b, const Vector3f& c, const Vector3f& point);

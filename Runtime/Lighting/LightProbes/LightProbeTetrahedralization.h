@@ -2,6 +2,6 @@
 
 struct LightProbeData;
 
-/// Makes the cells between the probes anew, from their places alone. With fewer than four, or when all lie in a plane,
+/// Makes the cells between the probes again, from their places alone. With fewer than four, or when all lie in a plane,
 /// there are none. Any thread.
 void TetrahedralizeProbes(LightProbeData& data);

@@ -18,12 +18,12 @@ public:
 
     const LightProbeData& GetData() const { return m_Data; }
     const dynamic_array<Vector3f>& GetPositions() const { return m_Data.m_Positions; }
-    /// For each probe; but scripts may store any number.
+    /// There is one entry for each probe; but scripts may store any number.
     const dynamic_array<SphericalHarmonicsL2>& GetBakedCoefficients() const { return m_BakedCoefficients; }
     void SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients);
     const dynamic_array<LightProbeOcclusion>& GetBakedLightOcclusion() const { return m_BakedLightOcclusion; }
 
-    /// Of a set without cells: its first probe, and their number. -1 and 0 when there is none.
+    /// The first probe of a set without cells, and how many it has. -1 and 0 when there is no such set.
     std::pair<int32_t, int32_t> FindNonTetrahedralizedProbeSet(const Hash128& hash) const;
 
 private:
@@ -32,14 +32,14 @@ private:
     dynamic_array<LightProbeOcclusion> m_BakedLightOcclusion;
 };
 
-/// What the asset is by: two with the same probes are one and the same.
+/// The hash by which the asset is known: two assets with the same probes are one and the same.
 Hash128 ComputeLightProbesHash(const LightProbes& probes);
 
 /// All sets in the order of their hashes, each hash once.
 void BuildProbeSetHashLookup(const dynamic_array<ProbeSetIndex>& probeSets,
                              dynamic_array<std::pair<Hash128, ProbeSetIndex>>& lookup);
 
-/// Those of the active scene. May be null.
+/// The light probes of the active scene. May be null.
 LightProbes* GetLightmapSettingsLightProbes();
 
 /// Tells everyone, also scripts, that the light of probes is another one.

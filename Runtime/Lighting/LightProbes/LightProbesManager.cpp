@@ -54,7 +54,7 @@ static bool IsSamePlace(const Vector3f& a, const Vector3f& b)
     return SqrMagnitude(a - b) < 0.0025000002F;
 }
 
-/// To those probes that stand in the same places.
+/// Copies it to those probes that stand in the same places.
 static void CopyLight(const LightProbeState& from, const dynamic_array<Vector3f>& positions,
                       dynamic_array<SphericalHarmonicsL2>& coefficients)
 {

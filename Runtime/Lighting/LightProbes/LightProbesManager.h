@@ -24,7 +24,7 @@ public:
     }
 };
 
-/// What real-time global illumination adds to each probe. It goes on writing while others read.
+/// The light that real-time global illumination adds to each probe. It is written while others read.
 class RealtimeProbeLight final : public SharedObject
 {
 public:
@@ -44,7 +44,7 @@ public:
 ///     TetrahedralizeCurrentLightProbes(false);
 ///     SharedObjectRef<const SharedLightProbeData> probes(&GetCurrentLightProbes().GetSharedData());   // for a frame
 ///
-/// Assets count by what they hold: see ComputeLightProbesHash. Main thread only, save for the shared data.
+/// Assets count by what they hold: see ComputeLightProbesHash. Main thread only, except for the shared data.
 class LightProbesManager
 {
 public:
@@ -54,19 +54,19 @@ public:
 
     const SharedLightProbeData& GetSharedData() const { return *m_Shared; }
 
-    /// One that is there already is counted once more.
+    /// An asset that is there already is counted once more.
     void AddLightProbes(const LightProbes& probes);
-    /// Once for each time that it was added. Its probes stay until cells are made anew.
+    /// Call it once for each time that the asset was added. Its probes stay until cells are made again.
     void RemoveLightProbes(const Hash128& hash);
     void Clear();
 
-    /// The same probes, in another light. With a warning in the log when the number is not theirs.
+    /// Puts the same probes into another light. Logs a warning when the number is not theirs.
     void SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients);
-    /// To some of the probes, by where they are.
+    /// Gives some of the probes new light, by the places where they are.
     void CopyLight(const dynamic_array<Vector3f>& positions, dynamic_array<SphericalHarmonicsL2>& coefficients) const;
 
-    /// Null for none. One that doesn't fit the probes is ignored. Waits until nobody draws with the last one, unless
-    /// the caller has done so.
+    /// Null takes it away. Light that doesn't fit the probes is ignored. Waits until nobody draws with the last one,
+    /// unless the caller has done so.
     void SetRealtimeLight(const RealtimeProbeLight* light, bool skipsWait);
     void ForgetRealtimeLight();
     const RealtimeProbeLight* GetRealtimeLight() const { return m_RealtimeLight.Get(); }
@@ -74,7 +74,7 @@ public:
 private:
     friend void TetrahedralizeCurrentLightProbes(bool async);
 
-    /// What the manager knows of an asset, which may change or go.
+    /// The manager's copy of an asset, which may change or go.
     struct Asset
     {
         Hash128 hash;
@@ -107,6 +107,6 @@ private:
 
 LightProbesManager& GetCurrentLightProbes();
 
-/// Makes cells between the probes of all assets: at once, or on another thread, with the new probes in one of the next
-/// frames. Then scripts hear of it.
+/// Makes cells between the probes of all assets: at once, or on another thread. Then the new probes come in one of the
+/// next frames, and scripts hear of it.
 void TetrahedralizeCurrentLightProbes(bool async);

@@ -31,7 +31,7 @@ void StoreTexel(const Vector4f& value, uint16_t* texel)
         texel[i] = FloatToHalf(value[i]);
 }
 
-/// Into the four blocks of an image.
+/// Writes a probe into the four blocks of an image.
 template <class Number>
 void StoreProbe(const SphericalHarmonicsL2& light, const Vector4f& occlusion, uint8_t* image, size_t texel,
                 uint32_t blockWidth)

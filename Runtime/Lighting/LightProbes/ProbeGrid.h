@@ -21,5 +21,6 @@ struct ProbeGrid
     uint8_t* realtime;  ///< what real-time global illumination adds, alone. May be null
 };
 
-/// On several threads. Returns when it is done: whether there are places beyond all probes, which have the ambient light.
+/// Works on several threads, and returns when it is done. The result tells whether there are places beyond all probes,
+/// which get the ambient light.
 bool FillProbeGrid(const ProbeGrid& grid, const LightProbeContext& probes);

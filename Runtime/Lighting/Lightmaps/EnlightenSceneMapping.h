@@ -7,7 +7,7 @@
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Vector4f.h"
 
-// All indices may also be -1: there is none.
+// All indices may also be -1, which stands for none.
 
 /// A renderer whose light is worked out while the game runs.
 struct EnlightenRendererInformation
@@ -63,8 +63,8 @@ struct EnlightenTerrainChunksInformation
     int32_t numChunksInY = 0;
 };
 
-/// Which renderers take part in the global illumination that is worked out while the game runs, and where the data for
-/// them lie. Scenes that are loaded together have one such table:
+/// The renderers that take part in the global illumination that is computed while the game runs, and where their data
+/// lie. Scenes that are loaded together have one such table:
 ///
 ///     mapping.AppendScene(scene, itsMapping);
 ///     if (const EnlightenRendererInformation* found = mapping.FindRendererInformation(renderer->GetInstanceID()))
@@ -78,7 +78,7 @@ struct EnlightenSceneMapping
 
     bool IsEmpty() const { return m_Systems.empty() && m_Probesets.empty(); }
 
-    // Questions. Null, or as told, for what is not there.
+    // Questions. The answer is null for what is not there, unless the comment says otherwise.
 
     const EnlightenRendererInformation* FindRendererInformation(int32_t rendererID) const;
     /// Zero for unknown renderers.
@@ -93,24 +93,24 @@ struct EnlightenSceneMapping
     void GetRadiositySystemHashes(dynamic_array<Hash128>& hashes) const;
     const dynamic_array<Hash128>& GetProbesetHashes() const { return m_Probesets; }
 
-    /// By the first of its systems. Null for others, and when it is no terrain's.
+    /// Finds the terrain by the first of its systems. Null for other systems, and when it is no terrain's.
     const EnlightenTerrainChunksInformation* FindTerrainChunksOfSystem(const Hash128& inputHash) const;
     const EnlightenTerrainChunksInformation* FindTerrainChunksOfRenderer(int32_t rendererID) const;
-    /// Which part of the terrain the system is: scale, then offset. False when it is none.
+    /// Finds the part of the terrain that the system covers: scale, then offset. False when it covers none.
     bool GetTerrainChunkScaleOffset(int32_t rendererID, const Hash128& inputHash, Vector4f& scaleOffset) const;
 
     // Changes
 
-    /// Unknown renderers are ignored.
+    /// Does nothing for unknown renderers.
     void SetRendererEmissive(int32_t rendererID, const ColorRGBAf& color);
-    /// All that there is belongs to the scene.
+    /// Makes all that there is belong to the scene.
     void InitSceneRanges(int32_t sceneHandle);
     void AppendScene(int32_t sceneHandle, const EnlightenSceneMapping& other);
     /// -1 when nothing is known to be the scene's.
     int32_t FindSceneRange(int32_t sceneHandle) const;
     /// Returns how the real-time lightmaps of all renderers move.
     LightmapIndexShift RemoveScene(int32_t range);
-    /// From now on the first scene's part is the second's.
+    /// From now on, the first scene's part is the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
 
     dynamic_array<EnlightenRendererInformation> m_Renderers;

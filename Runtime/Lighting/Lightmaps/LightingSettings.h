@@ -3,8 +3,8 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 
-/// How the lighting of scenes was baked, and what of it is worked out while the game runs. An asset that several scenes
-/// may share:
+/// The settings with which the lighting of scenes was baked, and those for the part that is computed while the game
+/// runs. An asset that several scenes may share:
 ///
 ///     if (GetLightingSettings().GetUsingShadowmask())      // those of the active scene; see LightmapSettings.h
 ///
@@ -20,7 +20,7 @@ public:
     static void PostInitializeClass();
     static void CleanupClass();
 
-    /// For scenes without any. Null before graphics start.
+    /// The settings of scenes that have none. Null before graphics start.
     static LightingSettings* GetDefault();
 
     void Reset() override;
@@ -34,7 +34,7 @@ public:
     /// The baked shadows of mixed lights lie in textures of their own.
     bool GetUsingShadowmask() const { return m_UsingShadowmask; }
 
-    // What global illumination makes of light that bounces, each kept in its limits.
+    // How global illumination treats light that bounces. Each value is kept in its limits.
     float GetBounceScale() const { return m_BounceScale; }
     void SetBounceScale(float scale) { Set(m_BounceScale, Limit(scale, 0, 10)); }
     float GetAlbedoBoost() const { return m_AlbedoBoost; }

@@ -10,24 +10,25 @@ class ShaderPropertySheet;
 
 using LightmapIndices = uint16_t[kLightmapKindCount];
 
-/// Which kinds of lightmaps the object has: for those who only choose a variant of the shader.
+/// Only says which kinds of lightmaps the object has, for those who just choose a variant of the shader.
 void SetLightmapKeywords(const LightmapState& lightmaps, const LightmapIndices& indices, GlobalKeywordState& keywords);
-/// With the textures.
+/// Also sets the textures.
 void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indices, const LightShaderContext& context);
 
-/// How the shadows of a light that were baked go together with those that are drawn. `isPlain`: where there are baked
-/// ones, static objects throw no others. Without a light there are none.
+/// Tells shaders how a light's baked shadows go together with those that are drawn. With `isPlain`, static objects that
+/// have baked shadows throw no others. Without a light there are no baked ones.
 void SetupLightOcclusionMask(const LightState* light, bool isPlain, const LightShaderContext& context);
 /// The same for one object, with the texture that has them.
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
                           const LightmapIndices& indices, const LightShaderContext& context);
 
-/// The baked shadows of all lights, for whoever knows the lights' channels by himself. White where there are none.
+/// Binds the baked shadows of all lights, for those who know the lights' channels themselves. White where there are
+/// none.
 void SetupShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices,
                             const LightShaderContext& context);
 
 /// The texture alone.
 TextureID GetShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices);
 
-/// How colours above 1 are stored, for all objects.
+/// Tells shaders how colours above 1 are stored. This is the same for all objects.
 void SetLightmapDecodeValues(const LightmapState& lightmaps, ShaderPropertySheet& properties);

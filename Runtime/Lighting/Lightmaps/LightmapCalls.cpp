@@ -25,7 +25,7 @@ void SetUnlessLocked(LightingSettings& self, bool value, ScriptingExceptionPtr* 
 
 // --- Lightmaps ---
 
-/// What scripts have in place of a LightmapData.
+/// The scripts' own form of a LightmapData.
 struct ScriptingLightmapData
 {
     ScriptingObjectPtr color;
@@ -71,6 +71,12 @@ void SetLightmaps(ScriptingArrayPtr array, ScriptingExceptionPtr* exception)
     GetLightmapSettings().SetLightmaps(lightmaps);
 }
 
+void Reset()
+{
+    GetLightmapSettings().Reset();
+    GetLightmapSettings().AwakeFromLoad(kAwakeDefault);
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -91,11 +97,6 @@ const CoreInternalCalls s_Calls(
                      }>(LIGHTMAP_SETTINGS, "lightmapsMode");
         BindProperty<&GetLightmapSettingsLightProbes, &SceneLightingRegistry::SetLightProbes>(LIGHTMAP_SETTINGS,
                                                                                               "lightProbes");
-        BindInternalCall(LIGHTMAP_SETTINGS "::Reset",
-                         []
-                         {
-                             GetLightmapSettings().Reset();
-                             GetLightmapSettings().AwakeFromLoad(kAwakeDefault);
-                         });
+        BindInternalCall<&Reset>(LIGHTMAP_SETTINGS "::Reset");
     });
 } // namespace

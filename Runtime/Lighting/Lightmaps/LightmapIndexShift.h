@@ -3,7 +3,7 @@
 #include <cstdint>
 
 // Every scene counts its lightmaps from 0. Scenes that are loaded together have one list of them, so that the numbers
-// of their renderers move when a scene comes or goes.
+// of their renderers change when a scene comes or goes.
 
 /// A scene's part of a list that all scenes share.
 struct SceneDataRange

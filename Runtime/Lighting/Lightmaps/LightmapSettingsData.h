@@ -38,7 +38,7 @@ struct GISettings
 
 struct LightmapState
 {
-    /// What lies under a number. Zeros for numbers that have nothing.
+    /// The lightmap with this number. All IDs are 0 when there is none.
     LightmapTextureIDs GetLightmap(uint16_t index) const { return Find(lightmaps, index); }
     LightmapTextureIDs GetRealtimeLightmap(uint16_t index) const { return Find(realtimeLightmaps, index); }
 

@@ -142,7 +142,7 @@ void RemoveLightProbes(int32_t sceneHandle)
     s_LightProbes->erase(found);
 }
 
-/// In all scenes.
+/// Searches all scenes.
 LightmapUsers FindAllLightmapUsers()
 {
     LightmapUsers found;

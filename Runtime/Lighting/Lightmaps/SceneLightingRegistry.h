@@ -10,6 +10,6 @@ class LightProbes;
 /// All of that happens by itself, as scenes come and go. Main thread only.
 namespace SceneLightingRegistry
 {
-/// A script gives the active scene other light probes. From now on there are only these; null means none.
+/// Call it when a script gives the active scene other light probes. From now on there are only these; null means none.
 void SetLightProbes(LightProbes* probes);
 } // namespace SceneLightingRegistry

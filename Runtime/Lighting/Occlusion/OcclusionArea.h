@@ -3,7 +3,7 @@
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// Where the author wanted occlusion data. It was for the baking: the game only knows that it is there.
+/// The box in which the author wanted occlusion data. It was for the baking: the game only knows that it is there.
 class OcclusionArea : public Component
 {
     DECLARE_NATIVE_CLASS(OcclusionArea, Component, 192)

@@ -6,7 +6,7 @@
 
 class OcclusionData;
 
-/// Which objects of baked data are those of one scene.
+/// The objects in baked data that belong to one scene.
 struct OcclusionScene
 {
     static const char* GetTypeString() { return "OcclusionScene"; }
@@ -20,7 +20,7 @@ struct OcclusionScene
     GUID scene; ///< as in the scene's OcclusionCullingSettings
 };
 
-/// What hides what, in scenes that were baked together. The occlusion module reads it.
+/// Baked data that tell which objects hide others, for scenes that were baked together. The occlusion module reads it.
 ///
 /// Static renderers and portals have one numbering there: first the renderers of all scenes, then the portals.
 class OcclusionCullingData : public NamedObject

@@ -39,8 +39,8 @@ private:
     dynamic_array<PPtr<OcclusionPortal>> m_Portals;  ///< these as well
 };
 
-/// Those of the active scene. May be null.
+/// The settings of the active scene. May be null.
 OcclusionCullingSettings* GetOcclusionCullingSettings();
 
-/// What all loaded scenes have of the data.
+/// Finds what all loaded scenes have of the data.
 core::hash_map<uint32_t, int32_t> FindBakedObjects(const OcclusionCullingData& data);

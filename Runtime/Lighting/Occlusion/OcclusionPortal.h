@@ -21,7 +21,7 @@ public:
     /// Whether one sees through it.
     bool GetEffectiveOpen() const;
 
-    /// For the renderer scene: its number in the data that are used, or -1.
+    /// The renderer scene tells the portal's number in the data that are used, or -1.
     void SetPortalIndex(int32_t index) { m_PortalIndex = index; }
 
 protected:

@@ -71,11 +71,11 @@ void Projector::CheckConsistency()
 
 void Projector::AddToManager()
 {
-    constexpr int32_t kBehindOpaque = kLastOpaqueQueue + 1;
+    constexpr int32_t kBehindOpaque = kRenderQueueLastOpaque + 1;
     const Material* const material = m_Material;
-    const int32_t queue = material ? material->GetActualRenderQueue() : kGeometryQueue;
+    const int32_t queue = material ? material->GetActualRenderQueue() : kRenderQueueGeometry;
     RemoveFromManager();
-    GetRenderManager().AddProjector(this, queue == kGeometryQueue ? kBehindOpaque : queue);
+    GetRenderManager().AddProjector(this, queue == kRenderQueueGeometry ? kBehindOpaque : queue);
 }
 
 void Projector::RemoveFromManager()

@@ -23,7 +23,7 @@ public:
     void AddToManager() override;
     void RemoveFromManager() override;
 
-    /// Values that make no sense become the nearest that do.
+    /// A value that makes no sense becomes the nearest one that does.
     template <class T>
     void Set(T Projector::*setting, T value)
     {
@@ -35,7 +35,7 @@ public:
     PPtr<Material> GetMaterial() const { return m_Material; }
     void SetMaterial(PPtr<Material> material);
 
-    /// From the transform's space, without its scale: z from -1 to 1 between the planes.
+    /// The projection of the transform's space, without its scale: z goes from -1 to 1 between the planes.
     Matrix4x4f GetProjection() const;
 
     float m_NearClipPlane = 0.1F;

@@ -30,7 +30,7 @@ struct ProjectorRenderData
     uint32_t receiverCount;
 };
 
-/// From the world into a space in which all lengths are divided, and z comes first.
+/// Leads from the world into a space in which all lengths are divided, and z comes first.
 Matrix4x4f GetDistanceMatrix(const Matrix4x4f& worldToProjector, float near, float length)
 {
     Matrix4x4f matrix = worldToProjector;

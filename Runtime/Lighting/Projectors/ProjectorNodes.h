@@ -7,8 +7,8 @@ class RenderNodeQueue;
 struct GlobalShaderProperties;
 struct RenderNode;
 
-// Projectors draw what they shine on once more: each has a node that lists others. Render loops draw them between the
-// objects, by their render queues.
+// Projectors draw once more what they shine on: each has a node that lists the nodes of these objects. Render loops
+// draw them between the objects, by their render queues.
 
 uint32_t GetProjectorCount();
 
@@ -18,5 +18,5 @@ uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, RenderNod
 
 int32_t GetProjectorRenderQueue(const RenderNode& node);
 
-/// On the thread's graphics device, whose view stays as it was.
+/// Draws on the thread's graphics device, whose view stays as it was.
 void RenderProjectorNode(const RenderNodeQueue& queue, const RenderNode& node, GlobalShaderProperties& shaderContext);

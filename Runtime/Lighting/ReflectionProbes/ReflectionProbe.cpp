@@ -176,7 +176,7 @@ void ReflectionProbe::SetRefreshMode(int32_t mode)
         RenderIfEveryFrame();
 }
 
-/// At once, so that nobody sees what it showed before.
+/// Renders at once, so that nobody sees what the probe showed before.
 void ReflectionProbe::RenderIfEveryFrame()
 {
     if (m_Mode == kReflectionProbeRealtime && m_RefreshMode == kRefreshEveryFrame)

@@ -39,7 +39,7 @@ enum ReflectionProbeTimeSlicingMode : int32_t
     kNoTimeSlicing
 };
 
-/// What an author says of a reflection probe.
+/// An author's settings for a reflection probe.
 struct ReflectionProbeSettings
 {
     int32_t m_Type = kReflectionProbeCube;
@@ -98,16 +98,16 @@ public:
     void SetImportance(int32_t importance); ///< of which 16 bits count
     void SetBlendDistance(float distance);
 
-    // In the world, along its axes.
+    // These are in the world, where the box lies along the axes.
     Vector3f GetWorldCenter() const;
     Vector3f GetExtents() const { return Max(m_BoxSize, -m_BoxSize) * 0.5F; }
     AABB GetWorldBounds() const { return {GetWorldCenter(), GetExtents()}; }
 
     // --- Textures. Any may be null. ---
 
-    /// What it shows now.
+    /// The texture that it shows now.
     Texture* GetTexture() const;
-    /// For shaders that read it: see TextureDecodeValues.h.
+    /// The values with which shaders decode the texture: see TextureDecodeValues.h.
     Vector4f GetTextureHDRDecodeValues() const;
     PPtr<Texture> GetBakedTexture() const { return m_BakedTexture; }
     void SetBakedTexture(PPtr<Texture> texture) { SetTexture(m_BakedTexture, texture); }
@@ -115,17 +115,17 @@ public:
     void SetCustomBakedTexture(PPtr<Texture> texture) { SetTexture(m_CustomBakedTexture, texture); }
     RenderTexture* GetTargetTexture() const; ///< of the last request, if it named one
     RenderTexture* GetRealtimeTexture() const;
-    /// Into which it is rendered. It goes when the probe is disabled.
+    /// The texture into which the probe is rendered. It goes when the probe is disabled.
     void SetRealtimeTexture(RenderTexture* texture);
 
     // --- Rendering ---
 
-    /// Into the texture, or else one of its own. Returns a number for IsFinishedRendering: while it is being rendered,
-    /// that of the render under way, unless `force` begins another one.
+    /// Renders into the texture, or else into one of its own. Returns a number for IsFinishedRendering: while it is
+    /// being rendered, that of the render under way, unless `force` begins another one.
     int32_t ScheduleRender(int32_t timeSlicingMode, RenderTexture* target = nullptr, bool force = false);
     bool IsFinishedRendering(int32_t render) const { return m_FinishedRender >= render; }
 
-    /// Among those of ReflectionProbes, if it has one there.
+    /// The probe's place among those of ReflectionProbes, if it has one there.
     static constexpr uint32_t kNoRecord = UINT32_MAX;
     uint32_t GetRecordIndex() const { return m_RecordIndex; }
 

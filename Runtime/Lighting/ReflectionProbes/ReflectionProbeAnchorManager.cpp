@@ -24,7 +24,7 @@ struct Anchor
     bool isWatched = false; ///< changes of its place are noticed
 };
 
-/// What the manager knows. The job writes positions of watched anchors; everybody else waits for it.
+/// The anchors that the manager knows. The job writes positions of watched anchors; everybody else waits for it.
 struct Anchors
 {
     Anchors()

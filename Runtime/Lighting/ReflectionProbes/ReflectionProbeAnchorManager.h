@@ -7,7 +7,7 @@
 class ReflectionProbe;
 class Transform;
 
-/// What of a renderer counts when its reflection probes are chosen.
+/// The place and the size of a renderer by which its reflection probes are chosen.
 struct ReflectionProbeSamplingBounds
 {
     AABB bounds;
@@ -17,7 +17,7 @@ struct ReflectionProbeSamplingBounds
 /// Knows where the transforms are at which renderers are lit, so that culling need not walk up their hierarchies.
 /// Renderers name them by instance ID, also before they are loaded:
 ///
-///     ReflectionProbeAnchorManager::AddAnchor(transformID);             // and RemoveAnchor in the end
+///     ReflectionProbeAnchorManager::AddAnchor(transformID);             // and RemoveAnchor at the end
 ///     ReflectionProbeAnchorManager::Update();                           // before each cull
 ///     ReflectionProbeAnchorManager::GetAnchorPosition(*transform);      // any thread, until the next change
 ///

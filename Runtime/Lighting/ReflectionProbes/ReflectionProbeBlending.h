@@ -25,7 +25,7 @@ struct ReflectionProbeSample
     float blendDistance = 0;
 };
 
-/// What an object reflects: one probe, or something between two.
+/// The reflection on an object: one probe, or a blend of two.
 struct ReflectionProbeBlendData
 {
     bool operator==(const ReflectionProbeBlendData&) const = default;
@@ -67,10 +67,10 @@ Iterator FindPlaceForCandidate(Iterator begin, Iterator end, const ReflectionPro
                         { return candidate.IsBetterThan(other, rendererCenter); });
 }
 
-/// Without flat sides, which the rules divide by.
+/// The renderer's bounds without flat sides, since the rules divide by them.
 AABB GetReflectionSamplingBox(const AABB& rendererBounds);
 /// How much of the renderer lies in the probe's box: always above 0 when they touch, and else below.
 float GetReflectionProbeOverlap(const AABB& rendererBox, const AABB& probeBounds);
-/// How much the best one counts. `second` may be null. `usage` is a ReflectionProbeUsage.
+/// How much the best probe counts. `second` may be null. `usage` is a ReflectionProbeUsage.
 float GetBestReflectionProbeWeight(const AABB& rendererBox, uint32_t usage, const ReflectionProbeCandidate& best,
                                    const ReflectionProbeCandidate* second);

@@ -117,7 +117,7 @@ void RenderCubeProbeFaces(const ReflectionProbe& probe, Camera& camera, RenderTe
     --s_CaptureCount;
 }
 
-/// Of what lies before the probe, as large as its transform is scaled.
+/// Takes a picture of what lies before the probe, as large as its transform is scaled.
 void RenderFlatProbe(const ReflectionProbe& probe, Camera& camera, RenderTexture& picture)
 {
     constexpr float kSmallestSize = 0.01F;

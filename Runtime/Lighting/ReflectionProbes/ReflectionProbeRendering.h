@@ -11,9 +11,9 @@ class RenderTexture;
 /// textures, one after the other. See ReflectionProbes, which lends it to them; main thread only.
 struct ReflectionProbeRenderContext
 {
-    /// What the probe sees, on the sides of the mask. Scripts run meanwhile, and may destroy the probe.
+    /// Draws what the probe sees, on the sides of the mask. Scripts run meanwhile, and may destroy the probe.
     void RenderProbe(const ReflectionProbe& probe, Camera& camera, uint32_t faceMask);
-    /// Makes the smaller mip levels what rough surfaces reflect: in two parts, so that a frame need not do it all.
+    /// Fills the smaller mip levels with what rough surfaces reflect: in two parts, so that a frame need not do it all.
     void Convolve(int part);
     void CopyTo(RenderTexture& target) const;
 
@@ -23,10 +23,11 @@ struct ReflectionProbeRenderContext
     bool isFree = false;
 };
 
-/// What the probe is to be rendered into: like the texture that was asked for, or as its settings say.
+/// Describes the texture that the probe is to be rendered into: like the one that was asked for, or as the probe's
+/// settings say.
 RenderTextureDesc GetReflectionProbeTextureDesc(const ReflectionProbe& probe);
 /// The log tells when the probe's size isn't possible.
 RenderTexture* CreateReflectionProbeTexture(const ReflectionProbe& probe);
 
-/// Cameras draw the sides of a cube. Skies have no sun then: lights are no part of reflections.
+/// True while cameras draw the sides of a cube. Skies have no sun then: lights are no part of reflections.
 bool IsCapturingReflections();

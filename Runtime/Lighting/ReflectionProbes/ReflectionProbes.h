@@ -47,14 +47,14 @@ public:
 
     dynamic_array<ReflectionProbeRecord> records{kMemManager}; ///< of all cubes
     ReflectionProbeBlendData defaultReflection;                ///< where no probe reaches
-    Mutex mutex;                                               ///< held while these are made anew
+    Mutex mutex;                                               ///< held while these are made again
 
-    /// After probes have moved or changed.
+    /// Call it after probes have moved or changed.
     void RebuildProbeData();
     void UpdateProbeData(const ReflectionProbe& probe); ///< nothing before it has a record
 
-    /// Those that reach a renderer, as it is now, the one that counts most first. `anchor` is where it wants to be lit,
-    /// and may be null; `usage` is a ReflectionProbeUsage.
+    /// Finds the probes that reach a renderer as it is now, beginning with the one that counts most. `anchor` is where
+    /// it wants to be lit, and may be null; `usage` is a ReflectionProbeUsage.
     void GetClosestProbes(const AABB& rendererBounds, const Transform* anchor, uint32_t usage,
                           dynamic_array<ReflectionProbeBlendEntry>& closest) const;
 
@@ -70,7 +70,7 @@ public:
 
     /// Whether a render that was spread over frames is finished now.
     bool Update();
-    /// Does nothing for a probe that isn't enabled. While probes are rendered, a warning in the log is all.
+    /// Does nothing for a probe that isn't enabled. While probes are rendered, it only logs a warning.
     void Schedule(Step step, ReflectionProbe& probe, uint32_t faceMask = kAllFaces);
 
     // --- For probes ---
@@ -79,7 +79,7 @@ public:
     void RemoveProbe(ReflectionProbe& probe);
     bool Contains(const ReflectionProbe& probe) const;
     void ReleaseRenderContext(ReflectionProbe& probe);
-    /// Their textures are kept from render to render, but not from scene to scene.
+    /// Releases textures that are kept from render to render, but not from scene to scene.
     void ReleaseFreeRenderContexts();
 
 private:
@@ -110,5 +110,5 @@ private:
 
 ReflectionProbes& GetReflectionProbes();
 
-/// What shaders need to read a reflection; the texture may be null.
+/// The values with which shaders decode a reflection; the texture may be null.
 Vector4f GetReflectionDecodeValues(const Texture* texture, float intensity);

@@ -78,7 +78,8 @@ static int32_t ChooseSubShader(const Shader& shader, bool isSoft, bool invertsPr
     return std::max(found, 0);
 }
 
-/// From the camera, or one of its eyes, to the corners of its far plane, in its own space, where z goes forward.
+/// The ways from the camera, or one of its eyes, to the corners of its far plane. They are in its own space, where z
+/// goes forward.
 static void GetFarPlaneRays(Camera& camera, const Matrix4x4f& projection, Vector3f (&rays)[4])
 {
     constexpr float kFarEnough = 0.95F;
@@ -94,7 +95,7 @@ static void GetFarPlaneRays(Camera& camera, const Matrix4x4f& projection, Vector
     }
 }
 
-/// Over the whole target, or over the half of it that an eye has.
+/// Draws over the whole target, or over the half of it that an eye has.
 static void DrawQuad(GfxDevice& device, uint32_t channels, const Vector2f& across, const Vector3f (&rays)[4],
                      const Vector3f (*otherRays)[4])
 {

@@ -12,5 +12,5 @@ struct CachedShadowMap;
 RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, const CachedShadowMap& map,
                               const LightShaderContext& context);
 
-/// Where shaders find the cascades.
+/// Tells shaders where to find the cascades.
 void SetCascadedShadowShaderParams(const CachedShadowMap& map, const LightShaderContext& context);

@@ -36,7 +36,7 @@ static float GetFittedReach(const ShadowCullData& view)
     return 100 * std::max(view.shadowDistance, view.nearPlane);
 }
 
-/// What shadows are fitted to: parts of the depth that the camera sees.
+/// The view that shadows are fitted to: parts of the depth that the camera sees.
 struct FittedView
 {
     explicit FittedView(const ShadowCullData& view)

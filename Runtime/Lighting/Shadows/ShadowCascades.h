@@ -10,7 +10,7 @@ struct ShadowCullData;
 
 constexpr int kMaximumCascades = 4;
 
-/// From a light to a part of its shadow map.
+/// Leads from a light to a part of its shadow map.
 struct ShadowProjection
 {
     Matrix4x4f view = Matrix4x4f::identity;
@@ -22,7 +22,7 @@ struct ShadowProjection
 /// How a directional light's shadow map is divided: its near parts have as many texels as its far ones.
 struct CascadeLayout
 {
-    /// For a map of that size.
+    /// `width` and `height` are those of the map.
     CascadeLayout(const ShadowCullData& view, int cascadeCount, int width, int height);
 
     int count;
@@ -35,11 +35,11 @@ struct CascadeLayout
 /// How a cascade encloses its part of the view.
 struct CascadeFit
 {
-    /// Stable cascades hold a sphere, and move in whole texels: their edges don't crawl when the camera turns. Others
-    /// fit as closely as they can.
+    /// Stable cascades hold a sphere, and move in whole texels, so that their edges don't crawl when the camera turns.
+    /// Others fit as closely as they can.
     bool isStable;
     float nearPlaneOffset; ///< what stands that much nearer to the light throws its shadow, too
-    /// The sphere of stable ones holds the corners of any frustum, also of one that isn't symmetrical.
+    /// With this, the sphere of a stable cascade holds the corners of any frustum, also of one that isn't symmetrical.
     bool hasConservativeSphere = false;
     int32_t sphereIterations = 0; ///< of that sphere: the more, the smaller
 };

@@ -6,7 +6,7 @@ class GlobalKeywordState;
 
 // Whether there are shadows at all, and how shaders know of them.
 
-/// As the project, the device and the quality level say.
+/// Whether the project, the device and the quality level all allow them.
 bool AreShadowsEnabled();
 bool AreSoftShadowsEnabled();
 

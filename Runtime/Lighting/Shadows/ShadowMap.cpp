@@ -127,7 +127,7 @@ ShadowMap::ShadowMap(const ActiveLight& light, const CullResults& cull, const Mi
     m_Width = m_Height = CalculateShadowMapSize(m_View, *m_Light, extent);
     if (m_CascadeCount == 2)
         m_Height /= 2;
-    // What isn't there never lies in shadow.
+    // Points in missing cascades never lie in shadow.
     for (Matrix4x4f& matrix : m_WorldToShadow)
     {
         matrix = Matrix4x4f(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
@@ -140,7 +140,7 @@ ShadowMap::~ShadowMap()
     SyncFence(m_Prepared);
 }
 
-/// From clip space to a texture's, with the depth as a texture holds it.
+/// Leads from clip space to a texture's, with the depth as a texture holds it.
 static Matrix4x4f GetClipToTexture(const RectInt& viewport, float width, float height)
 {
     const float x = float(viewport.width) / (2 * width), y = float(viewport.height) / (2 * height);

@@ -10,9 +10,9 @@
 class TerrainCulling;
 struct CullResults;
 
-/// How many texels a side of a light's shadow map has. The extent is that of the light on the screen, from 0 to 1.
+/// How many texels a side of a light's shadow map has. `screenExtent` is the light's size on the screen, from 0 to 1.
 int32_t CalculateShadowMapSize(const ShadowCullData& view, const LightState& light, const Vector2f& screenExtent);
-/// For all shadow maps.
+/// All shadow maps have this format.
 GraphicsFormat GetShadowMapDepthFormat();
 
 /// The depth range of a point light's map, its bias, and a factor against rounding, as shaders compare distances.
@@ -20,13 +20,13 @@ Vector4f GetPointLightProjectionParams(const LightState& light);
 
 /// How far from a light the first shadows are thrown.
 float GetShadowNearPlane(const LightState& light);
-/// What a spot light sees, and what a point light sees on a side of the cube around it, or a little more. Without a
+/// The views of a spot light, and of a point light on a side of the cube around it, or a little more. They have no
 /// viewport.
 ShadowProjection GetSpotShadowProjection(const LightState& light);
 ShadowProjection GetPointShadowProjection(const LightState& light, int face, float fieldOfView = 90);
 
-/// What a light sees: where it doesn't shine lies in shadow. Made for one camera in one frame, in two steps, with jobs
-/// in between that find out what throws shadows into which part of the map:
+/// The depths that a light sees: whatever lies behind them is in shadow. Made for one camera in one frame, in two
+/// steps, with jobs in between that find out what throws shadows into which part of the map:
 ///
 ///     const SharedObjectRef<ShadowMap> map = ShadowMap::Prepare(light, cull, receivers);
 ///     ...                                                    // null: there are no shadows
@@ -46,10 +46,10 @@ public:
     /// Changes the render target, the matrices and the light's constants. Null when there is no such texture.
     RenderTexture* Render(GlobalShaderProperties& shaderContext);
 
-    /// What shaders need to read it, after Render.
+    /// The values with which shaders read the map. Ask after Render.
     CachedShadowMap GetSamplingData(RenderTexture* texture) const;
 
-    /// Made by Prepare.
+    /// Prepare makes these objects.
     ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers);
 
 private:
@@ -57,13 +57,13 @@ private:
 
     ~ShadowMap() override;
 
-    // On a job
+    // These run on a job.
     void FindParts();
     void FitDirectionalLight(dynamic_array<AABB>& casters);
     void FitPointLight(dynamic_array<AABB>& casters);
     void FitSpotLight();
 
-    /// Only when the parts are known.
+    /// Call it only when the parts are known.
     void AddTerrains();
     RenderTexture* GetTempTexture() const;
     void SetLightConstants(BuiltinShaderParams& constants) const;
@@ -83,7 +83,7 @@ private:
     RenderNodeQueue m_Nodes{kMemTempJobAlloc};
     JobFence m_Prepared;
 
-    // After the fence
+    // These are ready after the fence
     dynamic_array<NodePass> m_Passes{kMemTempJobAlloc};
     // A bit for each part into which the node throws a shadow
     dynamic_array<uint8_t> m_PartsOfNodes{kMemTempJobAlloc};

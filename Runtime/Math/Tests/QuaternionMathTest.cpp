@@ -115,7 +115,7 @@ TEST(QuaternionMathTest, TurnsDirections)
     {
         const Vector3f forward(0.3F, 0.7F, 0.01F * float(i));
         m = Matrix3x3f::zero;
-        const bool isKnown = LookRotationToMatrix(forward, forward * 1000, m); // parallel but for rounding
+        const bool isKnown = LookRotationToMatrix(forward, forward * 1000, m); // parallel except for rounding
         EXPECT_TRUE(isKnown || m == Matrix3x3f::identity) << i;
     }
 }

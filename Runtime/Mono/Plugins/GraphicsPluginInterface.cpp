@@ -10,7 +10,7 @@ namespace
 {
 using DeviceEventCallback = void (*)(int32_t event);
 
-/// As plug-ins know it: the order of the functions is fixed.
+/// The interface as plug-ins know it: the order of the functions is fixed.
 struct GraphicsInterface
 {
     int32_t (*getRenderer)();

@@ -19,7 +19,7 @@
 
 namespace
 {
-/// What a plug-in exports. What it lacks is null.
+/// The functions that a plug-in exports. Those that it lacks are null.
 struct PluginEntryPoints
 {
     void (*setGraphicsDevice)(void* nativeDevice, int32_t renderer, int32_t event);

@@ -3,7 +3,7 @@
 #include "Runtime/Mono/Plugins/GraphicsPluginInterface.h"
 
 // The native libraries that a game brings along. They are loaded when somebody first asks for them, and stay until the
-// process ends. Each may export up to eight functions that the engine calls. Any thread.
+// process ends. Each may export up to eight functions that the engine calls. Any thread may call these.
 
 /// Finds a plug-in by the name that scripts use, loads it, and lets it set itself up if it is new. The answer is what
 /// to open: the plug-in's path, or the name itself when there is no such plug-in or it does not open. It lasts as long
@@ -13,10 +13,10 @@ const char* FindAndLoadPlugin(const char* name, void** library = nullptr, bool l
 /// Loads the plug-ins that the build settings list, once these are there.
 void LoadPreloadedPlugins();
 
-/// From a graphics device when it is created and before it is destroyed: plug-ins may draw in between.
+/// Called by a graphics device when it is created and before it is destroyed: plug-ins may draw in between.
 void PluginsSetGraphicsDevice(void* nativeDevice, GfxDeviceType renderer, PluginDeviceEvent event);
 
-/// Where the device carries out its commands.
+/// Called on the thread where the device carries out its commands.
 void PluginsRenderEvent(int32_t eventID);
 
 int32_t GetLoadedPluginCount();
@@ -39,7 +39,7 @@ enum RenderingExtQueryMode : int32_t
 /// Asks all of them; false when there are none.
 bool QueryRenderingExtensions(int32_t queryID, RenderingExtQueryMode mode);
 
-// Libraries as such, for those who look for functions in them.
+// These are for those who look for functions in a library.
 
 /// Null, with a warning if wanted, when it does not open.
 void* OpenPluginLibrary(const char* path, bool logErrors);

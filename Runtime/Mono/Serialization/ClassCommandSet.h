@@ -7,8 +7,8 @@
 
 struct ClassCommandSet;
 
-/// How the fields of a script class are stored, worked out when it is first asked for. From any thread; it stands until
-/// the script classes are set up anew, which happens while nobody transfers script objects.
+/// Says how the fields of a script class are stored. This is worked out when it is first asked for, and holds until the
+/// script classes are set up again, which happens while nobody transfers script objects. Any thread may ask.
 const ClassCommandSet& GetClassCommandSet(ScriptingClassPtr scriptClass);
 
 /// Saves an owner of many objects of one class the search. A MonoScriptCache has one for its class.

@@ -35,7 +35,7 @@ public:
     ManagedArrayField(const TransferCommand& command, const ManagedValueOwner& owner);
 
     bool HasArray() const { return m_Array != nullptr; }
-    /// Elements in use: a list may have room for more.
+    /// How many elements are in use: a list may have room for more.
     uint32_t GetCount() const { return m_Count; }
     template <class T>
     T* GetElements() const
@@ -58,5 +58,5 @@ private:
 /// The object in a field or an element, which gets a new one if it has none.
 ScriptingObjectPtr GetOrCreateScriptingObject(void* slot, ScriptingClassPtr slotClass);
 
-/// Null, with an error in the log, when the object is not of the slot's class: stored data may say anything.
+/// Stores null, with an error in the log, when the object is not of the slot's class: stored data may say anything.
 void StoreScriptingReferenceOfClass(void* slot, ScriptingObjectPtr object, ScriptingClassPtr slotClass);

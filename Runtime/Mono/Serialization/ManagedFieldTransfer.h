@@ -33,7 +33,7 @@ private:
     static constexpr bool kIsRemapping = TransferFunction::kIsRemapping;
     static constexpr bool kIsTypeTree = TransferFunction::kIsTypeTree;
     static constexpr bool kIsJSON = TransferFunction::kIsJSON;
-    /// Of families beyond those of the serialization: they read fields by name, as JSON does.
+    /// True for families beyond those of the serialization that read fields by name, as JSON does.
     static constexpr bool kIsValueTree = requires { TransferFunction::kIsValueTree; };
 
     void TransferFields(const TransferCommand* command, const TransferCommand* end, const ManagedValueOwner& owner);
@@ -66,16 +66,16 @@ private:
     void PrepareEmptyArray(ManagedArrayField& array);
     ManagedValueOwner GetEmbeddedOwner(const TransferCommand& command, void* slot);
 
-    // Other layouts
+    // These are for families with other layouts
     bool BeginStoredObject(const char* name, const TransferCommand& command);
 
-    // JSON
+    // These are for JSON
     bool BeginJSONField(const TransferCommand& command);
     template <class TransferElement>
     void TransferJSONElements(const TransferCommand& command, ManagedArrayField& array,
                               TransferElement transferElement);
 
-    // Type trees
+    // These are for type trees
     template <class Describe>
     void DescribeArray(const TransferCommand& command, const char* typeName, const char* elementTypeName,
                        Describe describeElement, uint8_t typeFlags = 0);
@@ -132,7 +132,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferFields(const TransferComman
     }
 }
 
-/// Several fields at once. False when they have to be transferred one by one.
+/// Transfers several fields at once. False when they have to be transferred one by one.
 template <class TransferFunction>
 inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCommand& first,
                                                                 const ManagedValueOwner& owner)
@@ -230,7 +230,8 @@ void ManagedFieldTransfer<TransferFunction>::TransferValueArray(const TransferCo
         m_Transfer.Align();
 }
 
-/// Stored like an array. When the sizes differ, what does not fit is dropped, and what is not stored stays.
+/// The value is stored like an array. When the sizes differ, elements that do not fit are dropped, and those that are
+/// not stored stay as they are.
 template <class TransferFunction>
 template <class T>
 void ManagedFieldTransfer<TransferFunction>::TransferFixedBuffer(const TransferCommand& command,
@@ -260,7 +261,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferNamed(T& value, const Trans
         m_Transfer.Transfer(value, command.fieldName, command.metaFlags, true);
 }
 
-/// 0 for a count that cannot be: the data ends there.
+/// 0 for a count that cannot be right: the data ends there.
 template <class TransferFunction>
 uint32_t ManagedFieldTransfer<TransferFunction>::ReadCount(const TransferCommand& command)
 {
@@ -502,7 +503,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
     }
 }
 
-/// Not for what was stored by reference: that has an id in place of the object.
+/// False for fields that were stored by reference: they have an id in place of the object.
 template <class TransferFunction>
 bool ManagedFieldTransfer<TransferFunction>::BeginStoredObject(const char* name, const TransferCommand& command)
 {
@@ -556,7 +557,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferJSONElements(const Transfer
 
 // --- Fields marked [SerializeReference] ---
 
-/// What such a field holds in the file: the id of the object.
+/// The id of the object, which is all that such a field holds in the file.
 struct StoredManagedReference
 {
     static const char* GetTypeString() { return "managedReference"; }

@@ -3,6 +3,12 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/Serialization/ManagedReferenceUtility.h"
 
+static ScriptingArrayPtr GetManagedReferenceIds(ScriptingObjectPtr host)
+{
+    const dynamic_array<RefId> ids = GetManagedReferenceIdsForObject(GetInstanceIDFromScriptingWrapper(host));
+    return StructArrayToScripting(ids.data(), ids.size(), GetCommonScriptingClasses().int64);
+}
+
 static const CoreInternalCalls s_Calls(
     []
     {
@@ -17,11 +23,6 @@ static const CoreInternalCalls s_Calls(
         BindInternalCall("QuarnEngine.Serialization.ManagedReferenceUtility::GetManagedReferenceInternal",
                          [](ScriptingObjectPtr host, RefId id)
                          { return GetManagedReference(GetInstanceIDFromScriptingWrapper(host), id); });
-        BindInternalCall("QuarnEngine.Serialization.ManagedReferenceUtility::GetManagedReferenceIdsForObjectInternal",
-                         [](ScriptingObjectPtr host)
-                         {
-                             const dynamic_array<RefId> ids =
-                                 GetManagedReferenceIdsForObject(GetInstanceIDFromScriptingWrapper(host));
-                             return StructArrayToScripting(ids.data(), ids.size(), GetCommonScriptingClasses().int64);
-                         });
+        BindInternalCall<&GetManagedReferenceIds>(
+            "QuarnEngine.Serialization.ManagedReferenceUtility::GetManagedReferenceIdsForObjectInternal");
     });

@@ -30,7 +30,7 @@ public:
     /// Gives the object a new id; null always has the same.
     RefId Assign(ScriptingObjectPtr object);
     void Remove(RefId id);
-    /// Forgets all others. The ids are in ascending order.
+    /// Forgets all other ids. `ids` are in ascending order.
     void KeepOnly(const dynamic_array<RefId>& ids);
     void Clear();
 

@@ -7,15 +7,15 @@
 #include <memory>
 #include <optional>
 
-/// What one transfer of a script object knows of the objects that [SerializeReference] fields refer to. Fields store
-/// the objects' ids; the objects follow behind the fields, in a block.
+/// The objects that [SerializeReference] fields refer to, during one transfer of a script object. Fields store the
+/// objects' ids; the objects follow behind the fields, in a block.
 ///
 /// Dormant until the first such field is met. From then on the collector rests, and when reading, OnAfterDeserialize
 /// waits until every reference is in its place.
 class ManagedReferenceTransferState
 {
 public:
-    /// The registry is where the owner keeps ids. Null: they last for this transfer.
+    /// The owner keeps its ids in the registry. With null, they only last for this transfer.
     explicit ManagedReferenceTransferState(std::unique_ptr<ManagedReferenceRegistry>* ownersRegistry)
         : m_OwnersRegistry(ownersRegistry)
     {
@@ -23,7 +23,7 @@ public:
     ManagedReferenceTransferState(const ManagedReferenceTransferState&) = delete;
 
     bool IsActive() const { return m_Registry != nullptr; }
-    /// With `numberObjects`, new ids count up from 1000, for people to read.
+    /// With `numberObjects`, new ids count up from 1000, so that people can read them.
     void Activate(bool numberObjects);
     ManagedReferenceRegistry& GetRegistry() { return *m_Registry; }
 
@@ -32,12 +32,13 @@ public:
     /// Objects are collected in the order in which they are met.
     RefId AddObject(ScriptingObjectPtr object);
     const dynamic_array<ScriptingObjectPtr>& GetObjects() const { return m_Objects; }
-    /// The collected ones by id, null among them if it was met. The owner forgets the ids of all others.
+    /// Gives the collected objects by their ids, with null among them if it was met. The owner forgets the ids of all
+    /// others.
     dynamic_array<RefId> FinishObjects();
 
     // --- Reading ---
 
-    /// The field or element at the address gets the object of this id, if it is of this class or derived from it.
+    /// The field or element at the address will get the object of this id, if it is of this class or derived from it.
     void AddFixup(RefId id, void* slot, ScriptingClassPtr slotClass) { m_Fixups.push_back({id, slot, slotClass}); }
     /// Old data gives null an id like any other.
     void AddNullId(RefId id);
@@ -52,7 +53,7 @@ public:
 
     /// A referenced object is of an unknown class: what follows it cannot be read.
     bool hasFailed = false;
-    /// The objects have been told before: OnBeforeSerialize may make new ones each time, which would miss the block.
+    /// OnBeforeSerialize is not called again: it may make new objects each time, which would miss the block.
     bool isWritingBlock = false;
 
 private:

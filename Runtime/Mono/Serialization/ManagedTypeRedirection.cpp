@@ -17,7 +17,7 @@
 
 namespace
 {
-/// What the attributes of all classes tell.
+/// The redirections that the attributes of all classes ask for.
 struct Redirections
 {
     core::hash_map<core::string, ScriptingClassPtr> movedClasses; // by the names they had

@@ -7,7 +7,7 @@
 class ReferenceIDGenerator
 {
 public:
-    /// From now on the ids count up from this one.
+    /// From now on, ids count up from this one.
     void SetSequential(uint32_t first)
     {
         m_IsSequential = true;

@@ -31,7 +31,7 @@ struct StoredManagedType : ManagedTypeName
     }
 };
 
-/// For type trees alone: the layout of an object's fields goes by its class, and is stored beside the tree.
+/// Only type trees need it: the layout of an object's fields depends on its class, and is stored beside the tree.
 struct StoredManagedObject
 {
     struct Data
@@ -82,7 +82,7 @@ inline void TransferReferencesBlock(PPtrRemapTransfer& transfer, ManagedReferenc
     transfer.PopMetaFlag();
 }
 
-/// The ids of all objects that belong into the block. From here on it is being written.
+/// Gives the ids of all objects that belong into the block. From here on it is being written.
 inline dynamic_array<RefId> BeginWritingBlock(uint64_t flags, ManagedReferenceTransferState& references)
 {
     struct KeepReferences : InstanceIDRemapper
@@ -117,7 +117,7 @@ inline void TransferReferencesBlock(StreamedBinaryWrite& transfer, ManagedRefere
     transfer.Align();
 }
 
-/// False for a block of the future.
+/// False for a block of a later version.
 inline bool CheckReferencesBlockVersion(int32_t version)
 {
     if (version <= kReferencesBlockVersion)
@@ -133,7 +133,7 @@ inline void ReportMissingReferencesBlock()
              "loaded.");
 }
 
-/// Of a class such as "List<T>" there are no objects.
+/// Reports a class such as "List<T>", which has no objects.
 inline bool ReportOpenGenericClass(ScriptingClassPtr scriptClass)
 {
     if (!scriptClass || !scripting_class_is_generic(scriptClass) || scripting_class_is_inflated(scriptClass))
@@ -143,8 +143,8 @@ inline bool ReportOpenGenericClass(ScriptingClassPtr scriptClass)
     return true;
 }
 
-/// The object to read into. What the owner has under the id is filled anew, as long as it is of that class. Null when
-/// there can be none.
+/// Gives the object to read into. The one that the owner has under the id is filled again, as long as it is of that
+/// class. Null when there can be none.
 inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferState& references, RefId id,
                                                        const StoredManagedType& type)
 {
@@ -279,7 +279,7 @@ private:
         }
     }
 
-    /// Those of a class that the game has no longer. False when nothing tells where they end.
+    /// Skips the fields of a class that the game no longer has. False when nothing tells where they end.
     bool SkipFields(const StoredManagedType& type)
     {
         if constexpr (std::is_same_v<TransferFunction, SafeBinaryRead>)
@@ -397,7 +397,7 @@ inline void TransferReferencesBlock(JSONWrite& transfer, ManagedReferenceTransfe
     transfer.EndField();
 }
 
-/// Reads the object that the present value tells of. False at the end of an old block, and after a failure.
+/// Reads the object that the present value describes. False at the end of an old block, and after a failure.
 template <class TransferFunction>
 bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferState& references, RefId id)
 {
@@ -433,7 +433,7 @@ bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferSt
     return true;
 }
 
-/// For all who read fields by name.
+/// All families that read fields by name use this.
 template <class TransferFunction>
 void TransferReferencesBlock(TransferFunction& transfer, ManagedReferenceTransferState& references)
 {

@@ -78,7 +78,7 @@ struct WrappedValueConversion
 
     static void Load(const TransferCommand& command, void* slot, T& value)
     {
-        // For none, a field tells what a new object would hold, and an element what a new value does.
+        // Without an object, a field tells what a new object would hold, and an element what a new value does.
         ScriptingObjectPtr object = *static_cast<ScriptingObjectPtr*>(slot);
         if (!object && command.form == ScriptFieldForm::kSingle)
             object = CreateScriptingObjectConstructed(command.valueClass);

@@ -3,7 +3,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingException.h"
 
-// Script objects as JSON text: their stored fields, a member for each. What scripts call through JsonUtility.
+// Script objects as JSON text, with a member for each stored field. Scripts call these through JsonUtility.
 
 core::string ToJson(ScriptingObjectPtr object, bool pretty);
 

@@ -3,7 +3,7 @@
 #include "Runtime/Mono/Serialization/ReferencesBlock.h"
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 
-// For source files that run the fields of script objects with a family of their own.
+// Include it in source files that run the fields of script objects with a family of their own.
 
 template <class TransferFunction>
 bool TransferManagedObject(TransferFunction& transfer, ScriptingObjectPtr instance, ScriptingClassPtr scriptClass,

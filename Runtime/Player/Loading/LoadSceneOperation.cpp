@@ -71,7 +71,7 @@ void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
         bundles->CollectSceneLoadSet(bundleNames, instanceIDs);
 }
 
-/// Those of an asset bundle stay open as long as the bundle is loaded.
+/// A scene's file in an asset bundle stays open as long as the bundle is loaded.
 static void CloseFile(core::string_ref path)
 {
     LoadingTurn::AutoLock turn(GetPersistentManager()->GetLoadingTurn());

@@ -10,7 +10,7 @@ class RuntimeScene;
 
 inline MessageIdentifier kOnLevelWasLoaded("OnLevelWasLoaded", kMessageToScripts, "int");
 
-/// In milliseconds, how long a scene took.
+/// How long a scene took, in milliseconds.
 struct SceneLoadTimings : PreloadManagerOperation::Timings
 {
     int32_t buildIndex;
@@ -18,6 +18,11 @@ struct SceneLoadTimings : PreloadManagerOperation::Timings
 };
 
 /// Loads a scene: first the assets that it needs, a few at a time, then its own objects, which awake all at once.
+/// PlayerSceneManager::LoadScene makes one, and the PreloadManager calls:
+///
+///     Perform                 on the loading thread: reads the assets, then the scene's objects
+///     IntegrateTimeSliced     in several frames, a few milliseconds each: the assets awake
+///     IntegrateMainThread     in one frame: other scenes go, unless it joins them, and its objects awake
 class LoadSceneOperation final : public PreloadObjectsOperation
 {
 public:

@@ -153,8 +153,8 @@ void PreloadManager::SetThreadPriority(int32_t priority)
         m_Thread.SetPriority(priority);
 }
 
-/// What the thread waits for when the operation's last part is through. Earlier when that part itself waits for
-/// loading: the thread would stand still for ever.
+/// Wakes the thread when the operation's last part is through, or earlier when that part itself waits for loading: the
+/// thread would stand still for ever.
 void PreloadManager::LetThreadGoOn(Integration& integration)
 {
     if (std::exchange(integration.threadMayGoOn, true))
@@ -235,7 +235,7 @@ bool PreloadManager::MustCompleteThisFrame() const
     return std::ranges::any_of(m_IntegrationQueue, mustComplete) || std::ranges::any_of(m_PreloadQueue, mustComplete);
 }
 
-/// By thread priority, in milliseconds.
+/// How many milliseconds of a frame loading may take, by the thread's priority.
 static float GetFrameBudget(int32_t priority)
 {
     constexpr float kBudgets[] = {2, 4, 10, 4, 50};

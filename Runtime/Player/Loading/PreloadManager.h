@@ -30,16 +30,17 @@ public:
     bool IsLoadingOrQueued() const;
 
     void UpdatePreloading();
-    /// Also those that wait for their scene to be activated, and those that loaded objects add as they awake.
+    /// Also waits for operations whose scene has yet to be activated, and for those that loaded objects add as they
+    /// awake.
     void WaitForAllAsyncOperationsToComplete() { Wait(UINT32_MAX); }
-    /// The same between two frames. Scenes that load one another without end get a frame now and then: the next of them
-    /// stays in the queue.
+    /// Does the same between two frames. If scenes load one another without end, the next of them stays in the queue
+    /// now and then, so that there are frames.
     void WaitForAllOfThisFrame();
 
     /// Finishes what the thread has begun, and drops the rest.
     void Stop();
 
-    /// Also says how much of a frame loading may take.
+    /// The priority also says how much of a frame loading may take.
     int32_t GetThreadPriority() const { return m_Priority; }
     void SetThreadPriority(int32_t priority);
 

@@ -8,7 +8,7 @@
 class PreloadManagerOperation : public AsyncOperation
 {
 public:
-    /// In milliseconds.
+    /// Times in milliseconds.
     struct Timings
     {
         float perform;
@@ -28,15 +28,15 @@ public:
     virtual void ReportTimings(const Timings&) {}
     virtual void Perform() = 0; ///< on the loading thread
 
-    /// What can be done in small steps, from when Perform has begun. True when there is nothing left to do.
+    /// Does what can be done in small steps, from when Perform has begun. True when there is nothing left to do.
     virtual bool IntegrateTimeSliced(float budgetMilliseconds) { return true; }
     virtual void IntegrateMainThread() {}
 
     virtual bool MustCompleteNextFrame() const { return false; } ///< then all loading is finished at once
     virtual bool TracksPendingIntegration() const { return false; }
-    /// False: it waits while an operation that tracks its integration has been performed and is not done.
+    /// If this is false, it waits while an operation that tracks its integration has been performed and is not done.
     virtual bool MayPerformDuringPendingIntegration() const { return true; }
-    /// False: the loading thread does nothing else until this operation is integrated.
+    /// If this is false, the loading thread does nothing else until this operation is integrated.
     virtual bool MayContinueBeforeIntegration() const { return true; }
 
 protected:

@@ -37,7 +37,7 @@ bool Peek(ChainedRingBuffer& queue, T& item)
 }
 } // namespace
 
-/// From the loading thread to the main thread. An object that waits for its upload may be in both.
+/// These lead from the loading thread to the main thread. An object that waits for its upload may be in both.
 struct PreloadObjectsOperation::Queues
 {
     static constexpr size_t kFirstCapacity = 1024; // objects

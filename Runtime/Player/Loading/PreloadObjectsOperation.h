@@ -20,7 +20,7 @@ public:
     bool TracksPendingIntegration() const override { return true; }
 
     dynamic_array<int32_t>& GetInstanceIDs() { return m_InstanceIDs; }
-    /// Objects may be read as they lie in their files.
+    /// With false, objects may be read in the order in which they lie in their files.
     void SetKeepOrder(bool keepOrder) { m_KeepOrder = keepOrder; }
 
 protected:
@@ -28,7 +28,7 @@ protected:
 
     /// A progress that goes up to 0.9, and passes large assets on.
     void SetUpProgress(LoadProgress& progress, size_t objectCount);
-    /// What has been read and not been passed on.
+    /// Passes on what has been read and not been passed on yet.
     void QueueRemainingObjects();
 
 private:

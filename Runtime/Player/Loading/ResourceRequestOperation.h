@@ -10,5 +10,6 @@ public:
     using PreloadObjectsOperation::PreloadObjectsOperation;
 };
 
-/// Of all paths, when it is empty. Queued already; the caller releases it.
+/// Loads what lies at the path in the resources; all of it for an empty path. The operation is queued already; the
+/// caller releases it.
 ResourceRequestOperation* CreateResourceRequest(const core::string& path);

@@ -55,8 +55,8 @@ static void CleanUpAfterLoad()
         quality->ApplySettings();
 }
 
-/// Once the objects of a scene that replaced the others are awake: the engine lets go of what belonged to them, and
-/// everybody hears of the new one.
+/// Called once the objects of a scene that replaced the others are awake: the engine lets go of what belonged to them,
+/// and everybody hears of the new one.
 static void NotifySceneLoaded(RuntimeScene& scene, LoadSceneMode mode)
 {
     CleanUpAfterLoad();
@@ -78,7 +78,7 @@ static void AwakeScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, L
     callbacks.sceneAwoken.Invoke(scene.GetHandle(), loadedObjects, mode);
 }
 
-/// They are components by their class, but go with the scene like the other assets in its file.
+/// Scriptable objects are components by their class, but go with the scene like the other assets in its file.
 static void ListScriptableObjects(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects)
 {
     loadedObjects.ForEach(

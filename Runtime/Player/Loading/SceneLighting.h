@@ -8,11 +8,12 @@ class AwakeFromLoadQueue;
 class LightingSettings;
 class LightmapSettings;
 
-// What real-time global illumination has to read for a scene, before the scene awakes. On the thread that loads it.
+// These read what real-time global illumination needs of a scene, before the scene awakes. They are called on the
+// thread that loads it.
 
-/// Among the scene's objects. Null when it has none.
+/// Finds them among the scene's objects. Null when there are none.
 const LightmapSettings* FindLightmapSettings(AwakeFromLoadQueue& sceneObjects);
 
-/// From the folder. `lighting` may be null.
+/// Reads from the folder. `lighting` may be null.
 void LoadSceneLighting(int32_t sceneHandle, core::string_ref folder, const LightmapSettings& lightmaps,
                        const LightingSettings* lighting);

@@ -2,14 +2,15 @@
 
 #include <cstdint>
 
-// From the cameras to the screen. A frame is drawn at its end. The graphics device tells whether it is shown right
-// then, or only when the next frame begins; the first one is shown at once in any case.
+// How the cameras' pictures come to the screen. A frame is drawn at its end. The graphics device tells whether it is
+// shown right then, or only when the next frame begins; the first one is shown at once in any case.
 
 /// Draws what the cameras of all displays see, and what lies above it.
 void PlayerRenderFrame();
 /// The same for one display, within a frame.
 void RenderDisplay(int32_t display);
-/// What canvases and the UI toolkit show above a display's cameras. Render pipelines of the game's own may ask for it.
+/// Draws what canvases and the UI toolkit show above a display's cameras. Render pipelines of the game's own may ask
+/// for it.
 void RenderUIOverlays(int32_t display);
 
 /// Lets scripts run that wait for the end of the frame.

@@ -23,7 +23,7 @@ struct NativePlayerLoopSystem
     ScriptingGCHandle updateDelegate;
 };
 
-/// What scripts hand over and get for each node, in the same order. They know this layout.
+/// The record that scripts hand over and get for each node, in the same order. They know this layout.
 struct PlayerLoopSystemInternal
 {
     ScriptingObjectPtr type; ///< a type object
@@ -38,5 +38,5 @@ static_assert(sizeof(PlayerLoopSystemInternal) == 40);
 std::span<const NativePlayerLoopSystem> GetDefaultPlayerLoop();
 /// The loop that was set last, even when it waits for the next frame.
 std::span<const NativePlayerLoopSystem> GetCurrentPlayerLoop();
-/// The next frame runs these nodes. Without any, the loop stays as it is.
+/// Lets the next frame run these nodes. Without any, the loop stays as it is.
 void SetPlayerLoop(std::span<const PlayerLoopSystemInternal> systems);

@@ -65,7 +65,7 @@ std::span<const NativePlayerLoopSystem> GetNodes(const NativePlayerLoopSystem& r
     return {&root, root.numSubSystems + 1};
 }
 
-/// Also when it exists: the scripts, and with them the types, may be there only now.
+/// Builds it even if it exists: the scripts, and with them the types, may be there only now.
 void BuildDefaultPlayerLoop()
 {
     const CoreScriptingClasses& classes = GetCoreScriptingClasses();

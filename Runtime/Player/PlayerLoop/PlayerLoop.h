@@ -12,7 +12,7 @@
 //
 // Main thread only. A frame without anything to do allocates nothing.
 
-/// Puts the engine's own steps into the loop. Once, while the engine starts, after the modules have registered.
+/// Puts the engine's own steps into the loop. Called once, while the engine starts, after the modules have registered.
 void InstallPlayerLoopCallbacks();
 
 /// Begins a frame: takes up a loop that scripts have set, waits until the frame is due, and advances the time.
@@ -29,5 +29,5 @@ constexpr bool IsPlayingThisFrame()
 {
     return IsPlaying();
 }
-/// Scripts can leave out the rendering of some frames.
+/// False in frames whose rendering scripts leave out.
 bool WillCurrentFrameRender();

@@ -154,7 +154,7 @@ void SendFramePostPresent()
 
 // --- What the cameras need ---
 
-/// What moves while frames aren't rendered has moved as far in the next one that is.
+/// An object that moves while frames aren't rendered has moved as far in the next one that is.
 void UpdateCameraMotionVectors()
 {
     if (s_LastSkippedFrame != 0)

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-// What a frame consists of, in the order of a frame: phase, system. Scripts know both by these names.
+// The phases and systems of a frame, in their order. Scripts know both by these names.
 // clang-format off
 #define PLAYER_LOOP_SYSTEMS(SYSTEM) \
     SYSTEM(TimeUpdate, WaitForLastPresentationAndUpdateTime) \
@@ -141,7 +141,7 @@ constexpr size_t kPlayerLoopSystemCount = size_t(PlayerLoopSystem::kCount);
 
 using PlayerLoopStep = void (*)();
 
-/// What each system does, or null. Loops refer to these cells: a change takes effect at once, in every loop.
+/// The function of each system, or null. Loops refer to these cells: a change takes effect at once, in every loop.
 inline PlayerLoopStep g_PlayerLoopStepTable[kPlayerLoopSystemCount];
 
 /// Gives a system its work. A module does so when it is initialised:

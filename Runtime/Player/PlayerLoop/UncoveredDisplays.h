@@ -24,7 +24,7 @@ void BeginDisplay(int32_t display);
 void BeginOverlay();
 void EndDisplay();
 void ClearUncoveredDisplays(GfxDevice& device);
-/// Before a frame's displays are drawn once more, which all devices need.
+/// Called before a frame's displays are drawn once more. All devices need it.
 void ClearUncoveredDisplaysForRedraw(GfxDevice& device);
 
 /// Whether one draws on it.
@@ -35,5 +35,5 @@ bool HasCamera(int32_t display);
 
 /// Whether cameras clear only a part of what the eyes see.
 bool HasUncoveredEyes();
-/// All of it, and its depth. The present target stays.
+/// Clears all of it, and its depth. The present target stays.
 void ClearEyeTexture(RenderTexture* texture);

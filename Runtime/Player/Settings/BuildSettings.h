@@ -5,8 +5,8 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-/// What the build holds: its scenes, its plug-ins, the features it was built with. Main thread only; once loaded, only
-/// the tags change.
+/// The contents of the build: its scenes, its plug-ins, the features it was built with. Main thread only; once loaded,
+/// only the tags change.
 ///
 ///     const int32_t level = GetBuildSettings().GetSceneBuildIndex("Levels/Forest");
 ///     if (level >= 0)
@@ -31,7 +31,7 @@ public:
     /// False when the build has no scene.
     bool GetFirstScenePath(core::string& path) const;
 
-    /// "Assets/Forest.quarn" for "Forest".
+    /// Makes "Assets/Forest.quarn" of "Forest".
     static core::string ToSceneAssetPath(core::string_ref name);
 
     dynamic_array<core::string> scenes;       ///< asset paths by build index

@@ -94,7 +94,7 @@ struct ResettablePlayerSettings
     bool m_HolographicPauseOnTrackingLoss = true;
     bool isWsaHolographicRemotingEnabled = false;
 
-    // Web and Windows players.
+    // Used by web and Windows players.
     int32_t defaultScreenWidthWeb = 960;
     int32_t defaultScreenHeightWeb = 600;
     bool visibleInBackground = true;
@@ -104,7 +104,7 @@ struct ResettablePlayerSettings
     int32_t metroInputSource = 0;
     bool wsaTransparentSwapchain = false;
 
-    // Mobile players.
+    // Used by mobile players.
     int32_t defaultScreenOrientation = 4;
     int32_t targetDevice = 2;
     int32_t accelerometerFrequency = 60;
@@ -143,7 +143,7 @@ struct ResettablePlayerSettings
     bool vulkanEnableLateAcquireNextImage = false;
     bool vulkanEnableCommandBufferRecycling = true;
 
-    // Consoles.
+    // Used by consoles.
     bool xboxPIXTextureCapture = false;
     bool xboxEnableAvatar = false;
     bool xboxEnableKinect = false;
@@ -179,7 +179,7 @@ struct ResettablePlayerSettings
     int32_t stadiaTargetFramerate = 0;
 };
 
-/// What the project says of the player: the product, its first window, rendering and logging, the splash screen. Main
+/// The project's settings for the player: the product, its first window, rendering and logging, the splash screen. Main
 /// thread only; once loaded, nearly nothing changes.
 ///
 ///     if (GetPlayerSettings().runInBackground) ...
@@ -201,10 +201,11 @@ public:
     /// Takes a level's name, in any case of letters, or a number, which is not checked. -1 for anything else.
     int32_t GetQualitySettingsIndex(core::string_ref nameOrNumber) const;
 
-    /// Of textures without a group when the name is empty.
+    /// How many of the largest levels the group's textures leave out. An empty name stands for textures without a
+    /// group.
     int32_t GetNumberOfMipsStrippedForGroup(core::string_ref groupName) const;
 
-    /// The URL that the application was opened with. Scripts are told.
+    /// The URL that the application was opened with. Setting it tells scripts.
     void SetAbsoluteURL(core::string_ref url);
 
     ColorSpace GetDesiredColorSpace() const { return ColorSpace(m_ActiveColorSpace); }
@@ -242,11 +243,11 @@ inline PlayerSettings& GetPlayerSettings()
     return *GetPlayerSettingsPtr();
 }
 
-/// That of rendering.
+/// The space in which the project renders.
 inline ColorSpace GetActiveColorSpace()
 {
     const PlayerSettings* settings = GetPlayerSettingsPtr();
     return settings ? settings->GetDesiredColorSpace() : kUninitializedColorSpace;
 }
-/// For a colour as people choose it.
+/// Takes a colour as people choose it.
 ColorRGBAf GammaToActiveColorSpace(const ColorRGBAf& color);

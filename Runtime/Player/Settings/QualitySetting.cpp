@@ -8,7 +8,7 @@
 
 QualitySetting QualitySetting::MakeDefaultLevel(int32_t level)
 {
-    // What the levels differ in.
+    // The settings in which the levels differ.
     struct DefaultLevel
     {
         const char* name;

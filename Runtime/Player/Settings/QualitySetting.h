@@ -36,7 +36,7 @@ struct QualitySetting
 {
     static constexpr int32_t kDefaultLevelCount = 6;
 
-    /// "Very Low" to "Ultra".
+    /// Levels go from "Very Low" to "Ultra".
     static QualitySetting MakeDefaultLevel(int32_t level);
 
     void CheckConsistency();

@@ -35,7 +35,7 @@ public:
     /// The instance ID of the level's render pipeline asset; 0 when there is none.
     int32_t GetRenderPipelineAssetAt(int32_t level) const;
 
-    /// Takes the nearest level there is. Expensive changes are those for which the screen is set up anew.
+    /// Takes the nearest level there is. Expensive changes are those for which the screen is set up again.
     void SetQualityLevel(int32_t level, bool applyExpensiveChanges);
 
     /// Hands the present level's values to those who keep a copy.
@@ -51,7 +51,7 @@ public:
     bool HasMipmapLimitGroup(core::string_ref name) const;
     int32_t GetEffectiveGlobalTextureMipmapLimit() const;
 
-    // Both answer false when there is no such group. Script calls then raise an argument exception, "Mipmap limit for
+    // Both return false when there is no such group. Script calls then raise an argument exception, "Mipmap limit for
     // group '%s' does not exist.".
     bool SetTextureMipmapLimitSettings(core::string_ref groupName, const MipmapLimitSettings& settings);
     bool GetTextureMipmapLimitSettings(core::string_ref groupName, MipmapLimitSettings& settings) const;
@@ -108,7 +108,7 @@ public:
     void SetLODSettings(float lodBias, int32_t maximumLODLevel, bool reportChange);
     /// With `force` the graphics device is told even when nothing changed.
     void SetVSyncCount(int32_t count, bool force = false);
-    /// For a while, and told to nobody.
+    /// Sets it for a while, and tells nobody.
     void SetShadowDistanceTemporary(float distance) { GetCurrentForChange().shadowDistance = std::max(distance, 0.0F); }
 
 private:

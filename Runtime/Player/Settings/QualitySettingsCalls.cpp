@@ -66,6 +66,13 @@ void BindRendering()
                      { GetQualitySettings().SetLODSettings(lodBias, maximumLODLevel, reportChange); });
 }
 
+bool HasGroup(const core::string* group, ScriptingExceptionPtr* exception)
+{
+    if (!group)
+        *exception = CreateArgumentNullException("groupName");
+    return group && GetQualitySettings().HasMipmapLimitGroup(*group);
+}
+
 void BindTextures()
 {
     for (const char* name : {QUALITY "get_globalTextureMipmapLimit", QUALITY "get_masterTextureLimit"})
@@ -89,13 +96,7 @@ void BindTextures()
         { kRaiseUnlessFound(GetQualitySettings().SetTextureMipmapLimitSettings(group, settings), group, exception); });
     BindInternalCall("QuarnEngine.TextureMipmapLimitGroups::GetGroups",
                      [] { return StringArrayToScripting(GetQualitySettings().GetTextureMipmapLimitGroupNames()); });
-    BindInternalCall("QuarnEngine.TextureMipmapLimitGroups::HasGroup",
-                     [](const core::string* group, ScriptingExceptionPtr* exception)
-                     {
-                         if (!group)
-                             *exception = CreateArgumentNullException("groupName");
-                         return group && GetQualitySettings().HasMipmapLimitGroup(*group);
-                     });
+    BindInternalCall<&HasGroup>("QuarnEngine.TextureMipmapLimitGroups::HasGroup");
 
     BIND_PROPERTY("streamingMipmapsActive", streamingMipmapsActive, SetStreamingMipmapsActive);
     BIND_PROPERTY("streamingMipmapsAddAllCameras", streamingMipmapsAddAllCameras, SetStreamingMipmapsAddAllCameras);
@@ -129,6 +130,11 @@ void BindTerrain()
                      [](float count) { GetQualitySettings().SetTerrainMaxTrees(int32_t(count)); });
 }
 
+ScriptingObjectPtr GetCustomRenderPipeline()
+{
+    return ScriptingWrapperForInstanceID(GetQualitySettings().GetCurrent().customRenderPipeline.GetInstanceID());
+}
+
 void BindLevels()
 {
     BindInternalCall(QUALITY "GetQualityLevel", [] { return GetQualitySettings().GetCurrentIndex(); });
@@ -138,11 +144,7 @@ void BindLevels()
     BindInternalCall(QUALITY "get_count", [] { return int32_t(GetQualitySettings().GetLevels().size()); });
     BindInternalCall(QUALITY "get_names", [] { return StringArrayToScripting(GetQualitySettings().GetNames()); });
 
-    BindInternalCall(QUALITY "get_INTERNAL_renderPipeline",
-                     [] {
-                         return ScriptingWrapperForInstanceID(
-                             GetQualitySettings().GetCurrent().customRenderPipeline.GetInstanceID());
-                     });
+    BindInternalCall<&GetCustomRenderPipeline>(QUALITY "get_INTERNAL_renderPipeline");
     BindInternalCall(QUALITY "set_INTERNAL_renderPipeline", [](ScriptingObjectPtr asset)
                      { GetQualitySettings().SetCustomRenderPipeline(GetInstanceIDFromScriptingWrapper(asset)); });
     BindInternalCall(QUALITY "InternalGetRenderPipelineAssetAt", [](int32_t level)

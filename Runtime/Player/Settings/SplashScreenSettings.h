@@ -20,7 +20,7 @@ struct SplashScreenLogo
     void Transfer(TransferFunction& transfer);
 };
 
-/// What is shown while the player starts. Part of the player settings, and stored among their fields.
+/// The settings of the splash screen. They are part of the player settings, and stored among their fields.
 class SplashScreenSettings
 {
 public:

@@ -4,7 +4,7 @@
 
 #include <span>
 
-/// What a shader reads of an instance, beside its place in the buffer.
+/// The values of an instance that a shader reads, except its place in the buffer.
 struct InstanceRow
 {
     uint32_t index;
@@ -13,25 +13,25 @@ struct InstanceRow
 };
 static_assert(sizeof(InstanceRow) == 16);
 
-// For devices: a constant buffer with a row for each instance of some batches. Shaders see a part of it, which begins
+// Devices need a constant buffer with a row for each instance of some batches. Shaders see a part of it, which begins
 // at a multiple of the alignment. Batches with more rows than fit into such a part take several.
 
-/// In bytes. Also tells how many rows fit into a part.
+/// The size in bytes. Also tells how many rows fit into a part.
 uint32_t ComputeChunkedRowTableSize(std::span<const DrawBatchInstances> batches, uint32_t maximumChunkSize,
                                     uint32_t alignment, uint32_t& outRowsPerChunk);
 void FillChunkedRowTable(std::span<const DrawBatchInstances> batches, uint32_t maximumChunkSize, uint32_t alignment,
                          void* destination);
 
-/// From one part to the next.
+/// The bytes from one part to the next.
 constexpr uint32_t GetChunkStride(uint32_t rowCount, uint32_t alignment)
 {
     const uint32_t size = rowCount * uint32_t(sizeof(InstanceRow));
     return (size + alignment - 1) / alignment * alignment;
 }
 
-// And one with a row for each batch.
+// They also need one with a row for each batch.
 
-/// What BatchedDraws::bindings are for.
+/// The uses of BatchedDraws::bindings.
 enum BatchBinding : uint32_t
 {
     kBatchRows,

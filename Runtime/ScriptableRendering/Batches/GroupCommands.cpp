@@ -16,7 +16,7 @@ const Shader& GroupCommand::GetShader() const
 
 InstancedDraw GroupCommand::GetDraw(bool isLitByMainLight) const
 {
-    /// As shaders know them.
+    /// The flags as shaders know them.
     enum Flags : uint32_t
     {
         kMirrored = 1,

@@ -3,12 +3,12 @@
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
 
-/// What a batch renderer group draws with one command, and all that the command names: held, for the script may drop it
-/// at any time. The outputs that it came from must live as long.
+/// One command of a batch renderer group. It holds references to everything that the command names, since the script
+/// may drop it at any time. The outputs that it came from must live as long.
 struct GroupCommand
 {
     const Shader& GetShader() const;
-    /// For the shader of the pass. Main thread.
+    /// Prepares it for the shader of the pass. Main thread only.
     void PrepareMetadata(const Shader& shader) { metadata = batch->metadata->GetBuffers(shader); }
     InstancedDraw GetDraw(bool isLitByMainLight) const;
 
@@ -21,7 +21,7 @@ struct GroupCommand
     GfxBuffer* const* metadata = nullptr; ///< see PrepareMetadata
 };
 
-/// Adds those of a group that can be drawn, once the script's jobs are through. Any thread.
+/// Adds the group's commands that can be drawn, once the script's jobs are through. Any thread may call it.
 void CollectGroupCommands(const BatchRendererGroupNode& group, dynamic_array<GroupCommand>& commands);
 
 /// Whether batches can't draw with the shader's subshader. The log says once why.

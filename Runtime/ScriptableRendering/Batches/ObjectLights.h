@@ -20,7 +20,7 @@ public:
     /// False when they are those of the object before.
     bool Update(const RenderNode& node, uint32_t nodeIndex);
     const Constants& GetConstants() const { return m_Constants; }
-    /// In real time.
+    /// Whether the main light falls on it in real time.
     bool IsLitByMainLight(uint32_t layer, bool hasLightmap) const;
 
 private:
@@ -36,7 +36,7 @@ private:
 /// How an object has moved since the last frame, as shaders know it.
 struct MotionConstants
 {
-    /// `frame`: see RendererUpdateManager::GetFrameCount.
+    /// `frame` is what RendererUpdateManager::GetFrameCount gives.
     MotionConstants(const RenderNode& node, uint32_t frame);
 
     const Matrix4x4f& previousMatrix;

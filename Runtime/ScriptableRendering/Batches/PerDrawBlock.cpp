@@ -73,7 +73,7 @@ PerDrawBlockWriter::PerDrawBlockWriter(const Source& source) : m_Source(source)
         source.scene->lightProbes.GetAmbientProbe().GetShaderConstants(m_AmbientProbe);
 }
 
-/// Those that nobody asks for are left out.
+/// Leaves out the groups that nobody asks for.
 static uint32_t GetWantedGroups(const RendererDrawingSettings* settings)
 {
     constexpr uint32_t kAlways = 1 << kPerDrawTransform | 1 << kPerDrawRenderingLayer;

@@ -34,7 +34,7 @@ public:
     /// of the object before are written; returns their end.
     GfxTextureParam* FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, LightProbeMode probeMode,
                                       uint8_t* block, GfxTextureParam* textures);
-    /// Whether shaders see no difference between two objects, but for their numbers and boxes.
+    /// Whether shaders see no difference between two objects, except for their numbers and boxes.
     bool AreEqual(const uint8_t* block, const uint8_t* other) const;
 
 private:
@@ -56,7 +56,7 @@ private:
     std::optional<ObjectLights> m_Lights;
     ObjectConstants::LightProbeConstants m_AmbientProbe = {};
 
-    // Of the pass
+    // These are the pass's
     const PerDrawLayout* m_Layout = nullptr;
     const BatchBindings* m_Bindings = nullptr;
     uint32_t m_Groups = 0;
@@ -65,7 +65,7 @@ private:
     bool m_ReadsReflections = false;
     std::optional<TextureID> m_BoundTextures[kPerDrawTextureCount];
 
-    // Of the object before
+    // Values of the object before
     std::optional<ProbeVolumeConstants> m_ProbeVolume;
     uint16_t m_ProbeVolumeIndex = RenderNode::kNoProbe;
     LightProbeMode m_ProbeVolumeMode = kLightProbesLightmapped;
@@ -76,10 +76,10 @@ private:
         ReflectionProbeConstants constants[2];
     } m_Reflections;
 
-    // While an object is written
+    // Only used while an object is written
     uint8_t* m_Block = nullptr;
     GfxTextureParam* m_Textures = nullptr;
 };
 
-/// Also for objects that are scaled to a plane, a line or a point: what is lost there becomes 0.
+/// Inverts matrices of objects that are scaled to a plane, a line or a point, too: what is lost there becomes 0.
 void InvertObjectMatrix(const Matrix4x4f& matrix, Matrix4x4f& inverse);

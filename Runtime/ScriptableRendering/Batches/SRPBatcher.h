@@ -39,21 +39,21 @@ public:
     SRPBatcher(const SRPBatcher&) = delete;
     ~SRPBatcher();
 
-    /// What is to be drawn without batches: for this, many things can be the reason. Any thread.
+    /// False for what is to be drawn without batches, which can have many reasons. Any thread may ask.
     static bool IsNodePassBatcherCompatible(const RenderNode& node, uint32_t subMesh,
                                             const SharedMaterialData& material, const Shader& shader,
                                             int32_t subShader);
 
     /// False when the pass can't be applied in a way that suits batches. What was added before is drawn then.
     bool Add(const MaterialPass& pass);
-    /// Of a batch renderer group: the pass's item doesn't matter.
+    /// Adds a draw of a batch renderer group. The pass's item doesn't matter.
     bool Add(const MaterialPass& pass, const InstancedDraw& draw);
     void Flush();
     /// Whether what is added next shows its back sides, too, whatever its pass says.
     void SetTwoSided(bool isTwoSided);
 
 private:
-    /// What of an object decides on the variant of the shader.
+    /// The properties of an object that decide on the variant of the shader.
     enum Variant : uint32_t
     {
         kCrossFades = 1,
@@ -76,7 +76,7 @@ private:
         InstancedDraw draw;
     };
 
-    /// Of BatchedDraws: they lie in one block, which the device frees by the first of them.
+    /// The arrays of BatchedDraws. They lie in one block, which the device frees by the first of them.
     struct Arrays
     {
         DrawBatch* batches;
@@ -119,11 +119,11 @@ private:
     bool m_IsTwoSided = false;
     BatchBindings m_Bindings;
 
-    // What is not drawn yet: one of them is empty
+    // Objects that are not drawn yet. One of the two lists is empty
     dynamic_array<Entry> m_Entries{kMemTempAlloc};
     dynamic_array<InstancedEntry> m_InstancedEntries{kMemTempAlloc};
 
-    // While they are written
+    // Only used while they are written
     Arrays m_Begin = {};
     Arrays m_End = {};
     const RenderNode* m_Node = nullptr; ///< of the last draw

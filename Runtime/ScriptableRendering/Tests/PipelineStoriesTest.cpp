@@ -135,7 +135,7 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
 constexpr size_t kBlock = FindProperty(kThingProperties, "block");
 constexpr size_t kMaterialBlock = FindProperty(kThingProperties, "block of its material");
 
-// --- Lines, which are made anew for each view ---
+// --- Lines, which are made again for each view ---
 
 constexpr StoryProperty<LineRenderer> kLineProperties[] = {
     {"points", 3,
@@ -289,7 +289,6 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     constexpr uint32_t kOpaque =
         kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
     constexpr uint32_t kTransparent = kSortBySortingLayer | kSortByRenderQueue | kSortBackToFront | kSortByStateChanges;
-    constexpr int32_t kLastOpaqueQueue = 2500;
 
     GraphicsSettings::SetUseSRPBatching(way.inBatches);
     dynamic_array<Camera*> cameras;
@@ -327,8 +326,8 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
         drawing.overrideMaterial = orders->material;
         drawing.overrideShader = orders->shader;
     }
-    const RendererFilterSettings opaque = {.lastQueue = kLastOpaqueQueue};
-    const RendererFilterSettings transparent = {.firstQueue = kLastOpaqueQueue + 1};
+    const RendererFilterSettings opaque = {.lastQueue = kRenderQueueLastOpaque};
+    const RendererFilterSettings transparent = {.firstQueue = kRenderQueueLastOpaque + 1};
     if (!way.usesLists)
         context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
     for (const RendererFilterSettings* filter : {&opaque, &transparent})

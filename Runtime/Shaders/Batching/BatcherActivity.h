@@ -4,5 +4,5 @@
 /// what it culls next.
 bool IsSRPBatcherActive();
 
-/// After the scripts' setting, or the device, may have changed.
+/// Call it after the scripts' setting, or the device, may have changed.
 void UpdateSRPBatcherActivity();

@@ -272,7 +272,7 @@ private:
         return true;
     }
 
-    /// Those of the object are not among the values.
+    /// The object's matrices are not among the values.
     bool AreMatricesFine(const Parameters& parameters)
     {
         for (const BuiltinPerDrawMatrix matrix : {kShaderPerDrawObjectToWorld, kShaderPerDrawWorldToObject})
@@ -303,10 +303,10 @@ private:
                                    });
     }
 
-    /// Of one variant, since each may have its own.
+    /// A place counts for one variant, since each may have its own.
     bool CheckPlace(BatchedBuffer buffer, int32_t place, FastPropertyName name)
     {
-        constexpr int32_t kMostPlaces = 63; // that fit into six bits, beside "none"
+        constexpr int32_t kMostPlaces = 63; // that fit into six bits, besides "none"
         if (place >= kMostPlaces)
             return Fail(kTooManyBindings, name);
         if (m_Places[buffer] == -1)

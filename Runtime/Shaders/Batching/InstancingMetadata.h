@@ -15,8 +15,8 @@ struct InstancingMetadataRecord
     int32_t elementType; ///< InstancingMetadata::ElementType
 };
 
-/// Where a shader that draws instances out of a buffer wants to be told of each property's place there. It reads that
-/// in up to three constant buffers, from constants with names like "quarn_WELDInstancingF16_Metadata_Color".
+/// Shaders that draw instances out of a buffer want to be told where each property lies in it. They read that in up to
+/// three constant buffers, from constants with names like "quarn_WELDInstancingF16_Metadata_Color".
 class InstancingMetadata
 {
 public:
@@ -47,13 +47,13 @@ public:
     // The analysis of a shader fills it: see BatchingAnalysis.cpp.
 
     void Clear();
-    /// Constants of other buffers are ignored; those with odd names, too, with a warning.
+    /// Ignores constants of other buffers, and those with odd names, too, with a warning.
     void AddConstant(const GpuProgramParameters::ConstantBufferParameter& buffer, FastPropertyName name,
                      int32_t offset);
     void Finish();
     bool IsEmpty() const { return m_Layout.constants.empty(); }
 
-    /// From any thread.
+    /// Any thread may ask.
     Layout GetLayout() const;
 
 private:

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-/// What shaders know of the object that is drawn, in groups that are filled together.
+/// The constants of the object that is drawn, in groups that are filled together.
 enum PerDrawGroup : uint32_t
 {
     kPerDrawTransform,
@@ -32,7 +32,7 @@ struct PerDrawProperty
     bool mayBeHalf; ///< shaders may have it in numbers of 16 bits
 };
 
-/// All of them, group by group.
+/// All properties, group by group.
 std::span<const PerDrawProperty> GetPerDrawProperties();
 /// Null for other properties.
 const PerDrawProperty* FindPerDrawProperty(FastPropertyName name);

@@ -59,7 +59,7 @@ int32_t ToInteger(float value)
     return value >= -2147483648.0F && value < 2147483648.0F ? int32_t(value) : INT32_MIN;
 }
 
-/// Out of a sheet's word, which is a float or an integer.
+/// `word` comes from a sheet, and is a float or an integer.
 void WriteComponent(uint32_t word, bool isInteger, uint32_t type, uint8_t* destination)
 {
     const float real = isInteger ? float(int32_t(word)) : std::bit_cast<float>(word);

@@ -8,7 +8,7 @@
 
 class Shader;
 
-/// What keeps the batcher of render pipelines from drawing with a subshader.
+/// The reasons why the batcher of render pipelines cannot draw with a subshader.
 enum BatchingProblem : int32_t
 {
     kBatchingFine,
@@ -40,7 +40,7 @@ enum BatchingProblem : int32_t
     kHasGrabPass,
     kBatchingProblemCount
 };
-/// For people.
+/// The problem in words, for people.
 const char* GetBatcherCompatibilityMessage(int32_t problem);
 
 /// Whether and how the batcher draws with a subshader.
@@ -63,8 +63,8 @@ struct MaterialBufferMember
     GpuProgramParameters::ValueParameter place;
 };
 
-/// What the batcher keeps ready of each material of a shader: one constant buffer, "QuarnPerMaterial", and the
-/// textures. All programs of the shader have the buffer alike.
+/// The data that the batcher keeps ready for each material of a shader: one constant buffer, "QuarnPerMaterial", and
+/// the textures. All programs of the shader have the buffer alike.
 struct ShaderBatching
 {
     static constexpr uint32_t kMostTextures = 64;
@@ -76,7 +76,7 @@ struct ShaderBatching
     };
 
     bool HasMaterialBuffer() const { return materialBufferSize > 0; }
-    /// -1: the materials don't have it.
+    /// -1 when the materials don't have it.
     int32_t FindTexture(FastPropertyName name) const;
 
     dynamic_array<Texture> textures{kMemShader};            ///< materials keep theirs in the same order

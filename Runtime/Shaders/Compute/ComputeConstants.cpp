@@ -29,7 +29,7 @@ uint32_t ConvertWord(uint32_t word, bool isInteger, int32_t paramType)
         return paramType == kParamFloat ? std::bit_cast<uint32_t>(float(int32_t(word))) : word;
     if (!HoldsIntegers(paramType))
         return word;
-    // What has no place in the integer becomes the nearest one that has.
+    // Numbers outside the integer's range become the nearest one inside.
     const double value = std::bit_cast<float>(word);
     if (std::isnan(value))
         return 0;

@@ -26,11 +26,11 @@ struct ComputeValue
 // Both write a parameter of a constant buffer, which has room for all of it: see FitsConstantBuffer. Numbers are
 // converted to what the parameter holds.
 
-/// Where fewer elements are given than it has, the others stay.
+/// If fewer elements are given than the parameter has, the others stay.
 void WriteComputeParam(const ComputeShaderParam& param, const ComputeValue& value, std::span<uint32_t> buffer);
 /// The value that all shaders have; 0 where there is none.
 void WriteGlobalComputeParam(const ComputeShaderParam& param, const GlobalShaderProperties& globals,
                              const BuiltinShaderParams& builtins, std::span<uint32_t> buffer);
 
-/// Of a damaged file it may not.
+/// Whether the parameter lies within the buffer. In a damaged file it may not.
 bool FitsConstantBuffer(const ComputeShaderParam& param, uint32_t byteSize);

@@ -14,7 +14,7 @@
 
 constexpr uint32_t kReplacedBit = 1U << 31; // of a binding: another buffer, or a texture for a buffer
 
-/// What the device gets of a kernel's resources.
+/// The lists of a kernel's resources that the device gets.
 struct ComputeShader::ResourceLists
 {
     class Bound;
@@ -57,7 +57,7 @@ static auto* FindIn(const Map& map, FastPropertyName name)
     return found == map.end() ? nullptr : &found->second;
 }
 
-/// A texture that was only unloaded is loaded again. One that is destroyed counts as none.
+/// Loads a texture again that was only unloaded. A destroyed one counts as none.
 static ComputeShader::TextureBinding FindPresent(ComputeShader::TextureBinding binding)
 {
     if (!IsFreedTextureID(binding.id))
@@ -67,7 +67,7 @@ static ComputeShader::TextureBinding FindPresent(ComputeShader::TextureBinding b
     return texture ? binding : ComputeShader::TextureBinding();
 }
 
-/// What is bound to a kernel: its own, or else what all shaders have. What is destroyed counts as none.
+/// The resource that is bound to a kernel: its own, or else the global one. Destroyed ones count as none.
 class ComputeShader::ResourceLists::Bound
 {
 public:

@@ -8,7 +8,7 @@
 
 #include <bit>
 
-/// What shaders say that they require, by the bits of the device's capabilities. Some have two names.
+/// The names of features that shaders require, by the bits of the device's capabilities. Some have two names.
 static constexpr struct
 {
     uint8_t bit;

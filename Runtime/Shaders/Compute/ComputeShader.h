@@ -25,7 +25,7 @@ class ComputeShader : public NamedObject
 public:
     ComputeShader(MemLabelId label, ObjectCreationMode mode);
 
-    /// Values, textures, buffers and keywords that were set are forgotten.
+    /// Forgets values, textures, buffers and keywords that were set.
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void MainThreadCleanup() override;
 
@@ -39,7 +39,7 @@ public:
     bool IsSupported(int32_t kernel);
     /// False when there is no such kernel, or none for the present keywords.
     bool GetKernelThreadGroupSizes(int32_t kernel, ComputeThreadGroupSize& size);
-    /// What the kernel declares. kTexDimUnknown when it has no such texture.
+    /// The dimension that the kernel declares. kTexDimUnknown when it has no such texture.
     TextureDimension GetKernelTextureDimension(int32_t kernel, FastPropertyName name);
 
     // --- Values, for constant buffers. Fewer elements than before leave the others. ---
@@ -47,7 +47,7 @@ public:
     void SetValue(FastPropertyName name, ComputeValue::Type type, const void* data, size_t size);
     void SetInt(FastPropertyName name, int32_t value) { SetValue(name, ComputeValue::kInt, &value, sizeof(value)); }
     void SetFloat(FastPropertyName name, float value) { SetValue(name, ComputeValue::kFloat, &value, sizeof(value)); }
-    /// Instead of the values that belong there. Without a buffer they count again.
+    /// Binds a buffer in place of the values that belong there. Without a buffer, the values count again.
     void SetConstantBuffer(FastPropertyName name, GfxBufferID buffer, uint32_t offset, uint32_t size);
 
     // --- Textures and buffers. False when there is no such kernel. ---
@@ -61,7 +61,7 @@ public:
     };
     bool SetTexture(int32_t kernel, FastPropertyName name, const TextureBinding& texture);
     bool SetBuffer(int32_t kernel, FastPropertyName name, GfxBufferID buffer);
-    /// All that the sheet has.
+    /// Sets all that the sheet has.
     void SetProperties(int32_t kernel, const ShaderPropertySheet& sheet);
 
     // --- Keywords ---
@@ -69,18 +69,19 @@ public:
     const LocalKeywordSpace& GetKeywordSpace() const { return m_KeywordSpace; }
     const ShaderKeywordSet& GetKeywords() const { return m_Keywords; }
     ShaderKeywordSet& GetKeywords() { return m_Keywords; }
-    /// All compute shaders learn of new global keywords.
+    /// Tells all compute shaders of new global keywords.
     static void SyncKeywordSpaces(const dynamic_array<core::string>& globalNames);
 
     // --- Running ---
 
-    /// So many groups of threads. Without `globals` those that everybody has count.
+    /// `x`, `y` and `z` count groups of threads. Without `globals`, the values that everybody has count.
     bool Dispatch(int32_t kernel, int32_t x, int32_t y, int32_t z, const GlobalShaderProperties* globals = nullptr);
-    /// Their numbers lie in the buffer.
+    /// The numbers of groups lie in the buffer.
     bool DispatchIndirect(int32_t kernel, GfxBufferID arguments, uint32_t offset,
                           const GlobalShaderProperties* globals = nullptr);
 
-    /// For a device; kGfxDeviceTypeCount: the present one. The level is an OpenGL device's. Null when there is none.
+    /// Finds the variant for a device of that type; kGfxDeviceTypeCount stands for the present one. `level` is
+    /// OpenGL's. Null when there is none.
     const ComputeShaderPlatformVariant* FindPlatformVariant(GfxDeviceType renderer, int32_t level) const;
 
 protected:

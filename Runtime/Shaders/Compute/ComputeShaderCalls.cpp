@@ -82,25 +82,27 @@ void SetTextureFromGlobal(ComputeShader& self, int32_t kernel, FastPropertyName 
         *exception = CreateKernelException(self, kernel);
 }
 
+void SetOwnTexture(ComputeShader& self, int32_t kernel, FastPropertyName name, Required<Texture, "texture"> texture,
+                   int32_t mip, ScriptingExceptionPtr* exception)
+{
+    if (auto* const target = dynamic_object_cast<RenderTexture>(&*texture))
+        target->Create();
+    SetTexture(self, kernel, name, *texture, texture->GetTextureID(), mip, exception);
+}
+
+void SetRenderTexture(ComputeShader& self, int32_t kernel, FastPropertyName name,
+                      Required<RenderTexture, "texture"> texture, int32_t mip, RenderTextureSubElement element,
+                      ScriptingExceptionPtr* exception)
+{
+    texture->Create();
+    if (const TextureID id = texture->GetTextureIDForElement(element); id != kNoTextureID)
+        SetTexture(self, kernel, name, *texture, id, mip, exception);
+}
+
 void BindResources()
 {
-    BindInternalCall(SHADER "SetTexture",
-                     [](ComputeShader& self, int32_t kernel, FastPropertyName name,
-                        Required<Texture, "texture"> texture, int32_t mip, ScriptingExceptionPtr* exception)
-                     {
-                         if (auto* const target = dynamic_object_cast<RenderTexture>(&*texture))
-                             target->Create();
-                         SetTexture(self, kernel, name, *texture, texture->GetTextureID(), mip, exception);
-                     });
-    BindInternalCall(SHADER "SetRenderTexture",
-                     [](ComputeShader& self, int32_t kernel, FastPropertyName name,
-                        Required<RenderTexture, "texture"> texture, int32_t mip, RenderTextureSubElement element,
-                        ScriptingExceptionPtr* exception)
-                     {
-                         texture->Create();
-                         if (const TextureID id = texture->GetTextureIDForElement(element); id != kNoTextureID)
-                             SetTexture(self, kernel, name, *texture, id, mip, exception);
-                     });
+    BindInternalCall<&SetOwnTexture>(SHADER "SetTexture");
+    BindInternalCall<&SetRenderTexture>(SHADER "SetRenderTexture");
     BindInternalCall<&SetTextureFromGlobal>(SHADER "SetTextureFromGlobal");
 
     using Buffer = Required<GraphicsBuffer, "buffer">;
@@ -124,6 +126,14 @@ uint32_t GetIndex(const ComputeShader& self, const ScriptingLocalKeyword& keywor
     return GetLocalKeywordIndex(keyword, &self.GetKeywordSpace());
 }
 
+dynamic_array<core::string> GetShaderKeywords(ComputeShader& self)
+{
+    dynamic_array<core::string> names;
+    for (const core::string_ref name : self.GetKeywords().GetNames(self.GetKeywordSpace(), ShaderKeywordSet::kSorted))
+        names.emplace_back(name);
+    return names;
+}
+
 void BindKeywords()
 {
     BindInternalCall(SHADER "get_keywordSpace_Injected",
@@ -145,15 +155,7 @@ void BindKeywords()
     BindInternalCall(SHADER "IsLocalKeywordEnabled_Injected",
                      [](ComputeShader& self, const ScriptingLocalKeyword& keyword)
                      { return self.GetKeywordSpace().IsEnabled(GetIndex(self, keyword), self.GetKeywords()); });
-    BindInternalCall(SHADER "GetShaderKeywords",
-                     [](ComputeShader& self)
-                     {
-                         dynamic_array<core::string> names;
-                         for (const core::string_ref name :
-                              self.GetKeywords().GetNames(self.GetKeywordSpace(), ShaderKeywordSet::kSorted))
-                             names.emplace_back(name);
-                         return names;
-                     });
+    BindInternalCall<&GetShaderKeywords>(SHADER "GetShaderKeywords");
     BindInternalCall(SHADER "SetShaderKeywords", [](ComputeShader& self, const dynamic_array<core::string>& names)
                      { self.GetKeywords().FromNames(self.GetKeywordSpace(), names); });
     BindInternalCall(SHADER "GetEnabledKeywords", [](ComputeShader& self)

@@ -8,7 +8,7 @@
 
 class GlobalKeywordSpace;
 
-/// Which global keywords are on: for everybody, or for what one command buffer or render loop draws.
+/// The global keywords that are on: for everybody, or for what one command buffer or render loop draws.
 ///
 ///     GlobalKeywordState keywords;
 ///     GetGlobalKeywordSpace().EnableKeyword(kBuiltinKeywordFogLinear, keywords);
@@ -18,7 +18,7 @@ class GlobalKeywordSpace;
 class GlobalKeywordState
 {
 public:
-    /// All off, with room for the keywords that there are.
+    /// All keywords are off. There is room for those that exist.
     explicit GlobalKeywordState(MemLabelId label = kMemShader);
 
     void Resize(uint32_t keywordCount);
@@ -31,7 +31,7 @@ public:
     {
         return keyword < m_KeywordCount && (m_Words[keyword / 64] >> keyword % 64 & 1) != 0;
     }
-    /// Of 64 keywords at once.
+    /// Turns off some of 64 keywords at once.
     void ClearBits(uint32_t word, uint64_t mask)
     {
         if (word < m_Words.size())
@@ -59,22 +59,23 @@ class GlobalKeywordSpace
 public:
     static constexpr uint32_t kNoKeyword = 0xFFFFFFFF;
 
-    /// Has the engine's own keywords.
+    /// Begins with the engine's own keywords.
     explicit GlobalKeywordSpace(MemLabelId label);
 
     uint32_t GetKeywordCount() const;
     uint32_t Find(core::string_ref name) const;
     /// With a state, also makes room for a new keyword there.
     uint32_t FindOrCreate(core::string_ref name, GlobalKeywordState* state = nullptr);
-    /// For names that scripts and command buffers bring. Main thread only.
+    /// Takes names that scripts and command buffers bring. Main thread only.
     uint32_t FindOrCreateAndNotify(core::string_ref name, GlobalKeywordState* state);
 
-    /// By their numbers. They stay as they are until they are unlocked.
+    /// The names, by the keywords' numbers. They stay as they are until they are unlocked.
     const dynamic_array<core::string>& LockNames() const;
     void UnlockNames() const;
     dynamic_array<core::string> CopyNames() const;
 
-    // For states that several threads use. Numbers and names that nobody has change nothing, and are off.
+    // These are for states that several threads use. Numbers and names that nobody has change nothing, and count as
+    // off.
 
     void EnableKeyword(uint32_t keyword, GlobalKeywordState& state) { SetKeyword(keyword, true, state); }
     void DisableKeyword(uint32_t keyword, GlobalKeywordState& state) { SetKeyword(keyword, false, state); }
@@ -83,7 +84,7 @@ public:
     void DisableKeyword(core::string_ref name, GlobalKeywordState& state);
     bool IsKeywordEnabled(core::string_ref name, const GlobalKeywordState& state) const;
 
-    /// Has every shader and compute shader look for its own keywords among the new ones. Main thread only.
+    /// Lets every shader and compute shader look for its own keywords among the new ones. Main thread only.
     void NotifyKeywordsAdded() const;
 
 private:

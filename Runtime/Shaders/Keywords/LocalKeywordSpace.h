@@ -37,9 +37,9 @@ public:
     uint16_t FindOrAdd(core::string_ref name, bool overridable = true);
     /// Also makes room in the set for a new keyword.
     uint16_t FindOrAdd(core::string_ref name, bool overridable, ShaderKeywordSet& set);
-    /// Of a plug-in that takes part in compiling shaders.
+    /// Adds a keyword of a plug-in that takes part in compiling shaders.
     void AddPluginKeyword(core::string_ref name);
-    /// First of all, for old shaders that don't tell their keywords.
+    /// Call it before all others, for old shaders that don't tell their keywords.
     void AddStereoKeywords();
     void SetDynamic(uint16_t keyword) { m_DynamicKeywords.Enable(keyword); }
     void Clear();
@@ -52,11 +52,11 @@ public:
     uint16_t GetLocalIndex(uint32_t globalKeyword) const;
     /// Sets what global keywords decide to what they say.
     void ApplyGlobalState(const GlobalKeywordState& state, ShaderKeywordSet& set) const;
-    /// What is on in either.
+    /// Gives the keywords that are on in either.
     void CombineWithGlobalState(const GlobalKeywordState& state, const ShaderKeywordSet& local,
                                 ShaderKeywordSet& out) const;
 
-    // Sets of our keywords. Keywords that we don't have are off, and change nothing.
+    // Sets of this space's keywords. Other keywords are off, and change nothing.
 
     bool IsEnabled(uint32_t keyword, const ShaderKeywordSet& set) const
     {
@@ -85,7 +85,7 @@ public:
     const ShaderKeywordSet& GetDynamicKeywords() const { return m_DynamicKeywords; }
     const ShaderKeywordSet& GetInstancingKeywords() const { return m_InstancingKeywords; }
 
-    /// As scripts see a keyword.
+    /// The kind of a keyword, as scripts see it.
     enum KeywordType : uint32_t
     {
         kTypeEngineSupplied = 2,
@@ -107,12 +107,13 @@ private:
     core::hash_map<core::string, uint16_t> m_Keywords; // by name
     dynamic_array<core::string> m_Names;               // by number
 
-    // Which of our keywords the global ones turn on. The engine's own are looked up the most, and have a table.
+    // The keywords of this space that the global ones turn on. The engine's own are looked up the most, and have a
+    // table.
     dynamic_array<GlobalPair> m_GlobalPairs;
     uint16_t m_LocalOfBuiltin[kBuiltinKeywordCount];
     size_t m_SyncedGlobalCount = 0;
 
-    // All are as wide as there are keywords.
+    // All of these sets have room for every keyword.
     ShaderKeywordSet m_EngineSuppliedKeywords; ///< not by the shader itself; part of every program's keywords
     ShaderKeywordSet m_NonPluginKeywords;
     ShaderKeywordSet m_PluginKeywords;

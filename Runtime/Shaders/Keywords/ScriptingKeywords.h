@@ -35,6 +35,6 @@ static_assert(sizeof(ScriptingLocalKeyword) == 24);
 uint32_t GetLocalKeywordIndex(const ScriptingLocalKeyword& keyword, const LocalKeywordSpace* space);
 /// An array of ScriptingLocalKeyword.
 ScriptingArrayPtr LocalKeywordsToScripting(const ShaderKeywordSet& keywords, const LocalKeywordSpace& space);
-/// Those that the space doesn't know are left out.
+/// Leaves out keywords that the space doesn't know.
 ShaderKeywordSet ScriptingToLocalKeywords(std::span<const ScriptingLocalKeyword> keywords,
                                           const LocalKeywordSpace& space);

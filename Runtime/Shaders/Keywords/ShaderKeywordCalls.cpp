@@ -143,6 +143,30 @@ void GetKeyword(const ScriptingKeywordSpace& self, core::string_ref name, Script
     SetLocalKeyword(result, space, name, space ? space->Find(name) : LocalKeywordSpace::kNoKeyword);
 }
 
+bool IsDynamic(const ScriptingLocalKeyword& self)
+{
+    const LocalKeywordSpace* space = self.space.Get();
+    return space && space->GetDynamicKeywords().IsEnabled(self.index);
+}
+
+bool IsOverridable(const ScriptingLocalKeyword& self)
+{
+    const LocalKeywordSpace* space = self.space.Get();
+    return space && space->GetOverridableKeywords().IsEnabled(self.index);
+}
+
+LocalKeywordSpace::KeywordType GetKeywordType(const ScriptingKeywordSpace& self, uint32_t keyword)
+{
+    const LocalKeywordSpace* space = self.Get();
+    return space ? space->GetKeywordType(keyword) : LocalKeywordSpace::kTypeUser;
+}
+
+bool IsValid(const ScriptingKeywordSpace& self, uint32_t keyword)
+{
+    const LocalKeywordSpace* space = self.Get();
+    return space && keyword < space->GetKeywordCount();
+}
+
 void BindLocalKeywords()
 {
     Bind<&GetKeywordCount>(RENDERING "LocalKeyword::GetShaderKeywordCount", RENDERING "ShaderKeyword::GetKeywordCount");
@@ -157,30 +181,10 @@ void BindLocalKeywords()
     BindInternalCall<&GetKeywordCountOfSpace>(RENDERING "LocalKeywordSpace::GetKeywordCount_Injected");
     BindInternalCall<&GetKeyword>(RENDERING "LocalKeywordSpace::GetKeyword_Injected");
 
-    BindInternalCall(RENDERING "LocalKeyword::IsDynamic_Injected",
-                     [](const ScriptingLocalKeyword& self)
-                     {
-                         const LocalKeywordSpace* space = self.space.Get();
-                         return space && space->GetDynamicKeywords().IsEnabled(self.index);
-                     });
-    BindInternalCall(RENDERING "LocalKeyword::IsOverridable_Injected",
-                     [](const ScriptingLocalKeyword& self)
-                     {
-                         const LocalKeywordSpace* space = self.space.Get();
-                         return space && space->GetOverridableKeywords().IsEnabled(self.index);
-                     });
-    BindInternalCall(RENDERING "LocalKeyword::GetKeywordType_Injected",
-                     [](const ScriptingKeywordSpace& self, uint32_t keyword)
-                     {
-                         const LocalKeywordSpace* space = self.Get();
-                         return space ? space->GetKeywordType(keyword) : LocalKeywordSpace::kTypeUser;
-                     });
-    BindInternalCall(RENDERING "LocalKeyword::IsValid_Injected",
-                     [](const ScriptingKeywordSpace& self, uint32_t keyword)
-                     {
-                         const LocalKeywordSpace* space = self.Get();
-                         return space && keyword < space->GetKeywordCount();
-                     });
+    BindInternalCall<&IsDynamic>(RENDERING "LocalKeyword::IsDynamic_Injected");
+    BindInternalCall<&IsOverridable>(RENDERING "LocalKeyword::IsOverridable_Injected");
+    BindInternalCall<&GetKeywordType>(RENDERING "LocalKeyword::GetKeywordType_Injected");
+    BindInternalCall<&IsValid>(RENDERING "LocalKeyword::IsValid_Injected");
 }
 
 // Sets of keywords, which scripts only get while shaders are compiled: never in a player.
@@ -209,6 +213,12 @@ bool AskUnusableSet(const ScriptingKeywordSet& self)
     return false;
 }
 
+ScriptingArrayPtr GetEnabledKeywords(const ScriptingKeywordSet& self)
+{
+    LogUnusableSet(self);
+    return scripting_array_new(GetCoreScriptingClasses().ShaderKeyword, 0);
+}
+
 void BindKeywordSets()
 {
     // The scripts' further arguments don't matter.
@@ -221,12 +231,7 @@ void BindKeywordSets()
                              RENDERING "ShaderKeywordSet::EnableKeywordName_Injected",
                              RENDERING "ShaderKeywordSet::DisableKeywordName_Injected"})
         BindInternalCall<&LogUnusableSet>(name);
-    BindInternalCall(RENDERING "ShaderKeywordSet::GetEnabledKeywords_Injected",
-                     [](const ScriptingKeywordSet& self)
-                     {
-                         LogUnusableSet(self);
-                         return scripting_array_new(GetCoreScriptingClasses().ShaderKeyword, 0);
-                     });
+    BindInternalCall<&GetEnabledKeywords>(RENDERING "ShaderKeywordSet::GetEnabledKeywords_Injected");
 }
 
 const CoreInternalCalls s_Calls(

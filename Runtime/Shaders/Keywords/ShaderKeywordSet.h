@@ -8,7 +8,7 @@
 
 class LocalKeywordSpace;
 
-/// Which keywords of one shader are on: a bit for each keyword of the shader's LocalKeywordSpace.
+/// The keywords of one shader that are on: a bit for each keyword of the shader's LocalKeywordSpace.
 ///
 ///     ShaderKeywordSet keywords(shader->GetKeywordSpace());
 ///     keywords.Enable(shader->GetKeywordSpace().Find("_EMISSION"));
@@ -23,7 +23,7 @@ public:
     using bitwise_movable = ShaderKeywordSet;
 
     explicit ShaderKeywordSet(MemLabelId label = kMemShader) : m_Label(label) {}
-    /// All off, with room for the space's keywords, and more if need be.
+    /// All keywords are off. There is room for the space's keywords, and for more if need be.
     explicit ShaderKeywordSet(const LocalKeywordSpace& space, MemLabelId label = kMemShader, size_t extraCount = 0);
     ShaderKeywordSet(const ShaderKeywordSet& other) : ShaderKeywordSet(other, other.m_Label) {}
     ShaderKeywordSet(const ShaderKeywordSet& other, MemLabelId label) : m_Label(label) { CopyFrom(other); }
@@ -34,7 +34,7 @@ public:
     ShaderKeywordSet& operator=(ShaderKeywordSet&& other) noexcept;
     ShaderKeywordSet& Assign(const ShaderKeywordSet& other, MemLabelId label);
 
-    // Keywords to be changed must lie before the end.
+    // Keywords that are changed must lie before the end.
 
     void Enable(uint32_t keyword) { GetWords()[keyword / 64] |= BitOf(keyword); }
     void Disable(uint32_t keyword) { GetWords()[keyword / 64] &= ~BitOf(keyword); }
@@ -59,8 +59,8 @@ public:
     bool operator==(const ShaderKeywordSet& other) const;
     uint32_t Hash() const { return core::HashBytes(GetWords(), GetWordCount() * sizeof(uint64_t)); }
 
-    /// How well a variant that was compiled for `candidate` serves who asks for `requested`: a point for each keyword
-    /// that both have, minus 16 for each that nobody asked for.
+    /// How well a variant that was compiled for `candidate` serves somebody who asks for `requested`: a point for each
+    /// keyword that both have, minus 16 for each that nobody asked for.
     static int32_t MatchScore(const ShaderKeywordSet& requested, const ShaderKeywordSet& candidate);
 
     KeywordBitIterator begin() const { return {GetWords(), GetWordCount()}; }
@@ -70,23 +70,23 @@ public:
     size_t GetBitCount() const { return m_BitCount; }
     void Resize(size_t bitCount);
 
-    /// All off, with room for the space's keywords.
+    /// Turns all keywords off, and makes room for the space's.
     void BindToSpace(const LocalKeywordSpace& space);
     /// Keeps what is on, and whose set it is.
     void ResizeToSpace(const LocalKeywordSpace& space);
     bool IsBoundTo(const LocalKeywordSpace& space) const { return m_Space == &space; }
     const LocalKeywordSpace* GetSpace() const { return m_Space; }
-    /// Only notes whose set it is.
+    /// Notes whose keywords the set holds, and changes nothing else.
     void SetSpace(const LocalKeywordSpace* space) { m_Space = space; }
 
-    // As names. The space must be the one that numbers this set's keywords.
+    // These use the keywords' names. The space must be the one that numbers this set's keywords.
 
     enum NameOrder
     {
         kSorted, ///< by their bytes
         kInSpaceOrder
     };
-    /// With a space between them.
+    /// The names have a space between them.
     core::string ToString(const LocalKeywordSpace& space, NameOrder order) const;
     dynamic_array<core::string_ref> GetNames(const LocalKeywordSpace& space, NameOrder order) const;
 
@@ -154,7 +154,7 @@ public:
     /// Leads on to where `next` does.
     KeywordRemap Then(const KeywordRemap& next) const;
 
-    /// What is on in the target already stays so.
+    /// Keywords that are on in the target already stay on.
     void Apply(const ShaderKeywordSet& source, ShaderKeywordSet& target) const;
 
 private:

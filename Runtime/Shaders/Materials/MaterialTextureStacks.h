@@ -16,11 +16,11 @@ public:
     MaterialTextureStacks(const MaterialTextureStacks&) = delete;
     ~MaterialTextureStacks() { Release(); }
 
-    /// What the material has stored. The properties are new: all is bound again.
+    /// Takes what the material has stored. The properties are new, so that all is bound again.
     void SetStored(const SharedMaterialData& data, const dynamic_array<BuildTextureStackReference>& stacks);
     bool NeedsUpdate() const { return m_NeedsUpdate && IsVirtualTexturingEnabled(); }
     void Update(SharedMaterialData& data, const char* materialName);
-    /// For a copy of the material's data.
+    /// Called when the material's data are copied.
     void CopyFrom(const MaterialTextureStacks& source, SharedMaterialData& data);
     void Release();
 

@@ -8,7 +8,7 @@
 
 namespace
 {
-/// As names were stored in the first layouts.
+/// A name as the first layouts stored it.
 struct OldPropertyName
 {
     static const char* GetTypeString() { return "FastPropertyName"; }

@@ -47,9 +47,9 @@ public:
 
     /// Gives every property of a shader a value: what the shader says itself.
     void AddMissingShaderProperties(const ShaderPropertySheet& defaults);
-    /// Sets what the sheet has a property of the same kind for. Textures are loaded.
+    /// Sets the properties that the sheet has, too, with the same kind. Textures are loaded.
     void AssignDefinedPropertiesTo(ShaderPropertySheet& sheet) const;
-    /// Where the sheet has none.
+    /// Sets textures where the other sheet has none.
     void AssignMissingTexturesTo(ShaderPropertySheet& sheet) const;
 
     Map<QuarnTexEnv> m_TexEnvs;

@@ -9,7 +9,7 @@
 class ShaderPropertySheet;
 struct SerializedProperty;
 
-/// What a texture stack is bound to at the moment.
+/// The present bindings of a texture stack.
 struct TextureStackBindingParams
 {
     TextureID translationTable = kNoTextureID;
@@ -50,10 +50,10 @@ public:
     /// Null when the property is no layer.
     const TextureStackInfo* FindStackOfProperty(FastPropertyName property, uint32_t& outLayer) const;
     bool IsLayerProperty(FastPropertyName property) const;
-    /// One that shaders read a stack through.
+    /// Whether shaders read a stack through this property.
     bool IsGeneratedProperty(FastPropertyName property) const;
 
-    // By their names.
+    // The stacks by their names.
     const dynamic_array<TextureStackInfo>& GetStacks() const { return m_Stacks; }
 
 private:

@@ -15,7 +15,7 @@ public:
     using Code = dynamic_array<uint8_t>;
 
     void Pack(const Code& code, const Code& similar);
-    /// `similar` must be what it was packed with.
+    /// `similar` must be the code that it was packed with.
     void Unpack(const Code& similar, Code& out) const;
     void Clear() { m_Bytes.clear_dealloc(); }
 

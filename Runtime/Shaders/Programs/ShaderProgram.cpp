@@ -63,7 +63,7 @@ ShaderSubProgram* ShaderProgram::FindVariant(const ShaderKeywordSet& keywords, R
     return variant;
 }
 
-/// Of equally good ones the first.
+/// Takes the first of equally good ones.
 ShaderSubProgram* ShaderProgram::FindBestVariant(const ShaderKeywordSet& keywords) const
 {
     const ReadWriteSpinLock::AutoReadLock lock(m_FailedKeywordsLock);
@@ -92,7 +92,7 @@ ShaderSubProgram* ShaderProgram::FindExactVariant(const ShaderKeywordSet& keywor
 
 // --- Failed ones ---
 
-/// Under the lock.
+/// The caller holds the lock.
 bool ShaderProgram::HasFailed(const ShaderKeywordSet& keywords) const
 {
     return std::find(m_FailedKeywords.begin(), m_FailedKeywords.end(), keywords) != m_FailedKeywords.end();
@@ -133,7 +133,7 @@ void ShaderProgram::RebindKeywordSpace(const LocalKeywordSpace& space)
         keywords.ResizeToSpace(space);
 }
 
-/// As the compilers of each device call their stages.
+/// The names that the devices' compilers have for their stages.
 const char* ShaderProgram::GetStageName() const
 {
     constexpr const char* kNames[] = {"",     "",       "all",      "all",        "all",   "all",      "all",

@@ -19,10 +19,11 @@ struct SerializedSubProgram;
 class ShaderProgram final : public SharedObject
 {
 public:
-    /// Made by Create.
+    /// Create makes these objects.
     ShaderProgram(ShaderType stage, Shader& owner, UsedPropertyList& usedProperties);
 
-    /// With the variants that this device can run. Parameters are added to the pass's used properties.
+    /// Makes a program with the variants that this device can run. Its parameters are added to the pass's used
+    /// properties.
     static ShaderProgram* Create(const SerializedProgram& source, ShaderType stage, Shader& owner,
                                  UsedPropertyList& usedProperties);
 
@@ -32,8 +33,9 @@ public:
         kNoExactVariant, ///< which "strict-shader-variant-matching" asks for
         kNoUsableVariant
     };
-    /// The variant that fits the keywords best, ready to be drawn with. If not kFound: null, or one that has failed and
-    /// is to be marked. The keywords are the owner's, in a set of the size of its space.
+    /// Finds the variant that fits the keywords best, ready to be drawn with. Unless the result is kFound, it is null,
+    /// or a variant that has failed and is to be marked. The keywords are the owner's, in a set of the size of its
+    /// space.
     ShaderSubProgram* FindVariant(const ShaderKeywordSet& keywords, Result& result);
 
     bool HasVariants() const { return !m_Variants.empty(); }
@@ -46,19 +48,20 @@ public:
     void MarkVariantFailed(const ShaderKeywordSet& keywords);
     /// Whether some of them are still there.
     bool HasFailedVariants() const;
-    /// While nothing is drawn.
+    /// Call it only while nothing is drawn.
     void RemoveFailedVariants();
 
-    /// After keywords have joined the owner's.
+    /// Call it after keywords have joined the owner's.
     void RebindKeywordSpace(const LocalKeywordSpace& space);
 
-    /// The owner is about to end; others may still draw with the program. Code that was not read yet is lost.
+    /// Call it when the owner is about to end; others may still draw with the program. Code that was not read yet is
+    /// lost.
     void ForgetOwner() { m_Owner = nullptr; }
 
-    /// For messages: "vertex", and so on.
+    /// The name for messages: "vertex", and so on.
     const char* GetStageName() const;
 
-    // For its variants.
+    // The variants call these.
 
     /// False, with a warning, when the owner's blobs don't have it.
     bool ReadVariant(uint32_t blobIndex, SerializedSubProgram& out) const;

@@ -106,7 +106,7 @@ void ShaderProgram::Add(ShaderSubProgram* variant, int32_t programType)
         m_UsesShadowKeywords |= space.IsGlobalKeywordEnabled(keyword, variant->GetKeywords());
 }
 
-/// In the layout with everything in place, or a reference to a record with all of it.
+/// Takes the layout that has everything in place, or a reference to a record with all of it.
 bool ShaderProgram::AddVariant(const SerializedSubProgram& stored, const SerializedProgramParameters& common)
 {
     constexpr uint32_t kNoBlob = 0xFFFFFFFF;
@@ -146,8 +146,8 @@ bool ShaderProgram::AddVariant(const SerializedSubProgram& stored, const Seriali
     return true;
 }
 
-/// In the layout of players: code and parameters have a record each. False when the shader's blobs are broken; a
-/// variant that is left out is no failure.
+/// Takes the layout of players, where code and parameters have a record each. False when the shader's blobs are broken;
+/// a variant that is left out is no failure.
 bool ShaderProgram::AddPlayerVariant(const SerializedPlayerSubProgram& stored, uint32_t parameterBlobIndex,
                                      const SerializedProgramParameters& common)
 {

@@ -21,21 +21,21 @@ public:
     ShaderSubProgram(ShaderProgram& owner, const ShaderKeywordSet& keywords, uint32_t blobIndex,
                      GpuProgramParameters* parameters);
 
-    /// Takes the code and the vertex inputs from a stored variant. Packed with the owner's first code.
+    /// Takes the code and the vertex inputs from a stored variant. The code is packed with the owner's first one.
     void SetCode(const SerializedSubProgram& source);
 
-    /// What selects it, as keywords of the shader that it was made for.
+    /// The keywords that select it, by their numbers in the shader that it was made for.
     const ShaderKeywordSet& GetKeywords() const { return m_Keywords; }
     void ResizeKeywords(const LocalKeywordSpace& space) { m_Keywords.ResizeToSpace(space); }
 
     /// Null until it is first drawn with, and where the device cannot make one.
     GpuProgram* GetGpuProgram() const { return m_GpuProgram.load(std::memory_order_acquire); }
-    /// Where its properties go, also before there is a GPU program.
+    /// Says where its properties go, even before there is a GPU program.
     const GpuProgramParameters* GetParameters() const;
-    /// Which channels of a mesh it reads. Only its GPU program may know.
+    /// The channels of a mesh that it reads. On some devices, only its GPU program knows.
     const VertexInputs& GetVertexInputs() const { return m_VertexInputs; }
 
-    /// Makes the GPU program, unless there is one. False when it cannot be drawn with. Any thread.
+    /// Makes the GPU program, unless there is one. False when it cannot be drawn with. Any thread may call it.
     bool EnsureGpuProgram();
 
 private:
@@ -51,7 +51,7 @@ private:
     VertexInputs m_VertexInputs;
     std::atomic<GpuProgram*> m_GpuProgram{nullptr};
 
-    // Until there is a GPU program.
+    // These are only there until there is a GPU program.
     PackedCode m_Code;
     uint32_t m_BlobIndex; ///< 0xFFFFFFFF: the code is in memory, or lost
     bool m_HasFailed = false;

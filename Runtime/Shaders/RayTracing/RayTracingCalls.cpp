@@ -91,20 +91,22 @@ void SetTextureFromGlobal(RayTracingShader& self, FastPropertyName name, FastPro
                         {static_cast<const TexturePropertyValue*>(property.data)->binding.textureID, kTexDim2D}, true);
 }
 
+using Shader = RayTracingShader;
+
+void SetTexture(Shader& self, FastPropertyName name, Required<Texture, "texture"> texture)
+{
+    self.SetTexture(Shader::kLocal, name, {texture->GetTextureID(), texture->GetDimension()},
+                    texture->GetEnableRandomWrite());
+}
+
 void BindShader()
 {
-    using Shader = RayTracingShader;
     BindInternalCall(SHADER "get_maxRecursionDepth", [](Shader& self) { return float(self.GetMaxRecursionDepth()); });
     BindValue<float, ComputeValue::kFloat>(SHADER "SetFloat", SHADER "SetFloatArray");
     BindValue<int32_t, ComputeValue::kInt>(SHADER "SetInt", SHADER "SetIntArray");
     BindValue<Vector4f, ComputeValue::kVector>(SHADER "SetVector_Injected", SHADER "SetVectorArray");
     BindValue<Matrix4x4f, ComputeValue::kMatrix>(SHADER "SetMatrix_Injected", SHADER "SetMatrixArray");
-    BindInternalCall(SHADER "SetTexture",
-                     [](Shader& self, FastPropertyName name, Required<Texture, "texture"> texture)
-                     {
-                         self.SetTexture(Shader::kLocal, name, {texture->GetTextureID(), texture->GetDimension()},
-                                         texture->GetEnableRandomWrite());
-                     });
+    BindInternalCall<&SetTexture>(SHADER "SetTexture");
     BindInternalCall<&SetTextureFromGlobal>(SHADER "SetTextureFromGlobal");
 
     using Buffer = Required<GraphicsBuffer, "buffer">;

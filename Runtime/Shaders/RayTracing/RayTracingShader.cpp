@@ -44,7 +44,7 @@ static void ReportOnce(const RayTracingShader& shader, const core::string& messa
     LogStringOnce(message, kError | kNoStackTrace, shader.GetInstanceID());
 }
 
-/// Of the present device. Null, and an error the first time, when they are missing or did not compile.
+/// The functions for the present device. Null, and an error the first time, when they are missing or did not compile.
 const RayTracingShaderReflectionData* RayTracingShader::GetUsableFunctions() const
 {
     if (!GetGraphicsCaps().m_HasRayTracing)

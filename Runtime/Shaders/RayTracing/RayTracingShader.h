@@ -23,18 +23,18 @@ class RayTracingShader final : public NamedObject
 public:
     RayTracingShader(MemLabelId label, ObjectCreationMode mode) : NamedObject(label, mode), m_Variants(label) {}
 
-    /// Values that were set are forgotten; textures and buffers stay.
+    /// Forgets values that were set; textures and buffers stay.
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
     /// How often a ray may cause another one.
     uint32_t GetMaxRecursionDepth() const { return m_MaxRecursionDepth; }
 
-    /// Of `count` elements in `size` bytes.
+    /// The data are `count` elements in `size` bytes.
     void SetValue(FastPropertyName name, ComputeValue::Type type, const void* data, size_t size, uint32_t count);
     /// A part of a buffer, in the place of the values that belong there.
     void SetConstantBuffer(FastPropertyName name, GfxBufferID buffer, uint32_t offset, uint32_t size);
 
-    /// Whose resources: those of single functions, or those of all.
+    /// The functions that see a resource: single ones, or all.
     enum Scope
     {
         kLocal,
@@ -49,16 +49,16 @@ public:
     // False when the shader can't be used, or not with that.
     bool SetTexture(Scope scope, FastPropertyName name, const TextureBinding& texture, bool isWritable);
     bool SetBuffer(Scope scope, FastPropertyName name, GfxBufferID buffer);
-    /// None is valid without a device that builds them.
+    /// Always false: no acceleration structure is valid without a device that builds them.
     bool SetAccelerationStructure();
 
-    /// Of the materials that rays meet.
+    /// The name of the pass that materials use where rays meet them.
     void SetShaderPass(const core::string& name) { m_ShaderPassName = name; }
     bool Dispatch(const char* rayGenerationShader, uint32_t width, uint32_t height, uint32_t depth) { return true; }
 
     // --- For a device ---
 
-    /// What was compiled for it. Null when there is nothing.
+    /// The functions that were compiled for this interface. Null when there are none.
     const RayTracingShaderVariant* FindVariant(GfxDeviceType renderer) const;
     /// The contents of a constant buffer, by its place in the variant. Empty before the first value is set.
     std::span<const uint8_t> GetConstants(Scope scope, uint32_t buffer) const;

@@ -1,12 +1,10 @@
 #pragma once
 
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
+#include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
 #include "Runtime/Shaders/RuntimeShader/SubShader.h"
 
 struct SerializedShader;
-
-/// Render queues. Objects are opaque up to the second of these, and transparent behind it.
-constexpr int32_t kGeometryQueue = 2000, kLastOpaqueQueue = 2500;
 
 /// A shader in the form in which it is drawn with: subshaders with their passes, for this device. Made from the stored
 /// form when the shader is loaded.
@@ -24,12 +22,12 @@ public:
 
     static void Destroy(RuntimeShader* shader) { DeleteWithLabel(shader, shader->m_Label); }
 
-    /// What the shader itself has. Any thread.
+    /// Makes what the shader itself has. Any thread may call it.
     static RuntimeShader* Create(const SerializedShader& source, Shader& owner);
     /// Takes over what other shaders give, and leaves out what the device cannot run. False when nothing is left, or as
     /// long as a shader has no subshader at all. Main thread only.
     bool Finish(const SerializedShader& source, Shader& owner);
-    /// One that draws nothing, for when there is no error shader.
+    /// Makes a shader that draws nothing, for when there is no error shader.
     static RuntimeShader* CreateDefault();
 
     uint32_t GetSubShaderCount() const { return uint32_t(m_SubShaders.size()); }
@@ -38,12 +36,12 @@ public:
     SubShader& GetActiveSubShader() const { return *m_SubShaders[m_ActiveSubShader]; }
     /// The one for a way of rendering; -1: cannot be drawn that way.
     int32_t GetSubShaderForPath(RenderPathGroup path) const { return m_SubShaderOfPath[path]; }
-    /// Whose shadow caster is used by subshaders without one of their own. -1: there is none.
+    /// The subshader whose shadow caster serves those without one of their own. -1 when there is none.
     int32_t GetShadowCasterSubShader() const { return m_ShadowCasterSubShader; }
 
     int32_t GetRenderQueue() const { return m_RenderQueue; }
     int32_t GetSubShaderRenderQueue(uint32_t index) const;
-    /// Up to this level of detail. -1: as the global one says.
+    /// The highest level of detail whose subshaders are used. -1 stands for the global one.
     int32_t GetMaximumLOD() const { return m_MaximumLOD; }
     void SetMaximumLOD(int32_t maximum, const Shader* owner);
     bool IgnoresProjectors() const { return m_IgnoresProjectors; }
@@ -56,12 +54,12 @@ public:
     };
     DisableBatching GetDisableBatching() const { return m_DisableBatching; }
 
-    /// The value's id, or 0. The active subshader's, or the first that any has.
+    /// The ID of the tag's value, or 0. It is the active subshader's, or the first that any has.
     int32_t GetTagValue(int32_t tag, bool activeSubShaderOnly) const;
 
     /// Every declared property with its default value.
     const ShaderPropertySheet& GetDefaultProperties() const { return *m_DefaultProperties; }
-    /// Those that decide the fixed-function state of some pass.
+    /// The properties that decide the fixed-function state of some pass.
     const dynamic_array<FastPropertyName>& GetStateProperties() const { return m_StateProperties; }
     /// Carries keywords of this shader to the shader that the pass was borrowed from. Null when it is our own.
     const KeywordRemap* GetKeywordRemap(uint32_t subShader, uint32_t pass) const;
@@ -72,14 +70,14 @@ public:
     /// Makes the passes ready for a material whose values have this key: see ShaderState.
     void PrepareStateObjects(uint32_t key, const PropertyValueSources& properties);
 
-    // For the Shader that owns it, on the main thread.
+    // Only the Shader that owns it calls these, on the main thread.
 
-    /// After anything that decides which subshader is used has changed. The shader is for messages.
+    /// Call it after anything that decides which subshader is used has changed. The shader is only for messages.
     void UpdateSubShaderSelection(const Shader* owner);
-    /// Those that the level of detail and the render pipeline allow.
+    /// Appends those that the level of detail and the render pipeline allow.
     void CollectUsableSubShaders(dynamic_array<int32_t>& out) const;
     void RemoveUnsupportedSubShaders();
-    /// After keywords have joined the owner's.
+    /// Call it after keywords have joined the owner's.
     void RebuildKeywordRemaps(const Shader& owner);
     void ForgetOwner(const Shader& owner);
 
@@ -89,14 +87,14 @@ private:
     void ResolveFallback(Shader& owner);
     void CheckDependencies(Shader& owner);
     int32_t AddKeywordRemap(KeywordRemap remap);
-    /// After `owner` has taken the passes over from `lender`.
+    /// Called after `owner` has taken the passes over from `lender`.
     void RemapBorrowedPasses(dynamic_array<SubShader::PassEntry>& passes, const Shader& owner, const Shader& lender);
 
     dynamic_array<SubShader*> m_SubShaders;
     int32_t m_SubShaderOfPath[kPathGroupCount];
     int32_t m_ActiveSubShader = 0;
     int32_t m_ShadowCasterSubShader = -1;
-    int32_t m_RenderQueue = 2000;
+    int32_t m_RenderQueue = kRenderQueueGeometry;
     int32_t m_MaximumLOD = -1;
     bool m_IgnoresProjectors = false;
     bool m_IsAnyVertexLitOrForward = false;

@@ -5,8 +5,8 @@
 
 class ShaderState;
 
-/// What the graphics device must do for a shader. Code that makes shaders calls the static functions; the work is done
-/// at once on the main thread, and waits where a loading thread makes the shader:
+/// The work that the graphics device must do for a shader. Code that makes shaders calls the static functions; the work
+/// is done at once on the main thread, and waits where a loading thread makes the shader:
 ///
 ///     {
 ///         const ShaderDeviceWorkQueue::Collector collector(m_DeviceWork);
@@ -19,7 +19,7 @@ class ShaderDeviceWorkQueue
 public:
     /// Makes known that programs have a constant buffer of this name and size.
     static void RegisterConstantBuffer(FastPropertyName name, uint32_t size);
-    /// With the values that the properties have for everybody.
+    /// Makes the states with the values that the properties have for everybody.
     static void CreateDeviceStates(ShaderState& state);
 
     /// While it lives, the calling thread's work goes into the queue.
@@ -35,7 +35,7 @@ public:
 
     /// Does what has been collected. Main thread only.
     void Flush();
-    /// For work on states that are gone.
+    /// Drops work on states that are gone.
     void Clear();
 
 private:

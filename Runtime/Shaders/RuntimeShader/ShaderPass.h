@@ -16,7 +16,7 @@ struct SerializedPass;
 /// A variant for each stage that has one.
 using ShaderVariants = ShaderSubProgram* [kShaderTypeCount];
 
-/// States that hold in the place of a pass's own, for those who draw everything with them.
+/// States that replace a pass's own, for those who draw everything with them.
 struct RenderStateOverride
 {
     enum Mask : uint32_t
@@ -33,7 +33,7 @@ struct RenderStateOverride
     uint32_t mask = 0;
 };
 
-/// What a pass is drawn with.
+/// The arguments for drawing with a pass.
 struct ShaderPassArguments
 {
     const ShaderPropertySheet& properties;
@@ -41,7 +41,8 @@ struct ShaderPassArguments
     const ShaderKeywordSet& keywords; ///< of `shader`
     uint32_t stateKey = 0;            ///< see ShaderState
 
-    // The shader that draws. It may have borrowed the pass from another one. -1: the active subshader, the first pass.
+    // The shader that draws. It may have borrowed the pass from another one. -1 stands for the active subshader, and
+    // for the first pass.
     Shader* shader = nullptr;
     int32_t subShaderIndex = -1;
     int32_t passIndex = -1;
@@ -65,7 +66,7 @@ public:
         kOnlyDirectional = 2
     };
 
-    /// Made by Create.
+    /// Create makes these objects.
     ShaderPass(MemLabelId label, ShaderPassType type, Shader* owner);
 
     /// `index` is its place among the stored ones. Null where the device has no use for it.
@@ -83,14 +84,14 @@ public:
 
     ShaderPassType GetType() const { return m_Type; }
     const core::string& GetName() const { return m_Name; }
-    /// In any case.
+    /// Letters match in any case.
     bool HasName(core::string_ref name) const;
     const ShaderTagMap& GetTags() const { return m_Tags; }
     ShaderLightMode GetLightMode() const { return m_LightMode; }
     uint32_t GetFlags() const { return m_Flags; }
     bool HasInstancingVariant() const { return m_HasInstancingVariant; }
     bool HasProceduralInstancingVariant() const { return m_HasProceduralInstancingVariant; }
-    /// Where a grab pass puts the screen. None: into everybody's.
+    /// The texture into which a grab pass copies the screen. Without a name, it is the one that all others share.
     FastPropertyName GetGrabTexture() const { return m_GrabTexture; }
 
     ShaderState& GetState() { return m_State; }
@@ -101,10 +102,10 @@ public:
     Shader* GetOwner() const { return m_Owner; }
     void ForgetOwner();
 
-    /// Keywords of the owner that its programs know, in all or in one stage.
+    /// The owner's keywords that its programs know, in all stages or in one.
     const ShaderKeywordSet& GetKeywordMask() const { return m_KeywordMask; }
     const ShaderKeywordSet& GetKeywordMask(ShaderType stage) const { return m_StageKeywordMasks[stage]; }
-    /// After keywords have joined the owner's.
+    /// Call it after keywords have joined the owner's.
     void RebindKeywordSpace();
 
     void UpdateLightModeAndFlags();
@@ -145,5 +146,6 @@ private:
     bool m_HasProceduralInstancingVariant = false;
 };
 
-/// By which passes know the states for a material: see ShaderState. The names are RuntimeShader::GetStateProperties().
+/// The hash by which passes know the states for a material: see ShaderState. The names are
+/// RuntimeShader::GetStateProperties().
 uint32_t ComputePropertyValuesHash(const dynamic_array<FastPropertyName>& names, const PropertyValueSources& sources);

@@ -20,7 +20,7 @@ namespace
 {
 FastPropertyName s_PerMaterial("QuarnPerMaterial");
 
-/// What `keywords` of the shader that draws are for the pass, which may be another shader's.
+/// Translates `keywords` of the shader that draws into those of the pass, which may be another shader's.
 ShaderKeywordSet GetKeywordsForOwner(const ShaderPass& pass, const ShaderPassArguments& arguments)
 {
     const ShaderKeywordSet& keywords = arguments.keywords;
@@ -44,7 +44,7 @@ ShaderKeywordSet GetKeywordsForOwner(const ShaderPass& pass, const ShaderPassArg
     return result;
 }
 
-/// Those of the pass's keywords whose state its programs learn as numbers.
+/// The pass's keywords whose state its programs learn as numbers.
 ShaderKeywordSet GetDynamicKeywords(const ShaderPass& pass)
 {
     ShaderKeywordSet result(kMemTempAlloc);
@@ -96,7 +96,7 @@ void RenderStateOverride::ApplyTo(ShaderState::DeviceStates& inoutStates, int32_
 
 // --- Choosing variants ---
 
-/// Takes the best variant of each stage. When one fails the choice is made anew, without its keywords.
+/// Takes the best variant of each stage. When one fails the choice is made again, without its keywords.
 ShaderPass::Resolution ShaderPass::ResolveVariants(const ShaderPassArguments& arguments,
                                                    const ShaderKeywordSet& keywords, ShaderVariants& variants)
 {

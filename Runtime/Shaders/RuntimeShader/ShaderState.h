@@ -23,7 +23,7 @@ struct ShaderStateValue
     bool operator==(const ShaderStateValue&) const = default;
 };
 
-/// How a pass draws, beside its programs: blending, depth, culling, stencil. ShaderPass owns it.
+/// How a pass draws, besides its programs: blending, depth, culling, stencil. ShaderPass owns it.
 ///
 /// The device's state objects are made once for each set of values that materials give the properties, and are known
 /// by a key: the hash of these values, which SharedMaterialData keeps. Drawing threads read them without a lock while
@@ -51,7 +51,7 @@ public:
         bool operator==(const StencilValues&) const = default;
     };
 
-    /// What the device draws with.
+    /// The state objects of the device.
     struct DeviceStates
     {
         const DeviceBlendState* blend;
@@ -68,7 +68,7 @@ public:
 
     /// Makes the device's states for a key. False when there are some. Main thread only.
     bool CreateDeviceStates(uint32_t key, const PropertyValueSources& properties);
-    /// Those of the key, else the first ones. Null as long as there are none.
+    /// The states of the key, or else the first ones. Null as long as there are none.
     const DeviceStates* GetDeviceStates(uint32_t key) const;
     DeviceStates ResolveDeviceStates(GfxDevice& device, const PropertyValueSources& properties) const;
     int32_t GetStencilRef(const PropertyValueSources& properties) const;
@@ -78,27 +78,27 @@ public:
     const dynamic_array<FastPropertyName>& GetPropertyIDs() const { return m_PropertyIDs; }
     /// Whether materials may lack some of them, so that every draw makes its own states.
     bool IsPropertyDependent() const { return m_IsPropertyDependent; }
-    /// For the hash of a material's layout.
+    /// Appends what counts for the hash of a material's layout.
     void AppendPropertyValues(const ShaderPropertySheet& properties, dynamic_array<uint8_t>& out) const;
 
-    /// Everything but culling, depth offset and clipping.
+    /// Copies everything but culling, depth offset and clipping.
     void CopyValuesFrom(const ShaderState& source);
 
     // The programs.
 
-    /// One without variants leaves the pass unsupported.
+    /// A program without variants leaves the pass unsupported.
     void InstallProgram(ShaderType stage, ShaderProgram* program);
     ShaderProgram* GetProgram(ShaderType stage) const { return m_Programs[stage]; }
     bool IsSupported() const;
     bool UsesShadowKeywords() const;
     void RebindKeywordSpace(const LocalKeywordSpace& space);
-    /// In all stages: variants for either set of keywords are not used any more.
+    /// Marks them in all stages: variants for either set of keywords are not used any more.
     void MarkVariantsFailed(const ShaderKeywordSet& asked, const ShaderKeywordSet& found);
     bool HasFailedVariants() const;
-    /// While nothing is drawn.
+    /// Call it only while nothing is drawn.
     void RemoveFailedVariants();
 
-    /// Has the device draw with the states for a pass's arguments.
+    /// Lets the device draw with the states for a pass's arguments.
     void Apply(GfxDevice& device, const ShaderPassArguments& arguments, const PropertyValueSources& sources) const;
 
     ShaderStateValue m_StencilRef;

@@ -6,7 +6,7 @@
 class RuntimeShader;
 struct SerializedSubShader;
 
-/// What a subshader can be drawn by. The bits of SubShader::GetRenderPaths.
+/// The ways of rendering that a subshader can serve. These are the bits of SubShader::GetRenderPaths.
 enum RenderPathGroup
 {
     kPathGroupVertexLit,
@@ -31,7 +31,7 @@ public:
     };
 
     explicit SubShader(MemLabelId label) : m_Passes(label), m_LightModes(label), m_Tags(label), m_PendingUses(label) {}
-    /// Of the passes and tags. What they are good for must be found out again.
+    /// Copies the passes and tags. The ways of rendering must be found out again.
     SubShader(const SubShader& source);
     ~SubShader();
 
@@ -43,10 +43,10 @@ public:
 
     const ShaderTagMap& GetTags() const { return m_Tags; }
     int32_t GetLOD() const { return m_LOD; }
-    /// -1: the shader's.
+    /// -1 stands for the shader's.
     int32_t GetRenderQueue() const { return m_RenderQueue; }
 
-    // What its passes are good for.
+    // The ways of rendering that its passes support.
     uint32_t GetRenderPaths() const { return m_RenderPaths; }
     bool HasForwardAdd() const { return m_HasForwardAdd; }
     bool IsForwardBaseOnlyDirectional() const { return m_IsForwardBaseOnlyDirectional; }
@@ -54,7 +54,7 @@ public:
     bool HasScreenShadows() const { return m_HasScreenShadows; }
     bool IsVertexLitOrForward() const { return m_IsVertexLitOrForward; }
     bool CastsShadows() const { return m_CastsShadows; }
-    /// -1: has none of its own.
+    /// -1 when it has none of its own.
     int32_t GetShadowCasterPass() const { return m_ShadowCasterPass; }
 
     const SubShaderBatching& GetBatching() const { return m_Batching; }

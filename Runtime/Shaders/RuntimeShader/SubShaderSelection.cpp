@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// Which subshader is used for what. Everything here follows from the subshaders' tags, the level of detail and the
+// Chooses the subshader for each purpose. The choice follows from the subshaders' tags, the level of detail and the
 // global render pipeline, and is worked out again when one of them changes.
 
 void RuntimeShader::SetMaximumLOD(int32_t maximum, const Shader* owner)

@@ -65,7 +65,7 @@ struct ComputeShaderBuiltinSampler
     int32_t bindPoint = 0;
 };
 
-/// Stored as a sequence of three.
+/// The sizes are stored as a sequence of three.
 struct ComputeThreadGroupSize
 {
     static const char* GetTypeString() { return "staticvector"; }

@@ -129,7 +129,7 @@ void ReadStruct(RecordReader& reader, bool isLoose, SerializedProgramParameters&
         out.m_ConstantBuffers.back().m_StructParams.push_back(std::move(parameter));
 }
 
-/// Those outside of constant buffers come first, like a buffer of their own.
+/// Values outside of constant buffers come first, like a buffer of their own.
 void ReadConstantBuffer(RecordReader& reader, bool isLoose, SerializedProgramParameters& out)
 {
     const core::string_ref name = reader.ReadText();

@@ -13,11 +13,11 @@ struct SerializedSubProgram;
 /// False when the bytes are no such record.
 bool ReadGpuProgramHeader(const uint8_t* begin, const uint8_t* end, const LocalKeywordSpace& keywordSpace,
                           SerializedSubProgram& out);
-/// With the parameters, which follow in the same record.
+/// Also reads the parameters, which follow in the same record.
 bool ReadGpuProgramData(const uint8_t* begin, const uint8_t* end, const LocalKeywordSpace& keywordSpace,
                         SerializedSubProgram& out);
-/// From a record that has nothing else. Adds to those that there are.
+/// Reads a record that holds nothing but parameters. They join those that there are.
 bool ReadGpuProgramParameters(const uint8_t* begin, const uint8_t* end, SerializedProgramParameters& out);
 
-/// Before the rest is read: for which kind of device the code is. 0 when the bytes are no such record.
+/// Tells for which kind of device the code is, before the rest is read. 0 when the bytes are no such record.
 uint32_t GetGpuProgramDataType(const uint8_t* begin, const uint8_t* end);

@@ -134,17 +134,17 @@ struct ShaderBindChannel
     int32_t target = -1; ///< an input of the program; stored in a byte
 };
 
-/// Which channels of a mesh a program reads, and where it wants them.
+/// The channels of a mesh that a program reads, and where it wants them.
 struct ParserBindChannels
 {
     static const char* GetTypeString() { return "ParserBindChannels"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// A target that there is already gets the new source. -1 only notes that the source is read. False for pairs that
-    /// no program has.
+    /// If the target is there already, it gets the new source. A target of -1 only notes that the source is read. False
+    /// for pairs that no program has.
     bool Add(int32_t source, int32_t target);
-    /// From the numbers of old data, which have the tangent behind all other channels.
+    /// Changes the numbers of old data, which have the tangent behind all other channels.
     void UpgradeLegacyChannels();
 
     dynamic_array<ShaderBindChannel> m_Channels{kMemShader};
@@ -166,7 +166,7 @@ struct SerializedSubProgram
     SerializedProgramParameters m_Parameters;
     int64_t m_ShaderRequirements = 0;
 
-    // Not stored.
+    // These are not stored.
     ShaderKeywordSet m_Keywords;
     uint16_t m_GlobalKeywordIndexCount = 0xFFFF; ///< so many of the indices are overridable keywords, in old data
     bool m_LegacyChannelLayout = false;

@@ -35,7 +35,7 @@ void VisitParameters(SerializedProgramParameters& parameters, Visitor visit)
 
 using NameTable = core::hash_map<int32_t, const core::string*>;
 
-/// Of two names with the same number the first one counts.
+/// If two names have the same number, the first one counts.
 NameTable BuildNameTable(const SerializedPass& pass)
 {
     NameTable names(kMemTempAlloc);
@@ -135,7 +135,7 @@ void ResolveLegacyPass(SerializedPass& pass, LocalKeywordSpace& space)
     }
 }
 
-/// Once all keywords are known: all of them choose among the variants.
+/// Called once all keywords are known: all of them choose among the variants.
 void WidenLegacyKeywords(SerializedPass& pass, const LocalKeywordSpace& space)
 {
     for (SerializedProgram& program : pass.m_Programs)

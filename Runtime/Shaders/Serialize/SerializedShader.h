@@ -64,7 +64,7 @@ struct SerializedStencilOp
     SerializedShaderFloatValue comp;
 };
 
-/// Stored as a map of texts, in the order of the names.
+/// The tags are stored as a map of texts, in the order of the names.
 struct SerializedTagMap
 {
     static const char* GetTypeString() { return "SerializedTagMap"; }
@@ -114,17 +114,17 @@ struct SerializedPass
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// After reading data that don't tell about procedural instancing: they have the channels' old numbers.
+    /// Call it after reading data that don't tell about procedural instancing: they have the channels' old numbers.
     void UpgradeLegacyChannels();
 
     dynamic_array<Hash128> m_EditorDataHash{kMemShader};
     dynamic_array<uint8_t> m_Platforms{kMemShader};
-    std::map<core::string, int32_t>
-        m_NameIndices;                ///< what the parameters of the programs are called, and their numbers
+    /// The names of the programs' parameters, and their numbers.
+    std::map<core::string, int32_t> m_NameIndices;
     int32_t m_Type = kPassTypeNormal; ///< a ShaderPassType
     SerializedShaderState m_State;
     uint32_t m_ProgramMask = 0; ///< which of the programs there are
-    /// By ShaderType, stored as "progVertex" and so on; the first one is not stored.
+    /// Indexed by ShaderType, and stored as "progVertex" and so on; the first one is not stored.
     SerializedProgram m_Programs[kShaderTypeCount];
     bool m_HasInstancingVariant = false;
     bool m_HasProceduralInstancingVariant = false;
@@ -172,7 +172,7 @@ struct SerializedProperty
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    // Of m_Flags. Scripts see them all.
+    // Bits of m_Flags. Scripts see them all.
     static constexpr uint32_t kFlagNonDefaultColorSpace = 0x10; ///< of a colour: kFlagGamma decides
     static constexpr uint32_t kFlagGamma = 0x20;                ///< the default value is to be converted
     static constexpr uint32_t kFlagMainTexture = 0x80;
@@ -222,15 +222,16 @@ struct SerializedShader
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    // Of m_KeywordFlags.
+    // Bits of m_KeywordFlags.
     static constexpr uint8_t kKeywordNotOverridable = 1;
     static constexpr uint8_t kKeywordDynamic = 2;
 
     /// Gives the keywords that the shader declares their numbers.
     void RegisterDeclaredKeywords(LocalKeywordSpace& space) const;
-    /// After reading: gives the parameters their names, and the programs their keywords, which join the shader's space.
+    /// Call it after reading: it gives the parameters their names, and the programs their keywords, which join the
+    /// shader's space.
     void ResolveNamesAndKeywords(LocalKeywordSpace& space);
-    /// Before writing: the reverse.
+    /// Call it before writing: it does the reverse.
     void PrepareForWrite(const LocalKeywordSpace& space);
 
     SerializedProperties m_PropInfo;

@@ -144,7 +144,7 @@ ShaderBlobStore::Record ShaderBlobStore::AcquireRecord(uint32_t index)
     return record;
 }
 
-/// With a reference for the caller.
+/// The caller gets a reference.
 const ShaderBlobStore::Chunk* ShaderBlobStore::AcquireChunk(uint32_t index)
 {
     if (index >= m_Chunks.size())

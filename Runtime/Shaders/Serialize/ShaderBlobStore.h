@@ -18,7 +18,7 @@ struct StoredShaderPrograms
     dynamic_array<uint32_t> stageCounts; ///< for each platform, by how much it may have more chunks in memory
 };
 
-/// Which of the platforms the graphics device runs. The first one, with an error, when it is missing.
+/// The index of the platform that the graphics device runs. If it is missing, this is the first one, with an error.
 uint32_t GetShaderPlatformIndex(const dynamic_array<uint32_t>& platforms);
 
 /// The compiled programs of a shader for this device, as numbered records. A Shader owns it; its stored form says which
@@ -63,17 +63,17 @@ public:
     };
 
     /// Takes the data of the device's platform out of `stored`. Null when it has none. `version` is that of the stored
-    /// shader; `chunksPerStage` limits how many chunks are kept in memory, beside the first one. 0: no limit.
+    /// shader; `chunksPerStage` limits how many chunks are kept in memory, besides the first one. 0 means no limit.
     static ShaderBlobStore* Create(StoredShaderPrograms& stored, int32_t version, uint32_t chunksPerStage,
                                    MemLabelId label);
 
-    /// For shaders that are read from now on: the limit that was set last, or the start-up setting
+    /// The limit for shaders that are read from now on: the one that was set last, or the start-up setting
     /// "max-chunks-per-shader".
     static uint32_t GetChunksPerStage();
     static int32_t GetMaximumChunksOverride() { return s_MaximumChunksOverride; }
     static void SetMaximumChunksOverride(int32_t chunksPerStage) { s_MaximumChunksOverride = chunksPerStage; }
 
-    /// Made by Create.
+    /// Create makes these objects.
     explicit ShaderBlobStore(MemLabelId label) : m_Label(label), m_Chunks(label), m_Places(label), m_Blob(label) {}
     ShaderBlobStore(const ShaderBlobStore&) = delete;
     ~ShaderBlobStore();
@@ -82,7 +82,7 @@ public:
 
     /// Whether all chunks are in memory and none ever goes.
     bool IsResident() const { return m_MaxChunks == 0; }
-    /// See GetShaderPlatform.
+    /// The number that GetShaderPlatform gives.
     uint32_t GetPlatform() const { return m_Platform; }
 
 private:
@@ -113,7 +113,7 @@ private:
 
     dynamic_array<Chunk*> m_Chunks; ///< null: not in memory. The first one has the table of records, and stays.
 
-    // Only with a limit.
+    // Empty without a limit.
     dynamic_array<Place> m_Places;
     dynamic_array<uint8_t> m_Blob;
     Mutex m_Lock;                                 ///< guards what follows, and all chunks but the first

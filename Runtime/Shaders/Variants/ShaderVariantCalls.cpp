@@ -43,6 +43,18 @@ const VertexFormat& GetFormat(const ScriptingWarmupSetup& setup)
     return *GetMeshVertexFormatManager().GetVertexFormat(layout);
 }
 
+void WarmupShader(Shader* shader, const ScriptingWarmupSetup& setup)
+{
+    if (shader)
+        WarmupShaders({&shader, 1}, GetFormat(setup));
+}
+
+void WarmupShaderFromCollection(Collection* collection, Shader* shader, const ScriptingWarmupSetup& setup)
+{
+    if (collection)
+        collection->WarmUpShader(shader, GetFormat(setup));
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -62,17 +74,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(COLLECTION "/ShaderVariant::CheckShaderVariant",
                          [](Shader*, int32_t, ScriptingArrayPtr) { return core::string(); });
 
-        BindInternalCall(WARMUP "::WarmupShader_Injected",
-                         [](Shader* shader, const ScriptingWarmupSetup& setup)
-                         {
-                             if (shader)
-                                 WarmupShaders({&shader, 1}, GetFormat(setup));
-                         });
-        BindInternalCall(WARMUP "::WarmupShaderFromCollection_Injected",
-                         [](Collection* collection, Shader* shader, const ScriptingWarmupSetup& setup)
-                         {
-                             if (collection)
-                                 collection->WarmUpShader(shader, GetFormat(setup));
-                         });
+        BindInternalCall<&WarmupShader>(WARMUP "::WarmupShader_Injected");
+        BindInternalCall<&WarmupShaderFromCollection>(WARMUP "::WarmupShaderFromCollection_Injected");
     });
 } // namespace

@@ -41,13 +41,13 @@ public:
     uint32_t GetShaderCount() const { return uint32_t(m_Shaders.size()); }
     uint32_t GetVariantCount() const;
 
-    // Making them ready. Every change of the collection lets it begin anew.
+    // These make the variants ready. Every change of the collection lets it begin anew.
 
-    /// All that are left. Afterwards they count as warm, even if the device had no use for it.
+    /// Makes all ready that are left. Afterwards they count as warm, even if the device had no use for them.
     void WarmUp();
-    /// At most so many. True once there are no more.
+    /// Makes at most so many ready. True once there are no more.
     bool WarmUpProgressively(int32_t maximumCount);
-    /// Those of one shader, for meshes of that format.
+    /// Warms up the variants of one shader, for meshes of that format.
     void WarmUpShader(Shader* shader, const VertexFormat& format) const;
     bool IsWarmedUp() const { return m_IsWarmedUp; }
     uint32_t GetWarmedUpVariantCount() const { return m_WarmedUpVariantCount; }
@@ -66,7 +66,7 @@ private:
         int32_t passType;      ///< a ShaderLightMode
         core::string keywords; ///< sorted, with a space between them
     };
-    /// Sorted, each once.
+    /// The variants are sorted, and each is in it once.
     struct VariantSet
     {
         static const char* GetTypeString() { return "set"; }
@@ -97,7 +97,8 @@ private:
 
     std::map<PPtr<Shader>, ShaderInfo, ByInstanceID> m_Shaders;
 
-    // The next to be made ready. Numbers outlive what happens to the map while references are visited.
+    // The next shader to be made ready. It is a number, since that outlives what happens to the map while references
+    // are visited.
     uint32_t m_NextShader = 0;
     uint32_t m_NextVariant = 0;
     uint32_t m_WarmedUpVariantCount = 0;

@@ -111,7 +111,7 @@ ShaderWarmup::~ShaderWarmup()
         m_Device.DisableScissor();
 }
 
-/// Devices that make a program anew for each length of the arrays see all lengths.
+/// Devices that make a program again for each length of the arrays see all lengths.
 template <class Function>
 static void ForEachInstanceCount(const InstancingLayout& layout, Function function)
 {

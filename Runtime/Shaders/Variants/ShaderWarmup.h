@@ -26,7 +26,7 @@ public:
     /// False when the device draws nothing at all, or not now.
     bool CanDraw() const { return m_Triangle != nullptr; }
 
-    /// The indices are the pass's place in the shader. False for passes and variants that cannot be drawn this way.
+    /// The indices tell the pass's place in the shader. False for passes and variants that cannot be drawn this way.
     bool Draw(Shader& shader, ShaderPass& pass, const ShaderKeywordSet& keywords, int32_t subShaderIndex,
               int32_t passIndex);
 
@@ -41,7 +41,7 @@ private:
     Triangle* m_Triangle = nullptr;
 };
 
-/// For those who don't know the meshes: position, normal, tangent, two texture coordinates.
+/// The format for those who don't know the meshes: position, normal, tangent, two texture coordinates.
 const VertexFormat& GetDefaultWarmupFormat();
 
 struct WarmedUpShaders
@@ -49,7 +49,7 @@ struct WarmedUpShaders
     uint32_t shaderCount = 0;
     uint32_t variantCount = 0;
 };
-/// Every variant that the shaders have.
+/// Makes every variant ready that the shaders have.
 WarmedUpShaders WarmupShaders(std::span<Shader* const> shaders, const VertexFormat& format);
-/// Of all shaders that are loaded. The log tells how long it took.
+/// Does so for all shaders that are loaded. The log tells how long it took.
 void WarmupAllShaders();

@@ -173,7 +173,7 @@ int64_t ContourTracer::Walk(const PixelCorner& start)
     return area;
 }
 
-/// What lies within is inverted: solid parts are done with, and holes come up.
+/// Inverts the pixels within the contour: solid parts are done with, and holes come up.
 void ContourTracer::Erase()
 {
     PixelCorner before = m_Corners.back();

@@ -20,13 +20,15 @@ struct PixelCorner
 class ContourTracer
 {
 public:
-    /// Pixels with an alpha above the tolerance are solid, and those that are at most `extrude` steps away from them.
+    /// Pixels count as solid if their alpha is above the tolerance, or if they are at most `extrude` steps away from
+    /// such a pixel.
     ContourTracer(const ColorRGBA32* pixels, int32_t width, int32_t height, uint8_t alphaTolerance, uint32_t extrude);
 
-    /// The next one of at least 4 square pixels, by its lowest row. Those within a solid part come after it.
+    /// Finds the next contour around at least 4 square pixels, by its lowest row. Those within a solid part come after
+    /// it.
     bool TraceNext();
 
-    /// Outer ones have a positive area, holes a negative one. The last corner joins the first.
+    /// Outer contours have a positive area, holes a negative one. The last corner joins the first.
     const dynamic_array<PixelCorner>& GetCorners() const { return m_Corners; }
     bool IsHole() const { return m_IsHole; }
     float GetArea() const { return m_Area; } ///< without a sign
@@ -45,7 +47,7 @@ private:
         {
             GetRow(corner.y)[(corner.x + 1) / 64] &= ~(Word(1) << ((corner.x + 1) % 64));
         }
-        /// Inverts all between two columns, with the second one.
+        /// Inverts all columns behind `after`, up to and with `last`.
         void Toggle(int32_t y, int32_t after, int32_t last);
         /// The eight around a corner, in the order of the directions.
         uint8_t GetNeighbors(const PixelCorner& corner) const;

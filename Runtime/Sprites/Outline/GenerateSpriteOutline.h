@@ -14,10 +14,11 @@ struct SpriteOutlineSource
     const PathList2D* outlines = nullptr; ///< around its centre, instead of what the pixels show. May be empty.
 };
 
-/// Closed paths around what the sprite shows, from its pivot on, in pixels. None if its pixels can't be read.
+/// Makes closed paths around what the sprite shows, counted from its pivot, in pixels. There are none if its pixels
+/// can't be read.
 PathList2D GenerateSpriteOutline(const SpriteOutlineSource& source, const SpriteMeshOptions& options);
 
-/// Triangles that cover it, with the same origin.
+/// Triangles that cover the sprite, with the same origin.
 struct SpriteOutlineMesh
 {
     dynamic_array<Vector2f> vertices{kMemTempAlloc};

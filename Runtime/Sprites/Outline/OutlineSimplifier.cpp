@@ -53,7 +53,7 @@ static bool AreNearlyEqual(float a, float b)
     return std::abs(std::bit_cast<int32_t>(a) - std::bit_cast<int32_t>(b)) <= 10;
 }
 
-/// For all that are no notches.
+/// Computes the cost of a corner that is no notch.
 void OutlineSimplifier::ComputeConvexCost(uint32_t index)
 {
     const auto getPosition = [&](int offset) { return m_Positions[Wrap(int64_t(index) + offset)]; };

@@ -12,7 +12,8 @@
 class OutlineSimplifier
 {
 public:
-    /// Until so many are left, or nothing can go without a crossing, or the outline would no longer fill its bounds.
+    /// Removes points until so many are left, or none can go without a crossing, or the outline would no longer fill
+    /// its bounds.
     void Simplify(Path2D& path, size_t leastCount, const Vector2f& min, const Vector2f& max);
 
 private:

@@ -21,7 +21,7 @@ Vector2f RoundToPixel(const Vector2f& point)
 
 // --- Straight lines in place of steps ---
 
-/// Where the direction changes for good: each time, a straight line may begin.
+/// Finds where the direction changes for good: each time, a straight line may begin.
 void FindTurns(const dynamic_array<PixelCorner>& corners, dynamic_array<uint32_t>& turns)
 {
     constexpr int8_t kDirections[9] = {1, 2, 3, 0, -1, 4, 7, 6, 5}; // of a step (-1, -1), (0, -1) and so on
@@ -296,7 +296,7 @@ public:
 private:
     static constexpr uint32_t kNone = ~0U;
 
-    /// Around a whole pixel, where most vertices are.
+    /// The cell lies around a whole pixel, where most vertices are.
     static uint64_t GetCell(const Vector2f& point)
     {
         const Vector2f cell = RoundToPixel(point);

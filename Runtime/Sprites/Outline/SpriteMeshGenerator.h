@@ -4,7 +4,7 @@
 #include "Runtime/Math/Rectf.h"
 #include "Runtime/Sprites/Polygon2D.h"
 
-/// What counts as solid in an image, and how closely its outline is followed.
+/// Tells which pixels of an image count as solid, and how closely their outline is followed.
 struct SpriteMeshOptions
 {
     uint8_t alphaTolerance = 0; ///< pixels with more alpha are solid
@@ -26,13 +26,13 @@ public:
     SpriteMeshGenerator(int32_t width, int32_t height) : m_Size(float(width), float(height)) {}
 
     void MakeShape(const ColorRGBA32* pixels, const SpriteMeshOptions& options);
-    /// Instead of pixels.
+    /// Adds a path, for use without pixels.
     void AddPath(const Path2D& vertices);
 
     int32_t GetPathCount() const { return int32_t(m_Paths.size()); }
     /// Outer paths have a positive area, holes a negative one.
     Path2D GetPath(int32_t index) const;
-    /// Of all paths, within the image. False when there are none.
+    /// The box around all paths, within the image. False when there are none.
     bool GetBounds(Rectf& bounds) const;
 
     /// False when there are more vertices than 16 bits can name.

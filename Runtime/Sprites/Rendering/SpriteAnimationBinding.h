@@ -1,5 +1,5 @@
 #pragma once
 
-/// Lets animation clips change the sprite of a renderer, where there is an animation module. While classes are
+/// Lets animation clips change the sprite of a renderer, if there is an animation module. Called while classes are
 /// initialised.
 void RegisterSpriteAnimationBinding();

@@ -26,13 +26,13 @@ namespace
 ProfilerMarker s_Render("SpriteRenderer.Render", kProfilerRender);
 ProfilerMarker s_RenderMultiple("SpriteRenderer.RenderMultiple", kProfilerRender);
 
-// Of one draw.
+// The limits of one draw.
 constexpr uint32_t kMostVertices = 65535;
 constexpr uint32_t kMostIndices = 31999;
 
-/// Those that the pass reads, and the position, which is always written. Among colours and texture coordinates also
-/// what lies between them, so that they can be copied as one block. A texture coordinate that is missing is read from
-/// the one before it.
+/// The channels that the pass reads, and the position, which is always written. Among colours and texture coordinates
+/// also what lies between them, so that they can be copied as one block. A texture coordinate that is missing is read
+/// from the one before it.
 uint32_t GetCopiedChannels(uint32_t channels)
 {
     constexpr uint32_t kTexCoords = 0xFF << kChannelTexCoord0;
@@ -43,7 +43,7 @@ uint32_t GetCopiedChannels(uint32_t channels)
     return 1 << kChannelPosition | (channels & (1 << kChannelNormal | 1 << kChannelTangent)) | filled;
 }
 
-/// What the vertices of a sprite become for a pass.
+/// The layout of a sprite's vertices for a pass.
 struct SpriteVertexLayout
 {
     SpriteVertexLayout(GfxDevice& device, const VertexData& vertices, uint32_t channels)
@@ -75,7 +75,7 @@ struct SpriteVertexLayout
     bool usesDefaultStream;
 };
 
-/// What vertices are made of. Jobs that write them outlast the sprite's node.
+/// The data that vertices are made from. Jobs that write them outlast the sprite's node.
 struct DrawnSprite
 {
     DrawnSprite(const SpriteDraw& draw, const Matrix4x4f& matrix)

@@ -10,12 +10,12 @@ class ShaderPropertySheet;
 class SpriteRenderData;
 class Texture2D;
 
-/// What the node of a sprite renderer draws. Colour and flips go into the vertices that are made for the draw, so that
+/// The draw data of a sprite renderer's node. Colour and flips go into the vertices that are made for the draw, so that
 /// sprites need nothing else in common than their texture to be drawn together.
 struct SpriteDraw
 {
-    /// In the memory of a node queue. Null when there is nothing to draw. `last` may be null, or another draw of the
-    /// queue, whose mesh does for both if they are the same.
+    /// Makes the draw in the memory of a node queue. Null when there is nothing to draw. `last` may be null, or another
+    /// draw of the queue, whose mesh does for both if they are the same.
     static SpriteDraw* Create(const SpriteRenderData& data, const ShaderPropertySheet* secondaryTextures,
                               const SpriteDraw* last, RenderNodeMemory& memory);
     void AttachTo(RenderNode& node); ///< which has its place in the world
@@ -33,14 +33,14 @@ struct SpriteDraw
     bool hasOwnColors = false; ///< in its vertices, which the device has
 };
 
-/// For many that are drawn by one node, like the tiles of a map: those that a script has scaled flat face forward.
+/// Lets sprites face forward that a script has scaled flat. For nodes that draw many of them, like the tiles of a map.
 void RestoreDepthOfSprites(RenderNode& node);
-/// With the properties and the place in the world that are set.
+/// Draws with the properties and the place in the world that are set.
 void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels);
-/// For shaders that would colour and flip what DrawSprite has coloured and flipped already.
+/// Shaders would colour and flip what DrawSprite has coloured and flipped already: this keeps them from it.
 void SetNeutralSpriteProperties(GfxDevice& device);
 
-/// "_MainTex" and its size.
+/// Sets "_MainTex" and its size.
 void SetSpriteTexture(ShaderPropertySheet& properties, const Texture2D* texture);
 /// Replaces all in the sheet.
 void SetSecondarySpriteTextures(ShaderPropertySheet& properties, const SpriteRenderData& data);

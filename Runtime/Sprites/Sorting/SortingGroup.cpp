@@ -172,7 +172,7 @@ void SortingGroup::SetSortAtRoot(bool sortAtRoot)
 
 // --- Who belongs where ---
 
-/// On the game object or above it.
+/// Searches the game object and those above it.
 SortingGroup* SortingGroup::FindActive(const GameObject* gameObject)
 {
     const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
@@ -197,7 +197,7 @@ void SortingGroup::Queue()
         GetSortingGroupManager().m_UpdateList.PushBack(m_UpdateNode);
 }
 
-/// Its place among others may have changed, or it is not active any more.
+/// Called when its place among others may have changed, or it is not active any more.
 void SortingGroup::UpdateSortingGroup()
 {
     m_ContainerIndex = kNoGroup;
@@ -273,7 +273,7 @@ struct SortingGroup::Member
     auto GetPlace() const { return std::tuple(container, key, innerGroup != 0, sequence); }
 };
 
-/// Of an outermost group, with all groups inside it. `groups` lists these; the first is the group itself.
+/// The members of an outermost group, with all groups inside it. `groups` lists these; the first is the group itself.
 dynamic_array<SortingGroup::Member> SortingGroup::CollectMembers(dynamic_array<SortingGroup*>& groups)
 {
     struct Visit
@@ -343,7 +343,7 @@ void SortingGroup::SortMembers()
     NumberMembers(members, groups);
 }
 
-/// From 1 on; what is in a group follows it directly. Members of the same group lie together.
+/// Numbers them from 1 on; what is in a group follows it directly. Members of the same group lie together.
 void SortingGroup::NumberMembers(const dynamic_array<Member>& members, const dynamic_array<SortingGroup*>& groups)
 {
     dynamic_array<uint32_t> firstOfGroup(groups.size() + 1, 0, kMemTempAlloc);

@@ -40,16 +40,16 @@ public:
     /// Whether it sorts by itself though it is inside another.
     void SetSortAtRoot(bool sortAtRoot);
 
-    /// As of renderers: layer in the high half, order in the low one.
+    /// The key is built like that of renderers: the layer in the high half, the order in the low one.
     uint32_t GetSortingKey() const;
     uint32_t GetIndex() const { return m_Index; } ///< by which its renderers know it
     // Inside another group
     uint32_t GetContainerIndex() const { return m_ContainerIndex; }
     uint32_t GetOrderInContainer() const { return m_OrderInContainer; }
 
-    // For renderers
+    // Renderers call these
 
-    /// It came into the scene, or its sorting key changed: the group above it takes it in.
+    /// Call it when the renderer came into the scene, or its sorting key changed: the group above it takes it in.
     static void UpdateRenderer(Renderer& renderer);
     static void ClearRendererSortingGroup(Renderer& renderer);
 

@@ -43,7 +43,7 @@ struct TiledAxis
 
     float GetTileStart(float tile) const { return start + tile * tiles.length; }
     float GetTileLength(float tile) const { return tiles.length * tiles.GetFraction(tile); }
-    /// From the tile's start on. What lies beyond the sprite's edge keeps its distance from it.
+    /// Counts from the tile's start. What lies beyond the sprite's edge keeps its distance from it.
     float Map(float place, float tile) const;
 
     ShapeTiling::Band band;

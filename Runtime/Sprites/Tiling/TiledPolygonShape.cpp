@@ -49,8 +49,8 @@ bool Intersect(const Vector2f& from, const Vector2f& to, int axis, float line, V
 
 // --- Cutting the shape along the sprite's borders ---
 
-/// What of a path lies in each region. Where it leaves a region, the region's part goes on along the border, since the
-/// place where the path crosses a border line is moved to the nearest one that the region has.
+/// Cuts a path into its parts in each region. Where it leaves a region, the region's part goes on along the border,
+/// since the place where the path crosses a border line is moved to the nearest one that the region has.
 void CutPath(const ShapeTiling& tiling, const Path2D& path, Path2D* (&parts)[SpriteSlices::kMaxCount])
 {
     const auto add = [&](uint32_t region, const Vector2f& point)

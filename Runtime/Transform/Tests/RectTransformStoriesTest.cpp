@@ -93,7 +93,7 @@ struct RectTransformStoriesTest : testing::Test, TransformSystem
                        std::to_string(others[i].second) + when;
         return "";
     }
-    /// By the anchors, worked out anew.
+    /// By the anchors, worked out again.
     static std::string FindMisplaced(Transform& transform, const Vector2f& parentSize, const Vector2f& parentCorner)
     {
         Vector2f size(0, 0), corner(0, 0);

@@ -5,7 +5,7 @@
 namespace GameData
 {
 
-/// What a transform does, a sample for each frame.
+/// The movement of a transform, with a sample for each frame.
 struct ClipMovement
 {
     enum Kind : uint32_t
@@ -20,7 +20,7 @@ struct ClipMovement
     std::vector<std::array<float, 3>> samples;
 };
 
-/// What a SpriteRenderer shows, each sprite from its time in seconds on. The last one is shown for a frame.
+/// The sprites that a SpriteRenderer shows, each from its time in seconds on. The last one is shown for a frame.
 struct ClipSprites
 {
     std::string path;

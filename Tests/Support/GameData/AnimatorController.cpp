@@ -249,7 +249,7 @@ static std::pair<Field, Field> Parameters(const std::vector<AnimatorParameter>& 
                     BlobVector("m_BoolValues", bools, [](bool value) { return Bool("data", value); }).Align()})};
 }
 
-/// Which scripts belong to which state, and their list.
+/// Tells which scripts belong to which state, and lists them.
 static std::pair<Field, Field> Behaviours(const std::vector<AnimatorBehaviours>& behaviours)
 {
     const auto describe = [](uint32_t state, int32_t layer, uint32_t first, uint32_t count)

@@ -5,7 +5,7 @@
 namespace GameData
 {
 
-/// What stored animation data calls things by: the CRC-32 of their names. 0 for an empty one.
+/// The ID of a name in stored animation data: its CRC-32, or 0 for an empty one.
 uint32_t NameID(std::string_view name);
 
 struct AnimatorParameter
@@ -89,7 +89,7 @@ struct AnimatorState
     bool keepsFeetInPlace = false; ///< of humans: by inverse kinematics
 };
 
-/// Where one enters or leaves a machine inside the machine.
+/// Stands where one enters or leaves a machine inside the machine.
 struct AnimatorSelector
 {
     std::string name;
@@ -148,7 +148,7 @@ StoredObject AnimatorOverrideController(std::string name, ObjectRef controller,
 
 // --- For all data that is stored as a tree of records ---
 
-/// Without padding behind it.
+/// The field is stored without padding behind it.
 Field BlobVector(std::string name, Field element, std::vector<Field> elements);
 template <class Value, class Describe>
 Field BlobVector(std::string name, const std::vector<Value>& values, Describe describe)
@@ -160,7 +160,7 @@ Field BlobVector(std::string name, const std::vector<Value>& values, Describe de
 }
 Field BlobFloats(std::string name, const std::vector<float>& values);
 Field BlobUInts(std::string name, const std::vector<uint32_t>& values);
-/// What it points to lies in its place. Its field is named "data".
+/// The target lies in the pointer's place. Its field is named "data".
 Field OffsetPtr(std::string name, Field target);
 
 } // namespace GameData

@@ -43,7 +43,7 @@ struct Archive
     std::vector<BlockKind> blockKinds = {BlockKind::LZ4};
     size_t blockSize = 0x20000;
 
-    /// Of the list of blocks and files.
+    /// The compression of the list of blocks and files.
     BlockKind infoKind = BlockKind::LZ4;
     bool isInfoAtEnd = false;
 

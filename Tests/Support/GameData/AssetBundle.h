@@ -28,7 +28,7 @@ struct AssetBundle
     /// Adds an entry to the table of contents. What it requires is loaded with it.
     void AddAsset(std::string path, ObjectRef asset, const std::vector<ObjectRef>& required = {});
 
-    /// What other files call the file of assets, for SerializedFile::AddExternal.
+    /// The name that other files use for the file of assets, for SerializedFile::AddExternal.
     std::string SerializedPath() const { return "archive:/" + m_FileName + "/" + m_FileName; }
 
     Archive ToArchive() const;
@@ -44,7 +44,7 @@ struct SceneBundle
 
     StoredObject contents;
 
-    /// Its file has the name that is given, or one made from the scene's.
+    /// Adds a scene. Its file has the name that is given, or one made from the scene's.
     Scene& AddScene(std::string path, std::string fileName = "");
 
     /// Needs a scene.

@@ -13,7 +13,7 @@ struct AvatarNode
     std::array<float, 3> position = {};
 };
 
-/// Of anything but a human.
+/// The avatar of anything but a human.
 StoredObject Avatar(const std::string& name, const std::vector<AvatarNode>& nodes, int32_t rootMotionNode = -1);
 
 } // namespace GameData

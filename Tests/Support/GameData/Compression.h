@@ -6,7 +6,7 @@
 namespace GameData
 {
 
-/// One LZ4 block.
+/// Compresses one LZ4 block.
 std::string CompressLZ4(std::string_view data);
 
 /// Five property bytes and the coded data, without an end mark. Every byte is coded on its own, so repetitions save

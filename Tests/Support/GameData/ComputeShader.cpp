@@ -77,7 +77,7 @@ Field EmptyComputeVariant(std::string name)
         .Version(2);
 }
 
-/// Its own buffers follow that with the values.
+/// Numbers the buffers of a kernel. Its own buffers follow the one with the values.
 static void NumberBuffers(Field& program, const ComputeKernel& kernel)
 {
     int place = 1;

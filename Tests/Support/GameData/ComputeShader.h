@@ -20,13 +20,14 @@ struct ComputeKernel
     /// The buffers that it reads and writes. With none at all the device finds out which there are, and takes each for
     /// one that is written.
     std::vector<std::string> inBuffers = {}, outBuffers = {};
-    /// For Metal: one text without keywords, whose function is called computeMain. Empty: there is none.
+    /// The text for Metal, without keywords, whose function is called computeMain. When it is empty, there is none.
     std::string metalCode = {};
     std::array<uint32_t, 3> groupSize = {};              ///< of that
     std::vector<std::string> images = {}, textures = {}; ///< that it writes, and that it reads
 };
 
-/// For OpenGL devices that compute, and for Metal if there is a text. All kernels name their buffers, or none does.
+/// Makes a shader for OpenGL devices that compute, and for Metal if there is a text. All kernels name their buffers, or
+/// none does.
 StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKernel>& kernels);
 
 /// Reads kernels that are written down as one text, each with what is defined for it:

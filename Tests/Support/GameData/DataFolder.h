@@ -54,14 +54,14 @@ struct DataFolder
     std::string companyName = "Lamplighters";
     std::string productName = "Lantern";
     std::map<std::string, std::string> bootConfig;
-    /// What scripts may use. Some modules must be added, such as "QuarnEngine.UIElementsModule.dll".
+    /// The assemblies that scripts may use. Some modules must be added, such as "QuarnEngine.UIElementsModule.dll".
     std::vector<ScriptingAssembly> assemblies;
     std::vector<InitializeOnLoadCall> initializeOnLoadCalls;
 
     std::vector<StoredObject> managers;
 
-    /// What the managers refer to, and the scripts. Managers, scenes and shared assets call it file 1. Its object 1 is
-    /// added when the folder is written.
+    /// The assets that the managers refer to, and the scripts. Managers, scenes and shared assets call this file number
+    /// 1. Its object 1 is added when the folder is written.
     SerializedFile managerAssets;
 
     std::deque<Scene> scenes; // in build order

@@ -13,8 +13,8 @@ namespace GameData
 {
 namespace
 {
-/// Of what a reference may lead to. Most names of classes end like that of their base, as "RectTransform" does; these
-/// don't.
+/// Classes that a reference to another class may lead to. Most classes have a name that ends like that of their base,
+/// as "RectTransform" does; these don't.
 constexpr std::pair<std::string_view, std::string_view> kOtherChildren[] = {
     {"Collider", "CharacterController"},
     {"GridLayout", "Grid Tilemap"},
@@ -25,7 +25,8 @@ constexpr std::string_view kBasesOfMany = "Behaviour Component NamedObject Objec
 /// Fields that want something else than their type says.
 constexpr std::pair<std::string_view, std::string_view> kWanted[] = {{"m_PlayableAsset", "MonoBehaviour"}};
 
-/// What must be beside a component on its game object. When scripts add one, the engine brings the other by itself.
+/// The components that another one needs beside it on its game object. When scripts add that one, the engine brings the
+/// others by itself.
 constexpr std::pair<std::string_view, std::string_view> kNeeds[] = {{"CanvasRenderer", "RectTransform"},
                                                                     {"Cloth", "SkinnedMeshRenderer"},
                                                                     {"CompositeCollider2D", "Rigidbody2D"},
@@ -51,7 +52,7 @@ public:
         }
     }
 
-    /// Other files than those that were added may hold anything.
+    /// Checks a file. References to files that were not added may lead to anything.
     void Check(const std::string& fileName, const SerializedFile& file)
     {
         m_FileNames = {fileName};
@@ -107,7 +108,7 @@ private:
                (file == 0 && asset && IsA(*asset, wanted) ? ": FromScene() names shared assets" : ""));
     }
 
-    /// Of a game object.
+    /// Checks the components of a game object.
     void CheckComponents() const
     {
         std::vector<const StoredObject*> components;
@@ -150,7 +151,7 @@ private:
             }
     }
 
-    /// Without its lightmap, a renderer is as bright as day.
+    /// Checks that renderers have lightmaps that exist. Without its lightmap, a renderer is as bright as day.
     void CheckLightmaps(const SerializedFile& scene)
     {
         constexpr uint64_t kFirstWithoutLightmap = 0xFFFE;

@@ -14,7 +14,7 @@ struct SerializedFile;
 /// nobody says why.
 void CheckDataFolder(const DataFolder& data);
 
-/// The same for files of a bundle, by the names that they have for each other.
+/// Checks the files of a bundle, by the names that they have for each other.
 void CheckFiles(const std::map<std::string, const SerializedFile*>& files);
 
 } // namespace GameData

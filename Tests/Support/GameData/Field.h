@@ -212,7 +212,7 @@ using Hash128 = std::array<uint32_t, 4>;
 Field Hash(std::string name, const Hash128& hash, uint32_t metaFlags = 0);
 Field Guid(std::string name, const Hash128& guid, uint32_t metaFlags = 0);
 
-/// Where bulk data lies in a resource file.
+/// Tells where bulk data lies in a resource file.
 Field StreamingInfo(std::string name, uint64_t offset, uint32_t size, std::string path);
 
 /// Appends the value as it lies in an object. The writer must stand at a multiple of 4 of the object's own bytes when

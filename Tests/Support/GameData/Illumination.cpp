@@ -77,7 +77,7 @@ static Vec3 Cross(Vec3 a, Vec3 b)
     return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 
-/// In the left-handed world of the engine.
+/// The normal in the left-handed world of the engine.
 Vec3 LitRectangle::Normal() const
 {
     const Vec3 normal = Cross(rows, columns);
@@ -145,7 +145,7 @@ struct Transfer
     Vec3 direction;
 };
 
-/// What reaches a point; one without a normal gets light from all sides.
+/// Finds the surfaces whose light reaches a point. A point without a normal gets light from all sides.
 static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rectangles, Vec3 point, const Vec3* normal)
 {
     constexpr int kCellsAlongEdge = 4;

@@ -27,11 +27,11 @@ StoredObject DefaultAudioManager();
 StoredObject DefaultTimeManager();
 StoredObject DefaultMonoManager();
 StoredObject DefaultDelayedCallManager();
-/// Without shaders: see DataFolder::AddShader.
+/// Has no shaders: see DataFolder::AddShader.
 StoredObject DefaultShaderNameRegistry();
 /// All services are off. A game need not have it.
 StoredObject DefaultQuarnConnectSettings();
-/// With the assets that scripts load by a path.
+/// Lists the assets that scripts load by a path.
 StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources = {});
 
 /// The first object of every ".assets" file that belongs to a scene or to the managers: what to load along with it.

@@ -10,7 +10,7 @@ namespace GameData
 
 constexpr int kChannelCount = 14;
 
-/// Of all vertices, or of those that some triangles use.
+/// The box around all vertices, or around those that some triangles use.
 static Field Box(std::string name, const std::vector<MeshVertex>& vertices, const std::vector<uint16_t>* indices)
 {
     std::array<float, 3> center = {}, extent = {};
@@ -86,7 +86,7 @@ static Field VertexData(const std::vector<MeshVertex>& vertices, bool hasLightma
     return StoredVertices(uint32_t(vertices.size()), std::move(channels), bytes.Bytes());
 }
 
-/// The other form of vertices and indices, with nothing in it.
+/// The compressed form of vertices and indices, with nothing in it.
 static Field NoCompressedMesh()
 {
     const auto floats = [](const char* name)

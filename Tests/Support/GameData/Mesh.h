@@ -10,7 +10,8 @@ struct MeshVertex
     std::array<float, 3> position = {};
     std::array<float, 3> normal = {};
     std::array<float, 2> texture = {};
-    std::array<float, 3> right = {}; ///< that of the picture, which isn't mirrored. All have it, or none: for normal maps
+    /// That of the picture, which isn't mirrored. Normal maps need it; all vertices have it, or none.
+    std::array<float, 3> right = {};
 };
 
 /// Triangles, seen from the side on which their corners go clockwise. Each list of indices is a sub-mesh, drawn with a
@@ -28,7 +29,7 @@ StoredObject Mesh(const MeshDescription& mesh);
 
 // What meshes and sprites have in common.
 
-/// Where the vertices have their positions and so on. The formats are numbers: 0 is a float.
+/// Tells where the vertices have their positions and so on. The formats are numbers: 0 is a float.
 struct VertexChannel
 {
     uint8_t stream = 0, offset = 0, format = 0, dimension = 0;
@@ -51,7 +52,7 @@ enum class BuiltinMesh : int64_t
     Plane = 10209, ///< lies on the ground, 10 long and wide
     Quad = 10210,
 };
-/// For an object of the file: `MeshFilter(GetBuiltinMesh(scene.objects, BuiltinMesh::Sphere))`.
+/// The mesh for an object of the file: `MeshFilter(GetBuiltinMesh(scene.objects, BuiltinMesh::Sphere))`.
 ObjectRef GetBuiltinMesh(SerializedFile& file, BuiltinMesh mesh);
 
 } // namespace GameData

@@ -40,7 +40,8 @@ std::string WriteStructure(const std::string& name, const std::vector<Variable>&
     return text + "};\n";
 }
 
-/// What goes from stage to stage are vectors. With each column stands where it lies in the matrix: "[1]".
+/// Splits a matrix into its columns, since only vectors go from stage to stage. Each column comes with its place in the
+/// matrix: "[1]".
 std::vector<std::pair<Variable, std::string>> SplitIntoColumns(const Variable& variable)
 {
     if (!variable.type.starts_with("mat"))
@@ -64,7 +65,7 @@ constexpr TextureKind kTextureKinds[] = {
     {"sampler2DRect", "texture2d<float>"},    {"sampler2DShadow", "depth2d<float>"},
     {"samplerCubeShadow", "depthcube<float>"}};
 
-/// In kernels, images are those that are written.
+/// The types of textures in kernels, where images are textures that are written.
 constexpr TextureKind kKernelTextureKinds[] = {{"image2D", "texture2d<float, access::write>"},
                                                {"image2DArray", "texture2d_array<float, access::write>"},
                                                {"image3D", "texture3d<float, access::write>"},

@@ -8,7 +8,7 @@ namespace GameData
 /// The areas and types of agents of a new project.
 StoredObject DefaultNavMeshProjectSettings();
 
-/// Of a scene: the mesh that it brings along.
+/// Names the mesh that a scene brings along.
 StoredObject NavMeshSettings(ObjectRef navMeshData = {});
 
 // For AddBehaviour().

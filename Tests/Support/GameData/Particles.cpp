@@ -101,7 +101,7 @@ Field CustomData()
 
 constexpr float kEighthTurn = 0.7853982f;
 
-/// Its name stays.
+/// Sets the value of a setting, which keeps its name.
 void SetValue(Field& setting, Field value)
 {
     if (setting.type != value.type)

@@ -14,10 +14,10 @@
 namespace GameData
 {
 
-/// For AddComponent(), with all 23 modules.
+/// Pass it to AddComponent(). It has all 23 modules.
 StoredObject ParticleSystem();
 StoredObject ParticleSystemRenderer(ObjectRef material = {});
-/// For AddBehaviour().
+/// Pass it to AddBehaviour().
 StoredObject ParticleSystemForceField();
 
 /// Most modules do nothing before. Answers the module.
@@ -25,7 +25,7 @@ Field& Enable(StoredObject& system, std::string_view module);
 /// Emits so many particles at once.
 void AddBurst(StoredObject& system, float time, float count);
 
-/// What the settings of particles may be: a number, or one that is picked at random for each particle.
+/// Sets a setting of particles: to a number, or to one that is picked at random for each particle.
 void SetCurve(Field& setting, float constant);
 void SetCurve(Field& setting, float min, float max);
 /// A straight line over the particle's life, times `scale`.

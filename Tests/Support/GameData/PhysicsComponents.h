@@ -19,7 +19,7 @@ StoredObject CapsuleCollider();
 StoredObject MeshCollider(ObjectRef mesh = {});
 StoredObject TerrainCollider(ObjectRef data = {});
 StoredObject CharacterController();
-/// For a place below the Rigidbody of a car. Its springs are made for cars of some 1500 kg: light ones fly off.
+/// Belongs to a place below the Rigidbody of a car. Its springs are made for cars of some 1500 kg: light ones fly off.
 StoredObject WheelCollider();
 
 StoredObject HingeJoint();

@@ -41,7 +41,7 @@ Tokens SplitIntoTokens(const std::string& text)
 
 namespace
 {
-/// Without comments of several lines, and with what a "\" continues in one line.
+/// Removes comments of several lines, and joins lines that a "\" continues.
 std::string JoinLines(std::string code)
 {
     for (size_t at = 0; (at = code.find("\\\n", at)) != code.npos;)
@@ -94,7 +94,7 @@ private:
         const std::string& token = m_Tokens[m_At++];
         return IsName(token) ? 0 : std::stol(token, nullptr, 0); // a name that nobody has defined
     }
-    /// As far as operators bind more closely than that.
+    /// Reads an expression as far as its operators bind more closely than that level.
     long Read(size_t level)
     {
         static const std::vector<std::vector<std::string>> kOperators = {
@@ -227,7 +227,7 @@ private:
             m_Macros.erase(name);
     }
 
-    /// What follows the name: "(a, b) a * b", or " 3".
+    /// Defines a macro by the text behind its name: "(a, b) a * b", or " 3".
     void Define(const std::string& name, const std::string& rest)
     {
         Macro macro;
@@ -266,7 +266,8 @@ private:
         }
     }
 
-    /// Those behind the name at that place, which moves to their end. False when there are none.
+    /// Reads the arguments behind the name at that place, and moves the place to their end. Returns false when there
+    /// are none.
     bool ReadArguments(const Tokens& tokens, size_t& place, std::vector<std::string>& arguments)
     {
         size_t i = place + 1;

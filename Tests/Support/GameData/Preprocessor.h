@@ -13,7 +13,7 @@ Tokens SplitIntoTokens(const std::string& text);
 bool IsBlank(const std::string& token); ///< or a comment
 bool IsName(const std::string& token);
 
-/// What a GLSL text says when these names are defined.
+/// The text that is left of a GLSL text when these names are defined.
 std::string Preprocess(const std::string& code, const std::vector<std::string>& defined);
 
 } // namespace GameData

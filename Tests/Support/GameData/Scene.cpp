@@ -73,7 +73,7 @@ static ObjectRef AddWholeComponent(SerializedFile& file, const GameObjectRef& ow
     return result;
 }
 
-/// Of the engine's components, these can't be switched off, or do so in a way of their own.
+/// Components that can't be switched off, or that do so in a way of their own.
 constexpr std::string_view kOtherComponents =
     " BillboardRenderer BoxCollider CanvasRenderer CapsuleCollider CharacterController CharacterJoint "
     "ConfigurableJoint FixedJoint HingeJoint LODGroup LineRenderer MeshCollider MeshFilter MeshRenderer "

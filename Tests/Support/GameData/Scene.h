@@ -40,7 +40,7 @@ struct Tag
     };
 };
 
-/// For rotations: about z first, then x, then y.
+/// Makes a rotation: about z first, then x, then y.
 std::array<float, 4> Euler(const std::array<float, 3>& degrees);
 
 struct Placement
@@ -61,7 +61,7 @@ GameObjectRef AddGameObject(SerializedFile& file, std::string name, const Placem
 /// Adds a component of any class; its fields are those that follow "m_GameObject".
 ObjectRef AddComponent(SerializedFile& file, const GameObjectRef& owner, StoredObject component);
 
-/// The same for behaviours, whose fields follow "m_Enabled".
+/// Does the same for behaviours, whose fields follow "m_Enabled".
 ObjectRef AddBehaviour(SerializedFile& file, const GameObjectRef& owner, StoredObject behaviour, bool isEnabled = true);
 
 /// An object that fields of a script refer to by number, see ManagedReference().

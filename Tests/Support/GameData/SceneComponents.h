@@ -35,13 +35,13 @@ StoredObject SkinnedMeshRenderer(ObjectRef mesh = {}, const std::vector<ObjectRe
 StoredObject SpriteRenderer(ObjectRef sprite = {}, ObjectRef material = {});
 StoredObject SpriteMask(ObjectRef sprite = {}, ObjectRef material = {});
 
-/// What every renderer stores behind its game object.
+/// The fields that every renderer stores behind its game object.
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials = {{}});
 
 /// The settings of a scene. Not a component: add it to the scene's objects as it is.
 StoredObject RenderSettings();
 
-/// With the fields that stand before a component's own. AddBehaviour() and AddComponent() do this, too.
+/// Adds the fields that stand before a component's own. AddBehaviour() and AddComponent() do this, too.
 StoredObject AsComponent(StoredObject component, ObjectRef owner = {});
 StoredObject AsBehaviour(StoredObject behaviour, ObjectRef owner = {}, bool isEnabled = true);
 

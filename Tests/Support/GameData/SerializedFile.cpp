@@ -65,7 +65,7 @@ int32_t SerializedFile::AddReferenceType(ReferenceType type)
 namespace
 {
 
-/// What the objects of one layout share.
+/// The data that the objects of one layout share.
 struct StoredType
 {
     int32_t key; // the class ID; before format 16 a number that no other type of the file has

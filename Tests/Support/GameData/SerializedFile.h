@@ -5,7 +5,7 @@
 namespace GameData
 {
 
-/// What files must have been written by for the engine to read them without type trees.
+/// Files must have been written by this version for the engine to read them without type trees.
 inline constexpr char kEngineVersion[] = "2026.4.0f1";
 
 struct StoredObject

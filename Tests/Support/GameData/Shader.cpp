@@ -213,8 +213,8 @@ struct ValueBlock
     uint32_t size = 0;
 };
 
-/// What the text declares: lines that begin with "uniform", and those of a block between "layout(std140) uniform Name"
-/// and "};".
+/// Describes the parameters that the text declares: lines that begin with "uniform", and those of a block between
+/// "layout(std140) uniform Name" and "};".
 static std::string ParameterRecord(const std::string& code)
 {
     struct Type

@@ -54,7 +54,7 @@ struct ShaderPass
     std::optional<std::string> grabTexture = {}; // copies the screen into a texture of that name, or of the usual one
 };
 
-/// Other passes, which the engine takes where it looks for such a tag.
+/// Has other passes, which the engine takes where it looks for such a tag.
 struct SubShader
 {
     std::map<std::string, std::string> tags;

@@ -12,7 +12,7 @@ namespace GameData
 {
 namespace
 {
-/// What the lines of a pass, or those before the first pass, tell.
+/// The settings in the lines of a pass, or in those before the first pass.
 struct Section
 {
     std::string name;
@@ -60,7 +60,8 @@ void ReadState(std::istringstream& words, std::map<std::string, ShaderState>& st
         state[name] = ReadStateValue(name, value);
 }
 
-/// With the texts that it includes, and without comments: games carry it once for each variant.
+/// Reads a shader with the texts that it includes. Comments are left out, since games carry the text once for each
+/// variant.
 std::string ReadText(const std::filesystem::path& path)
 {
     constexpr std::string_view kInclude = "#pragma include ";

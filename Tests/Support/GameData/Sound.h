@@ -8,7 +8,7 @@
 namespace GameData
 {
 
-/// What the file of a clip says of its data: a whole sound file, as "WAV" or "Ogg", that lies in a resource file.
+/// Describes the data of a clip: a whole sound file, as "WAV" or "Ogg", that lies in a resource file.
 struct ClipData
 {
     std::string source;
@@ -21,7 +21,7 @@ struct ClipData
 };
 StoredObject AudioClip(std::string name, const ClipData& data);
 
-/// Such a file, byte by byte. The samples of all channels lie side by side; `bits` is 8, 16, 24 or 32, which are
+/// Writes such a file, byte by byte. The samples of all channels lie side by side; `bits` is 8, 16, 24 or 32, which are
 /// floats.
 std::string WriteWAV(const std::vector<float>& samples, int32_t channels, int32_t frequency, int32_t bits = 16);
 

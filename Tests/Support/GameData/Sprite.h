@@ -22,7 +22,7 @@ struct SpriteDescription
 
 StoredObject Sprite(const SpriteDescription& sprite);
 
-/// Where an atlas has a sprite.
+/// The place of a sprite in an atlas.
 struct PackedSprite
 {
     ObjectRef sprite;

@@ -11,7 +11,7 @@ static Field TextureSettings(int32_t filterMode, int32_t wrapMode)
         .Version(2);
 }
 
-/// What all textures begin with.
+/// Adds the fields with which all textures begin.
 static std::vector<Field> WithTextureFields(std::string name, std::vector<Field> own)
 {
     std::vector<Field> fields = {String("m_Name", std::move(name), 0x80001), Int("m_ForcedFallbackFormat", 4),

@@ -24,7 +24,7 @@ struct Texture2DDescription
 
 StoredObject Texture2D(const Texture2DDescription& texture);
 
-/// What a camera draws into, with depth. A byte for each of four channels.
+/// A texture that a camera draws into, with depth. It has a byte for each of four channels.
 StoredObject RenderTexture(std::string name, int32_t width, int32_t height);
 
 } // namespace GameData

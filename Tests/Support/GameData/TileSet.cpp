@@ -36,7 +36,7 @@ Picture Halve(const Picture& picture)
     return half;
 }
 
-/// What lies beyond the picture repeats its edge.
+/// Cuts a tile out of the picture. Beyond the picture, its edge is repeated.
 std::string Cut(const Picture& picture, int x, int y, uint32_t size)
 {
     std::string pixels;

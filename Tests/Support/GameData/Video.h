@@ -7,7 +7,7 @@
 namespace GameData
 {
 
-/// Where a film lies in a resource file.
+/// Tells where a film lies in a resource file.
 struct VideoClipData
 {
     std::string source;
@@ -21,7 +21,7 @@ struct VideoClipData
 };
 StoredObject VideoClip(std::string name, const VideoClipData& data);
 
-/// Where a player shows its film. Behind each: the field that says on which.
+/// The places where a player shows its film. Behind each stands the field that says on which.
 enum VideoTarget
 {
     kVideoBehindScene, ///< "m_TargetCamera"

@@ -22,7 +22,7 @@ StoredObject VisualEffect(ObjectRef asset);
 /// The manager of all effects, still without its compute shaders: see AddVFXManager.
 StoredObject DefaultVFXManager();
 
-/// What these shaders are made of: the texts in Resources/Effects/.
+/// The shaders of effects, made of the texts in Resources/Effects/.
 struct EffectShaders
 {
     explicit EffectShaders(const std::filesystem::path& folder);
@@ -30,7 +30,7 @@ struct EffectShaders
     StoredObject indirect, copyBuffer, sort, stripUpdate;
 };
 
-/// What a game with effects needs besides. The folder is that of EffectShaders; for games that use Scenery,
+/// Adds what a game with effects needs besides. The folder is that of EffectShaders; for games that use Scenery,
 /// EFFECT_SHADER_FOLDER.
 void AddVFXManager(DataFolder& data, const std::filesystem::path& shaderFolder);
 

@@ -15,7 +15,7 @@ tI8MQ6PgagIgYKFf7WKQRODSLpeGnuxqYTVktSxdAHjzGRPzeszHlqQ=
 -----END CERTIFICATE-----
 )";
 
-/// Of the server "localhost"
+/// The certificate of the server "localhost".
 constexpr char kLocalhostCertificate[] = R"(-----BEGIN CERTIFICATE-----
 MIIBijCCATCgAwIBAgICEAEwCgYIKoZIzj0EAwIwITEfMB0GA1UEAwwWQXV0aG9y
 aXR5IG9mIHRoZSB0ZXN0czAgFw0yMDAxMDEwMDAwMDBaGA8yMTIwMDEwMTAwMDAw
@@ -35,7 +35,7 @@ C0coYcU1y8TiS47u9j41ngPkrwkSu+mMrDjMLYoJMOXj53nJvFHC2goS
 -----END PRIVATE KEY-----
 )";
 
-/// Of a client
+/// The certificate of a client.
 constexpr char kPlayerCertificate[] = R"(-----BEGIN CERTIFICATE-----
 MIIBcDCCARegAwIBAgICEAIwCgYIKoZIzj0EAwIwITEfMB0GA1UEAwwWQXV0aG9y
 aXR5IG9mIHRoZSB0ZXN0czAgFw0yMDAxMDEwMDAwMDBaGA8yMTIwMDEwMTAwMDAw

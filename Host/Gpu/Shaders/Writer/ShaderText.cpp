@@ -129,7 +129,7 @@ std::string Translate(const std::vector<Token>& tokens)
     return text;
 }
 
-/// Without blanks, and with a place to read on from.
+/// Reads tokens one after the other, without the blanks between them.
 class Reader
 {
 public:
@@ -163,7 +163,7 @@ public:
         }
     }
 
-    /// Up to one of the signs, which is passed over. Brackets of any kind are kept whole.
+    /// Reads up to one of the signs, and passes over that sign. Brackets of any kind are kept whole.
     std::vector<Token> ReadUntil(std::string_view signs, char* found = nullptr)
     {
         std::vector<Token> read;

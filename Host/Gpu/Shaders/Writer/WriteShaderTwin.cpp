@@ -29,7 +29,7 @@ bool IsVarying(const Declaration& field)
     return true;
 }
 
-/// Both sides of a varying have the same.
+/// The name of a value that goes from vertices to pixels. It is the same in the texts of both stages.
 std::string GetVaryingName(const Declaration& field)
 {
     const std::string* name = field.Find("user");
@@ -154,7 +154,7 @@ std::string WriteResult(const Declaration& field, bool isVertex, int& varying)
     Refuse(field);
 }
 
-/// What a function takes as a whole and gives back, when those are structures.
+/// The parameters and the result of a function that are structures.
 struct Signature
 {
     const Structure* input = nullptr;
@@ -265,7 +265,7 @@ void Write(const std::string& path, const std::string& text)
         throw std::runtime_error("cannot write " + path);
 }
 
-/// Between two texts in one file.
+/// Stands between two texts in one file.
 constexpr const char* kNextText = "// --- The next text ---\n";
 
 std::string WriteTwin(const std::string& name, const std::string& source)

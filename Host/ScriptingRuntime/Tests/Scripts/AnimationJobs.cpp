@@ -180,7 +180,7 @@ void CheckWhatIsLeft()
     ExpectThrows<System::ArgumentNullException>([] { BindStreamTransform(GetPuppet(), nullptr); });
 }
 
-/// For the test, which puts two in.
+/// The array that GetClips returns. The test puts two clips into it.
 Array<AnimationClip*>* s_Clips;
 Array<AnimationClip*>* GetClips()
 {

@@ -7,7 +7,7 @@ using namespace QuarnEngine;
 namespace
 {
 
-/// What scripts beside an animator, and on its states, hear goes to the test, which may then do anything that a script
+/// Tells the test what scripts beside an animator, and on its states, hear. The test may then do anything that a script
 /// may: see Tracer.
 void Tell(System::Object* receiver, const char* message)
 {

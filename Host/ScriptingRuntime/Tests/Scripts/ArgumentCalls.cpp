@@ -8,7 +8,7 @@ using namespace QuarnEngine;
 namespace
 {
 
-/// What the call throws: the missing parameter's name, or the class when it has none.
+/// Returns the message of the call's exception: the missing parameter's name, or the class when it has none.
 template <class F>
 std::string GetMissing(F call)
 {

@@ -46,7 +46,7 @@ void ShowLamp()
         s_Shown->Add(lamp);
 }
 
-/// They may have gone, or their rules, but none is half there.
+/// Whether all lamps on show are whole. A lamp or its rules may be gone, but none may be half there.
 bool AreShownLampsSound()
 {
     for (int32_t i = 0; s_Shown && i < s_Shown->Count(); ++i)
@@ -58,7 +58,7 @@ bool AreShownLampsSound()
     return true;
 }
 
-/// With all bundles just loaded.
+/// Asks for the lamp after all bundles were loaded.
 bool IsNewLampWhole()
 {
     return IsWhole(FindBundleWith("red lamp")->LoadAsset<Lamp>("red lamp"));
@@ -89,7 +89,7 @@ void LoadAndUnload()
     Expect(AssetBundle::GetAllLoadedAssetBundles()->Length() == 0);
 }
 
-/// The same over several frames.
+/// Loads and unloads the bundles as above, but over several frames.
 IEnumerator* LoadAndUnloadInBackground()
 {
     AssetBundleCreateRequest* streetRequest = AssetBundle::LoadFromFileAsync("street");

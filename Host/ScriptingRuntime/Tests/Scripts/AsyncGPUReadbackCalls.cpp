@@ -7,7 +7,7 @@ using namespace QuarnEngine::Rendering;
 
 namespace
 {
-/// There is one texture, of 4 x 2 pixels of 4 bytes: the first bytes count up.
+/// Expects one texture of 4 x 2 pixels, each of 4 bytes. The first bytes count up.
 void CheckReadback()
 {
     auto* textures =

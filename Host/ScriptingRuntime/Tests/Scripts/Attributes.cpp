@@ -15,12 +15,12 @@ struct Mark : System::Attribute
     String* text;
 };
 
-/// Only on classes, and only where it is written.
+/// An attribute that only stands on classes, and isn't inherited.
 struct Seal : System::Attribute
 {
 };
 
-/// Only on methods.
+/// An attribute that only stands on methods.
 struct Bell : System::Attribute
 {
 };

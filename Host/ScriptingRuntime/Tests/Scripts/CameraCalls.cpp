@@ -15,7 +15,7 @@ Camera* AddCamera(const char* name, float depth)
     return camera;
 }
 
-/// On a screen of 800 by 600.
+/// Expects a screen of 800 by 600 pixels.
 void CheckCameras()
 {
     Expect(!Camera::GetMain() && Camera::GetAllCameras()->Length() == 0);

@@ -16,7 +16,7 @@ List<T>* MakeList(std::initializer_list<T> items)
     return list;
 }
 
-/// From an attribute each to vertices, and back.
+/// Builds vertices from a list for each attribute, and takes them apart again.
 void CheckStreams()
 {
     auto* vertices = New<List<UIVertex>>();

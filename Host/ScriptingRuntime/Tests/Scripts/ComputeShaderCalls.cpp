@@ -7,7 +7,7 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// There is one shader. Its only kernel, "Paint", has the keyword "BRIGHT".
+/// Expects one shader. Its only kernel, "Paint", has the keyword "BRIGHT".
 void CheckKernels()
 {
     auto* shaders = CallEngine<"QuarnEngine.ResourcesAPIInternal::FindObjectsOfTypeAll", Array<Object*>*>(

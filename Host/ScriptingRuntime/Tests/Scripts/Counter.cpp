@@ -93,7 +93,7 @@ struct Counter : MonoBehaviour
         return sum;
     }
 
-    /// What the player's function throws, this catches.
+    /// Calls the player, and catches the exception that its function may throw.
     std::string CallPlayer(std::string argument)
     {
         static InternalCall<void(Counter*, String*)> s_Call("Game.Counter::CallPlayer");

@@ -66,7 +66,7 @@ void DrawCrowd()
     }
 }
 
-/// On top of the frame.
+/// Draws on top of the finished frame, outside of any command buffer.
 void DrawAtOnce()
 {
     Graphics::DrawProceduralNow(MeshTopology::kTriangles, 3); // refused: there is no pass

@@ -7,7 +7,7 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// For classes whose objects hold the address of something native.
+/// The base of classes whose objects hold the address of something native.
 struct NativeHolder : System::Object
 {
     void* native = nullptr;

@@ -8,7 +8,7 @@ namespace
 {
 constexpr int32_t kRGBA8 = int32_t(GraphicsFormat::kRGBA8_UNorm), kBC1 = 97;
 
-/// There is one texture, of 2 x 1 pixels.
+/// Expects one texture of 2 x 1 pixels.
 void CheckFiles()
 {
     auto* textures =

@@ -44,7 +44,7 @@ private:
     Rect m_Window = {170, 60, 130, 80};
 };
 
-/// On the second display.
+/// A menu on the second display.
 struct SideMenu : Menu
 {
 };
@@ -176,7 +176,7 @@ private:
     GUIStyle* m_Style = New<GUIStyle>();
 };
 
-/// For measurements.
+/// A thousand buttons, to measure how long they take.
 struct ButtonWall : MonoBehaviour
 {
     void OnGUI()

@@ -93,7 +93,7 @@ const auto s_CountJob = Class<CountJob>("Game.CountJob")
                             .Field("forgotten", &CountJob::forgotten)
                             .With<SetToNullOnSchedule>();
 
-/// The same, and the array goes with the job.
+/// A job like the one above. It also disposes of its array.
 struct LastJob
 {
     int64_t number;
@@ -276,7 +276,7 @@ void CheckTransformJobs()
         Object::DestroyImmediate((*transforms)[i]->GetGameObject());
 }
 
-/// For an exception.
+/// Asks for a transform that isn't there, which throws an exception.
 void GetMissingTransform()
 {
     TransformAccessArray(4).Get(-1);

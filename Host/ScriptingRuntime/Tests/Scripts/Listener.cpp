@@ -5,7 +5,7 @@ using namespace QuarnEngine;
 namespace
 {
 
-/// What a script hands to the player's ObjectDispatcher. The test registers the internal calls.
+/// A class whose objects a script hands to the player's ObjectDispatcher. The test registers the internal calls.
 struct TypeListener : System::Object
 {
     void Invoke(Array<QuarnEngine::Object*>* changed, int64_t changedIDs, int64_t destroyedIDs, int changedCount,
@@ -28,7 +28,7 @@ struct TransformListener : System::Object
     }
 };
 
-/// From the first call to the last, as a script does it.
+/// Goes through the life of a dispatcher: creates it, asks for the changes, and destroys it.
 void FollowGameObjects()
 {
     static InternalCall<void*()> s_Create("QuarnEngine.ObjectDispatcher::CreateDispatchSystemHandle");

@@ -90,7 +90,7 @@ struct VertexAttributeDescriptor
     int32_t attribute, format, dimension, stream;
 };
 
-/// As jobs do.
+/// Reads and writes meshes through MeshData, as jobs do.
 void CheckMeshData()
 {
     Mesh* square = MakeSquare();

@@ -24,7 +24,7 @@ void CheckData()
 
 using namespace QuarnEngine::Experimental::AI;
 
-/// On a floor of 4 x 4 squares, turned by a quarter about the origin.
+/// Asks for ways on a floor of 4 x 4 squares, which was turned by a quarter about the origin.
 void CheckQueries()
 {
     NavMeshQuery query(NavMeshWorld::GetDefaultWorld(), 100);

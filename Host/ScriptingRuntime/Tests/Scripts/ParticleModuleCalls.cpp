@@ -175,7 +175,7 @@ void ExchangeMesh()
 
 // --- Jobs of scripts on the particles ---
 
-/// Where a system keeps its particles.
+/// The arrays in which a system keeps its particles.
 struct ParticleArrays
 {
     int32_t count;

@@ -195,7 +195,7 @@ void CheckCoins()
     Expect(Physics2D::OverlapCircleAll({50, 50}, 0.5F)->Length() == 2); // the zone is gone
 }
 
-/// What sleeps on a floor falls when a script takes its shapes away, or puts them elsewhere.
+/// Things that sleep on a floor fall when a script takes its shapes away, or puts them elsewhere.
 void CheckTrapdoors()
 {
     for (const bool isMoved : {false, true})

@@ -116,7 +116,7 @@ void CheckCollisions()
     Expect(bumper->heard == "into floor out of floor ");
 }
 
-/// Who is in touch with whom, as a receiver has heard it.
+/// Two colliders in touch, as a receiver has heard of them.
 struct Touch
 {
     auto operator<=>(const Touch&) const = default;
@@ -128,7 +128,8 @@ struct Touch
 std::set<Touch> s_Touches;
 std::set<int32_t> s_RenewedColliders;
 
-/// Nobody hears of the end of a collider's touches when it goes. Those of a step have all happened before, though.
+/// Forgets the touches of colliders that are gone, since nobody hears of their end. Touches of a step have all happened
+/// before, though.
 void ForgetTouches(const std::set<int32_t>& colliders)
 {
     std::erase_if(s_Touches, [&](const Touch& touch)
@@ -232,7 +233,7 @@ struct Doomsayer : MonoBehaviour
 };
 const auto s_Doomsayer = Class<Doomsayer, MonoBehaviour>("Game.Doomsayer");
 
-/// Its world ends when it is switched off.
+/// Unloads the scene of its world when it is switched off.
 struct Core : MonoBehaviour
 {
     void OnDisable() { UnloadScene(world); }

@@ -286,7 +286,7 @@ const auto s_Singer = Class<Singer, MonoBehaviour>("Game.Singer")
 
 std::string s_Events;
 
-/// On a game object "stage" of its own. TakeEvents tells what scripts have heard of it.
+/// Makes a director on a new game object "stage". TakeEvents tells what scripts have heard of it.
 PlayableDirector* MakeDirector()
 {
     auto* director = New<GameObject>("stage")->AddComponent<PlayableDirector>();

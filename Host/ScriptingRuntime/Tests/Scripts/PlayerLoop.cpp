@@ -27,7 +27,7 @@ struct Bell : System::Delegate
 };
 const auto s_Bell = Class<Bell, System::Delegate>("Game.Bell").Method("Invoke", &Bell::Invoke);
 
-/// Behind the update of all scripts.
+/// Adds a system to the player loop, behind the update of all scripts.
 void AddBell()
 {
     static InternalCall<Array<PlayerLoopSystem>*()> s_GetDefault(LOOP "GetDefaultPlayerLoopInternal");

@@ -6,7 +6,7 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// There is one shader, and a device that can't trace rays.
+/// Expects one shader, and a device that can't trace rays.
 void CheckRays()
 {
     auto* structure = New<RayTracingAccelerationStructure>();

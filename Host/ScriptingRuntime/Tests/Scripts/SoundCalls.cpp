@@ -191,7 +191,7 @@ void PlayMadeTone()
     s_Player->Play();
 }
 
-/// Without a clip, the filter is what plays.
+/// Plays a source that has a filter and no clip: the filter makes the sound.
 void PlayFilter()
 {
     GameObject* object = New<GameObject>("comb");

@@ -62,7 +62,7 @@ struct SpriteBufferInfo
     int32_t count, offset, stride;
 };
 
-/// As packages do that move a sprite's vertices.
+/// Changes a sprite's vertices as packages do that animate sprites.
 void CheckSpriteData()
 {
     Sprite* sprite = Sprite::Create({0, 0, 10, 10}, {0, 0}, 0);

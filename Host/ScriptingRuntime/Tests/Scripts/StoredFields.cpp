@@ -103,7 +103,7 @@ struct StoredFields : BaseFields
 
     int32_t unstored = 7;
 
-    /// What a script sees of it.
+    /// Describes the object as a script sees it.
     std::string Summary()
     {
         std::string summary = text->Utf8() + " " + std::to_string(int(mood)) + " " + std::to_string(matrix.m[1]) + " " +
@@ -181,7 +181,7 @@ struct Node : System::Object
     Node* next = nullptr;
 };
 
-/// As a game does it that is saved, and goes on.
+/// Saves a node and reads it back, as games do with their progress.
 void SaveNode()
 {
     auto* node = New<Node>();
@@ -258,7 +258,7 @@ struct Graph : System::Object
         }
         return text;
     }
-    /// Something else lies somewhere: a node, a new one or none.
+    /// Puts something else somewhere: a known node, a new one, or none.
     void Scribble(int32_t seed)
     {
         std::minstd_rand random{uint32_t(seed)};

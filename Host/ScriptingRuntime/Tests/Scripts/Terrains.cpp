@@ -6,7 +6,7 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// Of the scene's one terrain, which has a hole at its corner.
+/// Checks the collider of the scene's one terrain, which has a hole at its corner.
 void CheckTerrainCollider()
 {
     auto* ground = GameObject::Find("Ground")->GetComponent<TerrainCollider>();
@@ -25,7 +25,7 @@ void CheckTerrainCollider()
     Expect(ground->Raycast({{5, 20, 5}, {0, -1, 0}}, &hit));
 }
 
-/// There are two, "West" with data and "East" without.
+/// Expects two terrains, "West" with data and "East" without.
 void CheckTerrains()
 {
     auto* west = GameObject::Find("West")->GetComponent<Terrain>();

@@ -6,7 +6,7 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// There is one texture.
+/// Expects one texture.
 void CheckFormat()
 {
     auto* textures =

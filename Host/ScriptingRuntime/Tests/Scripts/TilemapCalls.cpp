@@ -17,7 +17,7 @@ Tilemap* MakeMap(CellLayout layout = CellLayout::kRectangle)
     return map->AddComponent<Tilemap>();
 }
 
-/// Its colour tells how many of the four cells around it are fences, too.
+/// A fence whose colour tells how many of the four cells around it are fences, too.
 struct Fence : TileBase
 {
     void RefreshTile(const Vector3Int& cell, ITilemap* map) override
@@ -298,7 +298,8 @@ void CheckRooms()
     Expect(map->GetTransformMatrix({0, 0}) == Matrix4x4() && map->GetTransformMatrix({1, 0}) == raised);
 }
 
-/// For a test of the engine: the first tile finds fault with some cells, the second changes its neighbours.
+/// A tile for a test of the engine. A hostile one throws an exception for some cells, and others change the tiles
+/// beside them.
 struct Troublemaker : Tile
 {
     void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
@@ -333,7 +334,7 @@ void MakeTrouble()
     }
 }
 
-/// For another one: of these, grass doesn't collide.
+/// Makes a map for a test of colliders. Its grass doesn't collide.
 void MakeBricks()
 {
     MakeMap();
@@ -397,7 +398,7 @@ struct Planter : MonoBehaviour
 };
 const auto s_Planter = Class<Planter, MonoBehaviour>("Game.Planter");
 
-/// For random stories: a map, and tiles whose scripts change it.
+/// Makes a map for random stories, and tiles whose scripts change it.
 void MakeGarden()
 {
     Tilemap* map = MakeMap();

@@ -115,7 +115,7 @@ struct Ear : MonoBehaviour
 };
 const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear");
 
-/// None of its methods fits the message of that name, as far as this build knows the messages.
+/// None of its methods has the signature that the message of that name needs. This build has no message OnGhost at all.
 struct Misfit : MonoBehaviour
 {
     IEnumerator* Update() { co_yield nullptr; }

@@ -61,7 +61,7 @@ const auto s_Plain = Class<Plain>("Game.Plain").Field("number", &Plain::number).
 const auto s_WithText =
     Class<WithText>("Game.WithText").Field("plain", &WithText::plain).Field("text", &WithText::text);
 
-/// As the core library describes fields to scripts.
+/// Describes a field to scripts, as the core library does.
 struct FieldInfo : System::Object
 {
     std::string GetFieldName() { return "text"; }

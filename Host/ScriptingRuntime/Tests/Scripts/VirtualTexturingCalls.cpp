@@ -118,7 +118,7 @@ void MakeTiles()
     ExpectThrows<InvalidOperationException>([&] { Procedural::GetRequestParameters(s_Handles + 1, requests, 1); });
 }
 
-/// One request is still out.
+/// Destroys the stack while one of its requests is still out.
 void DestroyStack()
 {
     constexpr Procedural::RequestStatus kDone = Procedural::kComplete;

@@ -229,7 +229,7 @@ IEnumerator* TalkByCurl()
     QuarnCurl::FreeHeaderList(headers);
 }
 
-/// As games do that forget to dispose.
+/// Sends many requests and never disposes of them, as some games do.
 IEnumerator* SendMany()
 {
     for (int i = 0; i < 100; ++i)

@@ -28,7 +28,7 @@ void Listen()
     InputTracking::trackingLost = logNode("lost");
 }
 
-/// Of a device that has a feature of each type, with values made of their number.
+/// Reads all features of a device that has one of each type. Their values are made of their numbers.
 void ReadAll()
 {
     const InputDevice device = InputTracking::GetDeviceAtXRNode(XRNode::LeftHand);

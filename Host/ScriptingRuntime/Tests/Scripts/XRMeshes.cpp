@@ -19,13 +19,13 @@ std::string Describe(const MeshGenerationResult& result)
            (result.mesh ? ", " + std::to_string(result.mesh->GetVertexCount()) + " vertices" : "");
 }
 
-/// One that logs what it gets.
+/// Makes a delegate that logs what it gets.
 System::Object* MakeDelegate()
 {
     return New<XRMeshSubsystem::Delegate>([](const MeshGenerationResult& result) { Debug::Log(Describe(result)); });
 }
 
-/// One that asks for the next mesh, and ends the subsystem before that can come.
+/// Makes a delegate that asks for the next mesh, and ends the subsystem before that can come.
 System::Object* MakeGreedyDelegate()
 {
     return New<XRMeshSubsystem::Delegate>(

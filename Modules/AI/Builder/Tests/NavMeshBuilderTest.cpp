@@ -131,7 +131,7 @@ TEST_F(NavMeshBuilderTest, ShapesMakeTheirGround)
     EXPECT_EQ(GetArea({0, 0, 0}), -1);
 }
 
-/// One large tile, and many small ones, have the same ground and the same ways.
+/// One large tile and many small ones must have the same ground and the same ways.
 TEST_F(NavMeshBuilderTest, TilesMeetWithoutSeams)
 {
     std::minstd_rand random;
@@ -178,7 +178,7 @@ TEST_F(NavMeshBuilderTest, TilesMeetWithoutSeams)
     EXPECT_LE(differences, 8) << "simplified edges differ a little";
 }
 
-/// Also where a strip of ground at the border is too narrow for a polygon.
+/// The ground goes on even where a strip of it at the border is too narrow for a polygon.
 TEST_F(NavMeshBuilderTest, OpenGroundGoesOnInTheNextTile)
 {
     std::minstd_rand random;

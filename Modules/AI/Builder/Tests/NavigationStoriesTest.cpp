@@ -89,15 +89,15 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     World MakeWorld();
     void Destroy(const World& world);
     void Change(ToldStory& story, World& world);
-    /// Where there is ground, 1 or 0 for each place; then how long kWayCount ways are.
+    /// Tells for each place whether there is ground, as 1 or 0, and then how long kWayCount ways are.
     std::vector<float> Explore();
     std::string Compare(const std::vector<float>& before, const char* way);
 
     static NavMeshAgent& AddWalker(const Vector3f& place);
     void ChangeLadder(ToldStory& story, OffMeshLink& ladder);
-    /// What scripts have walkers do. Whoever loses the way is sent again.
+    /// Sends walkers about as scripts do. Those who lose their way are sent again.
     void Command(ToldStory& story, Journey& journey);
-    /// Until nobody walks any more.
+    /// Updates the world until nobody walks any more.
     void Wait(const std::vector<NavMeshAgent*>& walkers);
 
     NavMeshBuildSettings buildSettings;

@@ -23,7 +23,7 @@ struct CrowdManagerTest : testing::Test
     }
     const CrowdAgent& Get(CrowdHandle handle) { return *crowd.GetAgent(handle); }
 
-    /// Until the agent has no way left. Answers how long that took, or a minute.
+    /// Updates the crowd until the agent has no way left. Returns how long that took, but a minute at most.
     float WalkToEnd(CrowdHandle handle)
     {
         float time = 0;

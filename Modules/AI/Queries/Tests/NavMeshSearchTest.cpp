@@ -23,7 +23,7 @@ Plan MakeMaze(uint32_t seed)
     return plan;
 }
 
-/// The same floor in as many tiles as you like.
+/// Builds the plan's floor out of any number of tiles.
 std::unique_ptr<NavMeshFloor> Build(const Plan& plan, int tilesAcross)
 {
     const int size = kSize / tilesAcross;
@@ -44,7 +44,7 @@ bool IsFree(const Plan& plan, int x, int z)
     return x >= 0 && z >= 0 && x < kSize && z < kSize && plan[kSize - 1 - z][x] != '#';
 }
 
-/// Which squares can be reached from one.
+/// Finds the squares that can be reached from one.
 std::vector<bool> Flood(const Plan& plan, int x, int z)
 {
     std::vector<bool> reached(kSize * kSize);

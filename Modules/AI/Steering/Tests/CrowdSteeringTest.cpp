@@ -110,6 +110,30 @@ TEST(CrowdSteeringTest, AgentsPassEachOtherAndObstacles)
     }
 }
 
+TEST(CrowdSteeringTest, CrowdsBesideWideThingsPassEachOther)
+{
+    for (const float size : {1000.0F, 1e9F, __builtin_inff()})
+    {
+        CrowdOnAFloor world;
+        for (int i = 0; i < 100; ++i)
+        {
+            const Vector3f place(4 + i % 10 * 1.2F, 0, 10 + i / 10 * 0.6F);
+            world.Add(place, place);
+        }
+        const Vector3f left(2, 0, 5), right(18, 0, 5);
+        const CrowdHandle a = world.Add(left, right), b = world.Add(right, left), sea = world.crowd.AddObstacle();
+        world.crowd.SetObstacleBox(sea, {size, 1, size}, Vector3f::kXAxis, Vector3f::kYAxis, Vector3f::kZAxis);
+        world.crowd.SetObstaclePositionAndVelocity(sea, {10, 0, size + 40}, Vector3f::kZero);
+        float nearest = 99;
+        for (int i = 0; i < 300; ++i)
+        {
+            world.crowd.Update(kFrame);
+            nearest = std::min(nearest, Magnitude(world.Get(a).m_Position - world.Get(b).m_Position));
+        }
+        EXPECT_GT(nearest, 0.9F) << size;
+    }
+}
+
 TEST(CrowdSteeringTest, WhoMattersMoreStaysWhereItIs)
 {
     CrowdOnAFloor world;

@@ -30,7 +30,7 @@ struct RemoteSettingsTest : testing::Test, JobThreads, ScriptingSystem
     {
         GetAnalyticsService()->GetRemoteConfigStore().ApplyResponse(text, fromServer, true, status);
     }
-    /// What scripts have heard since they were last asked.
+    /// Returns what scripts have heard since the last call.
     static std::string TakeTold()
     {
         GetBackgroundJobQueue()->ExecuteMainThreadTasks();

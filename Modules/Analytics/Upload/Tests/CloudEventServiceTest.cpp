@@ -41,7 +41,7 @@ struct CloudEventServiceTest : testing::Test, WebRequestSystem, CloudEventServic
         service->BeginQueue(header, maxEvents, 300);
         service->Configure(config);
     }
-    /// As a script's event would come.
+    /// Posts an event as a script would.
     bool Post(const char* name, uint32_t flags = 0)
     {
         return service->PostEvent({name, core::string("{\"") + name + "\"}", {}, flags});

@@ -25,7 +25,7 @@
 
 namespace
 {
-/// Its limbs are solid.
+/// A puppet whose limbs are solid.
 struct SolidPuppet : Puppet
 {
     explicit SolidPuppet(const Play& play) : Puppet(play)
@@ -49,7 +49,7 @@ struct SolidPuppet : Puppet
     std::vector<GameObject*> limbs;
 };
 
-/// What makes no difference to what one sees.
+/// A change that makes no difference to what one sees.
 struct LimbChange
 {
     const char* name;
@@ -101,7 +101,8 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         StopPhysics();
     }
 
-    /// In the player's order. One script has its Update, the other its FixedUpdate.
+    /// Runs the systems of a frame in the player's order. One script has its Update in it, the other one its
+    /// FixedUpdate.
     template <class Script, class FixedScript>
     static void RunFrame(Script script, FixedScript fixedScript)
     {
@@ -166,7 +167,8 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         return animator;
     }
 
-    /// Both stop, and one falls over. Then it gets up, as scripts do it: first the limbs go back to where they were.
+    /// Switches both animators off, so that one of the puppets falls over. It gets up as scripts do it: first, the
+    /// limbs go back to where they were.
     static void LetFall(ToldStory& story, const Puppet& calm, const SolidPuppet& solid)
     {
         const int frames = story.Pick(4);
@@ -308,7 +310,7 @@ TEST_F(AnimatedBodiesTest, FilmsMoveAllActorsAtOnePace)
     }
 }
 
-/// Also the one who follows the physics.
+/// This holds for the actor who follows the physics, too.
 TEST_F(AnimatedBodiesTest, ScriptsHoldAndSetBackActorsOfFilms)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
@@ -345,7 +347,7 @@ TEST_F(AnimatedBodiesTest, ScriptsHoldAndSetBackActorsOfFilms)
         EXPECT_NEAR(actor->GetPosition().x, 0.3F + 50 * 0.007F, 0.04F);
 }
 
-/// And back again, while the film runs.
+/// They may also begin to follow it again while the film runs.
 TEST_F(AnimatedBodiesTest, ActorsOfFilmsMayCeaseToFollowThePhysics)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
@@ -364,7 +366,7 @@ TEST_F(AnimatedBodiesTest, ActorsOfFilmsMayCeaseToFollowThePhysics)
     }
 }
 
-/// In a state that is twice as fast as its clip.
+/// Their state is twice as fast as its clip.
 TEST_F(AnimatedBodiesTest, ActorsOfFilmsTakeEvenSteps)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
@@ -564,7 +566,7 @@ TEST_F(AnimatedBodiesTest, CharactersTurnRoundAtWalls)
     EXPECT_LT(sentry.GetTransform()->GetPosition().x, -0.5F);
 }
 
-/// Also when it is animated in the same step.
+/// This holds even if the limb is animated in the same step.
 TEST_F(AnimatedBodiesTest, LimbsJumpWithWhomAScriptPutsElsewhere)
 {
     constexpr Vector3f kPlace(10, 0, 0);
@@ -680,7 +682,7 @@ struct Traffic
         GetPhysics2DSettings()->SetSimulationMode(kSimulate2DInFixedUpdate);
     }
 
-    /// What scripts do in each frame.
+    /// Does what scripts do in each frame.
     void Update() const
     {
         const float time = GetTimeManager().GetDeltaTime();

@@ -35,7 +35,7 @@ AnimatorOverrideController& GiveOverrides(const Puppet& puppet)
     return overrides;
 }
 
-/// What a game does with animators. Both puppets live through it.
+/// Something that a game does with animators. It happens to both puppets.
 struct Change
 {
     const char* name;
@@ -111,14 +111,14 @@ const Change kChanges[] = {
      }},
 };
 
-/// There are no cameras.
+/// Tells a puppet whether it is seen, since there are no cameras.
 void Show(const Puppet& puppet, bool isSeen)
 {
     auto& renderer = *puppet.root.GetComponent<MeshRenderer>();
     isSeen ? renderer.BecameVisible() : renderer.BecameInvisible();
 }
 
-/// What must change nothing, whenever it happens.
+/// Something that must make no difference, whenever it happens.
 struct Disturbance
 {
     const char* name;
@@ -513,7 +513,7 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                 });
 }
 
-/// In their order, however long the frames are and wherever they end.
+/// They come in their order, however long the frames are and wherever they end.
 TEST_F(AnimatorStoryTest, LoopsTellEachEventOnce)
 {
     TellStories({.count = 300, .length = 15},

@@ -103,7 +103,7 @@ struct AnimatorTest : testing::Test, AnimatorSystem
                                  { playable.GetFloat(GameData::NameID("speed"), speed); });
         return speed;
     }
-    /// Where the arm is after each frame.
+    /// Returns the place of the arm after each frame.
     std::vector<float> GetWay(int frameCount)
     {
         std::vector<float> way;
@@ -201,7 +201,7 @@ TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
     EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }
 
-/// Also to where it was before anything moved it.
+/// It also goes back to where it was before anything moved it.
 TEST_F(AnimatorTest, GoesBackToWhereItsClipKeepsIt)
 {
     MakeChild(root, "leg");
@@ -363,7 +363,8 @@ TEST_F(AnimatorTest, OverridesCountAtAnyTimeOfATransition)
     }
 }
 
-/// Where no curve drives them, they are what they were set to, whatever a curve said when clips were bound again.
+/// When no curve drives them, parameters have the values that they were set to, whatever a curve said when clips were
+/// bound again.
 TEST_F(AnimatorTest, ParametersComeBackFromTheirCurves)
 {
     AnimationClip &wave = MakeClip("wave", "arm", 0, 2), &stretch = MakeClip("stretch", "arm", 10, 10);
@@ -424,7 +425,7 @@ TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
     EXPECT_EQ(arm.GetLocalPosition().x, 0);
 }
 
-/// Or else they would never lower the arm that the original was just waving.
+/// Otherwise they would never lower the arm that the original was just waving.
 TEST_F(AnimatorTest, ClonesInTheMidstOfAMovementComeToRestAsTheOriginalDoes)
 {
     MakeChild(root, "leg");
@@ -616,6 +617,36 @@ TEST_F(AnimatorTest, WhoIsInterruptedSlidesNoFurtherThanTimePasses)
     }
 }
 
+/// As by a script that divides by 0.
+TEST_F(AnimatorTest, EndlessSpeedTakesNobodyToNowhere)
+{
+    const GameData::AnimatorControllerDescription description = {
+        .parameters = {{"speed", GameData::AnimatorParameter::kFloat, 1.0F}},
+        .stateMachines = {{.states = {{.name = "Step", .motions = {{{.clip = 0}}}, .speedParameter = "speed"}}}},
+        .clips = {{MakeClip("step", "", 0, 10).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    for (const bool movesItself : {false, true})
+        for (const float speed : {INFINITY, NAN})
+        {
+            puppet.SetApplyRootMotion(movesItself);
+            const auto setAll = [&](float animatorSpeed, float stateSpeed)
+            {
+                puppet.SetSpeed(animatorSpeed);
+                puppet.ForEachController([&](auto& playable)
+                                         { playable.SetFloat(GameData::NameID("speed"), stateSpeed); });
+                RunFrame();
+            };
+            setAll(speed, 1);
+            setAll(1, speed);
+            setAll(1, 1);
+            const float before = root.GetTransform()->GetPosition().x;
+            RunFrame();
+            EXPECT_NEAR(std::abs(root.GetTransform()->GetPosition().x - before), 1, 0.05F) << movesItself << speed;
+        }
+}
+
 /// Whatever happens in them.
 TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
 {
@@ -781,7 +812,7 @@ TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
     EXPECT_EQ(filter.GetSharedMesh(), PPtr<Mesh>(large));
 }
 
-/// As games ship them: without the curves from which clips were made.
+/// The clips are stored as games ship them, without the curves from which they were made.
 TEST_F(AnimatorTest, FiguresSwingAnArmAndBlink)
 {
     ExpectStoredAs(*MakeObject<Animator>(), GameData::AsBehaviour(GameData::Animator()));
@@ -1046,7 +1077,7 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     }
 }
 
-/// As a game ships them: without the curves from which the clip was made.
+/// The clip is stored as games ship it, without the curves from which it was made.
 TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
 {
     Animator& animator = AddPerson();
@@ -1070,7 +1101,7 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
 }
 
-/// As cut scenes have it, while they take over from what a person does on its own.
+/// Cut scenes do this: they take over bit by bit from what a person does on its own.
 TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
 {
     Animator& animator = AddPerson();

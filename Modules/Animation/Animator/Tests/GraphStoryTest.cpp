@@ -112,7 +112,7 @@ void Wiring::Change(ToldStory& story)
     }
 }
 
-/// Into a graph that stands still.
+/// Copies a playable into a graph that stands still.
 AnimationPlayable& Copy(const AnimationPlayable& source, PlayableGraph& graph)
 {
     AnimationPlayable* copy;

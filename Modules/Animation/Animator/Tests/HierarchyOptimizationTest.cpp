@@ -29,7 +29,7 @@ struct HierarchyOptimizationTest : testing::Test, AnimatorSystem
         GetQualitySettings().Reset();
     }
 
-    /// One of two that do the same: it swings its spine, and holds a sword in its hand.
+    /// Makes one of two puppets that do the same. It swings its spine, and holds a sword in its hand.
     GameObject& MakePuppet(const char* name)
     {
         GameObject& puppet = MakeGameObject(name, Vector3f(0, 0, 3));
@@ -98,7 +98,7 @@ struct HierarchyOptimizationTest : testing::Test, AnimatorSystem
         return clip;
     }
 
-    /// In the world.
+    /// The corners of the skinned mesh in the world.
     static std::vector<Vector3f> GetCorners(GameObject& puppet)
     {
         GameObject& body = FindRelativeTransformWithPath(*puppet.GetTransform(), "body")->GetGameObject();
@@ -159,7 +159,7 @@ TEST_F(HierarchyOptimizationTest, FiguresLookTheSameWithoutTheirTransforms)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// What turns below a squashed bone is skewed, as it is below a transform.
+/// Limbs that turn below a squashed bone are skewed, as they are below a transform.
 TEST_F(HierarchyOptimizationTest, SquashedFiguresLookTheSame)
 {
     AnimationCurveVec3 squash;

@@ -48,7 +48,7 @@ struct StoryFigure
     std::vector<Transform*> parts; // all, the root first
 };
 
-/// What an onlooker sees of it.
+/// The pose of a figure, as an onlooker sees it.
 struct StoryPose
 {
     StoryPose() = default;

@@ -119,7 +119,7 @@ void Play::MakeAvatar()
     DestroyObjectImmediate(&model);
 }
 
-/// Some muscles, the body, and where hands and feet want to be.
+/// Adds curves for some muscles, for the body, and for where hands and feet want to be.
 static void AddHumanCurves(AnimationClip& clip, ToldStory& story, float length, bool movesRoot)
 {
     const auto add = [&](const core::string& name, float from, float to)
@@ -208,7 +208,7 @@ AnimationClip* Play::MakeClip(ToldStory& story, int number)
     return clip;
 }
 
-/// It moves only some parts.
+/// Gives the layer a mask, so that it moves only some parts.
 void Play::MaskLayer(GameData::AnimatorLayer& layer, ToldStory& story) const
 {
     auto* mask = CreateEngineObject<AvatarMask>();
@@ -241,7 +241,7 @@ GameData::AnimatorTransition Play::MakeTransition(ToldStory& story)
     return transition;
 }
 
-/// One clip, or several that follow a parameter.
+/// Makes a motion of one clip, or of several that follow a parameter.
 std::vector<GameData::BlendTreeNode> Play::MakeMotion(ToldStory& story, bool mayBeNone)
 {
     const auto pickClip = [&] { return GameData::BlendTreeNode{.clip = uint32_t(story.Pick(kClipCount))}; };

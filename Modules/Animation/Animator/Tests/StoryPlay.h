@@ -69,7 +69,7 @@ struct Puppet : StoryFigure
     {
         return HasMachineThat([](const StateMachineMemory& machine) { return machine.isInTransition; });
     }
-    /// Of another one that plays the same.
+    /// Takes over the state of another puppet that plays the same.
     void TakeState(const Puppet& other) const;
 
     Animator& animator;

@@ -52,7 +52,7 @@ struct ClipBuildingTest : testing::Test, AnimationSystem
         return values;
     }
 
-    /// Where the values of a curve lie.
+    /// Finds the place of a curve's values.
     static uint32_t FindCurve(const AnimationClipBindingConstant& bindings, uint32_t path, uint32_t attribute)
     {
         uint32_t curve = 0;

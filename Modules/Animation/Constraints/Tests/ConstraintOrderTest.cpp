@@ -73,7 +73,7 @@ struct NaiveRanking
 
 struct ConstraintOrderTest : testing::Test, AnimationSystem
 {
-    /// Of a class that the game object doesn't have yet.
+    /// Adds a constraint of a class that the game object doesn't have yet.
     static IConstraint& AddConstraint(GameObject& gameObject)
     {
         if (!gameObject.GetComponent<PositionConstraint>())
@@ -148,7 +148,7 @@ TEST_F(ConstraintOrderTest, ChainsFollowInOneFrame)
     EXPECT_EQ(chain[0]->GetGameObject().GetTransform()->GetPosition(), Vector3f(5, 0, 0));
 }
 
-/// What is kept from frame to frame gives the same as if it had just been found.
+/// The order that is kept from frame to frame is the same as one that has just been found.
 TEST_F(ConstraintOrderTest, EveryChangeCounts)
 {
     std::mt19937 random(8);

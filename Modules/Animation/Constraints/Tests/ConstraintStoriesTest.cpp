@@ -22,7 +22,7 @@ namespace
 {
 constexpr int kCount = 7;
 
-/// One follows only those before it, and has only these above it: nobody waits for himself.
+/// A mobile whose parts follow only those before them, and have only those above them. Nobody thus waits for himself.
 struct Mobile
 {
     Mobile() : root(&AnimationSystem::MakeGameObject("root", Vector3f::kZero))
@@ -83,7 +83,7 @@ void Mobile::AddConstraint(ToldStory& story, int index) const
     constraint.SetActive(true);
 }
 
-/// Somebody else has the name and the place, and nobody follows him.
+/// Puts another object there with the same name and place, which nobody follows yet.
 void Mobile::Replace(int index)
 {
     Transform& old = *parts[index]->GetTransform();
@@ -194,7 +194,7 @@ void Mobile::Change(ToldStory& story)
     }
 }
 
-/// Where all are, as their parents see them.
+/// The places of all transforms, as their parents see them.
 struct Pose
 {
     explicit Pose(const GameObject& root) { Read(*root.GetTransform()); }

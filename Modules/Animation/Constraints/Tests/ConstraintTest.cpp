@@ -45,7 +45,7 @@ struct ConstraintTest : testing::Test, AnimationSystem
         return transform;
     }
 
-    /// On a game object of its own, unless there is one.
+    /// Adds a constraint to the transform's game object, or to a new one.
     template <class T>
     static T& Constrain(std::initializer_list<ConstraintSource> sources, Transform* transform = nullptr)
     {
@@ -62,7 +62,7 @@ struct ConstraintTest : testing::Test, AnimationSystem
     }
     static Near GetPosition(const IConstraint& constraint) { return {Update(constraint).GetLocalPosition()}; }
     static Near GetScale(const IConstraint& constraint) { return {Update(constraint).GetLocalScale()}; }
-    /// Where it turns z and y.
+    /// The directions of its z and y axes.
     static std::pair<Near, Near> GetForwardAndUp(const IConstraint& constraint)
     {
         const Quaternionf rotation = Update(constraint).GetRotation();

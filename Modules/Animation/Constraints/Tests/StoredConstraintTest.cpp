@@ -27,7 +27,7 @@ Field TransformReference(const char* name)
     return GameData::Reference(name, "Transform", {});
 }
 
-/// With the fields that all constraints have.
+/// Stores a constraint with the fields that all constraints have.
 StoredObject StoredConstraint(int32_t classID, const char* className, std::vector<Field> fields)
 {
     fields.insert(fields.begin(), Float("m_Weight", 1));

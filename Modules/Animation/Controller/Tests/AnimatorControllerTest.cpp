@@ -17,7 +17,7 @@
 using GameData::Field;
 using GameData::StoredObject;
 
-/// One of everything.
+/// Makes a controller with one of everything.
 static StoredObject MakeStoredController(const std::vector<GameData::ObjectRef>& clips = {{}, {}, {}})
 {
     const GameData::AnimatorTransition transition = {
@@ -54,7 +54,7 @@ static Field& GetNode(StoredObject& controller, size_t index)
     return GetState(controller)["m_BlendTreeConstantArray"][0]["data"]["m_NodeArray"][index]["data"];
 }
 
-/// Also in the layout of arrays.
+/// Calls the function for all fields of that type, including those in the layout of arrays.
 static void ForEachOfType(Field& field, std::string_view type, const std::function<void(Field&)>& change)
 {
     for (std::vector<Field>* fields : {&field.children, &field.elements})

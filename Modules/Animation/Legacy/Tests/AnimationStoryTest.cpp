@@ -66,7 +66,7 @@ struct Dancer : StoryFigure
     bool& isAwaited = AnimationSystem::GetField<bool>(listener, "isAwaited"); // the next event
 };
 
-/// What a game does.
+/// Something that a game does with animations.
 struct Change
 {
     const char* name;
@@ -87,8 +87,8 @@ const Change kChanges[] = {
     {"stop", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Stop(clip); }},
     {"rewind", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Rewind(clip); }},
 };
-/// What it may set directly: all that a state consists of. With these speeds and times no frame ends just where a clip
-/// does: rounding would decide whether that has ended.
+/// The settings that a game may change directly: all that a state consists of. With these speeds and times no frame
+/// ends just where a clip does, since rounding would decide whether that has ended.
 const Change kSettings[] = {
     {"enable", [](const Dancer& dancer, const char* clip, int choice)
      { dancer.animation.GetState(clip)->SetEnabled(choice % 4 != 0); }},
@@ -110,7 +110,7 @@ const Change kSettings[] = {
      { dancer.animation.GetState(clip)->SetBlendMode(choice % 2 ? kAddState : kBlendStates); }},
 };
 
-/// What must change nothing, whenever it happens.
+/// Something that must make no difference, whenever it happens.
 struct Disturbance
 {
     const char* name;

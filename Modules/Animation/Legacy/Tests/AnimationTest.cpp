@@ -152,6 +152,26 @@ TEST_F(AnimationTest, ClipsEndInTheirLastPoseHoweverTheyBegan)
     EXPECT_EQ(play(), 0);
 }
 
+/// As by a script that divides by 0.
+TEST_F(AnimationTest, EndlessSpeedTakesNobodyToNowhere)
+{
+    puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
+    AnimationState& walk = *puppet.GetState("walk");
+    for (const int32_t wrapMode : {kWrapLoop, kWrapPingPong})
+        for (const float speed : {INFINITY, -INFINITY, NAN})
+        {
+            walk.SetWrapMode(wrapMode);
+            puppet.Play("walk", kStopSameLayer);
+            walk.SetSpeed(speed);
+            Advance(0.1F);
+            walk.SetSpeed(1);
+            Advance(0.1F);
+            const float before = root.GetTransform()->GetLocalPosition().x;
+            Advance(0.01F);
+            EXPECT_NEAR(std::abs(root.GetTransform()->GetLocalPosition().x - before), 0.02F, 0.001F) << speed;
+        }
+}
+
 TEST_F(AnimationTest, TheQueueWaitsForWhatRunsBackwards)
 {
     puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 2), "open");
@@ -325,8 +345,8 @@ struct EventModel
         return isBackwards ? start + length - (event.time - 1) : start + (event.time - 1);
     }
 
-    /// Those passed until the time is `target`, in their order; then the time is there, or at an event that turned the
-    /// state or stopped it.
+    /// Passes all events up to the time `target`, in their order. The time ends there, or at an event that has turned
+    /// or stopped the state.
     int64_t AdvanceTo(double target)
     {
         std::vector<std::pair<double, int32_t>> passed;

@@ -10,7 +10,7 @@ namespace
 {
 constexpr int kChildCount = 3;
 
-/// Where each child is along x, as far as anybody says so.
+/// The place of each child along x, if anything sets it.
 using Pose = std::array<std::optional<float>, kChildCount>;
 
 /// Mixes as the playables are told to, number by number.

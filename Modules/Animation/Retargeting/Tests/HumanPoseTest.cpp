@@ -30,7 +30,7 @@ struct Difference
     float largest = 0;
 };
 
-/// Of what operations on poses work on.
+/// The difference between the parts of two poses on which operations work.
 float GetDifference(const HumanPose& a, const HumanPose& b, bool withGoals = true)
 {
     Difference difference;
@@ -77,7 +77,7 @@ struct HumanPoseTest : testing::Test
         return pose;
     }
 
-    /// In the world.
+    /// Puts the figure into the pose. Returns where its bones are in the world.
     static SkeletonPose& TakePose(Figure& figure, const HumanPose& pose, SkeletonPose*& local)
     {
         HumanPose placed;

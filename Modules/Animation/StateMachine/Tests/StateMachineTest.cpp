@@ -85,7 +85,8 @@ struct StateMachineTest : testing::Test, AnimationSystem, StateMachineListener
     const StateMachineConstant& GetMachine() { return *m_Controller->GetAsset()->m_StateMachineArray[0]; }
     StateMachineMemory& GetMemory() { return m_Memory->stateMachines[0]; }
 
-    /// What is shown, as "Idle 0.50", or "Idle 0.50 -> Walk 0.10 (25%)", and what scripts would hear.
+    /// Makes a step. Returns what is shown, as "Idle 0.50" or "Idle 0.50 -> Walk 0.10 (25%)", and what scripts would
+    /// hear.
     std::string Step(float deltaTime, float speed = 1)
     {
         std::vector<StateMachineLayer> layers;

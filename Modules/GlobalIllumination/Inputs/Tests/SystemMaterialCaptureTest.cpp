@@ -91,7 +91,7 @@ struct SystemMaterialCaptureTest : testing::Test, RenderingSystem
         return material;
     }
 
-    /// Of both textures, at a place of the 4 by 4 texels.
+    /// The albedo at a place of the 4 by 4 texels.
     std::array<int, 3> GetAlbedo(int x, int y)
     {
         const uint8_t* texel = data->GetAlbedoTextureData() + ptrdiff_t(y * 4 + x) * 4;

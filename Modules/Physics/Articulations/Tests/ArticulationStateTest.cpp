@@ -81,7 +81,7 @@ void SetDrive(B& b, int v)
         kDrive,
         {.lowerLimit = -10, .upperLimit = float(v) * 20, .stiffness = float(v), .damping = 1, .target = float(v) * 5});
 }
-/// Of the joint's frames and freedom: they want it closed.
+/// Settings of the joint's frames and of its freedom. They can only be compared while the joint is closed.
 constexpr StorySetting<B> kJointSettings[] = {
     {"type", [](B& b, int v) { b.SetJointType(ArticulationJointType(v)); }},
     {"type", [](B& b, int v) { b.SetJointType(ArticulationJointType(v)); }},

@@ -25,7 +25,8 @@ struct ArticulationTest : testing::Test, PhysicsSystem
 {
     static Transform& GetTransform(const Component& component) { return *component.GetGameObject().GetTransform(); }
 
-    /// Below `parent`, if there is one. The joint is in its origin, and its axis is that of the world.
+    /// Makes a body, below `parent` if there is one. The joint is in the body's origin, and its axis is that of the
+    /// world.
     static ArticulationBody& MakeBody(const Vector3f& position, const ArticulationBody* parent = nullptr,
                                       ArticulationJointType type = kRevoluteArticulation)
     {
@@ -153,7 +154,7 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     Step();
 }
 
-/// What it holds is a part of it. What it carries is not, though both are its children.
+/// An articulation holds kinematic bodies as parts of it. Others it only carries, though both kinds are its children.
 TEST_F(ArticulationTest, HoldsWhatIsKinematic)
 {
     ArticulationBody& root = MakeImmovableRoot();
@@ -172,7 +173,7 @@ TEST_F(ArticulationTest, HoldsWhatIsKinematic)
     EXPECT_EQ(box.GetRigidbody(), &body);
 }
 
-/// Also those that only PhysX knows.
+/// This also holds for settings that only PhysX knows.
 TEST_F(ArticulationTest, SettingsOutliveTheirLink)
 {
     ArticulationBody& root = MakeImmovableRoot();
@@ -265,7 +266,7 @@ TEST_F(ArticulationTest, JointsStayOpen)
     }
 }
 
-/// Where a joint goes, by its type, its locks and its drives.
+/// The ways that a joint can go depend on its type, its locks and its drives.
 TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 {
     constexpr ArticulationDrive kThere = {.stiffness = 200, .damping = 40, .target = 60};
@@ -488,7 +489,7 @@ TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
     }
 }
 
-/// Such a one took whatever it touched along to nowhere.
+/// Such a needle took whatever it touched along to infinity.
 TEST_F(ArticulationTest, NeedlesMayBeImmense)
 {
     ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);

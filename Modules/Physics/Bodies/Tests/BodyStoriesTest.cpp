@@ -14,7 +14,7 @@ namespace
 {
 constexpr int kOtherLayer = 8; // collides with itself alone at first
 
-/// It doesn't tip over: where it comes to rest is no matter of luck.
+/// Adds a body that doesn't tip over. Where it comes to rest is thus no matter of luck.
 void AddBody(GameObject& gameObject)
 {
     auto& body = PhysicsSystem::Add<Rigidbody>(gameObject);
@@ -50,7 +50,8 @@ void AddOrRemoveBody(PhysicsStage&, GameObject& gameObject, const Vector3f&)
         AddBody(gameObject);
 }
 
-/// To something that stands further down, or to the stage: whoever carries what he stands on could fly.
+/// Hangs an object below another one that stands before it, or below the stage. People who carry what they stand on
+/// could fly.
 void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
     size_t place = 0;
@@ -67,7 +68,7 @@ void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f&)
                                              !GetPhysicsManager().GetIgnoreLayerCollision(0, kOtherLayer));
 }
 
-/// Of another collider.
+/// Begins or ceases to ignore another collider.
 void IgnoreOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
     GameObject& other = stage.Get(size_t((amount.x + 1) / 2.01f * float(stage.GetCount())));
@@ -89,7 +90,8 @@ void GiveWayToClone(PhysicsStage&, GameObject& gameObject, const Vector3f&)
 
 using V = const Vector3f&;
 
-/// What is frozen holds only while nobody is shown between steps.
+/// Picks a place near the body, without moving it along a frozen axis. Those only hold while nobody is shown between
+/// steps.
 Vector3f GetPlaceNear(const Rigidbody& body, V way)
 {
     const bool isFrozen = body.GetConstraints() & kFreezePositionY;

@@ -127,7 +127,7 @@ TEST_F(RigidbodyTest, PointsKeepTheirVelocityWhenTheMassLiesElsewhere)
     }
 }
 
-/// One such number would spread to all that it touches.
+/// One undefined number would spread to all that the body touches.
 TEST_F(RigidbodyTest, RefusesWhatIsNoNumber)
 {
     CapturedLog log;
@@ -190,7 +190,7 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
 }
 
-/// Whose transform is shown ahead of the last step when the next one comes.
+/// Their transforms are shown ahead of the last step when the next one comes.
 TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
 {
     GetPhysicsManager().SetSimulationMode(kSimulateByScript);
@@ -318,7 +318,7 @@ TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
     }
 }
 
-/// With somebody in its way, such a one took all bodies along to nowhere.
+/// When somebody was in its way, such a collider took all bodies along to infinity.
 TEST_F(RigidbodyTest, ImmenseCollidersTouchNothing)
 {
     Rigidbody& giant = MakeBody();
@@ -386,7 +386,7 @@ TEST_F(RigidbodyTest, CollidersThatGoWhileItIsOffLeaveNoMass)
     ExpectNear(body.GetCenterOfMass(), Vector3f::kZero);
 }
 
-/// Or else they would roll more slowly than the original.
+/// Otherwise, copies would roll more slowly than the original.
 TEST_F(RigidbodyTest, CopiesHaveTheSameLimits)
 {
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {}));
@@ -664,7 +664,7 @@ TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
     ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
 }
 
-/// Also what lies in a hand that a script moves in each frame.
+/// This also holds for a body in a hand that a script moves in each frame.
 TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenSteps)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01f);
@@ -731,7 +731,7 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
         }
 }
 
-/// They are shown where they will be by now: from there a script pushes and turns them.
+/// They are shown where they will be by now, and a script pushes and turns them from there.
 TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {
     constexpr float kFrame = 0.013f, kPush = 0.01f, kTurn = 0.002f;
@@ -752,7 +752,7 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1f);
 }
 
-/// By its transform, where only one coordinate is another one.
+/// The script sets its transform, and changes only one of the coordinates.
 TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01f);

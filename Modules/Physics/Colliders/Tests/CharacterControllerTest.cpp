@@ -120,7 +120,8 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
-/// Which add the platform's way to its own, or make it a part of the platform. That moves by its transform or its body.
+/// Scripts add the platform's way to the character's own, or make it a child of the platform. That moves by its
+/// transform or its body.
 TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 {
     Transform& transform = *controller.GetGameObject().GetTransform();
@@ -270,8 +271,9 @@ const StoryProperty<C> kHeroProperties[] = {
     {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
 };
 
-/// To and fro, and down by what ends on no floor: touching it would be luck. Where it comes by, and whether it stood on
-/// something on its way there: when it leaves an edge is luck.
+/// Walks to and fro, and falls off places that end on no floor, since touching their edge would be a matter of luck.
+/// Returns where the character comes by and whether it stood on something on its way there, for the moment when it
+/// leaves an edge is a matter of luck, too.
 std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
 {
     SyncTransforms(); // or it goes on from where it was

@@ -313,7 +313,7 @@ private:
     Vector3f Point() { return {Number(), Number(), Number()}; }
     float Scale() { return 0.5f + float(Pick(4)) / 2; }
 
-    /// It, or something below.
+    /// Chooses the transform, or one below it.
     Transform& Choose(Transform& from)
     {
         return from.GetChildCount() == 0 || (&from != &m_Root && Pick(3) == 0)

@@ -192,7 +192,7 @@ TEST_F(ColliderTest, MeshesTellWhyTheyCannotCollide)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// As by a script that has divided by zero.
+/// A script makes it endless by dividing by zero.
 TEST_F(ColliderTest, EndlessOnesComeBackWithTheirSize)
 {
     GameObject& blast = MakeGameObject("Blast", Vector3f::kZero);

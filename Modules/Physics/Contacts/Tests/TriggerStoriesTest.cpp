@@ -62,13 +62,13 @@ public:
         s_Awaited.clear();
         s_Answer = nullptr;
     }
-    /// Nobody hears of the end when a shape goes.
+    /// Forgets the visitors of a shape that goes. Nobody hears of their end.
     static void Forget(const std::string& name)
     {
         for (std::set<Visit>* book : {&s_Visits, &s_Touches})
             std::erase_if(*book, [&](const Visit& visit) { return visit.first == name || visit.second == name; });
     }
-    /// And what it has for OnCollisionEnter, OnCollisionStay and OnCollisionExit.
+    /// Steps the physics, and notes the contacts that it has for OnCollisionEnter, OnCollisionStay and OnCollisionExit.
     static void Step()
     {
         ContactBuffers& contacts = GetPhysicsSceneRecord(GetDefaultPhysicsScene())->contacts;
@@ -161,7 +161,8 @@ void AddBody(GameObject& guest)
     body.SetConstraints(kFreezePosition | kFreezeRotation);
 }
 
-/// No two of them touch by a hair: places lie half a metre apart, and sizes are no multiples of that.
+/// Adds a collider to a guest. No two of them touch by a hair: places lie half a metre apart, and sizes are no
+/// multiples of that.
 void AddCollider(GameObject& guest, int kind)
 {
     if (kind == 0)
@@ -173,7 +174,7 @@ void AddCollider(GameObject& guest, int kind)
     guest.GetComponent<Collider>()->SetProvidesContacts(true);
 }
 
-/// Those below a game object, by their names.
+/// A game object with guests below it, who are known by their names.
 struct Party
 {
     Party() : root(&PhysicsSystem::MakeGameObject("Party", Vector3f::kZero))
@@ -195,7 +196,7 @@ struct Party
     ~Party() { DestroyObjectImmediate(root); }
     Party(const Party&) = delete;
 
-    /// Those whose shapes are new have no visitors yet.
+    /// Forgets the visitors of guests whose shapes are new.
     void NoticeNewShapes() const
     {
         for (const GameObject* guest : guests)

@@ -52,7 +52,7 @@ void Describe(StateDescription& text, const PxD6Joint& joint)
     text.Add(joint.getProjectionAngularTolerance());
 }
 
-/// It has a motor or a spring or neither, in joints of two kinds.
+/// Describes a hinge. It has a motor or a spring or neither, in joints of two kinds.
 void DescribeHinge(StateDescription& text, const PxJoint& joint)
 {
     const auto describeLimit = [&](const PxJointAngularLimitPair& limit)
@@ -176,7 +176,7 @@ constexpr StorySetting<H> kHingeSettings[] = {
 };
 
 using D = CharacterJoint;
-/// What else a limit has, it shares with the other one: the last to be set wins.
+/// Makes a limit for an angle. Its other settings are shared with the second limit, and the last one to be set wins.
 SoftJointLimit ToAngle(int v)
 {
     return {.limit = float(v) * 20};
@@ -340,7 +340,8 @@ struct Workshop
             ChangeOneOf(kSettings, *joint, story);
     }
 
-    /// What hangs from something that is off falls. A copy of it hangs from the world.
+    /// Switches all things on. One that hangs from something that is off would fall, while its copy would hang from the
+    /// world.
     void SwitchAllOn()
     {
         for (GameObject* thing : things)

@@ -33,7 +33,7 @@ T& Hang(PhysicsStage& stage, const char* name, const Vector3f& position)
     return joint;
 }
 
-/// One of each kind hangs from a hook.
+/// Builds a chain with a joint of each kind, which hangs from a hook.
 void BuildChain(PhysicsStage& stage)
 {
     using S = ConfigurableJointSettings;
@@ -47,7 +47,7 @@ void BuildChain(PhysicsStage& stage)
     Hang<SpringJoint>(stage, "Weight", {0, 0, 0}).SetSpring(100);
 }
 
-/// From one that comes before it: the chain has no rings.
+/// Connects the joint with a body that comes before it, so that the chain has no rings.
 void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
     size_t place = 0;

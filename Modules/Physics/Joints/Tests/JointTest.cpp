@@ -240,7 +240,8 @@ TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
     }
 }
 
-/// Also bodies that have been one in the other all the time: they part only where no joint keeps them from touching.
+/// This includes bodies that have been inside each other all the time. They only push each other apart where no joint
+/// keeps them from touching.
 TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
 {
     const auto fix = [](Rigidbody& plate, Rigidbody& crate) -> FixedJoint&
@@ -518,6 +519,16 @@ TEST_F(JointTest, BeamsTellWhatTurnsThemOffTheWall)
         Step(10);
         beams[0]->GetGameObject().GetComponent<FixedJoint>()->GetCurrentForces(force, torque);
         ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.01f);
+
+        GameObject &robot = MakeGameObject("Robot", {-3, 0, 0}), &hand = MakeGameObject("Hand", {-1, 0, 0});
+        hand.GetTransform()->SetParent(robot.GetTransform());
+        Add<ArticulationBody>(robot).SetImmovable(true);
+        auto& joint = *beams[0]->GetGameObject().GetComponent<FixedJoint>();
+        joint.SetConnectedArticulationBody(&Add<ArticulationBody>(hand));
+        Step(10);
+        joint.GetCurrentForces(force, torque);
+        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.2f);
+        DestroyObjectImmediate(&robot);
         for (int i = 0; i < 3; ++i)
             DestroyObjectImmediate(&beams[i]->GetGameObject());
     }
@@ -626,7 +637,7 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
     }
 }
 
-/// Also for those who want to go on from there.
+/// Scripts may want to go on from there.
 TEST_F(JointTest, NewJointsTellWhereTheyHold)
 {
     auto& hinge = MakeJoint<HingeJoint>({3, 4, 5});
@@ -932,7 +943,7 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7f, 0.7f));
 }
 
-/// Which body comes first in PhysX says nothing about where they are.
+/// The order of the bodies in PhysX says nothing about where they are.
 TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
 {
     using S = ConfigurableJointSettings;
@@ -1005,6 +1016,35 @@ TEST_F(JointTest, RefusesWhatIsNoNumber)
     joint.SetLinearLimit({kNaN, kNaN, kNaN});
     Step(5);
     ExpectNear(GetTransform(joint).GetPosition(), Vector3f::kZero);
+}
+
+/// As by a script that divides by 0.
+TEST_F(JointTest, EndlessSpringsPullNobodyToNowhere)
+{
+    using S = ConfigurableJointSettings;
+    constexpr float kEndless = std::numeric_limits<float>::infinity();
+    auto& rope = MakeJoint<SpringJoint>({300, 0, 0});
+    rope.SetAutoConfigureConnectedAnchor(false);
+    rope.SetConnectedAnchor(Vector3f::kZero);
+    rope.SetSpring(kEndless);
+    rope.SetDamper(kEndless);
+    auto& door = MakeJoint<HingeJoint>({0, 9, 0});
+    door.SetSpring({kEndless, kEndless, 90});
+    door.SetUseSpring(true);
+    auto& slider = MakeJoint<ConfigurableJoint>({0, 18, 0});
+    auto& crane = MakeJoint<ConfigurableJoint>({0, 27, 0});
+    slider.SetDrive(&S::xDrive, {.positionSpring = kEndless, .positionDamper = kEndless});
+    slider.SetTargetPosition({300, 0, 0});
+    crane.SetMotion(&S::xMotion, kMotionLimited);
+    crane.SetLinearLimit({.limit = 1});
+    crane.SetLimitSpring(&S::linearLimitSpring, {kEndless, kEndless});
+    GetBody(crane).SetPosition({300, 27, 0});
+    auto& motor = MakeJoint<HingeJoint>({0, 36, 0});
+    motor.SetMotor({kEndless, kEndless});
+    motor.SetUseMotor(true);
+    Step(20);
+    for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor})
+        EXPECT_LT(Magnitude(GetTransform(*joint).GetPosition()), 1000) << GetTransform(*joint).GetPosition().y;
 }
 
 /// One damaged number in a scene.

@@ -139,7 +139,7 @@ struct Car
     }
 
     PxTransform GetPose() const { return ToPx(GetBody().GetPosition(), GetBody().GetRotation()); }
-    /// Where it has got to since then, as its driver saw it from there.
+    /// The way that the car has gone since then, as its driver saw it from the start.
     Vector3f GetWayFrom(const PxTransform& start) const
     {
         return FromPx(start.transformInv(ToPx(GetBody().GetPosition())));

@@ -105,7 +105,8 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
 TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
 {
     MakeFloor();
-    for (const float mass : {60.0f, 150.0f, 300.0f, 500.0f}) // with springs for a ton
+    const std::pair<float, float> cases[] = {{60, 4500}, {150, 4500}, {300, 4500}, {500, 4500}, {300, 45000}};
+    for (const auto& [mass, damper] : cases) // that of a ton, or of more
     {
         SCOPED_TRACE(mass);
         const Car car = MakeCar();
@@ -113,8 +114,12 @@ TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
         for (WheelCollider* wheel : car.wheels)
         {
             wheel->SetMass(mass / 50);
-            wheel->SetMotorTorque(mass * 0.3f);
+            wheel->SetSuspensionSpring({35000, damper, 0.5f});
         }
+        Step(300);
+        EXPECT_TRUE(car.body->IsSleeping());
+        for (WheelCollider* wheel : car.wheels)
+            wheel->SetMotorTorque(mass * 0.3f);
         for (int i = 0; i < 250; ++i)
         {
             Step();
@@ -130,6 +135,16 @@ TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
         Step(300);
         EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.02f) << "it stands";
         DestroyObjectHighLevel(&car.body->GetGameObject());
+    }
+
+    auto& barrow = Add<Rigidbody>(MakeGameObject("Barrow", {0, 0.7f, 0}));
+    barrow.SetMass(20);
+    barrow.SetFreezeRotation(true);
+    AddWheel(barrow, {}).SetMotorTorque(0.001f); // or it would be parked
+    for (int i = 0; i < 150; ++i)
+    {
+        Step();
+        EXPECT_LT(barrow.GetPosition().y, 0.7f);
     }
 }
 
@@ -209,7 +224,7 @@ TEST_F(WheelColliderTest, CarsStandInLiftsOfLightParts)
     EXPECT_NEAR(car.body->GetPosition().y - cabin.GetPosition().y, 1.149f, 0.005f);
 }
 
-/// Also those that slept when it began to move.
+/// This also holds for cars that slept when the robot began to move.
 TEST_F(WheelColliderTest, CarsRideOnRobots)
 {
     constexpr ArticulationDrive kDrive = {.stiffness = 5e7f, .damping = 1e7f};

@@ -12,7 +12,8 @@ public:
     {
     }
 
-    /// `length` is that of the segment: the capsule is longer by twice the radius. The angle turns it about its centre.
+    /// Sets the capsule. `length` is that of its segment: the capsule is longer by twice the radius. The angle turns it
+    /// about its centre.
     void SetHorizontal(float capsuleRadius, float length, const Vector2f& center = Vector2f::kZero, float angle = 0);
     void SetVertical(float capsuleRadius, float length, const Vector2f& center = Vector2f::kZero, float angle = 0);
     void SetSegment(const Vector2f& a, const Vector2f& b, float capsuleRadius);

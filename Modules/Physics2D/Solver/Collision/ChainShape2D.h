@@ -11,20 +11,20 @@ class ChainShape2D final : public Shape2D
 public:
     ChainShape2D();
 
-    /// A closed chain. Its first point is stored again as the last one. Fewer than 3 points change nothing.
+    /// Makes a closed chain. Its first point is stored again as the last one. Fewer than 3 points change nothing.
     void CreateLoop(const Vector2f* points, int32_t count);
-    /// An open chain, of at least 2 points.
+    /// Makes an open chain of at least 2 points.
     void CreateChain(const Vector2f* points, int32_t count);
-    /// The neighbours of the first and last edge of an open chain.
+    /// These set the neighbours of the first and the last edge of an open chain.
     void SetPrevVertex(const Vector2f& vertex);
     void SetNextVertex(const Vector2f& vertex);
 
-    /// An edge with those neighbours that don't fold back over it.
+    /// The edge with this index. It has those neighbours that don't fold back over it.
     EdgeShape2D GetChildEdge(int32_t index) const;
 
     Shape2D* Clone(BlockAllocator2D& allocator) const override;
     int32_t GetChildCount() const override { return vertices.empty() ? 0 : GetVertexCount() - 1; }
-    /// The skin doesn't count: without rounding, only the segments themselves are inside.
+    /// Whether the point is inside. The skin doesn't count: without rounding, only the segments themselves are inside.
     bool TestPoint(const Transform2D& transform, const Vector2f& worldPoint) const override;
     bool RayCast(RayCastOutput2D& output, const RayCastInput2D& input, const Transform2D& transform,
                  int32_t childIndex) const override;

@@ -34,7 +34,7 @@ inline const Vector2f& GetNearest(const ClipVertex2D (&segment)[2], const Vector
     return Dot(normal, segment[0].v) < Dot(normal, segment[1].v) ? segment[0].v : segment[1].v;
 }
 
-/// The edge that looks most against a normal; the first one wins a tie.
+/// Finds the edge that looks most against a normal. The first one wins a tie.
 inline int32_t FindOppositeEdge(const Vector2f* normals, int32_t count, const Vector2f& normal)
 {
     int32_t edge = 0;

@@ -92,7 +92,7 @@ struct SimplexVertex
     int32_t indexB;
 };
 
-/// Up to three points of the difference. The search moves it towards the origin.
+/// Up to three points of the difference between the shapes. The search moves them towards the origin.
 class Simplex
 {
 public:

@@ -27,7 +27,7 @@ private:
     Vector2f m_Segment[2];
 };
 
-/// What ComputeDistance has found, as a start for the next time that it is asked about the same two shapes.
+/// The result of ComputeDistance, as a start for the next question about the same two shapes.
 struct SimplexCache2D
 {
     float metric = 0;
@@ -53,8 +53,8 @@ struct DistanceOutput2D
     int32_t iterations;
 };
 
-/// The nearest points of two convex shapes. Where they overlap, both are the same and the distance is 0. Without radii,
-/// it measures between the cores.
+/// Finds the nearest points of two convex shapes. Where they overlap, both points are the same and the distance is 0.
+/// Without radii, it measures between the cores.
 DistanceOutput2D ComputeDistance(SimplexCache2D& cache, const DistanceInput2D& input);
 
 bool TestOverlap(const Shape2D& shapeA, int32_t childIndexA, const Shape2D& shapeB, int32_t childIndexB,

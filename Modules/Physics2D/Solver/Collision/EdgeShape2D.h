@@ -2,15 +2,15 @@
 
 #include "Modules/Physics2D/Solver/Collision/Shape2D.h"
 
-/// One segment. Its neighbours in a chain, where there are some, keep others from catching on the vertices between
-/// them: what touches a neighbour first is left to it.
+/// A single segment. Its neighbours in a chain keep others from catching on the vertices between them: what touches a
+/// neighbour first is left to that one.
 class EdgeShape2D final : public Shape2D
 {
 public:
     EdgeShape2D();
     EdgeShape2D(const Vector2f& a, const Vector2f& b, float edgeRadius);
 
-    /// An edge without neighbours.
+    /// Sets an edge without neighbours.
     void Set(const Vector2f& a, const Vector2f& b);
 
     Shape2D* Clone(BlockAllocator2D& allocator) const override;

@@ -43,12 +43,12 @@ struct Manifold2D
     {
         kCircles, ///< localPoint lies on shape A, the only point on B; there is no localNormal
         kFaceA,   ///< localPoint and localNormal are a face of shape A, the points lie on B
-        kFaceB    ///< the other way round
+        kFaceB    ///< as kFaceA, with the shapes the other way round
     };
 
     void SetSinglePoint(Type manifoldType, const Vector2f& normal, const Vector2f& facePoint, const Vector2f& point,
                         ContactID2D id = {});
-    /// In the world, from shape A towards B. There must be a point.
+    /// The normal in the world, from shape A towards B. There must be a point.
     Vector2f GetNormal(const Transform2D& transformA, const Transform2D& transformB) const;
 
     ManifoldPoint2D points[2];
@@ -73,7 +73,7 @@ inline Vector2f Manifold2D::GetNormal(const Transform2D& transformA, const Trans
 /// A manifold in the world.
 struct WorldManifold2D
 {
-    /// Does nothing for a manifold without points.
+    /// Computes the points from a manifold. Nothing happens for one without points.
     void Initialize(const Manifold2D& manifold, const Transform2D& transformA, float radiusA,
                     const Transform2D& transformB, float radiusB);
 
@@ -89,7 +89,8 @@ inline bool IsOnLevelOfFace(float height, float radius)
     return height > radius - 2 * kLinearSlop;
 }
 
-// Each gives the manifold no points when the shapes are apart. They leave the impulses and radii of the manifold alone.
+// Each of these finds how two shapes touch. The manifold has no points when they are apart. Its impulses and radii stay
+// as they are.
 
 void CollideCircles(Manifold2D& manifold, const CircleShape2D& circleA, const Transform2D& transformA,
                     const CircleShape2D& circleB, const Transform2D& transformB);
@@ -100,10 +101,10 @@ void CollideEdgeAndCircle(Manifold2D& manifold, const EdgeShape2D& edgeA, const 
 void CollideEdgeAndPolygon(Manifold2D& manifold, const EdgeShape2D& edgeA, const Transform2D& transformA,
                            const PolygonShape2D& polygonB, const Transform2D& transformB);
 
-/// For polygons with nothing but their skin.
+/// Finds the contact of polygons that have nothing but their skin.
 void CollidePolygons(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
                      const PolygonShape2D& polygonB, const Transform2D& transformB);
 
-/// For polygons of any radius, also segments.
+/// Finds the contact of polygons of any radius. They may also be segments.
 void CollideRoundedPolygons(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
                             const PolygonShape2D& polygonB, const Transform2D& transformB);

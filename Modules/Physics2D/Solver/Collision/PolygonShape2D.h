@@ -12,7 +12,7 @@ class PolygonShape2D final : public Shape2D
 public:
     PolygonShape2D();
 
-    /// The convex outline of the first 8 points, in any order. A box of 2 by 2 when they enclose nothing.
+    /// Makes the convex outline of the first 8 points, in any order. It is a box of 2 by 2 when they enclose nothing.
     void Set(const Vector2f* points, int32_t pointCount);
     void SetAsBox(float halfWidth, float halfHeight);
     void SetAsBox(float halfWidth, float halfHeight, const Vector2f& center, float angle);

@@ -51,20 +51,21 @@ public:
 
     virtual ~Shape2D() = default;
 
-    /// A copy in the allocator. It ends with Destroy.
+    /// Makes a copy in the allocator. Destroy frees it.
     virtual Shape2D* Clone(BlockAllocator2D& allocator) const = 0;
     static void Destroy(Shape2D* shape, BlockAllocator2D& allocator);
 
-    /// A chain has a child for each edge, all others are their only child.
+    /// How many children the shape has: a chain has one for each edge, and all others are their only child.
     virtual int32_t GetChildCount() const { return 1; }
 
     virtual bool TestPoint(const Transform2D& transform, const Vector2f& worldPoint) const = 0;
 
-    /// False, and the output as it was, when the ray misses the child or begins inside it.
+    /// Casts a ray against a child. Returns false, and leaves the output as it was, when the ray misses the child or
+    /// begins inside it.
     virtual bool RayCast(RayCastOutput2D& output, const RayCastInput2D& input, const Transform2D& transform,
                          int32_t childIndex) const = 0;
 
-    /// Circles and capsules are the same with and without skin.
+    /// The box around a child. Circles and capsules have the same one with and without skin.
     virtual AABB2D ComputeAABB(const Transform2D& transform, int32_t childIndex, bool addSkin) const = 0;
 
     virtual MassData2D ComputeMass(float density) const = 0;
@@ -85,7 +86,7 @@ Vector2f ClosestPointOnSegment(const Vector2f& point, const Vector2f& a, const V
 /// Whether the point is within `radius` of the segment.
 bool TestPointOnSegment(const Vector2f& point, const Vector2f& a, const Vector2f& b, float radius);
 
-/// The ray against a segment that it only hits from its right-hand side, seen from `s1` to `s2`.
+/// Casts a ray against a segment that it only hits from its right-hand side, seen from `s1` to `s2`.
 bool TestSegment(RayCastOutput2D& output, const RayCastInput2D& input, const Vector2f& s1, const Vector2f& s2);
 
 /// The box around a segment.

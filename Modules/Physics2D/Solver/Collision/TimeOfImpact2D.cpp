@@ -102,7 +102,8 @@ float SeparationFunction::Evaluate(int32_t indexA, int32_t indexB, float t) cons
     }
 }
 
-/// Between a time when the points are farther apart than the target and one when they are nearer.
+/// Finds the moment at which the points are as far apart as the target. At one of the two times they are farther apart,
+/// and at the other they are nearer.
 float FindTimeOfSeparation(const SeparationFunction& function, int32_t indexA, int32_t indexB, float target,
                            float tolerance, float a1, float s1, float a2, float s2)
 {
@@ -130,7 +131,7 @@ float FindTimeOfSeparation(const SeparationFunction& function, int32_t indexA, i
 }
 } // namespace
 
-/// By conservative advancement: never past the time until which the nearest points still keep their distance.
+/// Advances step by step, and never past the time until which the nearest points still keep their distance.
 TOIOutput2D TimeOfImpact(TOIInput2D input)
 {
     constexpr int32_t kMaxIterations = 20, kMaxPushBacks = 8;

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// What a joint has pushed and turned so far, when it may do so only up to a bound.
+/// Adds up what a joint has pushed and turned so far, when it may do so only up to a bound.
 struct BoundedImpulse2D
 {
     void operator*=(float factor)
@@ -13,7 +13,7 @@ struct BoundedImpulse2D
         angular *= factor;
     }
 
-    /// Returns by how much it really has grown.
+    /// Adds an impulse. Returns by how much the sum really has grown.
     float AddAngular(float impulse, float bound)
     {
         const float old = angular;

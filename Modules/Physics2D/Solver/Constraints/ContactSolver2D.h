@@ -5,12 +5,12 @@
 #include "Modules/Physics2D/Solver/SolverData2D.h"
 #include "Runtime/Math/Float4.h"
 
-/// What pushes two bodies apart that overlap.
+/// Pushes two bodies apart that overlap.
 struct ContactPositionConstraint2D
 {
     void Initialize(const PhysicsContact2D& contact);
 
-    // The manifold, but seen from the bodies' centres of mass.
+    // The manifold as seen from the bodies' centres of mass.
     Vector2f localPoints[2];
     Vector2f localPoint;
     Vector2f localNormal;
@@ -32,9 +32,9 @@ struct ContactPositionConstraint2D
     Vector2f localCenterB;
 };
 
-/// What keeps two bodies from moving into each other, with friction, at one or two points: sequential impulses. It
-/// works in four ways, and has a lane for each: friction at the first and at the second point, then the normal
-/// impulses. With a single point, the other's impulses stay 0.
+/// Keeps two bodies from moving into each other, with friction, at one or two points: sequential impulses. It works in
+/// four ways, and has a lane for each: friction at the first and at the second point, then the normal impulses. With a
+/// single point, the other's impulses stay 0.
 struct ContactVelocityConstraint2D
 {
     void Initialize(const PhysicsContact2D& contact, const ContactPositionConstraint2D& positions,
@@ -44,14 +44,14 @@ struct ContactVelocityConstraint2D
     /// Changes the velocities so that the bodies obey, or nearly so.
     void Solve(SolverVelocity2D* velocities);
 
-    // How fast the bodies pass each other, in each way: the rows of the Jacobian.
+    // The rows of the Jacobian: they tell how fast the bodies pass each other in each way.
     Float4 directionsX;
     Float4 directionsY;
     Float4 armsA; ///< what the bodies' rotation adds
     Float4 armsB;
     Float4 wantedSpeeds; ///< of a moving surface, and of bodies that bounce apart
 
-    // What an impulse of 1 changes, in each way.
+    // The changes that an impulse of 1 makes in each way.
     Float4 changesA[4]; ///< x, y and rotation of the velocity; 0 where layers keep the contact from moving the body
     Float4 changesB[4];
     Float4 speedChanges[2]; ///< of the speeds in all ways, by friction
@@ -95,7 +95,7 @@ struct ContactSolver2D
     void StoreImpulses();
     /// Whether nothing overlaps by more than a little.
     bool SolvePositions(const SolverData2D& data);
-    /// The same for an impact: only the two bodies that have it move, the island's first.
+    /// Does the same for an impact: only the two bodies that have it move, the island's first.
     bool SolveTOIPositions(const SolverData2D& data);
 
     ContactImpulse2D GetImpulse(int32_t contactIndex) const;

@@ -250,7 +250,7 @@ struct StepJobs : JobThreads
     ~StepJobs() { g_SolverSettings2D.jobOptions = {}; }
 };
 
-/// What somebody hears of rows of boxes that fall, some in pairs, through a sensor onto the ground.
+/// Lists what a listener hears of rows of boxes that fall, some in pairs, through a sensor onto the ground.
 std::vector<std::string> ListenToFallingBoxes()
 {
     struct Listener : ContactListener2D

@@ -19,7 +19,7 @@ protected:
         box.SetAsBox(halfWidth, halfHeight, center, 0);
         return box;
     }
-    /// Its surface lies at height 0.
+    /// Adds a ground whose surface lies at height 0.
     PhysicsBody2D* AddGround()
     {
         PhysicsBody2D* ground = world.CreateBody({});

@@ -33,7 +33,7 @@ struct TilemapCollider2DTest : testing::Test, Physics2DSystem
     }
 
     void SetTile(int x, int y, const char* tile) { map->SetTileAsset({x, y, 0}, tiles[tile]); }
-    /// Where the shapes are, in any order.
+    /// The places of the shapes, in any order.
     using Shapes = std::multiset<std::array<float, 4>>;
     Shapes GetShapes() const
     {
@@ -46,7 +46,7 @@ struct TilemapCollider2DTest : testing::Test, Physics2DSystem
         return shapes;
     }
 
-    /// Those of the first that the second lack, but for rounding.
+    /// The shapes of the first set that the second one lacks. It doesn't mind rounding.
     static Shapes FindOthers(const Shapes& first, const Shapes& second)
     {
         constexpr float kTolerance = 1e-3F;
@@ -211,7 +211,7 @@ TEST_F(TilemapCollider2DTest, ShapesFollowTheGrid)
             EXPECT_NEAR((*shape)[i], (*each)[i], 0.06F);
 }
 
-/// As after a patch of their bundle
+/// Patching the sprites' bundle replaces them.
 TEST_F(TilemapCollider2DTest, ShapesFollowReplacedSprites)
 {
     SetTile(0, 0, "slope");
@@ -239,7 +239,7 @@ TEST_F(TilemapCollider2DTest, EmptyMapsMayMove)
     EXPECT_NEAR((*shapes.begin())[0], 5, 0.06F);
 }
 
-/// Unless an animation is to change what collides, it doesn't matter which of its sprites is seen when.
+/// Unless an animation is to change what collides, it doesn't matter which of its sprites is seen at which moment.
 TEST_F(TilemapCollider2DTest, AnimationsLeaveTheShapesAlone)
 {
     SetTile(0, 0, "flag");

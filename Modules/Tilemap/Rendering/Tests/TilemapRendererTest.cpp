@@ -56,7 +56,7 @@ TEST_F(TilemapRendererTest, MapsOfAllKinds)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// As if each were a sprite. Lamps shine on the side that is seen, and know how the picture lies.
+/// They look as if each tile were a sprite. Lamps shine on the side that is seen, and know how the picture lies.
 TEST_F(TilemapRendererTest, TurnedAndMirroredTilesFaceWhereTheyLook)
 {
     Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Faces
@@ -160,7 +160,7 @@ TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
     }
 }
 
-/// Not as their textures say.
+/// They don't lie in the order of their textures.
 TEST_F(TilemapRendererTest, TilesOfASortingGroupLieInTheOrderOfTheirMap)
 {
     TilemapRenderer& renderer = *renderers[0];
@@ -184,7 +184,7 @@ TEST_F(TilemapRendererTest, TilesOfASortingGroupLieInTheOrderOfTheirMap)
     EXPECT_GT(seen[0].CountDifferences(seen[1]), 0u);
 }
 
-/// For the others, shaders read what the material has.
+/// For all other tiles, shaders read the material's own textures.
 TEST_F(TilemapRendererTest, FurtherTexturesAreForTheirOwnTiles)
 {
     const int32_t material = MakeGlowMaterial().GetInstanceID();
@@ -221,7 +221,7 @@ TEST_F(TilemapRendererTest, FurtherTexturesAreForTheirOwnTiles)
     EXPECT_TRUE(seen[kTilemapDrawsChunks].LooksLike(seen[kTilemapDrawsTiles]));
 }
 
-/// As after the maps were off and on.
+/// The maps show the same as after they were switched off and on again.
 TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
 {
     const auto lookAnew = [&]
@@ -243,7 +243,7 @@ TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
     }
 }
 
-/// Their destructors run on another thread, and assert that the main thread has forgotten them.
+/// The destructors of maps run on another thread, and assert that the main thread has forgotten them.
 TEST_F(TilemapRendererTest, MapsMayGoInTheFrameThatChangesThem)
 {
     for (TilemapRenderer* renderer : renderers)

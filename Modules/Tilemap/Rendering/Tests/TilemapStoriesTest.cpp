@@ -87,7 +87,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         RenderFrame();
         return window.GetPicture();
     }
-    /// The same cells hold the same, whoever was there before.
+    /// Sets the same tiles one by one, whatever was in the cells before.
     void SetTilesOneByOne(Tilemap& map) const
     {
         struct Placed

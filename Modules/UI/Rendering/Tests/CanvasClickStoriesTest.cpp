@@ -49,7 +49,7 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
         camera->SetNormalizedViewportRect(kWholeScreen);
         camera->SetOrthographic(false);
     }
-    /// Its number is its colour.
+    /// Adds a button whose colour is its number.
     void AddButton(GameObject& parent)
     {
         const std::string number = std::to_string(things.size());
@@ -66,7 +66,8 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
 
     void Change(ToldStory& story);
 
-    /// As scripts look for it: by the order of canvases, and then by the depth of what lies on them. -1: nothing.
+    /// Finds the button at a point as scripts do: by the order of the canvases, and then by the depth of the elements
+    /// on them. Returns -1 when there is none.
     int FindButtonAt(const Vector2f& point) const
     {
         using Rank = std::tuple<bool, int, int, int>;

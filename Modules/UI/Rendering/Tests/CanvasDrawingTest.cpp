@@ -34,7 +34,7 @@ struct CanvasDrawingTest : testing::Test, CanvasScene
         return canvas;
     }
 
-    /// It sees a canvas in the world that lets half of the light through.
+    /// Makes a camera that sees a canvas in the world, which lets half of the light through.
     Camera& MakeCameraBeforePane()
     {
         Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
@@ -81,7 +81,7 @@ TEST_F(CanvasDrawingTest, BatchesLookLikeSingleDraws)
     EXPECT_LT(drawCount, root.GetBatchData().output.usedSubBatchCount);
 }
 
-/// So many that several threads put them together.
+/// There are so many that several threads put them together.
 TEST_F(CanvasDrawingTest, ThousandsOfImagesKeepTheirPlaces)
 {
     const ColorRGBA32 white(255, 255, 255, 255);
@@ -311,7 +311,7 @@ TEST_F(CanvasDrawingTest, ImagesWithoutTextureStayWhiteBehindOthers)
                   (std::array{white, red, white}));
 }
 
-/// Also on a canvas that nothing else changes.
+/// This also holds on a canvas that nothing else changes.
 TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
 {
     Canvas& canvas = MakeOverlay("album");
@@ -326,7 +326,7 @@ TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
     EXPECT_EQ(window.GetPixel(150, 50), (OffscreenDevice::Pixel{255, 255, 255, 255}));
 }
 
-/// As those of fonts do, for outlines that count in texels. Texts only make their meshes anew then.
+/// The textures of fonts grow, and outlines count in texels. Texts make their meshes anew only then.
 TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
 {
     Texture2D& letters = MakeTexture({255, 0, 0, 255}, {255, 0, 0, 255});

@@ -8,7 +8,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-/// In a whole game, on each device, drawn by one thread or by several.
+/// Runs a whole game on each device, drawn by one thread or by several.
 TEST(CanvasGameTest, ShowsCanvases)
 {
     if (!StartDisplayServer())

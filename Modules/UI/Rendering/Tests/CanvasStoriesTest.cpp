@@ -63,7 +63,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             image.texture = image.texture == index ? 0 : image.texture;
     }
 
-    /// What clones don't have: scripts give it to them.
+    /// The settings of an image. Clones don't have them until scripts set them.
     struct Image
     {
         Vector2f size;

@@ -54,7 +54,7 @@ constexpr Change kChanges[] = {
     {"object's switch", 2, [](VisualEffect& effect, int value) { effect.GetGameObject().SetActive(value != 0); }},
 };
 
-/// In a batch with others, and alone.
+/// Each effect is played twice: in a batch with others, and alone.
 constexpr int kTogether = 0, kAlone = 1, kWays = 2;
 
 struct EffectStoriesTest : ParticleFixture
@@ -75,7 +75,7 @@ struct EffectStoriesTest : ParticleFixture
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
     }
 
-    /// As stored ones have it, the assets are known by the same numbers when they come again.
+    /// Loads the assets again. As with stored assets, the new ones are known by the same numbers as the old ones.
     void LoadAssets(const GameData::StoredObject& stored)
     {
         for (int way = 0; way < kWays; ++way)
@@ -121,7 +121,8 @@ struct EffectStoriesTest : ParticleFixture
             AsyncGPUReadbackManager::Get().WaitAllRequests();
     }
 
-    /// What it has to show. `isCalm`: and where that is, as the device has told meanwhile.
+    /// Describes what the effect has to show. With `isCalm`, it also tells the places, which the device has reported
+    /// meanwhile.
     core::string Describe(VisualEffect& effect, bool isCalm) const
     {
         core::string text = core::Format("at %.4f, state %d", effect.GetTime(), int(effect.GetState()));
@@ -194,7 +195,7 @@ struct EffectStoriesTest : ParticleFixture
         return stored.stored;
     }
 
-    /// What happens to all of them.
+    /// Changes something that concerns all effects.
     void ChangeWorld(ToldStory& story, const GameData::StoredObject& stored)
     {
         switch (story.Pick(5))
@@ -258,7 +259,7 @@ struct EffectStoriesTest : ParticleFixture
         UnloadAssets();
         return fault;
     }
-    /// Also those that are switched off and on with their clones.
+    /// Compares all effects at the end, including those that were switched off and on with their clones.
     std::string CompareInTheEnd(const ToldStory& story)
     {
         for (Member& member : members)

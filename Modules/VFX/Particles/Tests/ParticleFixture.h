@@ -71,7 +71,7 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
         return effect;
     }
 
-    /// As when it has lost its memory.
+    /// Does what happens when the device has lost its memory.
     static void ReloadDevice()
     {
         GlobalCallbacks::Get().gfxResourcesReleased.Invoke();

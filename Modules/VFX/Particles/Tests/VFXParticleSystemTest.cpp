@@ -523,6 +523,59 @@ TEST_F(VFXParticleSystemTest, SpawnsFromEventsOfOthers)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// Each rocket sets off sparks when it dies. The device counts both, but only from time to time.
+TEST_F(VFXParticleSystemTest, SparksLiveOnAfterTheirRocket)
+{
+    ParticleEffect stored = MakeParents();
+    stored.infos["m_PropertySheet"]["m_Float"]["m_Array"][0]["m_Value"] =
+        0.0F; // no rockets but those that are asked for
+    const auto makeMortal = [&](size_t system)
+    {
+        GameData::Field& desc = stored.stored["m_Systems"][system];
+        desc["flags"] = int(kVFXParticlesDie | (system == 2 ? kVFXReceivesGPUEvents : 0));
+        for (const char* name : {"deadList", "deadListCount"})
+        {
+            GameData::Field& buffer = stored.infos["m_Buffers"].Append();
+            buffer["size"] = 64;
+            buffer["stride"] = 4;
+            StoredEffect::Map(desc["buffers"], name, stored.bufferCount++);
+        }
+        return uint32_t(stored.bufferCount - 1);
+    };
+    const uint32_t rocketCount = makeMortal(1), sparkCount = makeMortal(2);
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    ASSERT_EQ(effect.GetSystems().size(), 3u) << log.GetText();
+    const auto setAlive = [&](uint32_t buffer, uint32_t count)
+    {
+        const uint32_t dead = 64 - count;
+        effect.GetInstance().batch->GetGPUBuffer(buffer).GetBuffer()->SetData(&dead, sizeof(dead), 0);
+    };
+    const auto play = [&](uint32_t frames)
+    {
+        for (uint32_t i = 0; i < frames; ++i)
+        {
+            Frame(1.0 / 60);
+            AsyncGPUReadbackManager::Get().WaitAllRequests();
+        }
+    };
+    std::mt19937 random(1);
+    for (int rocket = 0; rocket < 20; ++rocket)
+    {
+        AskForMore(effect, 1);
+        setAlive(rocketCount, 1);
+        play(1 + random() % 20);
+        setAlive(sparkCount, 0); // those of the last rocket
+        play(60 + random() % 60);
+        setAlive(rocketCount, 0);
+        setAlive(sparkCount, 40);
+        for (int frame = 0; frame < 100; ++frame)
+        {
+            play(1);
+            ASSERT_FALSE(effect.FindSystemByIndex(2)->IsSleeping()) << rocket << ' ' << frame;
+        }
+    }
+}
+
 TEST_F(VFXParticleSystemTest, RefusesWrongDescriptions)
 {
     const auto findFault = [&](auto change)

@@ -17,7 +17,7 @@ using GameData::StoredEffect;
 
 namespace
 {
-/// What was drawn: the place of the output among those of all systems, and of the effect in its batch.
+/// The output that was drawn: its place among those of all systems, and that of the effect in its batch.
 std::string s_Drawn;
 int s_LiveDraws = 0;
 

@@ -33,7 +33,7 @@ struct VFXSpawnerTest : testing::Test, EffectSystem, TestScripts
                     sizeof(count));
         return count;
     }
-    /// What each of some frames spawns.
+    /// Returns how many particles are spawned in each of some frames.
     std::vector<float> Count(VisualEffect& effect, int frames, float delta)
     {
         std::vector<float> counts;

@@ -56,7 +56,7 @@ struct AVFoundationVideoMediaTest : testing::Test, TemporaryFileSystem
         EXPECT_NEAR(frame.time, double(frame.index) / media->GetInfo().frameRate, 0.002);
         return int(frame.index);
     }
-    /// From the upper left.
+    /// The pixel at a place that is counted from the upper left.
     std::vector<int> GetPixel(int x, int y) const
     {
         const uint8_t* const place = image.GetRowPtr(image.GetHeight() - 1 - y) + x * 4;

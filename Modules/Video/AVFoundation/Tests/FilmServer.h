@@ -14,7 +14,7 @@ public:
     ~FilmServer();
 
     const std::string& GetAddress() const { return m_Address; }
-    /// What lies behind is never sent: the line breaks there, or it stays open and silent.
+    /// Bytes behind this are never sent: the line breaks there, or it stays open and silent.
     void SetReach(size_t size, bool breaks)
     {
         m_Breaks = breaks;

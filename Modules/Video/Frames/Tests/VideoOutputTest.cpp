@@ -34,7 +34,7 @@ struct VideoOutputTest : testing::Test, RenderingSystem
         ReleaseVideoShaders();
     }
 
-    /// Its sound is left to the test.
+    /// Plays a film whose sound is left to the test.
     void Play(const GameData::FilmDescription& film, bool textureOutput)
     {
         const std::string path = folder.Write("film.webm", GameData::Film(film));

@@ -45,7 +45,7 @@ struct VideoShadersTest : testing::Test, RenderingSystem
         target->SetFilterMode(kTexFilterPoint);
         return *target;
     }
-    /// Its lower left and upper right corner.
+    /// Draws a texture. Returns its lower left and upper right corner.
     std::vector<Pixel> Show(Texture& texture)
     {
         ShowTexture(texture);

@@ -117,7 +117,7 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         RenderFrame();
     }
 
-    /// The same with the graphs that play. Games may leave out drawing in some frames.
+    /// Plays a frame with the graphs that are running. Games may leave out drawing in some frames.
     void PlayGraphFrame(bool draws = true)
     {
         PlayFrame();
@@ -129,7 +129,7 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
             director.RunPhase(kDirectorRenderImage);
     }
 
-    /// For films whose pictures nobody waits for.
+    /// Waits for the jobs of films whose pictures nobody waits for.
     static void WaitForJobs()
     {
         GetBackgroundJobQueue()->CompleteAllJobs();
@@ -177,7 +177,7 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         const int frameInLoop = (frame % kFrameCount + kFrameCount) % kFrameCount;
         return film.GetLooped() ? frameInLoop : std::clamp(frame, 0, kFrameCount - 1);
     }
-    /// Of the picture that fills the window.
+    /// Reads the number of the picture that fills the window.
     int ReadNumber()
     {
         return GameData::ReadFilmNumber([&](double x, double y)
@@ -816,7 +816,7 @@ TEST_F(FilmSoundTest, SoundIsInStep)
     EXPECT_EQ(log.GetText(), "");
 }
 
-/// But where the film itself is silent, its beginning isn't heard too early.
+/// Where the film itself is silent at its end, its beginning must not be heard too early.
 TEST_F(FilmSoundTest, LoopsHaveNoGap)
 {
     for (const bool isMP4 : {false, true})

@@ -204,7 +204,8 @@ TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
         }
 }
 
-/// Also on a way through another texture, and while less of the eyes' textures is drawn into.
+/// This also holds when the picture goes through another texture, and while only a part of the eyes' textures is drawn
+/// into.
 TEST_F(XRDisplayTest, PartsOfThePictureLookTheSameInAllTextures)
 {
     LoadPost();
@@ -370,7 +371,7 @@ TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
     SetTerrainModuleInterface(nullptr);
 }
 
-/// What the plug-in gives for a frame is drawn in it.
+/// A frame is drawn with what the plug-in gives for it.
 TEST_F(XRDisplayTest, FramesAreDrawnAsTheyWereDescribed)
 {
     LoadPost();

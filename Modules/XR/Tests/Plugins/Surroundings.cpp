@@ -92,7 +92,7 @@ uint32_t DescribeGlove(void*, void*, uint32_t, void* definition)
     return 0;
 }
 
-/// It has moved up when the frame is drawn.
+/// Describes the glove, which has moved up by the time when the frame is drawn.
 uint32_t UpdateGlove(void*, void*, uint32_t, uint32_t updateType, void* state)
 {
     constexpr uint32_t kNone = 0xFFFFFFFF, kWrist = 4, kThumb = 5;

@@ -80,7 +80,7 @@ struct FakeXRInput : XRInputSubsystemInterface
         return nullptr;
     }
     const char* GetId() override { return nullptr; }
-    /// It was the same at any time.
+    /// Returns the present state, since it was the same at any time.
     XRResult QueryDeviceStateAtTime(uint64_t deviceId, int64_t time) override
     {
         XRInputDevice& device = *GetDevice(deviceId);

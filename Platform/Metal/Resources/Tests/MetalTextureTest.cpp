@@ -41,7 +41,7 @@ protected:
         m_Metal.device.RequestAsyncReadback(data, {.resource = id,
                                                    .destination = bytes.data(),
                                                    .format = format,
-                                                   .kind = 1,
+                                                   .kind = kReadbackTexture2D,
                                                    .z = layer,
                                                    .width = width,
                                                    .height = height,
@@ -274,7 +274,7 @@ TEST_P(MetalTextureTest, ReadbacksStayInsideTheTexture)
     const AsyncReadbackRequest whole = {.resource = m_A,
                                         .destination = pixels,
                                         .format = kFormatR8_UNorm,
-                                        .kind = 1,
+                                        .kind = kReadbackTexture2D,
                                         .width = 4,
                                         .height = 4,
                                         .depth = 1};

@@ -88,7 +88,7 @@ TEST_F(CameraRenderingTest, ScriptsMayChangeTheCameraMeanwhile)
     RenderFrame();
     EXPECT_EQ(onlooker.TakeTrace(), "cull render done ");
 
-    // Whoever is switched off is left out, but for those who ask for it.
+    // Whoever is switched off is left out, except for those who ask for it.
     onlooker.beforeCull = [&] { camera.SetEnabled(false); };
     camera.SetBackgroundColor({0, 1, 0, 1});
     RenderFrame();

@@ -63,7 +63,7 @@ uint32_t GetChannels(const CombineInstance& instance)
     return channels;
 }
 
-/// Which one holds more.
+/// Formats of a higher rank hold more.
 int GetFormatRank(VertexAttributeFormat format)
 {
     switch (format)

@@ -7,7 +7,7 @@
 
 class GameObject;
 
-/// As scripts have it.
+/// A mesh and where it goes. Scripts have the same struct.
 struct MeshCombineInstance
 {
     PPtr<Mesh> mesh;
@@ -18,11 +18,11 @@ struct MeshCombineInstance
 };
 static_assert(sizeof(MeshCombineInstance) == 104);
 
-/// The destination becomes what the instances are together: a sub-mesh for each, or one for all. Instances that can't
-/// be used are left out, with a warning. Main thread.
+/// Makes the destination what the instances are together: with a sub-mesh for each, or one for all. Instances that
+/// can't be used are left out, with a warning. Main thread only.
 void CombineMeshes(Mesh& destination, std::span<const MeshCombineInstance> instances, bool mergesSubMeshes,
                    bool usesTransforms, bool hasLightmapData, ScriptingExceptionPtr* exception);
 
-/// Renderers that will not move share a few large meshes from now on, so that they can be drawn together. They move
-/// with the root, if there is one. Those that can't take part stay as they are. Main thread.
+/// From now on, renderers that will not move share a few large meshes, so that they can be drawn together. They move
+/// with the root, if there is one. Those that can't take part stay as they are. Main thread only.
 void CombineStaticBatches(const dynamic_array<GameObject*>& gameObjects, GameObject* root);

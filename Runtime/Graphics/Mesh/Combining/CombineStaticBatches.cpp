@@ -19,7 +19,7 @@ namespace
 /// A renderer that can take part.
 struct BatchCandidate
 {
-    /// What is alike comes together.
+    /// Sorts so that like renderers come together.
     auto GetOrder() const
     {
         return std::tuple(isMirrored, materialID, lightmapIndex, layoutHash, renderer->GetInstanceID());
@@ -35,7 +35,7 @@ struct BatchCandidate
     bool isMirrored;
 };
 
-/// Those that go into one mesh.
+/// The renderers that go into one mesh.
 struct StaticBatch
 {
     static void Combine(void* userData, uint32_t index)
@@ -83,7 +83,7 @@ bool HasOnlySurfaces(const SharedMeshData& mesh)
                         });
 }
 
-/// Of a mesh whose vertices go before the renderer's own. Null without one, false when it doesn't fit.
+/// `stream` becomes the mesh whose vertices go before the renderer's own, or null. False when it doesn't fit.
 bool GetStream(PPtr<Mesh> reference, const Mesh& mesh, const SharedMeshData*& stream)
 {
     const Mesh* const additional = reference;
@@ -167,7 +167,7 @@ void ShowPart(const BatchCandidate& member, Mesh& combined, uint32_t firstSubMes
     renderer.SetStaticBatchRoot(root);
     renderer.SetAdditionalVertexStreams({});
     renderer.SetEnlightenVertexStream({});
-    renderer.SetEnabled(false); // it enters the scene anew
+    renderer.SetEnabled(false); // it enters the scene again
     renderer.SetEnabled(true);
 }
 } // namespace

@@ -7,7 +7,7 @@
 class Transform;
 struct TransformHierarchy;
 
-/// Where the bones of a skinned mesh are. Bones and all that they hang on form a list, parents first, so that one pass
+/// Where the bones of a skinned mesh are. Bones and all their parents form a list, parents first, so that one pass
 /// through the hierarchy's arrays finds all of their matrices:
 ///
 ///     if (!bones.IsCurrent(hierarchy) && !bones.Build(hierarchy, transforms))
@@ -22,7 +22,7 @@ public:
 
     void Clear() { m_Hierarchy = nullptr; }
     bool IsBuilt() const { return m_Hierarchy != nullptr; }
-    /// False, and cleared, when a bone belongs to another hierarchy.
+    /// False when a bone belongs to another hierarchy. Then it has no bones.
     bool Build(const TransformHierarchy& hierarchy, const dynamic_array<PPtr<Transform>>& bones);
     /// Whether everything still hangs where it did.
     bool IsCurrent(const TransformHierarchy& hierarchy) const;
@@ -30,7 +30,8 @@ public:
     bool HasBones() const { return !m_Nodes.empty(); }
 
     uint32_t GetBoneCount() const { return uint32_t(m_Bones.size()); }
-    /// Those of the first `count` bones, in another space than the world. Missing bones lie at the world's origin.
+    /// Gives the matrices of the first `count` bones, in another space than the world. Missing bones lie at the world's
+    /// origin.
     void GetMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count) const;
 
 private:

@@ -35,7 +35,7 @@ static float GetSize(const Matrix3x3f& matrix)
     return std::sqrt(squares);
 }
 
-/// As large as the bone's own: the bones of a vertex count by their weights alone.
+/// The matrix is as large as the bone's own, so that the bones of a vertex only count by their weights.
 static Matrix4x4f GetNormalMatrix(const Matrix4x4f& bone)
 {
     Matrix3x3f matrix(GetWorldToObject(bone));

@@ -4,10 +4,11 @@
 
 #include <span>
 
-// Bones that are scaled unevenly don't turn normals as they turn the surface: what is squashed looks more upwards.
+// Bones that are scaled unevenly don't turn normals as they turn the surface. When something is squashed, its normals
+// turn upwards.
 
 /// Whether there are such bones.
 bool NeedNormalMatrices(std::span<const Matrix4x4f> bones);
-/// For normals, one for each bone. Those of evenly scaled bones turn as the bones do: light doesn't leap when one begins
-/// to be squashed.
+/// Gives one matrix for each bone. Those of evenly scaled bones turn as the bones do, so that light doesn't leap when
+/// one begins to be squashed.
 void GetNormalMatrices(std::span<const Matrix4x4f> bones, Matrix4x4f* normalMatrices);

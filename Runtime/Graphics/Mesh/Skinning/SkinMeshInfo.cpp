@@ -40,7 +40,7 @@ void ReleaseSkinMeshInfo(SkinMeshInfo* info)
     FreeWithLabel(info, kMemTempJobAlloc);
 }
 
-/// Without bones.
+/// Moves vertices that have no bones.
 static void PlaceVertices(const SkinMeshInfo& info, size_t size)
 {
     if (!info.skinMatrices)

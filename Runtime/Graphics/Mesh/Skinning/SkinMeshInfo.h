@@ -48,11 +48,11 @@ struct SkinMeshInfo : GeometryJobOutput
     std::atomic<uint32_t> referenceCount{1};
 };
 
-/// With the identity as first matrix.
+/// The first matrix is the identity.
 SkinMeshInfo* AllocateSkinMeshInfo(int32_t boneCount, int32_t blendShapeCount);
-/// Null is ignored.
+/// Does nothing for null.
 void ReleaseSkinMeshInfo(SkinMeshInfo* info);
-/// On this thread.
+/// Does the work on this thread.
 void DeformSkinnedMesh(SkinMeshInfo& info);
-/// For GfxDevice::ScheduleGeometryJobs.
+/// The same as a function for GfxDevice::ScheduleGeometryJobs.
 void DeformSkinnedMeshJob(void* info);

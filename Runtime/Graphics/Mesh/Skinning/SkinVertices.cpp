@@ -8,7 +8,7 @@
 
 namespace
 {
-/// By columns. The last row is 0, 0, 0, 1.
+/// The columns of a matrix, whose last row is 0, 0, 0, 1.
 struct Blend
 {
     Float4 columns[4];

@@ -130,7 +130,7 @@ void SkinnedMeshRenderer::SkinOnGPU()
     SetSkinned();
 }
 
-/// Behind them come matrices for normals, if the bones need any. False when some are missing.
+/// Uploads the bones' matrices, and behind them those for normals, if the bones need any. False when some are missing.
 bool SkinnedMeshRenderer::UploadBones(uint32_t boneCount)
 {
     auto* bones = NewWithLabel<SharedBoneData>(kMemRenderer, kMemRenderer);

@@ -59,7 +59,7 @@ void SkinnedMeshRenderer::FinalizeUpdate(RendererUpdateRecord* record)
     DeleteWithLabel(update, kMemTempJobAlloc);
 }
 
-/// When all that it looks at lies in the one hierarchy, as it did the last time.
+/// Whether all that it looks at lies in the one hierarchy, as it did the last time.
 bool SkinnedMeshRenderer::CanUpdateOnJob(const TransformHierarchy& hierarchy) const
 {
     const Transform& root = GetActualRootBone();
@@ -154,7 +154,7 @@ const AABB& SkinnedMeshRenderer::GetLocalBounds()
 
 // --- Bones ---
 
-/// From here on, jobs have all that they ask for.
+/// Afterwards, jobs have all that they ask for.
 void SkinnedMeshRenderer::UpdateBoneTransforms()
 {
     if (m_Bones.empty())

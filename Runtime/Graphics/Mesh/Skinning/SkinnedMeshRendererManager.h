@@ -12,7 +12,7 @@ class SkinnedMeshRenderer;
 class SkinnedMeshRendererManager
 {
 public:
-    /// As long as the class SkinnedMeshRenderer is set up.
+    /// The manager lives as long as the class SkinnedMeshRenderer is set up.
     static void Initialize();
     static void Cleanup();
     static SkinnedMeshRendererManager& Get() { return *s_Instance; }
@@ -23,11 +23,11 @@ public:
     /// Moves the vertices of those that are seen, once a frame.
     void UpdateSkinnedMeshes();
 
-    // To which the weights of blend shapes are held.
+    // The limits within which the weights of blend shapes are kept.
     float GetMinBlendShapeWeight() const { return m_MinBlendShapeWeight; }
     float GetMaxBlendShapeWeight() const { return m_MaxBlendShapeWeight; }
 
-    /// For RendererTypeRecord::beginFrame.
+    /// The function for RendererTypeRecord::beginFrame.
     static void BeginFrame(RendererScene& scene, uint32_t frameCount);
 
 private:

@@ -26,7 +26,7 @@
 
 // --- What moves them ---
 
-/// Up to the last shape that shows.
+/// Counts up to the last shape that shows.
 uint32_t SkinnedMeshRenderer::CountBlendShapesInUse() const
 {
     constexpr float kLeastWeight = 1e-4F;
@@ -181,7 +181,7 @@ void SkinnedMeshRenderer::ReleaseVertexBuffers()
     RenderBufferManager::ReleaseGraphicsBufferDeferred(std::exchange(m_BoneBuffer, nullptr));
 }
 
-/// Like the mesh's own first stream.
+/// The buffer is like the mesh's own first stream.
 void SkinnedMeshRenderer::UpdateVertexBuffer(uint32_t computeTargets)
 {
     WaitForVertices();
@@ -297,7 +297,7 @@ void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t 
         SkinAllOnGPU(onGPU.data(), onGPU.size());
 }
 
-/// When a cloth has them.
+/// Called when a cloth has moved them.
 void SkinnedMeshRenderer::UploadSimulatedVertices()
 {
     ClothModuleInterface* cloths = GetClothModuleInterface();
@@ -305,7 +305,7 @@ void SkinnedMeshRenderer::UploadSimulatedVertices()
         cloths->UploadSkinData(m_ClothSlot);
 }
 
-/// For a renderer that is drawn before its turn. False when there is nothing to draw.
+/// Skins a renderer that is drawn before its turn. False when there is nothing to draw.
 bool SkinnedMeshRenderer::SkinNow()
 {
     SkinnedMeshRenderer* const self = this;

@@ -420,7 +420,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         Texture::SetMipmapLimitSettings(limit, {}, {});
         for (Tested& tested : world.textures)
             if (tested.texture && tested.IsPainted() && tested.device.size() > 1)
-                tested.device = tested.memory; // it was uploaded anew
+                tested.device = tested.memory; // it was uploaded again
     },
     [](TextureWorld& world, ToldStory& story)
     {

@@ -34,7 +34,7 @@ struct Flock
 
     std::unique_ptr<TransformAccessArray> array;
     std::vector<Transform*> birds;
-    std::atomic<int> number{0}; // another one once the array is made anew
+    std::atomic<int> number{0}; // another one once the array is made again
 };
 
 /// What a job does to its flock.

@@ -108,7 +108,7 @@ TEST_F(RealtimeReflectionTest, AMirrorBallShowsTheRoom)
     RenderFrame();
     EXPECT_TRUE(window.Shows("MirrorBall"));
 
-    // Another way to the same picture, but for its finest details
+    // Another way to the same picture, except for its finest details
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
     GetGraphicsSettings().m_DeferredReflections.m_Shader = &AddEngineShader("DeferredReflections");
     camera.SetRenderingPath(kRenderPathDeferred);

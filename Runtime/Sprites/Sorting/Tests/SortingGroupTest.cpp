@@ -96,7 +96,7 @@ TEST_F(SortingGroupTest, RefusesMoreThanItCanNumber)
     EXPECT_EQ(oneMore.GetSortingGroupID(0), crowd.GetIndex());
 }
 
-/// What a group's members must be, found anew by plain recursion.
+/// What a group's members must be, found again by plain recursion.
 struct Model
 {
     std::map<const Renderer*, std::pair<uint32_t, uint32_t>> places;

@@ -88,7 +88,7 @@ public:
         m_At = size_t(end - m_Tokens.begin()) + 1;
         return {begin, end};
     }
-    /// What stands in brackets of that kind, without them.
+    /// Reads what stands in brackets of that kind, without the brackets.
     Tokens ReadInside(const std::string& open, const std::string& close)
     {
         if (!Take(open.c_str()))
@@ -135,7 +135,7 @@ Stage::Block ReadBlock(Reader& reader)
     return block;
 }
 
-/// From its parameters on.
+/// Reads a function from its parameters on.
 Function ReadFunction(Reader& reader, const std::string& result, const std::string& name)
 {
     Function function = {.result = result, .name = name};

@@ -26,7 +26,7 @@ struct Function
     bool isDefined = true; ///< or only announced
 };
 
-/// What the text of one stage of a shader declares. Throws std::runtime_error for what it doesn't know.
+/// The declarations in the text of one stage of a shader. Throws std::runtime_error for those that it doesn't know.
 struct Stage
 {
     explicit Stage(const std::string& text);

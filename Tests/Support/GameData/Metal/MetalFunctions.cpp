@@ -13,7 +13,7 @@ namespace
 {
 using namespace Glsl;
 
-/// Of components in textures, beside "xyzw".
+/// The names of a texture coordinate's components, which may be used in place of "xyzw".
 constexpr std::string_view kPlaceNames = "stpq";
 
 class BodyTranslator
@@ -71,7 +71,7 @@ public:
                (function.isDefined ? ")\n{" + TranslateBody(function.body) + "}\n" : ");\n");
     }
 
-    /// Those of both stages stand in one text, and may differ.
+    /// Translates the constants of a stage. Those of both stages stand in one text, and may differ.
     std::string TranslateConstants(const std::vector<Tokens>& constants)
     {
         const std::string space = m_Prefix + "Constants";
@@ -103,7 +103,7 @@ private:
         while (i < tokens.size() && IsBlank(tokens[i]));
         return i;
     }
-    /// Empty beyond both ends.
+    /// Reads a token. It is empty beyond both ends.
     static std::string Get(const Tokens& tokens, size_t i) { return i < tokens.size() ? tokens[i] : std::string(); }
 
     /// Whether a call of mix() takes components as a comparison says.
@@ -120,7 +120,7 @@ private:
         return false;
     }
 
-    /// Of the call whose parentheses open there.
+    /// Counts the arguments of the call whose parentheses open there.
     static int CountArguments(const Tokens& tokens, size_t open)
     {
         int count = 1;
@@ -144,7 +144,8 @@ private:
         return places;
     }
 
-    /// What GLSL brings itself, by the name that it has here: that may depend on how it is called.
+    /// Translates the name of a function or variable that GLSL brings itself. The new name may depend on how it is
+    /// called.
     static std::string TranslateLibraryName(const Tokens& tokens, size_t i)
     {
         const std::string& token = tokens[i];
@@ -173,7 +174,7 @@ private:
         return TranslateTokens(Join({m_Copies, changed}));
     }
 
-    /// Of what is assigned there. In the head of a loop, no semicolon follows.
+    /// Finds the end of the value that is assigned there. In the head of a loop, no semicolon follows it.
     static size_t FindEndOfValue(const Tokens& tokens, size_t i)
     {
         for (int depth = 0; i < tokens.size() && tokens[i] != ";"; ++i)
@@ -300,7 +301,7 @@ private:
         return found == end ? nullptr : found->second;
     }
 
-    /// Of what opens there.
+    /// Finds the end of the parentheses that open there.
     static size_t FindEnd(const Tokens& tokens, size_t open)
     {
         int depth = 0;

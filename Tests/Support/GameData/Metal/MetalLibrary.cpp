@@ -97,7 +97,8 @@ static inline float4x4 inverse(float4x4 m)
 
 namespace
 {
-/// What Metal has under other names, for the few texts that use it: the words that ask for it, and what is added.
+/// Parts of GLSL that Metal has under other names, and that few texts use. Each has the words that ask for it, and the
+/// text that is added.
 constexpr std::pair<const char*, const char*> kRareParts[] = {
     {"mat2 Makemat2", R"(typedef float2x2 mat2;
 static inline mat2 Makemat2(float2 a, float2 b) { return mat2(a, b); }

@@ -40,7 +40,7 @@ TEST(Distance2D, IsTheShortestWay)
     }
 }
 
-/// Beside a walk in small steps.
+/// Compares the result with a walk in small steps.
 TEST(TimeOfImpact2D, IsWhenShapesMeetFirst)
 {
     RandomShapes random;

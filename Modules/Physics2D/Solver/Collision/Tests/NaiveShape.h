@@ -62,7 +62,7 @@ struct NaiveShape
         return shortest;
     }
 
-    /// From this core to the other; 0 when they overlap.
+    /// The shortest way from this core to the other; 0 when they overlap.
     Point GetWayTo(const NaiveShape& other) const
     {
         for (size_t i = 0; i < core.size(); ++i)

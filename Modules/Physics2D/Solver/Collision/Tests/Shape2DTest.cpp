@@ -8,7 +8,7 @@
 
 static constexpr float kSkin = 0.01F;
 
-/// What counts as the inside of a shape: of thin ones, all but the skin. Single edges have it for points.
+/// The radius of a shape's inside. For thin shapes, that is all but the skin, and for single edges it is their points.
 static double GetSolidRadius(const Shape2D& shape)
 {
     return shape.type == Shape2D::kCircle || shape.type == Shape2D::kCapsule ? shape.radius : shape.radius - kSkin;

@@ -23,7 +23,7 @@ struct Startup
     static void Report() { puts("before the first scene"); }
 };
 
-/// As whoever has changed the player loop does in the end.
+/// As whoever has changed the player loop does at the end.
 void RestorePlayerLoop()
 {
     static InternalCall<Array<void*>*()> s_GetDefault("QuarnEngine.LowLevel.PlayerLoop::GetDefaultPlayerLoopInternal");
