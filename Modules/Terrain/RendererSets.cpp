@@ -2,6 +2,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Lighting/Lightmaps/LightmapIndexShift.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
@@ -171,6 +172,13 @@ void Terrain::ApplyPendingChanges()
 
 // --- What they know of the terrain ---
 
+void Terrain::RestoreSplatTextures()
+{
+    const SharedObjectRef<const ShaderPropertySheet> present(m_SplatProperties.Get());
+    if (present && HasUnloadedTexture(*present))
+        SetSplatMaterialPropertyBlock(present.Get());
+}
+
 void Terrain::SetSplatMaterialPropertyBlock(const ShaderPropertySheet* properties)
 {
     m_SplatProperties = {};
@@ -178,6 +186,7 @@ void Terrain::SetSplatMaterialPropertyBlock(const ShaderPropertySheet* propertie
     {
         m_SplatProperties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));
         m_SplatProperties->CopyPropertiesFrom(*properties);
+        RestoreUnloadedTextures(*m_SplatProperties);
         m_SplatProperties->ComputeHashes();
     }
     for (TerrainRendererSet& set : m_RendererSets)

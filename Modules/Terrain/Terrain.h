@@ -167,6 +167,8 @@ public:
     /// Sets more properties for the ground, beside those of its material. Null removes them.
     void SetSplatMaterialPropertyBlock(const ShaderPropertySheet* properties);
     const ShaderPropertySheet* GetSplatMaterialPropertyBlock() const { return m_SplatProperties.Get(); }
+    /// Loads textures of that block again which scripts have only unloaded.
+    void RestoreSplatTextures();
 
     // --- Lightmaps ---
 

@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 
@@ -10,6 +11,15 @@
 
 static dynamic_array<TextureID> s_Destroyed(kMemTexture);
 static uint32_t s_DestroyedCount;
+static bool s_HasUnloadedAssets; ///< which things in the scene may still show
+
+static void ForgetInMaterials()
+{
+    std::sort(s_Destroyed.begin(), s_Destroyed.end());
+    Material::ForgetTextures(s_Destroyed);
+    SpriteRenderer::ForgetTextures();
+    s_Destroyed.clear_dealloc();
+}
 
 void AddDestroyedTexture(TextureID texture)
 {
@@ -17,19 +27,18 @@ void AddDestroyedTexture(TextureID texture)
     if (texture == kNoTextureID)
         return;
     ++s_DestroyedCount;
+    s_HasUnloadedAssets |= IsTextureAssetRemembered(texture);
     s_Destroyed.push_back(texture);
     if (s_Destroyed.size() == kMost)
-        ForgetDestroyedTextures();
+        ForgetInMaterials();
 }
 
 void ForgetDestroyedTextures()
 {
-    if (s_Destroyed.empty())
-        return;
-    std::sort(s_Destroyed.begin(), s_Destroyed.end());
-    Material::ForgetTextures(s_Destroyed);
-    SpriteRenderer::ForgetTextures();
-    s_Destroyed.clear_dealloc();
+    if (!s_Destroyed.empty())
+        ForgetInMaterials();
+    if (std::exchange(s_HasUnloadedAssets, false))
+        RestoreUnloadedTexturesInScene();
 }
 
 uint32_t GetDestroyedTextureCount()

@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/ProceduralIntermediateRenderers.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Shaders/ImmediatePass.h"
@@ -42,6 +43,14 @@ GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
     return buffer ? buffer->GetBufferID() : kNoGfxBufferID;
 }
 
+/// The block may be null.
+ShaderPropertySheet* WithTextures(ShaderPropertySheet* properties)
+{
+    if (properties)
+        RestoreUnloadedTextures(*properties);
+    return properties;
+}
+
 void AddToFrame(IntermediateRenderer* renderer, const RenderParams& params)
 {
     if (renderer)
@@ -59,7 +68,7 @@ RenderParams MakeParams(const Material* material, ShaderPropertySheet* propertie
     params.material = GetInstanceID(material);
     params.layer = uint32_t(layer);
     params.camera = GetInstanceID(camera);
-    params.properties = properties;
+    params.properties = WithTextures(properties);
     params.shadowCastingMode = uint32_t(shadowCastingMode);
     params.receivesShadows = receivesShadows;
     params.lightProbeUsage = uint32_t(lightProbeUsage);
@@ -206,7 +215,7 @@ struct ScriptingRenderParams
         params.camera = GetInstanceID(camera);
         params.motionVectorMode = uint32_t(motionVectorMode);
         params.reflectionProbeUsage = uint32_t(reflectionProbeUsage);
-        params.properties = GetHeld<ShaderPropertySheet>(properties);
+        params.properties = WithTextures(GetHeld<ShaderPropertySheet>(properties));
         params.shadowCastingMode = uint32_t(shadowCastingMode);
         params.receivesShadows = receivesShadows != 0;
         params.lightProbeUsage = uint32_t(lightProbeUsage);

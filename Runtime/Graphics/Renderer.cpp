@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/LOD/LODGroup.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
@@ -264,6 +265,7 @@ void Renderer::AddToScene()
     GetRendererUpdateManager().AddRenderer(*this);
     WatchParents(true);
     RegisterProbeAnchor();
+    RestoreUnloadedTextures(*this);
 }
 
 void Renderer::RemoveFromScene()

@@ -2,6 +2,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -77,7 +78,10 @@ bool HasMaterialSlot(const Renderer& self, int32_t index)
 const ShaderPropertySheet* WithHashes(ShaderPropertySheet* properties)
 {
     if (properties)
+    {
+        RestoreUnloadedTextures(*properties);
         properties->ComputeHashes();
+    }
     return properties;
 }
 

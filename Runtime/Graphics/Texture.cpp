@@ -13,6 +13,7 @@
 #include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -81,6 +82,7 @@ void WaitForGfxDevice()
 REGISTER_ABSTRACT_CLASS(Texture, "Core",
                         {.cleanup = []
                          {
+                             ForgetTextureAssets();
                              ForgetDestroyedTextures();
                              s_TextureIDRegistry.clear_dealloc();
                              s_MipmapLimits.groups.clear_dealloc();
@@ -99,7 +101,8 @@ Texture::~Texture()
 void Texture::MainThreadCleanup()
 {
     UnregisterTextureID(m_TexID);
-    GetGlobalShaderProperties().sheet.ClearTextureID(m_TexID);
+    if (!IsTextureAssetRemembered(m_TexID))
+        GetGlobalShaderProperties().sheet.ClearTextureID(m_TexID);
     if (m_AsyncLoad.IsLoading() && !m_AsyncLoad.IsDone())
     {
         DeleteTextureAfterAsyncLoad(m_TexID, m_AsyncLoad);

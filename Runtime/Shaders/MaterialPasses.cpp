@@ -1,5 +1,6 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -69,6 +70,7 @@ uint32_t Material::SetPassWithShader(Shader& shader, int32_t passIndex, GlobalSh
     const SubShader& subShader = runtime->GetSubShader(uint32_t(subShaderIndex));
     if (passIndex < 0 || passIndex >= int32_t(subShader.GetPassCount()))
         return kCannotBeSet;
+    ForgetDestroyedTextures();
     UpdateTexelSizesInMaterials();
     EnsureBuilt();
     UpdateHashesIfNeeded();

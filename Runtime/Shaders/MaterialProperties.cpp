@@ -1,6 +1,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Material.h"
@@ -143,6 +144,8 @@ void Material::WriteTexture(FastPropertyName name, const Texture* texture, const
         ReportObjectChanged(this);
         GetTextureStreamingManager().MaterialTextureChanged(*this);
     }
+    if (!saved.contains(name)) // the shader doesn't declare it
+        RememberTextureAsset(texture);
     WriteRuntime(name, write);
 }
 

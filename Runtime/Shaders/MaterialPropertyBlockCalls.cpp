@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Player/AssetHolders.h"
@@ -73,7 +74,12 @@ void BindResources()
     BindInternalCall(BLOCK "SetRenderTextureImpl",
                      [](Block self, FastPropertyName name, TheRenderTexture texture, RenderTextureSubElement element)
                      { self->SetRenderTextureObject(name, &*texture, element); });
-    BindInternalCall(BLOCK "GetTextureImpl", [](Block self, FastPropertyName name) { return self->GetTexture(name); });
+    BindInternalCall(BLOCK "GetTextureImpl",
+                     [](Block self, FastPropertyName name)
+                     {
+                         RestoreUnloadedTextures(*self);
+                         return self->GetTexture(name);
+                     });
     for (const char* name : {BLOCK "SetBufferImpl", BLOCK "SetGraphicsBufferImpl"})
         BindInternalCall(name, [](Block self, FastPropertyName property, Held<GraphicsBuffer> buffer)
                          { self->SetBuffer(property, buffer); });

@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/Batching/ShaderBatching.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -100,7 +101,8 @@ void Material::ForgetTextures(const dynamic_array<TextureID>& textures)
                 return;
             SharedMaterialData& data = material.GetWritableSharedData();
             for (const TextureID texture : textures)
-                data.properties->ClearTextureID(texture);
+                if (!IsTextureAssetRemembered(texture))
+                    data.properties->ClearTextureID(texture);
             data.hasLostTextures = true;
         });
 }
@@ -167,6 +169,7 @@ void Material::AssignTextures()
     SharedMaterialData& data = GetWritableSharedData();
     data.hasLostTextures = false;
     m_SavedProperties.AssignMissingTexturesTo(*data.properties);
+    RestoreUnloadedTextures(*data.properties);
     if (Shader* const shader = data.shader)
         for (const auto& [name, texture] : shader->GetNonModifiableTextures())
             data.properties->SetTexture(FastPropertyName(name.c_str()), texture);

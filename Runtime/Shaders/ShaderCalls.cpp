@@ -2,6 +2,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -296,11 +297,20 @@ void BindGlobalValues()
 void BindGlobalResources()
 {
     BindInternalCall(SHADER "SetGlobalTextureImpl",
-                     [](FastPropertyName name, Texture* texture) { GetSheet().SetTexture(name, texture); });
+                     [](FastPropertyName name, Texture* texture)
+                     {
+                         RememberTextureAsset(texture);
+                         GetSheet().SetTexture(name, texture);
+                     });
     BindInternalCall(SHADER "SetGlobalRenderTextureImpl",
                      [](FastPropertyName name, RenderTexture* texture, RenderTextureSubElement element)
                      { GetSheet().SetRenderTexture(name, texture, element); });
-    BindInternalCall(SHADER "GetGlobalTextureImpl", [](FastPropertyName name) { return GetSheet().GetTexture(name); });
+    BindInternalCall(SHADER "GetGlobalTextureImpl",
+                     [](FastPropertyName name)
+                     {
+                         RestoreUnloadedTextures(GetSheet());
+                         return GetSheet().GetTexture(name);
+                     });
     for (const char* name : {SHADER "SetGlobalBufferImpl", SHADER "SetGlobalGraphicsBufferImpl"})
         BindInternalCall(name, [](FastPropertyName property, Held<GraphicsBuffer> buffer)
                          { GetSheet().SetBuffer(property, buffer); });

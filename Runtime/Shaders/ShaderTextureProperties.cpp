@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -153,6 +154,7 @@ void ShaderPropertySheet::SetTextureIDAndSize(const TexturePropertyName& name, T
 
 void ShaderPropertySheet::SetTextureObject(const TexturePropertyName& name, const Texture* texture)
 {
+    RememberTextureAsset(texture);
     BindTexture(name, GetInfo(texture, texture ? texture->GetTextureID() : kNoTextureID), kFromTexture);
 }
 

@@ -16,10 +16,13 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SeenFrame.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <vector>
@@ -129,20 +132,16 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         LoadScene(scene);
         camera = FindGameObject("Eye").GetComponent<Camera>();
         material = Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
-        Texture2D* const tiles = Texture2D::Create();
-        tiles->InitTexture(8, 8, kTextureFormatRGBA32);
-        tiles->SetFilterMode(kTexFilterPoint);
-        dynamic_array<ColorRGBA32> pixels;
+        std::string pixels;
         for (int i = 0; i < 64; ++i)
-            pixels.emplace_back(uint8_t(255 - i / 8 * 30), uint8_t(255 - i % 8 * 30), 255, 255);
-        tiles->SetAllPixels32(0, pixels.data(), pixels.size());
-        tiles->Apply();
-        material->SetTexture(FastPropertyName("_MainTex"), tiles);
-        triangle = Mesh::Create();
-        const Vector3f corners[] = {{-0.5f, -0.5f, 0}, {0, 0.5f, 0}, {0.5f, -0.5f, 0}};
-        const uint32_t indices[] = {0, 1, 2};
-        triangle->SetVertices(corners, 3);
-        triangle->SetIndices(indices, 3, 0, kPrimitiveTriangles);
+            pixels += {char(255 - i / 8 * 30), char(255 - i % 8 * 30), '\xFF', '\xFF'};
+        GameData::SerializedFile assets;
+        assets.Add(GameData::Texture2D({.name = "tiles", .width = 8, .height = 8, .pixels = pixels, .filterMode = 0}));
+        assets.Add(GameData::Mesh({.name = "triangle",
+                                   .vertices = {{{-0.5F, -0.5F, 0}}, {{0, 0.5F, 0}}, {{0.5F, -0.5F, 0}}},
+                                   .subMeshes = {{0, 1, 2}}}));
+        folder.Write("assets", assets.Bytes());
+        material->SetTexture(FastPropertyName("_MainTex"), GetStoredAsset<Texture2D>("assets", 1));
     }
 
     void Begin()
@@ -158,7 +157,7 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
             renderer.SetMaterial(material->GetInstanceID(), 0);
             renderer.SetTrailMaterial(PPtr<Material>(material));
             renderer.SetSortingOrder(int16_t(i));
-            renderer.SetMesh(0, PPtr<Mesh>(triangle));
+            renderer.SetMesh(0, PPtr<Mesh>(GetStoredAsset<Mesh>("assets", 2)));
             renderer.OnMeshesChanged();
             system.Play(false);
             systems.push_back(&system);
@@ -197,7 +196,7 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
 
     void Change(ToldStory& story)
     {
-        const int index = story.Pick(kSystemCount), value = story.Pick(6), kind = story.Pick(10);
+        const int index = story.Pick(kSystemCount), value = story.Pick(6), kind = story.Pick(11);
         ParticleSystem& system = *systems[size_t(index)];
         if (kind == 0)
             SeeFrame(
@@ -211,6 +210,11 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         {
             story.Tell("%d has other particles: %d", index, value);
             Scatter(system, uint32_t(value));
+        }
+        else if (kind == 3)
+        {
+            story.Tell("the %s is unloaded", value % 2 ? "picture" : "mesh");
+            UnloadAsset(GetStoredAsset("assets", value % 2 ? 1 : 2));
         }
         else
         {
@@ -329,7 +333,6 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
 
     Camera* camera;
     Material* material;
-    Mesh* triangle;
     std::vector<PPtr<ParticleSystem>> systems;
 };
 } // namespace

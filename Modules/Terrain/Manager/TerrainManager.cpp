@@ -81,6 +81,8 @@ GameObject* TerrainManager::CreateTerrainGameObject(TerrainData* data)
 TerrainCulling* TerrainManager::CreateCulling(const SceneCullingParameters& parameters)
 {
     ConnectTerrains();
+    for (Terrain* const terrain : m_ActiveTerrains)
+        terrain->RestoreSplatTextures();
     auto culling = std::make_unique<TerrainCulling>(parameters, m_ActiveTerrains);
     return culling->IsEmpty() ? nullptr : culling.release();
 }

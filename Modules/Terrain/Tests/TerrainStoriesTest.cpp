@@ -19,8 +19,11 @@
 #include "Runtime/Modules/TerrainPhysicsModuleInterface.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/ShaderTags.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/SeenFrame.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -63,6 +66,9 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
                                      {0.9F, 0, 0, 1}};
         for (const ColorRGBAf& color : colors)
             layers.push_back(MakeLayer(color, 8));
+        Store("turf", GameData::Texture2D(
+                          {.name = "turf", .width = 1, .height = 1, .pixels = "\x4D\xB3\x33\xFF", .isReadable = true}));
+        static_cast<TerrainLayer*>(layers[0])->m_DiffuseTexture = GetStoredAsset<Texture2D>("turf");
     }
     ~TerrainStoriesTest() override
     {
@@ -72,6 +78,13 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
         StopPhysics();
     }
 
+    void Store(const std::string& name, const GameData::StoredObject& asset)
+    {
+        GameData::SerializedFile file;
+        file.Add(asset);
+        folder.Write(name, file.Bytes());
+        storedAssets.push_back(name);
+    }
     /// A cone that is as solid as a box.
     GameObject& MakeCone(const Vector3f& size, Shader& shader);
     TerrainData& MakeData(float firstX);
@@ -95,6 +108,7 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
     Shader* soft;
     PPtr<Shader> detailShaders[3] = {&AddEngineShader("TerrainGrassBillboard"), &AddEngineShader("TerrainDetail"),
                                      &AddEngineShader("TerrainGrass")};
+    std::vector<std::string> storedAssets; // a file for each
     GameObject* tree = nullptr;
     GameObject* bush = nullptr;
     GameObject* stone = nullptr; // which is instanced
@@ -102,18 +116,16 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
 
 GameObject& TerrainStoriesTest::MakeCone(const Vector3f& size, Shader& shader)
 {
-    const Vector3f corners[] = {{0, size.y, 0}, {size.x, 0, 0}, {0, 0, -size.z}, {-size.x, 0, 0}, {0, 0, size.z}};
-    const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1};
-    const float uvs[10] = {};
-    auto* const mesh = CreateEngineObject<Mesh>();
-    mesh->SetVertices(corners, 5);
-    mesh->SetNormals(corners, 5);
-    mesh->SetUv(0, uvs, 2, 5);
-    mesh->SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+    GameData::MeshDescription mesh = {.subMeshes = {{0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1}}};
+    for (const std::array<float, 3>& corner :
+         {std::array<float, 3>{0, size.y, 0}, {size.x, 0, 0}, {0, 0, -size.z}, {-size.x, 0, 0}, {0, 0, size.z}})
+        mesh.vertices.push_back({.position = corner, .normal = corner});
+    const std::string name = "cone " + std::to_string(storedAssets.size());
+    Store(name, GameData::Mesh(mesh));
     GameObject& cone =
         *CreateGameObjectWithComponents("cone", true, 0, {"Transform", "MeshFilter", "MeshRenderer", "BoxCollider"});
     cone.GetTransform()->SetPosition({0, -1000, 0});
-    cone.GetComponent<MeshFilter>()->SetSharedMesh(mesh);
+    cone.GetComponent<MeshFilter>()->SetSharedMesh(GetStoredAsset<Mesh>(name.c_str()));
     cone.GetComponent<MeshRenderer>()->SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
     return cone;
 }
@@ -242,7 +254,7 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     TreeDatabase& trees = data.GetTreeDatabase();
     DetailDatabase& grass = data.GetDetailDatabase();
     const auto pickPlace = [&] { return float(story.Pick(17)) / 16; };
-    switch (story.Pick(13))
+    switch (story.Pick(14))
     {
     case 0:
     {
@@ -348,6 +360,12 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
         const DetailScatterMode mode = story.Pick({kDetailScatterCoverage, kDetailScatterInstanceCount});
         story.Tell("bushes are scattered by %s", mode == kDetailScatterCoverage ? "coverage" : "count");
         return grass.SetDetailScatterMode(mode);
+    }
+    case 12:
+    {
+        const std::string& asset = storedAssets[size_t(story.Pick(int(storedAssets.size())))];
+        story.Tell("%s is unloaded", asset.c_str());
+        return UnloadAsset(GetStoredAsset(asset.c_str()));
     }
     default:
     {

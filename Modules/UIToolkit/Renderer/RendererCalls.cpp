@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Material.h"
 
@@ -113,8 +114,10 @@ void DrawRanges(GfxBuffer* indexBuffer, GfxBuffer* const* streams, int32_t strea
 
 void SetPropertyBlock(Held<ShaderPropertySheet> properties)
 {
-    if (properties)
-        GetGfxDevice()->SetShaderPropertiesCopied(*properties);
+    if (!properties)
+        return;
+    RestoreUnloadedTextures(*properties);
+    GetGfxDevice()->SetShaderPropertiesCopied(*properties);
 }
 
 void SetVectorArray(Held<ShaderPropertySheet> properties, uint32_t name, const Vector4f* vectors, int32_t count)

@@ -6,11 +6,13 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/Material.h"
 
@@ -36,6 +38,7 @@ CommandBufferState::CommandBufferState(const RenderingCommandBuffer& buffer, Ren
     , m_CameraTarget(options.cameraTarget)
     , m_TemporaryTextures(options.temporaryTextures ? *options.temporaryTextures : m_OwnTemporaryTextures)
 {
+    ForgetDestroyedTextures();
     PrepareDraws(nodes); // renderers may call scripts: the objects are looked up afterwards
     FindObjects(m_Commands->targetTextures, m_TargetTextures);
     FindObjects(m_Commands->readTextures, m_ReadTextures);
@@ -71,6 +74,7 @@ void CommandBufferState::PrepareDraws(RenderNodeQueue& nodes)
             if (Renderer* renderer = PPtr<Renderer>(draw.renderer))
             {
                 renderer->GetWorldMatrix(); // brings it up to date, also when it is disabled
+                RestoreUnloadedTextures(*renderer);
                 renderer->RendererWillRender(&view, &projection, false);
                 const uint32_t next = nodes.GetRendererNodeCount();
                 nodes.AddRenderer(*renderer, memory, lightProbes);

@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/ProceduralDraws.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -53,10 +54,24 @@ void CommandBufferExecution::DrawWithPasses(uint32_t slot, int32_t wantedPass, c
     data->Release();
 }
 
+using Properties = SharedObjectRef<const ShaderPropertySheet>;
+
+/// Returns a copy once textures of the sheet were unloaded, with those that can be loaded again: the render thread may
+/// still read the sheet itself.
+static Properties WithTextures(const Properties& properties)
+{
+    if (!HasUnloadedTexture(*properties))
+        return properties;
+    auto* const copy = NewWithLabel<ShaderPropertySheet>(kMemTempJobAlloc, kMemTempJobAlloc);
+    copy->CopyPropertiesFrom(*properties);
+    RestoreUnloadedTextures(*copy);
+    return Adopt<const ShaderPropertySheet>(copy);
+}
+
 void CommandBufferExecution::ApplyProperties(uint32_t properties)
 {
     if (properties != kNoPropertySheet)
-        m_Device.SetShaderPropertiesShared(*m_State.GetCommands().properties[properties]);
+        m_Device.SetShaderPropertiesShared(*WithTextures(m_State.GetCommands().properties[properties]));
 }
 
 const DrawMeshData* CommandBufferExecution::FindMesh(uint32_t draw) const
@@ -120,8 +135,8 @@ void CommandBufferExecution::Execute(const DrawMeshInstanced& command)
         return;
     constexpr int32_t kNoOcclusion = -1;
     constexpr uint32_t kDefaultRenderingLayer = 1;
-    const InstanceProbeRecord instances(*m_State.GetCommands().properties[command.properties], nullptr, nullptr,
-                                        nullptr, kNoOcclusion, kDefaultRenderingLayer);
+    const Properties properties = WithTextures(m_State.GetCommands().properties[command.properties]);
+    const InstanceProbeRecord instances(*properties, nullptr, nullptr, nullptr, kNoOcclusion, kDefaultRenderingLayer);
     SetInstancingKeywords(m_Globals.keywords, kInstancingOn);
     DrawWithPasses(command.material, command.pass,
                    [&](const AppliedPass& pass)

@@ -1,4 +1,5 @@
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 
@@ -41,7 +42,9 @@ void CommandBufferExecution::Execute(const SetGlobalTexture& command)
     const int32_t type = command.texture.type;
     if (type == kRenderTargetAnyTexture || type == kRenderTargetTexture)
     {
-        m_Globals.sheet.SetTexture(command.name, m_State.GetReadTexture(command.texture.slot));
+        const Texture* const texture = m_State.GetReadTexture(command.texture.slot);
+        RememberTextureAsset(texture);
+        m_Globals.sheet.SetTexture(command.name, texture);
         return;
     }
     Texture* texture;

@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Lighting/Environment/SkyboxCapture.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightManager.h"
@@ -189,6 +190,7 @@ void RenderSettings::ApplyHaloTexture()
 {
     static const FastPropertyName s_HaloFalloff("_HaloFalloff");
     const Texture2D* const texture = m_HaloTexture;
+    RememberTextureAsset(texture);
     GetGlobalShaderProperties().sheet.SetTexture(s_HaloFalloff, texture ? texture : GetBuiltinHaloTexture());
 }
 

@@ -2,6 +2,8 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/Compute/ComputeProgram.h"
@@ -55,6 +57,16 @@ static auto* FindIn(const Map& map, FastPropertyName name)
     return found == map.end() ? nullptr : &found->second;
 }
 
+/// Loads a texture again that was only unloaded. A destroyed one counts as none.
+static ComputeShader::TextureBinding FindPresent(ComputeShader::TextureBinding binding)
+{
+    if (!IsFreedTextureID(binding.id))
+        return binding;
+    const Texture* const texture = FindUnloadedTexture(binding.id);
+    binding.id = texture ? texture->GetTextureID() : kNoTextureID;
+    return texture ? binding : ComputeShader::TextureBinding();
+}
+
 /// The resource that is bound to a kernel: its own, or else the global one. Destroyed ones count as none.
 class ComputeShader::ResourceLists::Bound
 {
@@ -73,12 +85,12 @@ public:
     TextureBinding FindTexture(FastPropertyName name) const
     {
         if (const TextureBinding* const own = FindIn(m_Kernel.textures, name))
-            return IsFreedTextureID(own->id) ? TextureBinding() : *own;
+            return FindPresent(*own);
         const ShaderProperty global = m_Globals.sheet.FindProperty(name, kShaderPropTexture);
         if (!global)
             return TextureBinding();
         const TexturePropertyBinding& binding = static_cast<const TexturePropertyValue*>(global.data)->binding;
-        return TextureBinding{binding.textureID, binding.dimension};
+        return FindPresent({binding.textureID, binding.dimension});
     }
 
     GfxBufferID FindBuffer(FastPropertyName name) const

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/TextureAssets.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Compute/ComputeProgram.h"
@@ -213,6 +214,7 @@ bool ComputeShader::SetTexture(int32_t kernel, FastPropertyName name, const Text
     if (uint32_t(kernel) >= GetKernelCount())
         return false;
     const Texture* const object = texture.id == kNoTextureID ? nullptr : Texture::FindTextureByID(texture.id);
+    RememberTextureAsset(object);
     if (!object || !object->IsMemoryless())
         m_Kernels[kernel].textures[name.index] = texture;
     return true;

@@ -2,6 +2,7 @@
 
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Tests/Support/CapturedLog.h"
@@ -38,7 +39,7 @@ struct MaterialTest : testing::Test, LoadingSystem
                                "void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, "
                                "0, 1); }\n#endif\n"
                                "#ifdef FRAGMENT\n#version 150\nuniform vec4 _Color;\nuniform float _Glow;\n"
-                               "out vec4 color;\nvoid main() { color = ") +
+                               "uniform sampler2D _Pane;\nout vec4 color;\nvoid main() { color = ") +
                    color + "; }\n#endif\n";
         };
         const std::map<std::string, GameData::ShaderState> state = {{"culling", {0}}, {"colMask", {15, "_Mask"}}};
@@ -49,7 +50,9 @@ struct MaterialTest : testing::Test, LoadingSystem
                             {.name = "_Mask", .value = {15}}},
              .passes = {{.name = "Main",
                          .state = state,
-                         .variants = {{{}, fill("_Color")}, {{"BRIGHT"}, fill("_Color + _Glow")}}}}});
+                         .variants = {{{}, fill("_Color")},
+                                      {{"BRIGHT"}, fill("_Color + _Glow")},
+                                      {{"CLEAR"}, fill("texture(_Pane, vec2(0.25))")}}}}});
     }
     static Shader& MakeShader(const char* name)
     {
@@ -127,6 +130,18 @@ TEST_F(MaterialTest, ChangesNothingThatOthersDrawWith)
     EXPECT_NE(present->stateKey, stateKey);
     shared->Release();
     present->Release();
+}
+
+TEST_F(MaterialTest, DrawsAtOnceWithTexturesThatWereUnloaded)
+{
+    Material& material = *Material::CreateMaterial(MakeShader("Window"), 0);
+    material.EnableKeyword("CLEAR");
+    material.SetTexture(FastPropertyName("_Pane"), GetStoredTexture(folder)); // which the shader doesn't declare
+    for (int i = 0; i < 3; ++i)
+    {
+        EXPECT_EQ(Draw(material), (Pixel{255, 128, 0, 255})) << i;
+        UnloadAsset(GetStoredTexture(folder));
+    }
 }
 
 TEST_F(MaterialTest, OutlivesItsShader)

@@ -7,8 +7,11 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/PackedSprite.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SeenFrame.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 namespace
@@ -22,14 +25,18 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
     TilemapStoriesTest()
     {
         constexpr Vector2f kOutside(100, 100);
-        Texture2D& leaves = AddTexture(4, " gg "
-                                          "ggkg"
-                                          "kggg"
-                                          " rr ");
-        tree = &AddSprite({.texture = &leaves, .rect = {0, 0, 4, 4}, .pivot = {0.5F, 0.25F}, .pixelsToUnits = 10});
-        Show(*tree, kOutside).GetGameObject().SetName("tree");
+        const std::string clear(4, '\0'), green = {"\0\xFF\0\xFF", 4}, red = {"\xFF\0\0\xFF", 4};
+        const std::string trunk = clear + red + red + clear, twigs = green + green + red + green;
+        GameData::SerializedFile file;
+        const GameData::ObjectRef leaves = file.Add(GameData::Texture2D(
+            {.name = "leaves", .width = 4, .height = 4, .pixels = trunk + twigs + twigs + twigs, .filterMode = 0}));
+        file.Add(GameData::Sprite(
+            {.name = "tree", .texture = leaves, .rect = {0, 0, 4, 4}, .pivot = {0.5F, 0.25F}, .pixelsToUnits = 10}));
+        folder.Write("tree", file.Bytes());
+        Show(*GetStoredAsset<Sprite>("tree", 2), kOutside).GetGameObject().SetName("tree");
         Show(PackedSprite::Make(), kOutside).GetGameObject().SetName("rock");
-        Sprite& keyhole = AddSprite({.texture = &leaves, .rect = {0, 0, 4, 4}, .pixelsToUnits = 2});
+        Sprite& keyhole =
+            AddSprite({.texture = GetStoredAsset<Texture2D>("tree"), .rect = {0, 0, 4, 4}, .pixelsToUnits = 2});
         CreateActiveGameObjectWithComponents("mask", {"Transform", "SpriteMask"})
             ->GetComponent<SpriteMask>()
             ->SetSprite(&keyhole);
@@ -135,7 +142,6 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
     }
 
     std::vector<PPtr<Object>> tiles; // the third is animated, the last is none
-    Sprite* tree;
     PackedSprite rock;
     GameObject* grid = nullptr;
     GameObject* maps[2];
@@ -305,7 +311,7 @@ void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
 void TilemapStoriesTest::ChangeScene(ToldStory& story)
 {
     const int value = story.Pick(4);
-    switch (story.Pick(3))
+    switch (story.Pick(4))
     {
     case 0:
         story.Tell("the rock's atlas goes");
@@ -313,6 +319,9 @@ void TilemapStoriesTest::ChangeScene(ToldStory& story)
     case 1:
         story.Tell("an atlas comes: %d", value);
         return rock.BringAtlas(value);
+    case 2:
+        story.Tell("the tree's %s is unloaded", value < 2 ? "sprite" : "texture");
+        return UnloadAsset(GetStoredAsset("tree", value < 2 ? 2 : 1));
     default:
         story.Tell("the camera looks %s", value < 2 ? "away" : "here");
         LookAway(value < 2);

@@ -2,13 +2,16 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "TestFolders.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
@@ -59,6 +62,18 @@ TEST_F(HaloTest, FadesAsTheCameraComesNear)
     camera.SetCullingMask(~0U);
     lamp.GetComponent<Behaviour>()->SetEnabled(false);
     EXPECT_EQ(Look(), 0);
+}
+
+TEST_F(HaloTest, KeepsItsTextureWhenThatIsUnloaded)
+{
+    GameData::StoredObject settings = GameData::RenderSettings();
+    settings["m_HaloTexture"] = GameData::ObjectRef{GetStoredTexture(folder)->GetInstanceID()};
+    ReadStored(GetRenderSettings(), settings);
+    GetRenderSettings().ApplyRenderSettings();
+    AddHalo({0, 0, 20});
+    const int seen = Look();
+    UnloadAsset(GetStoredTexture(folder));
+    EXPECT_EQ(Look(), seen);
 }
 
 TEST_F(HaloTest, FadesInFog)

@@ -1,12 +1,14 @@
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/LoadingSystem.h"
 #include "Tests/Support/OffscreenDevice.h"
 #include "Tests/Support/ShowTexture.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/UsedAssets.h"
 
@@ -46,6 +48,12 @@ layout(local_size_x = 4, local_size_y = 4) in;
 layout(rgba8, binding = 0) writeonly uniform image2D _Picture;
 void main() { imageStore(_Picture, ivec2(gl_GlobalInvocationID.xy), vec4(gl_GlobalInvocationID.xy / 8.0, 0, 1)); }
 )";
+constexpr char kRead[] = R"(#version 430
+layout(local_size_x = 1) in;
+uniform sampler2D _Picture;
+layout(std430, binding = 2) buffer _Result { float result[]; };
+void main() { result[0] = texelFetch(_Picture, ivec2(0), 0).g; }
+)";
 
 std::string WithFactor(const char* factor)
 {
@@ -53,7 +61,7 @@ std::string WithFactor(const char* factor)
     return code.replace(code.find("FACTOR"), 6, factor);
 }
 
-struct ComputeShaderTest : testing::Test, ObjectSystem, OffscreenCompute, OffscreenDevice
+struct ComputeShaderTest : testing::Test, LoadingSystem, OffscreenCompute, OffscreenDevice
 {
     ComputeShaderTest() : shader(*MakeObject<ComputeShader>())
     {
@@ -61,7 +69,8 @@ struct ComputeShaderTest : testing::Test, ObjectSystem, OffscreenCompute, Offscr
                                "Tools",
                                {{"Sum", {{"", WithFactor("1.0")}, {"DOUBLED", WithFactor("2.0")}}, {"DOUBLED", "HUGE"}},
                                 {"Paint", {{"", kPaint}}},
-                                {"CopyTyped", {{"", kCopyTyped}}}}));
+                                {"CopyTyped", {{"", kCopyTyped}}},
+                                {"Read", {{"", kRead}}}}));
         shader.AwakeFromLoad(kAwakeFromFile);
         numbers.SetData(std::to_array<int32_t>({1, 2, 3, 4}).data(), 4 * sizeof(int32_t), 0);
         kernel = shader.FindKernel(FastPropertyName("Sum"));
@@ -146,6 +155,18 @@ TEST_F(ComputeShaderTest, KernelsPaintTextures)
     EXPECT_FALSE(shader.Dispatch(paint, 2, 2, 1));
     EXPECT_EQ(log.TakeText(), "Compute shader (Tools): Property (_Picture) at kernel index (1): Attempting to bind "
                               "texture as UAV but the texture wasn't created with the UAV usage flag set!\n");
+}
+
+TEST_F(ComputeShaderTest, KernelsGoOnReadingTexturesThatWereUnloaded)
+{
+    kernel = shader.FindKernel(FastPropertyName("Read"));
+    shader.SetBuffer(kernel, FastPropertyName("_Result"), result.GetBufferID());
+    shader.SetTexture(kernel, FastPropertyName("_Picture"), {GetStoredTexture(folder)->GetTextureID(), kTexDim2D});
+    for (int i = 0; i < 3; ++i)
+    {
+        EXPECT_NEAR(Run()[0], 0.502F, 0.001F) << i;
+        UnloadAsset(GetStoredTexture(folder));
+    }
 }
 
 TEST_F(ComputeShaderTest, KernelsOfAReleasedTexturePaintNoOther)
