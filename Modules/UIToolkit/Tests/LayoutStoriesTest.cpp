@@ -318,10 +318,14 @@ TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
     YGNodeStyleSetHeight(panel.elements[3]->node, 10);
     panel.LayOut(panel.elements[0]->node);
     EXPECT_EQ(YGNodeLayoutGetHeight(drawer), 10);
+
+    YGNodeStyleSetHeight(drawer, 0);
+    panel.LayOut(panel.elements[0]->node);
+    EXPECT_EQ(YGNodeLayoutGetHeight(panel.elements[2]->node), 10) << "what lies in it stays as it is";
 }
 
-/// This holds however its two buttons share the space.
-TEST(LayoutTest, ADialogHasItsLeastHeight)
+/// This holds however its two buttons share the space, or the lack of it.
+TEST(LayoutTest, ADialogHasItsLeastAndItsGreatestHeight)
 {
     for (int justification = 0; justification < YGJustifyCount; ++justification)
     {
@@ -339,6 +343,10 @@ TEST(LayoutTest, ADialogHasItsLeastHeight)
         }
         panel.LayOut(root);
         EXPECT_EQ(YGNodeLayoutGetHeight(dialog), 60) << justification;
+        YGNodeStyleSetMinHeight(dialog, 0);
+        YGNodeStyleSetMaxHeight(dialog, 30);
+        panel.LayOut(root);
+        EXPECT_EQ(YGNodeLayoutGetHeight(dialog), 30) << justification;
     }
 }
 
