@@ -162,6 +162,9 @@ int32_t ProximityGrid::QueryItems(const Cells& cells, int32_t* items, int32_t ma
             return count;
         count = 0; // too many
     }
+    for (size_t i = 0; i < m_WideItems.size() && count < maxItems; ++i)
+        if (isNear(m_WideItems[i]))
+            items[count++] = m_WideItems[i];
 
     // In a spiral, from the middle outwards.
     const int32_t middleX = (cells.minX + cells.maxX) / 2, middleY = (cells.minY + cells.maxY) / 2;
@@ -200,8 +203,5 @@ int32_t ProximityGrid::QueryItems(const Cells& cells, int32_t* items, int32_t ma
                 cell.y <= cells.maxY)
                 count = AppendItems(i, dx, dy, items, count, maxItems);
         }
-    for (size_t i = 0; i < m_WideItems.size() && count < maxItems; ++i)
-        if (isNear(m_WideItems[i]))
-            items[count++] = m_WideItems[i];
     return count;
 }

@@ -154,10 +154,12 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
         SubEmitterType splashes;
         Action inside;
         Action enter;
+        bool losesTrails = false;
     };
     for (const Case& each : {Case{SubEmitterType::kTrigger, Action::kIgnore, Action::kKill},
                              Case{SubEmitterType::kTrigger, Action::kCallback, Action::kIgnore},
-                             Case{SubEmitterType::kDeath, Action::kIgnore, Action::kKill}})
+                             Case{SubEmitterType::kDeath, Action::kIgnore, Action::kKill},
+                             Case{SubEmitterType::kDeath, Action::kIgnore, Action::kKill, true}})
     {
         std::vector<size_t> counts[2]; // in each frame
         for (const bool hasTrail : {false, true})
@@ -177,7 +179,8 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
             Emit(drop, 1);
             for (int i = 0; i < 40; ++i)
             {
-                modules.trail.worldSpace = i > 12; // which empties trails
+                if (i == 12) // either way, the trail goes at once
+                    (each.losesTrails ? modules.trail.enabled : modules.trail.worldSpace) = !each.losesTrails;
                 RunFrames(1);
                 counts[hasTrail].push_back(splash.GetParticles().GetCount());
             }

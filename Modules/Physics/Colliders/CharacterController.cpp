@@ -483,8 +483,9 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     Transform& transform = *GetGameObject().GetTransform();
     const Quaternionf rotation = transform.GetRotation();
     Move(distance);
-    if (transform.GetRotation() == rotation) // else a script has turned round at a wall
-        transform.SetRotation(motion->targetRotation);
+    const Quaternionf now = transform.GetRotation(); // a script that hears of a hit may turn the object
+    transform.SetRotation(now == rotation ? motion->targetRotation
+                                          : NormalizeSafe(now * Conjugate(rotation) * motion->targetRotation));
     motion->applied = true;
 }
 

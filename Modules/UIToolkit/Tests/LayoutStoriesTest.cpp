@@ -318,10 +318,14 @@ TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
     YGNodeStyleSetHeight(panel.elements[3]->node, 10);
     panel.LayOut(panel.elements[0]->node);
     EXPECT_EQ(YGNodeLayoutGetHeight(drawer), 10);
+
+    YGNodeStyleSetHeight(drawer, 0);
+    panel.LayOut(panel.elements[0]->node);
+    EXPECT_EQ(YGNodeLayoutGetHeight(panel.elements[2]->node), 10) << "what lies in it stays as it is";
 }
 
-/// This holds however its two buttons share the space.
-TEST(LayoutTest, ADialogHasItsLeastHeight)
+/// This holds however its two buttons share the space, or the lack of it.
+TEST(LayoutTest, ADialogHasItsLeastAndItsGreatestHeight)
 {
     for (int justification = 0; justification < YGJustifyCount; ++justification)
     {
@@ -339,7 +343,36 @@ TEST(LayoutTest, ADialogHasItsLeastHeight)
         }
         panel.LayOut(root);
         EXPECT_EQ(YGNodeLayoutGetHeight(dialog), 60) << justification;
+        YGNodeStyleSetMinHeight(dialog, 0);
+        YGNodeStyleSetMaxHeight(dialog, 30);
+        panel.LayOut(root);
+        EXPECT_EQ(YGNodeLayoutGetHeight(dialog), 30) << justification;
     }
+}
+
+/// Its lines share what the least height leaves, and nothing of the room below the list.
+TEST(LayoutTest, AWrappedListHasItsLeastHeight)
+{
+    Panel panel(1);
+    const YGNodeRef root = panel.elements[0]->node;
+    YGNodeStyleSetFlexDirection(root, YGFlexDirectionRow);
+    YGNodeStyleSetAlignItems(root, YGAlignFlexStart);
+    panel.Add(root, 0);
+    const YGNodeRef list = panel.elements[1]->node;
+    YGNodeStyleSetFlexDirection(list, YGFlexDirectionRow);
+    YGNodeStyleSetFlexWrap(list, YGWrapWrap);
+    YGNodeStyleSetAlignContent(list, YGAlignCenter);
+    YGNodeStyleSetWidth(list, 30);
+    YGNodeStyleSetMinHeight(list, 50);
+    for (const size_t line : {2, 3, 4})
+    {
+        panel.Add(list, 0);
+        YGNodeStyleSetWidth(panel.elements[line]->node, 20);
+        YGNodeStyleSetHeight(panel.elements[line]->node, 10);
+    }
+    panel.LayOut(root);
+    EXPECT_EQ(YGNodeLayoutGetHeight(list), 50);
+    EXPECT_EQ(YGNodeLayoutGetTop(panel.elements[2]->node), 10);
 }
 
 /// They do so at any width, for example while a window is resized, and however many there are.

@@ -224,6 +224,22 @@ TEST(CrowdSteeringTest, GridsFindAllThatIsNear)
     }
 }
 
+/// However many stand before it.
+TEST(CrowdSteeringTest, ThrongsSeeTheLakeBesideThem)
+{
+    ProximityGrid grid(201);
+    for (uint32_t i = 0; i < 200; ++i)
+        grid.Insert({.handle = EncodeCrowdHandle(kCrowdHandleAgent, i, 1)}, {0.1F, 0.1F}, {0.9F, 0.9F});
+    const CrowdHandle lake = EncodeCrowdHandle(kCrowdHandleObstacle, 0, 1);
+    grid.Insert({.handle = lake}, {0, 0}, {100, 100});
+    grid.Finish();
+    constexpr int32_t kMost = 64; // that an agent looks at
+    int32_t items[kMost];
+    const int32_t count = grid.QueryItems({0, 0}, {0.9F, 0.9F}, items, kMost);
+    EXPECT_EQ(count, kMost);
+    EXPECT_TRUE(std::any_of(items, items + count, [&](int32_t item) { return grid.GetItem(item).handle == lake; }));
+}
+
 TEST(CrowdSteeringTest, NeighboursAreWhoeverCouldBeMetFirst)
 {
     std::mt19937 random(7);

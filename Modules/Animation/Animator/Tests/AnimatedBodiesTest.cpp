@@ -12,6 +12,8 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
@@ -564,6 +566,27 @@ TEST_F(AnimatedBodiesTest, CharactersTurnRoundAtWalls)
     for (int i = 0; i < 100; ++i)
         RunFrame();
     EXPECT_LT(sentry.GetTransform()->GetPosition().x, -0.5F);
+}
+
+/// A script that turns a character round at a hit takes nothing from what the animation turns.
+TEST_F(AnimatedBodiesTest, CharactersTurnByTheirAnimationAndByAScript)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    GetTimeManager().Update(0);
+    Add<BoxCollider>(MakeGameObject("floor", {0, -0.5F, 0})).SetSize({9, 1, 9});
+    GameObject& hero = MakeGameObject("hero", {0, 1.1F, 0});
+    Add<CharacterController>(hero);
+    const auto turn = [&]
+    {
+        const Quaternionf step = EulerToQuaternion({0, 0.5F, 0});
+        RootMotionData motion = {.deltaPosition = {0, -1, 0},
+                                 .targetRotation = hero.GetTransform()->GetRotation() * step};
+        hero.SendMessage(kOnAnimatorMoveBuiltin, MessageArgument(&motion));
+        return RotateVectorByQuat(hero.GetTransform()->GetRotation(), Vector3f::kZAxis).x;
+    };
+    EXPECT_NEAR(turn(), std::sin(0.5F), 1e-3F);
+    AddScript(hero, "Game.Sentry"); // looks back at each hit
+    EXPECT_NEAR(turn(), -std::sin(0.5F), 1e-3F);
 }
 
 /// This holds even if the limb is animated in the same step.
