@@ -95,13 +95,7 @@ bool Channel::IsPlaying() const
 void Channel::SetPaused(bool isPaused)
 {
     MixerLock lock(m_System.m_Mixer.get());
-    if (isPaused == m_IsPaused)
-        return;
     m_IsPaused = isPaused;
-    if (isPaused)
-        BreakOff();
-    else
-        m_IsFadingIn = m_HasGains;
 }
 
 void Channel::SetMode(uint32_t mode)
@@ -175,7 +169,7 @@ void Channel::SetDelay(DelayType type, uint64_t clock)
 {
     MixerLock lock(m_System.m_Mixer.get());
     m_Delays[type] = clock;
-    if (type != kDSPClockStart || clock <= m_System.GetDSPClock() || m_IsPaused)
+    if (type != kDSPClockStart || clock <= m_System.GetDSPClock())
         return;
     BreakOff(); // it has begun already, and waits
     m_HasJumped = true;
@@ -238,6 +232,8 @@ void Channel::Mix(Mixer& mixer)
 {
     const uint64_t now = mixer.GetClock();
     const uint32_t frames = mixer.GetBlockFrames();
+    if (m_State == kPlaying && m_IsPaused && m_HasGains && !m_IsFadingIn)
+        BeginPause(mixer);
     if (m_State != kPlaying || m_IsPaused || m_Delays[kDSPClockStart] >= now + frames)
         return;
     const auto getOffset = [&](DelayType type) -> uint32_t
@@ -265,6 +261,14 @@ void Channel::Mix(Mixer& mixer)
         std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
         m_Delays[kDSPClockPause] = 0;
     }
+}
+
+/// Lets the last samples fade away. A pause that ends before the next block never gets here, and isn't heard.
+void Channel::BeginPause(const Mixer& mixer)
+{
+    AddFading(m_Group->m_Mixer->GetSum(mixer), m_LastFrame, mixer.GetBlockFrames(), mixer.GetChannels());
+    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
+    m_IsFadingIn = true; // once it goes on
 }
 
 /// Ends the sound. Its last samples fade away in its group.

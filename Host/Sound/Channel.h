@@ -90,6 +90,7 @@ private:
     void Mix(Mixer& mixer);
     void MixPart(Mixer& mixer, uint32_t begin, uint32_t frames);
     void Skip(const Mixer& mixer, uint32_t frames);
+    void BeginPause(const Mixer& mixer);
     void BreakOff();
     uint32_t FillWindow(float* window, uint32_t needed);
     uint32_t ReadSamples(Mixer& mixer, float* samples, uint32_t frames);

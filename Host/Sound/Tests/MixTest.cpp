@@ -282,6 +282,26 @@ TEST_F(MixTest, SoundsBeginAtOnceWhereOthersWereUnheard)
     EXPECT_EQ(Render(1)[0], 0.5f);
 }
 
+TEST_F(MixTest, PauseThatEndsAtOnceIsNotHeard)
+{
+    const std::string tone = WriteWAV(MakeTone(200, kRate, 2), 32);
+    Sound* played = Open(tone, kCreateSample | k2D | kLoopNormal);
+    const auto listen = [&](int32_t pauses)
+    {
+        Channel* channel = Play(*played);
+        Render(5);
+        while (pauses-- > 0)
+            for (const bool isPaused : {true, false})
+                channel->SetPaused(isPaused);
+        std::vector<float> mix = Render(3);
+        channel->Stop();
+        Render(1); // it fades away
+        return mix;
+    };
+    EXPECT_EQ(listen(2), listen(0));
+    played->Release();
+}
+
 /// A wave that is cut off, or jumps, is heard as a click.
 TEST_F(MixTest, ChangesDoNotClick)
 {
