@@ -34,7 +34,9 @@ SDL_Point Host::RestingMouse::GetLocation(SDL_Window* window)
         m_Told = m_Actual = told;
         AskDisplayServer(window, m_Actual);
     }
-    return AreSame(told, m_Told) ? m_Actual : told;
+    if (!AreSame(told, m_Told)) // the mouse has moved since, and may come back to where it was told to be
+        m_Told = m_Actual = told;
+    return m_Actual;
 }
 
 SDL_Point Host::RestingMouse::GetMovement(SDL_Window* window, const SDL_MouseMotionEvent& motion)

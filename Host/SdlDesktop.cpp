@@ -6,6 +6,7 @@
 #include "Host/GLWindowSurface.h"
 #include "Host/KeyboardLayout.h"
 #include "Host/LongClipboardText.h"
+#include "Host/LostReleases.h"
 #include "Host/PictureSurface.h"
 #include "Host/SdlKeys.h"
 #include "Host/WindowBackground.h"
@@ -440,6 +441,7 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
         return window->OnChange(WindowChange::CloseRequested);
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         ForgetScreens(); // the user may have moved the dock meanwhile, of which SDL says nothing
+        TellLostReleases(SDL_GetWindowFromID(change.windowID));
         return window->OnChange(WindowChange::FocusWon);
     case SDL_WINDOWEVENT_FOCUS_LOST:
         return window->OnChange(WindowChange::FocusLost);

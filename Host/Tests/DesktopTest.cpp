@@ -89,6 +89,15 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     desktop.WarpMouse({113, 30});
     EXPECT_TRUE(WaitFor([&] { return !recorder.events.empty() && recorder.events.back().type == kMouseMoved; }));
     EXPECT_EQ(recorder.events.back().delta, Point()) << "or the game's camera would jump";
+    window.SetContentRect(moved);
+    EXPECT_EQ(desktop.GetMouseLocation(), (Point{113, 30}));
+    for (const int x : {200, 118}) // away, and to where SDL has seen it in the window all the time
+    {
+        recorder.events.clear();
+        SDL_WarpMouseGlobal(x, int(screen.height) - 1 - 28);
+        EXPECT_TRUE(WaitFor([&] { return !recorder.events.empty() && recorder.events.back().type == kMouseMoved; }));
+        EXPECT_EQ(desktop.GetMouseLocation(), (Point{double(x), 28}));
+    }
     recorder.TakeTrace();
 
     const uint32_t id = 1;

@@ -58,9 +58,9 @@ uint64_t GetInputEventType(Host::EventType type)
 Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMouse)
 {
     // Rows count from 0, at either end.
-    const float lastRow = (view ? float(view->GetSize().height) : float(GetScreenManager().GetHeight())) - 1;
     if (view && isMouse)
     {
+        const float lastRow = float(view->GetSize().height) - 1;
         const Host::Point onScreen = event.window ? event.window->ConvertToScreen(event.location) : event.location;
         const Host::Point point = ConvertScreenPointToViewPoint(*view, onScreen);
         return Vector2f(std::floor(float(point.x) + 0.5F), lastRow - std::floor(float(point.y) + 0.5F));
@@ -72,7 +72,21 @@ Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMo
         const InputManager* input = GetInputManagerPtr();
         position = input ? input->GetMousePosition() : Vector2f(0, 0);
     }
-    return Vector2f(position.x, lastRow - position.y);
+    return Vector2f(position.x, float(GetScreenManager().GetHeight()) - 1 - position.y);
+}
+
+/// Returns how far the mouse has moved in pixels, as its position is. Whatever a script drags by it stays under the
+/// mouse.
+Vector2f GetMovement(const Host::Event& event, int32_t display)
+{
+    const ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();
+    const std::optional<DisplayViewGeometry> geometry =
+        screenManager ? screenManager->GetDisplayViewGeometry(uint32_t(display)) : std::nullopt;
+    const Vector2f points(float(event.delta.x), float(event.delta.y));
+    return geometry && geometry->size.x > 0 && geometry->size.y > 0
+               ? Vector2f(points.x * geometry->renderSize.x / geometry->size.x,
+                          points.y * geometry->renderSize.y / geometry->size.y)
+               : points;
 }
 
 int32_t FindDisplay(const Host::Window* window)
@@ -188,7 +202,7 @@ InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View*
     }
     SetPenFields(result, event);
     if (result.type == InputEvent::kMouseMove || result.type == InputEvent::kMouseDrag)
-        result.delta = Vector2f(float(event.delta.x), float(event.delta.y));
+        result.delta = GetMovement(event, result.displayIndex);
     if (result.type == InputEvent::kMouseDown)
         result.clickCount = event.clickCount;
     else if (result.type == InputEvent::kMouseUp)

@@ -10,8 +10,8 @@ struct Event;
 class View;
 } // namespace Host
 
-/// Translates an event of the system into one of the engine. Positions count from the view's upper left corner. Without
-/// a view they are the input manager's, in the game's image.
+/// Translates an event of the system into one of the engine. The mouse's position counts from the view's upper left
+/// corner. Without a view, and for keys, it is the place in the game's image.
 ///
 /// `ignoreClicksAbove`: a click on the title bar is none. Main thread only.
 InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View* view, bool ignoreClicksAbove);

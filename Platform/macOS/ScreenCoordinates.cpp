@@ -2,6 +2,7 @@
 
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 
+#include <algorithm>
 #include <cmath>
 
 Host::Size ConvertPixelsToPoints(uint32_t display, const Host::Window* window, int32_t width, int32_t height)
@@ -21,9 +22,11 @@ Host::Point ConvertScreenPointToViewPoint(const Host::View& view, Host::Point po
     return view.GetWindow() ? view.GetWindow()->ConvertFromScreen(point) : Host::Point();
 }
 
+/// Points of the image give one of its pixels: the last ones may be rounded to a pixel that it doesn't have.
 static float ConvertToPixel(double point, float origin, float size, float renderSize)
 {
-    return std::floor(float((point - origin) * (renderSize / size)) + 0.5F);
+    const float pixel = std::floor(float((point - origin) * (renderSize / size)) + 0.5F);
+    return point < origin + size ? std::min(pixel, renderSize - 1) : pixel;
 }
 
 Vector2f ConvertViewPointToRenderPixel(const DisplayViewGeometry& geometry, Host::Point point)

@@ -480,3 +480,26 @@ TEST_F(ScreenManagerTest, LocksTheCursorWhenNothingStandsAgainstIt)
     EXPECT_EQ(screen->GetSleepTimeout(), kSystemSleepTimeout);
     EXPECT_TRUE(desktop.isSleepAllowed && MaySystemSleep());
 }
+
+/// The picture has fewer pixels than the screen has points, or more.
+TEST_F(ScreenManagerTest, TheMouseStaysInThePicture)
+{
+    for (const double scale : {0.5, 2.0})
+    {
+        desktop.screens[0].backingScale = std::max(scale, 1.0);
+        Apply(int32_t(2560 * scale), int32_t(1440 * scale), kFullscreenWindow);
+        Host::Event drag = {.type = Host::kLeftMouseDragged,
+                            .window = screen->GetMainView()->GetWindow(),
+                            .location = {2559.75, 1439.75},
+                            .delta = {20, -10}};
+        const InputEvent event = CreateInputEventFromEvent(drag, nullptr, false);
+        EXPECT_EQ(event.mousePosition, Vector2f(float(2560 * scale) - 1, 0)) << "a button in the corner of the screen";
+        EXPECT_EQ(event.delta, Vector2f(float(20 * scale), float(-10 * scale)));
+
+        input.SetMousePosition({30, 40});
+        desktop.Send({.type = Host::kKeyDown, .keyCode = 0x7E});
+        InputEvent key;
+        ASSERT_TRUE(GetGUIEventManager().PopEvent(key));
+        EXPECT_EQ(key.mousePosition, Vector2f(30, float(1440 * scale) - 41));
+    }
+}
