@@ -51,7 +51,7 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
         return {};
     }
     const CullResults& cull = settings.cullResults->GetCullResults();
-    InvokeShadowCasterCallbacks(light->casterLists, *cull.shadowCullData, GetLight(settings));
+    InvokeShadowCasterCallbacks(light->casterLists, *cull.shadowCullData, GetLight(settings), {});
 
     auto list = Adopt(NewWithLabel<ShadowCasterList>(kMemTempJobAlloc, settings));
     JobBatchDispatcher dispatcher;

@@ -73,6 +73,14 @@ int64_t CubeScene::CountDraws()
     return g_GfxDeviceStats.m_Counters.drawCalls - before;
 }
 
+int64_t CubeScene::CountVertexBytes()
+{
+    RenderFrame(); // what nobody draws is only written after its frame
+    const int64_t before = g_GfxDeviceStats.m_Counters.vertexBufferUploadBytes;
+    RenderFrame();
+    return g_GfxDeviceStats.m_Counters.vertexBufferUploadBytes - before;
+}
+
 int CubeScene::SumLight()
 {
     RenderFrame();

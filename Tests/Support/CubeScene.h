@@ -37,6 +37,8 @@ struct CubeScene : RenderingSystem
 
     /// Draws all that there is, and counts the calls.
     int64_t CountDraws();
+    /// Draws all that there is, and counts the bytes of vertices that are written for it.
+    int64_t CountVertexBytes();
     /// Draws all that there is, and adds up how bright it is.
     int SumLight();
 

@@ -2,6 +2,8 @@
 #include "Modules/ParticleSystem/Geometry/ParticleTrailGeometry.h"
 #include "Modules/ParticleSystem/Renderer/ParticleInstances.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Runtime/Camera/Batches/NodePasses.h"
+#include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -177,6 +179,7 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
     const ProfilerMarker::AutoSample sample(s_Schedule);
     const ParticleView view(info);
     auto* const jobs = NewWithLabel<Jobs>(kMemTempJobAlloc);
+    Jobs notDrawn; // shadow maps are fitted to the bounds of these, too
     dynamic_array<ParticleSystemRenderer*> scheduled(kMemTempAlloc);
     for (size_t i = 0; i < count; ++i)
     {
@@ -191,19 +194,21 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
         if (geometry.GetParticles().GetCount() == 0 ||
             (mode == ParticleRenderMode::kMesh && !renderer.AddMeshes(geometry)))
             continue;
+        const bool isDrawn = !info.isShadowPass || HasPassForShadows(renderer, info.replacement);
+        Jobs& target = isDrawn ? *jobs : notDrawn;
         // What multiplies particles can't draw trails.
         const dynamic_array<PPtr<Material>>& materials = renderer.GetMaterialArray();
         if (materials.size() > 1 && !(geometry.meshes.isInstanced && materials[0] == materials[1]))
-            AddTrails(*jobs, geometry, renderer.m_Draw.trails);
+            AddTrails(target, geometry, renderer.m_Draw.trails);
         if (mode < ParticleRenderMode::kNone)
         {
             geometry.layout = renderer.GetVertexLayout(geometry.meshes);
             if (geometry.meshes.isInstanced)
                 renderer.MakeInstances(geometry);
             else
-                AddParticles(*jobs, geometry, renderer.m_Draw);
+                AddParticles(target, geometry, renderer.m_Draw);
         }
-        if (!renderer.m_Draw.IsEmpty())
+        if (isDrawn && !renderer.m_Draw.IsEmpty())
             scheduled.push_back(&renderer);
     }
     if (!jobs->jobs.empty())
@@ -228,7 +233,7 @@ void ParticleSystemRenderer::RendererWillRender(const Matrix4x4f* view, const Ma
 
 int32_t ParticleSystemRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    void* const block = m_Buffers || m_Instances ? args.memory.Allocate(sizeof(ParticleDrawData)) : nullptr;
+    void* const block = m_Draw.IsEmpty() ? nullptr : args.memory.Allocate(sizeof(ParticleDrawData));
     if (!block)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);

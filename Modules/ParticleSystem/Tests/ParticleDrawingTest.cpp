@@ -12,6 +12,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -500,6 +501,31 @@ TEST_F(ParticleDrawingTest, MirroredFishKeepTheirEyes)
         RenderFrame();
         EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255})) << side;
     }
+}
+
+struct ParticleShadowsTest : testing::Test, CubeScene
+{
+};
+
+TEST_F(ParticleShadowsTest, HaveNoVerticesIfNobodyDrawsThem)
+{
+    AddGround();
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    auto& system = Add<ParticleSystem>(MakeGameObject("Sparks", {0, 1, 0}));
+    system.GetMainSettings().playOnAwake = false;
+    std::vector<ParticleRecord> sparks(100, ParticleDrawingTest::MakeParticle({0, 0, 0}, kRed));
+    system.SetParticles(sparks, 0);
+    ParticleSystemRenderer& renderer = *system.FindRenderer();
+    renderer.SetMaterialCount(1);
+    const auto countBytes = [&](Shader& shader, ShadowCastingMode mode)
+    {
+        renderer.SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
+        renderer.SetShadowCastingMode(mode);
+        return CountVertexBytes();
+    };
+    EXPECT_GT(countBytes(*m_Shader, kShadowCastingOn), countBytes(*m_Shader, kShadowCastingOff));
+    Shader& flat = AddEngineShader("SpritesDefault");
+    EXPECT_EQ(countBytes(flat, kShadowCastingOn), countBytes(flat, kShadowCastingOff));
 }
 
 static std::vector<std::pair<Vector3f, float>> s_FoundLights; // positions and ranges

@@ -7,6 +7,8 @@
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Renderers/BaseRenderer.h"
+#include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -70,6 +72,26 @@ void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replac
         for (uint32_t material = 0; material < node.materialCount; ++material)
             AddMaterialPasses(nodes, i, material, replacement, kind, passes);
     }
+}
+
+bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& replacement)
+{
+    for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
+    {
+        Material* material = PPtr<Material>(renderer.GetMaterial(i));
+        if (!material)
+            material = Material::GetDefaultMaterial();
+        if (!material)
+            continue;
+        const SharedMaterialData& data = material->GetSharedMaterialData();
+        if (!data.shader || !data.IsPassEnabled(kShaderTagShadowCaster))
+            continue;
+        const Shader& shader = replacement.shader ? *replacement.shader : *data.shader;
+        int32_t subShader = GetReplacementSubShaderIndex(*data.shader, replacement, data), pass;
+        if (subShader != -1 && shader.GetShadowCasterPass(subShader, pass, subShader))
+            return true;
+    }
+    return false;
 }
 
 // --- Their order ---

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Batches/BatchRenderer.h"
 #include "Runtime/Shaders/ReplacementShader.h"
 
+class BaseRenderer;
 class SharedRendererScene;
 struct GlobalShaderProperties;
 struct RenderObjectData;
@@ -42,6 +43,9 @@ enum NodePassKind
 };
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes);
+/// Returns whether any of the renderer's materials has a pass for shadows. Others need no geometry there. Main thread
+/// only.
+bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& replacement);
 /// Sorts the passes so that those which can be drawn together follow each other, the nearest first.
 void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip, dynamic_array<NodePass>& passes);
 

@@ -8,6 +8,7 @@
 #include "Runtime/Lighting/Culling/ShadowedLight.h"
 #include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
 #include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Shaders/ReplacementShader.h"
 
 class BatchRendererCullingOutputs;
 class Camera;
@@ -127,6 +128,7 @@ struct CullingViewInfo
     bool isOrthographic = false;   ///< the camera
     bool isSeenInParallel = false; ///< in this pass: by an orthographic camera, or by a directional light
     bool isShadowPass = false;
+    ReplacementShader replacement; ///< of a shadow pass
 };
 
 /// Tells those who prepare renderers, type by type. `renderers` has an array for each type.

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Lines/StripRenderer.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Camera/Batches/NodePasses.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
@@ -230,6 +231,12 @@ void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t 
             jobs->jobs.pop_back();
             continue;
         }
+        if (info.isShadowPass && !HasPassForShadows(renderer, info.replacement))
+        {
+            jobs->jobs.pop_back();
+            scheduled.push_back(&renderer); // shadow maps are fitted to all bounds, though it isn't drawn
+            continue;
+        }
         renderer.FillStrip(job.strip, job.points, view, renderer.m_Data.worldMatrix);
         renderer.m_Parameters->AddRef();
 
@@ -250,8 +257,11 @@ void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t 
 
     const auto buffers =
         Adopt(NewWithLabel<ViewGeometryBuffers>(kMemRenderer, vertices.GetSize(), indices.GetSize(), kMemRenderer));
-    buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(),
-                       uint32_t(jobs->shares.size())});
+    if (jobs->jobs.empty())
+        Jobs::Finish(jobs);
+    else
+        buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(),
+                           uint32_t(jobs->shares.size())});
     for (StripRenderer* renderer : scheduled)
         renderer->m_Buffers = buffers;
 }

@@ -260,6 +260,8 @@ void TrailRenderer::GetPoints(Points& points, bool isSeen)
     if (count == 0)
         return;
     const Vector3f position = m_Data.worldMatrix.GetPosition();
+    points.positions.reserve(count + 1);
+    points.widths.reserve(count + 1);
     points.positions.push_back(position);
     points.widths.push_back(m_Emitting);
     for (size_t i = count; i-- > 0;)

@@ -179,7 +179,7 @@ static Matrix4x4f GetLightView(const LightState& light, const ShadowCullData& vi
 }
 
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
-                                 const LightState& light)
+                                 const LightState& light, const ReplacementShader& replacement)
 {
     // Renderers that cast a shadow into the picture count as seen. Scripts hear of it when the next frame begins: now
     // they might destroy what is being drawn.
@@ -205,6 +205,7 @@ bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const 
     const Matrix4x4f lightView = GetLightView(light, view, bounds.ToAABB().GetCenter());
     CullingViewInfo info = CullingViewInfo::FromShadowCullData(view, lightView);
     info.isSeenInParallel = light.m_Type == kLightDirectional;
+    info.replacement = replacement;
     InvokeRendererTypeWillRender(renderers, info);
     return !renderers[kRendererTrail].empty() || !renderers[kRendererLine].empty() ||
            !renderers[kRendererParticleSystem].empty();

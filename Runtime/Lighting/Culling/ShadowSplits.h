@@ -8,6 +8,7 @@
 #include <span>
 
 struct LightState;
+struct ReplacementShader;
 struct ShadowCullData;
 
 // A shadow map may consist of several: the near and the far parts of what a directional light throws shadows on, or the
@@ -40,4 +41,4 @@ void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks,
 /// What faces the camera in its picture turns to the light. Returns whether there are some whose geometry is only being
 /// made.
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
-                                 const LightState& light);
+                                 const LightState& light, const ReplacementShader& replacement);

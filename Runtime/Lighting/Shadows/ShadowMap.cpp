@@ -88,7 +88,8 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
         return {};
     const ShadowedLight& shadowed = cull.shadowedLights[light.shadowIndex];
     SyncFence(const_cast<JobFence&>(shadowed.casterFence));
-    InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, *light.lightData);
+    InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, *light.lightData,
+                                {cull.replacementShader, cull.replacementTag});
 
     auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers));
     JobBatchDispatcher dispatcher;

@@ -14,8 +14,10 @@ bool IsPlainAssetType(const NativeTypeRecord& type)
 }
 
 /// The classes go by their names, since the modules of some may be missing.
-static bool IsDerivedFromAny(const NativeTypeRecord& type, std::initializer_list<std::string_view> classNames)
+static bool IsAssetOfAny(const NativeTypeRecord& type, std::initializer_list<std::string_view> classNames)
 {
+    if (!IsPlainAssetType(type)) // like nearly all that a scene has
+        return false;
     for (const NativeTypeRecord* base = &type; base; base = base->base)
         if (std::ranges::find(classNames, base->className) != classNames.end())
             return true;
@@ -24,10 +26,10 @@ static bool IsDerivedFromAny(const NativeTypeRecord& type, std::initializer_list
 
 bool IsEarlyIntegratedAssetType(const NativeTypeRecord& type)
 {
-    return IsLargeAssetType(type) || IsDerivedFromAny(type, {"Material", "Sprite"});
+    return IsLargeAssetType(type) || IsAssetOfAny(type, {"Material", "Sprite"});
 }
 
 bool IsLargeAssetType(const NativeTypeRecord& type)
 {
-    return IsDerivedFromAny(type, {"Texture", "AudioClip", "Mesh", "AnimationClip"});
+    return IsAssetOfAny(type, {"Texture", "AudioClip", "Mesh", "AnimationClip"});
 }

@@ -205,7 +205,7 @@ TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
 
 struct LineShadowsTest : testing::Test, CubeScene
 {
-    void AddLine(const Vector3f& end, float width)
+    LineRenderer& AddLine(const Vector3f& end, float width)
     {
         auto& line = AddObject<LineRenderer>({0, 0, 0}, {0, 0, 0});
         line.SetMaterialCount(1);
@@ -213,6 +213,7 @@ struct LineShadowsTest : testing::Test, CubeScene
         line.SetPosition(0, {-1, 1.5F, 0});
         line.SetPosition(1, end);
         line.ChangeParameters().widthMultiplier = width;
+        return line;
     }
 };
 
@@ -226,6 +227,20 @@ TEST_F(LineShadowsTest, AreAsWideWhenABeamGoesToTheHorizon)
     EXPECT_NE(light, lightWithoutRope);
     AddLine({10000, 0, 10000}, 0);
     EXPECT_EQ(SumLight(), light);
+}
+
+TEST_F(LineShadowsTest, HaveNoTrianglesIfNobodyDrawsThem)
+{
+    AddGround();
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    LineRenderer& line = AddLine({1, 1.5F, 0.5F}, 0.5F);
+    const int64_t withShadow = CountVertexBytes();
+    line.SetShadowCastingMode(kShadowCastingOff);
+    EXPECT_LT(CountVertexBytes(), withShadow);
+    line.SetMaterial(Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)->GetInstanceID(), 0);
+    const int64_t withoutShadow = CountVertexBytes();
+    line.SetShadowCastingMode(kShadowCastingOn);
+    EXPECT_EQ(CountVertexBytes(), withoutShadow);
 }
 
 TEST(LineStripTest, WritesAsManyVerticesAsItSays)
