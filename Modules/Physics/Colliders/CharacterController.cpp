@@ -463,6 +463,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const bool wasMoved = transform.GetPosition() != transformBefore && IsPlace(transform.GetPosition());
     const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
     m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    if (!IsPlace(transform.GetPosition()))
+        transform.SetPosition(after); // no way leads back from nowhere
     if (!wasMoved)
         transform.SetPositionWithLocalOffset(after, m_Center);
     return flags;

@@ -184,7 +184,6 @@ TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
         puppet.Play("walk", kStopSameLayer);
         wave.SetEnabled(true);
         wave.SetWeight(number);
-        puppet.SyncLayerTime(0);
         Advance(0.1F);
         puppet.Blend("wave", number, 0.3F);
         Advance(0.1F);
