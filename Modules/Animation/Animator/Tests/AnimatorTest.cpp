@@ -662,7 +662,7 @@ TEST_F(AnimatorTest, StatesBeginAndTransitionsEndWhateverTimesScriptsAskFor)
         for (const StateRequest& request :
              {StateRequest{.timeOffset = number}, StateRequest{.timeOffset = number, .isInSeconds = true},
               StateRequest{.transitionDuration = number},
-              StateRequest{.transitionDuration = 1, .transitionTime = number}})
+              StateRequest{.transitionDuration = 0.1F, .transitionTime = number}})
         {
             puppet.SetRuntimeAnimatorController(nullptr);
             puppet.SetRuntimeAnimatorController(controller);
@@ -670,7 +670,7 @@ TEST_F(AnimatorTest, StatesBeginAndTransitionsEndWhateverTimesScriptsAskFor)
             StateRequest step = request;
             step.state = GameData::NameID("Step");
             puppet.GetOwnControllerPlayable()->GotoState(step);
-            for (int i = 0; i < 12; ++i)
+            for (int i = 0; i < 4; ++i)
                 RunFrame();
             const float before = root.GetTransform()->GetPosition().x;
             RunFrame();
