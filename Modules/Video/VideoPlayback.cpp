@@ -95,7 +95,7 @@ void VideoPlayback::SeekToTime(double seconds, VideoCallback completed)
     m_Clock.m_IsResyncing = false; // this one takes its place
     m_IsLastFrameKnown = false;
     m_SeekCompleted = completed;
-    SeekMedia(seconds, {&OnSeekCompleted, this});
+    SeekMedia(std::isfinite(seconds) ? seconds : 0, {&OnSeekCompleted, this});
 }
 
 void VideoPlayback::SeekToFrame(int64_t frame, VideoCallback completed)

@@ -3,12 +3,19 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
 #include <algorithm>
+#include <cmath>
 
 // Two walks go through the tree behind an output. The first prepares each playable once in a frame, those above before
 // those below. The second has them processed, those below first. Scripts may change the tree while they run: so inputs
 // are taken by their index, again after each call, and a PlayableGraphWalk keeps all playables in memory.
 
 static constexpr char kIsRecursive[] = "A PlayableGraph is being directly or indirectly evaluated recursively.";
+
+/// Scripts divide by 0. No playable comes back from an endless time: it stands instead.
+static double GetUsable(double number)
+{
+    return std::isfinite(number) ? number : 0;
+}
 
 struct PlayableWalk
 {
@@ -22,7 +29,7 @@ struct PlayableWalk
         state.effectiveParentDelay = parent.effectiveSpeed * parentDelay + parent.effectiveParentDelay;
         state.effectiveParentSpeed = parent.effectiveSpeed;
         state.parentPlayState = parent.effectivePlayState;
-        state.effectiveSpeed = float(parent.effectiveSpeed * playable.m_Speed);
+        state.effectiveSpeed = float(GetUsable(parent.effectiveSpeed * playable.m_Speed));
         if (playable.m_Delay > 0 || parent.effectivePlayState == kPlayStateDelayed)
             state.effectivePlayState = kPlayStateDelayed;
         else if (parent.effectivePlayState == kPlayStatePaused || playable.m_PlayState == kPlayStatePaused)
@@ -290,7 +297,7 @@ void PlayableGraph::PrepareFrame(EvaluationType type, uint64_t audioClock, uint3
     }
     m_IsEvaluating = true;
     m_Flags |= kIsBeingPrepared;
-    m_LastDeltaTime = deltaTime;
+    m_LastDeltaTime = deltaTime = GetUsable(deltaTime);
     ++m_PrepareCount;
     m_LastTimeScale = timeScale;
     PlayableFrameInfo frame;

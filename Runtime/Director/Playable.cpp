@@ -251,7 +251,7 @@ void Playable::SetTime(double time)
 {
     if (!HasFlag(kHasSetTime))
         m_PreviousTime = m_Time;
-    m_Time = time;
+    m_Time = std::isnan(time) ? 0 : time;
     m_Flags |= kHasSetTime;
     m_WasProcessed = false;
     if (!HasFlag(kPropagatesSetTime) || HasFlag(kIsPropagatingTime))
@@ -285,7 +285,7 @@ void Playable::AdvanceTime(double delta)
         }
         else if (m_TimeWrapMode == kTimeWrapLoop && time >= m_Duration)
         {
-            m_Time = std::abs(m_Duration) <= 1e-6 ? 0 : std::fmod(time, m_Duration);
+            m_Time = std::abs(m_Duration) <= 1e-6 || std::isinf(time) ? 0 : std::fmod(time, m_Duration);
             m_Flags |= kHasLooped;
         }
         else

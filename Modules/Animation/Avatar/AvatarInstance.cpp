@@ -125,7 +125,8 @@ void AvatarInstance::SetFootGoal(int32_t foot)
     goal.m_WeightT = goal.m_WeightR = 1;
 
     xform& x = memory.footX[foot];
-    if (input.stabilizeFeet && !memory.isFirstEvaluation)
+    const bool wasSomewhere = std::isfinite(Length3(x.t) + Length3(x.q)); // unlike the object, for a moment
+    if (input.stabilizeFeet && !memory.isFirstEvaluation && wasSomewhere)
     {
         const FootMotion& motion = output->motion.feet[foot];
         // Somebody may carry the object, or keep it from going where the step leads.

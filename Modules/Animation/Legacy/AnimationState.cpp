@@ -95,6 +95,8 @@ void AnimationState::OnClipChanged(AnimationClip* clip, IntrusiveList<AnimationS
 
 // --- Time ---
 
+static constexpr float kLongest = 1e6F; // nobody comes back from an endless time
+
 double AnimationState::GetLap(double time) const
 {
     const float length = m_StopTimeOfClip - m_StartTimeOfClip;
@@ -140,8 +142,8 @@ void AnimationState::UpdateStopTime(bool isForward)
 
 void AnimationState::SetTime(float time)
 {
-    m_Time = time;
-    m_WrappedTime = Wrap(time);
+    m_Time = std::isnan(time) ? 0 : std::clamp(time, -kLongest, kLongest);
+    m_WrappedTime = Wrap(m_Time);
     m_CursorState = kCursorUnknown;
 }
 
@@ -201,7 +203,6 @@ bool AnimationState::UpdateTime(Animation& player, double globalTime)
 {
     GetClip(); // has the events
     const float deltaTime = float(globalTime - std::exchange(m_LastGlobalTime, globalTime));
-    constexpr float kLongest = 1e6F; // nobody comes back from an endless time
     if (const float delta = m_SyncedSpeed * deltaTime; delta != 0 && !std::isnan(delta))
         Advance(player, std::clamp(delta, -kLongest, kLongest));
     return UpdateFading(deltaTime);
@@ -354,14 +355,14 @@ void AnimationState::StartFade(float target, float length)
 
 void AnimationState::SetWeightTarget(bool stopWhenFaded, float target, float length)
 {
-    StartFade(target, length);
+    StartFade(std::isfinite(target) ? target : 0, length);
     m_IsFadingOut = false;
     m_StopsWhenFaded = stopWhenFaded;
 }
 
 void AnimationState::SetWeightImmediate(float weight)
 {
-    m_Weight = weight;
+    SetWeight(weight);
     m_IsFading = m_IsFadingOut = m_StopsWhenFaded = false;
 }
 

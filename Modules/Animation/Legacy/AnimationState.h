@@ -6,6 +6,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
+#include <cmath>
 #include <map>
 #include <utility>
 
@@ -87,7 +88,9 @@ public:
     // --- Weight ---
 
     float GetWeight() const { return m_Weight; }
-    void SetWeight(float weight) { m_Weight = weight; } ///< a fade that is under way goes on from here
+    /// A fade goes on from here. A weight that is endless or no number, as by a script that divides by 0, is none: else
+    /// the state would take all others along.
+    void SetWeight(float weight) { m_Weight = std::isfinite(weight) ? weight : 0; }
     void SetWeightTarget(bool stopWhenFaded, float target, float length);
     void SetWeightImmediate(float weight); ///< ends a fade that is under way
     /// A state that ends by itself fades out before.

@@ -4,6 +4,7 @@
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
+#include <cmath>
 
 // --- Layers ---
 
@@ -195,6 +196,13 @@ int32_t AnimatorControllerPlayable::ResolveLayer(const StateRequest& request) co
     return layer;
 }
 
+/// Scripts divide by 0, as in Play("Climb", 0, way / wholeWay). No figure comes back from such a time, nor ends such a
+/// transition.
+static float GetUsableTime(float time)
+{
+    return std::isfinite(time) ? time : 0;
+}
+
 bool AnimatorControllerPlayable::GotoState(const StateRequest& request)
 {
     const int32_t layer = ResolveLayer(request);
@@ -209,14 +217,14 @@ bool AnimatorControllerPlayable::GotoState(const StateRequest& request)
         if (!memory.isInTransition && GetStateInfo(layer, kCurrentState, info) &&
             (info.name == id || info.path == id || info.fullPath == id))
             return true;
-        offset = 0;
     }
+    offset = GetUsableTime(offset);
     memory.hasPendingStart = true;
     memory.gotoState = {.stateID = request.state,
                         .normalizedTime = request.isInSeconds ? 0 : offset,
                         .timeOffset = request.isInSeconds ? offset : 0,
-                        .duration = request.transitionDuration,
-                        .transitionTime = request.transitionTime,
+                        .duration = GetUsableTime(request.transitionDuration),
+                        .transitionTime = GetUsableTime(request.transitionTime),
                         .hasFixedDuration = request.isInSeconds};
     return true;
 }

@@ -122,7 +122,8 @@ void NoiseModule::Update(const ParticleSystemMainSettings& settings, const Parti
 {
     constexpr size_t kSmallestParts[] = {3000, 1500, 500}; // by quality
     if (scrolls)
-        scrollOffset += scrollSpeed.Evaluate(state.time / settings.lengthInSec, 1) * steps[0];
+        if (const float way = scrollSpeed.Evaluate(state.time / settings.lengthInSec, 1) * steps[0]; std::isfinite(way))
+            scrollOffset += way; // NaN would stay for ever
     XorshiftRandom random;
     random.SetSeed(settings.randomSeed);
     Vector3f offset;

@@ -2,6 +2,8 @@
 #include "Modules/ParticleSystem/Shape/ShapeEmitter.h"
 #include "Runtime/Graphics/Texture2D.h"
 
+#include <cmath>
+
 void ShapeModule::AdvanceMultiModePhases(const ParticleSystemMainSettings& settings,
                                          const ParticleSystemRuntimeState& state, float step)
 {
@@ -9,7 +11,8 @@ void ShapeModule::AdvanceMultiModePhases(const ParticleSystemMainSettings& setti
     const auto advance = [&](MultiModePhase& phase, const MultiModeParameter& parameter)
     {
         phase.previous = phase.current;
-        phase.current += parameter.speed.Evaluate(time, 1) * step;
+        if (const float way = parameter.speed.Evaluate(time, 1) * step; std::isfinite(way))
+            phase.current += way; // NaN would stay for ever
     };
     advance(radiusPhase, radius);
     advance(arcPhase, arc);

@@ -154,6 +154,24 @@ TEST_F(ParticleSimulationTest, EmissionSurvivesRatesThatAreNoNumbers)
     EXPECT_NEAR(float(system.GetParticles().GetCount()), 5, 1);
 }
 
+TEST_F(ParticleSimulationTest, NewParticlesComeSomewhereAfterSpeedsThatAreNoNumbers)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleSystemModules& modules = system.GetModules();
+    modules.shape.enabled = modules.noise.enabled = true;
+    modules.shape.type = ParticleShapeType::kCircle;
+    modules.shape.arc.mode = MultiModeParameter::Mode::kLoop;
+    for (const float speed : {NAN, 1.0f})
+    {
+        modules.shape.arc.speed.Reset(MinMaxCurve::kConstant, speed);
+        modules.noise.scrollSpeed.Reset(MinMaxCurve::kConstant, speed);
+        RunFrames(1);
+    }
+    EXPECT_TRUE(std::isfinite(modules.noise.scrollOffset));
+    Emit(system, 1);
+    EXPECT_TRUE(std::isfinite(Magnitude(system.GetParticles().position.Get(0))));
+}
+
 TEST_F(ParticleSimulationTest, LongTimesTakeLargeSteps)
 {
     ParticleSystem& system = MakeSystem();

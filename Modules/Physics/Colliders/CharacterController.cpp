@@ -3,6 +3,7 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/CollisionFilterWords.h"
+#include "Modules/Physics/IsPlace.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -335,7 +336,7 @@ void CharacterController::ScaleChanged()
 bool CharacterController::MoveToTransform()
 {
     const Vector3f center = GetWorldCenter();
-    if (!AreApart(center, FromPx(toVec3(m_Controller->getPosition()))))
+    if (!IsPlace(center) || !AreApart(center, FromPx(toVec3(m_Controller->getPosition()))))
         return false;
     SyncBatchQueries();
     m_Controller->setPosition(ToExtended(center));
@@ -415,10 +416,20 @@ private:
     PxTransform m_Way{PxIdentity};
 };
 
+/// Scripts divide by a time of 0 while the game is paused. Nobody comes back from such a move.
+static bool CanMoveBy(const CharacterController& controller, const Vector3f& motion)
+{
+    if (!IsPlace(motion))
+        LogErrorObject(controller.GetInstanceID(), "A character's motion must consist of finite numbers.");
+    return IsPlace(motion);
+}
+
 uint32_t CharacterController::Move(const Vector3f& motion)
 {
     if (!m_Controller)
         return 0;
+    if (!CanMoveBy(*this, motion))
+        return m_CollisionFlags;
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
     FollowBodyAbove(); // also one that a script has just moved
@@ -449,9 +460,11 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         m_VerticalSpeed = std::max(m_VerticalSpeed, 0.0f);
 
     // A script that has moved it meanwhile is right.
-    const bool wasMoved = transform.GetPosition() != transformBefore;
+    const bool wasMoved = transform.GetPosition() != transformBefore && IsPlace(transform.GetPosition());
     const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
     m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    if (!IsPlace(transform.GetPosition()))
+        transform.SetPosition(after); // no way leads back from nowhere
     if (!wasMoved)
         transform.SetPositionWithLocalOffset(after, m_Center);
     return flags;
@@ -464,7 +477,7 @@ bool CharacterController::SimpleMove(const Vector3f& speed)
     SyncBatchQueries();
     const float delta = GetTimeManager().GetDeltaTime();
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;
-    if (IsGrounded())
+    if (IsGrounded() && CanMoveBy(*this, speed))
         m_GroundSpeed = speed;
     return Move(Vector3f(m_GroundSpeed.x, m_VerticalSpeed, m_GroundSpeed.z) * delta) & kBelow;
 }

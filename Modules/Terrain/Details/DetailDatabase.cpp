@@ -55,7 +55,10 @@ void DetailDatabase::CheckConsistency()
 void DetailDatabase::UpdateWavingTime()
 {
     const double now = GetTimeManager().GetCurTime();
-    m_WavingTime += (now - m_LastTime.value_or(now)) * double(m_WavingGrassStrength) * 0.05;
+    const double passed = (now - m_LastTime.value_or(now)) * double(m_WavingGrassStrength) * 0.05;
+    constexpr double kLongest = 1e6; // no grass comes back from an endless time
+    if (std::abs(passed) < kLongest)
+        m_WavingTime += passed;
     m_LastTime = now;
 }
 

@@ -2,6 +2,7 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
 #include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Player/TimeManager.h"
 
 #include <cmath>
 
@@ -70,6 +71,20 @@ TEST_F(DetailsTest, StandOnTheGroundAndNotOverHoles)
     ASSERT_EQ(mesh->subMeshes.size(), 1u);
     EXPECT_NEAR(mesh->subMeshes[0].indexCount / 3, count, 10); // which the hole leaves
     mesh->Release();
+}
+
+/// As by a script that divides by 0.
+TEST_F(DetailsTest, GrassWavesOnAfterAnEndlessWind)
+{
+    DetailDatabase& details = data.GetDetailDatabase();
+    GetTimeManager().SetCaptureDeltaTime(1);
+    for (const float strength : {NAN, INFINITY, 1e30F, 1.0F})
+    {
+        details.m_WavingGrassStrength = strength;
+        GetTimeManager().Update(0);
+        details.UpdateWavingTime();
+    }
+    EXPECT_NEAR(details.GetWavingTime(), 0.05, 1e-6);
 }
 
 TEST_F(DetailsTest, TreesFollowTheGround)

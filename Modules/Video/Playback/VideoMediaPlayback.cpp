@@ -171,6 +171,8 @@ void VideoMediaPlayback::SetLoop(bool loop)
 
 void VideoMediaPlayback::SetPlaybackSpeed(float speed)
 {
+    constexpr float kFastest = 1000; // no film comes back from an endless time, as after a script that divides by 0
+    speed = std::isfinite(speed) ? std::min(speed, kFastest) : 0;
     m_Clock.SetRate(speed);
     m_AudioOutputs.SetSpeed(float(speed * m_SourceRate));
 }

@@ -9,6 +9,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <cmath>
 
 static ProfilerMarker s_PrepareMarker("VideoPlayer.Prepare", kProfilerVideo);
 static ProfilerMarker s_StopMarker("VideoPlayer.Stop", kProfilerVideo);
@@ -250,7 +251,7 @@ void VideoPlayer::ApplyTimeReference()
 void VideoPlayer::SetExternalReferenceTime(double seconds)
 {
     if (m_TimeReference == kVideoExternalTime)
-        m_ExternalReference.time = seconds;
+        m_ExternalReference.time = std::isfinite(seconds) ? seconds : m_ExternalReference.time;
     else
         LogWarning("VideoPlayer::SetExternalReferenceTime : Only in kExternalTimeReference can the clock be set.");
 }

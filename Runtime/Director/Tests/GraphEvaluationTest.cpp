@@ -3,6 +3,7 @@
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/JobThreads.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 namespace
@@ -83,6 +84,24 @@ TEST_F(GraphEvaluationTest, WeightsAndSpeedsMultiplyDownTheTree)
     EXPECT_NEAR(leaf.GetTime(), 0.3, 1e-6);
     EXPECT_EQ(root.processed, 2);
     EXPECT_EQ(leaf.processed, 1);
+}
+
+/// As by scripts that divide by 0.
+TEST_F(GraphEvaluationTest, WhoIsToldToGoEndlesslyFastStands)
+{
+    Probe &root = Make<Probe>(), &leaf = Make<Probe>();
+    Playable::Connect(&leaf, &root, 0, -1);
+    leaf.SetDuration(10);
+    leaf.SetTimeWrapMode(kTimeWrapLoop);
+    MakeOutput(root);
+    graph.Play();
+    for (const double speed : {1.0, double(INFINITY), double(NAN), 1.0})
+    {
+        root.SetSpeed(speed);
+        RunFrame();
+    }
+    GetDirectorManager().EvaluateNow(graph, NAN);
+    EXPECT_NEAR(leaf.GetTime(), 0.2, 1e-6);
 }
 
 TEST_F(GraphEvaluationTest, WaitsForAClock)

@@ -1,5 +1,6 @@
 #include "Runtime/Director/Tests/DirectorSystem.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -102,6 +103,15 @@ TEST_F(PlayableTest, TimeWrapsAtTheDuration)
             EXPECT_NEAR(playable.GetTime(), time, 1e-12);
         }
         EXPECT_EQ(playable.IsDone(), isDone);
+        if (duration == 0 || mode == kTimeWrapNone)
+            continue;
+        for (const double number : {double(INFINITY), double(NAN)}) // as by scripts that divide by 0
+        {
+            playable.SetTime(number);
+            playable.AdvanceTime(0.6);
+            playable.AdvanceTime(0.6);
+            EXPECT_TRUE(playable.GetTime() >= 0 && playable.GetTime() <= duration) << number;
+        }
     }
 
     Playable &parent = Make(), &child = Make();

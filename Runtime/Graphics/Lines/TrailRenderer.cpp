@@ -6,11 +6,13 @@
 #include "Runtime/Graphics/Lines/LineParametersTransfer.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/IsFinite.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 /// Hears when trails move, and not when they are updated for other reasons.
@@ -100,8 +102,8 @@ void TrailRenderer::UnregisterProbeAnchor()
 
 void TrailRenderer::AddPoint(const Vector3f& position, double time)
 {
-    if (m_HasLastPosition)
-        m_TravelledLength += Magnitude(position - m_LastPosition);
+    if (const float way = Magnitude(position - m_LastPosition); m_HasLastPosition && std::isfinite(way))
+        m_TravelledLength += way;
     m_LastPosition = position;
     m_HasLastPosition = true;
     // Half of the places may be gone before the others move up.
@@ -131,12 +133,16 @@ void TrailRenderer::RemoveExpiredPoints(double now)
 
 void TrailRenderer::Move(const Vector3f& position, double now)
 {
-    const bool isFirst = m_Data.previousMatrixFrame == RendererData::kNeverUpdated;
-    if (GetCount() == 0)
-        AddPoint(isFirst ? position : m_Data.worldMatrix.GetPosition(), now);
-    const float least = m_MinVertexDistance * m_MinVertexDistance;
-    if (SqrMagnitude(position - GetPoint(GetCount() - 1).position) > least)
-        AddPoint(position, now);
+    if (IsFinite(position)) // else it goes on once the object is somewhere again
+    {
+        const Vector3f before = m_Data.worldMatrix.GetPosition();
+        const bool isFirst = m_Data.previousMatrixFrame == RendererData::kNeverUpdated || !IsFinite(before);
+        if (GetCount() == 0)
+            AddPoint(isFirst ? position : before, now);
+        const float least = m_MinVertexDistance * m_MinVertexDistance;
+        if (!(SqrMagnitude(position - GetPoint(GetCount() - 1).position) <= least))
+            AddPoint(position, now);
+    }
     RemoveExpiredPoints(now);
 }
 

@@ -15,6 +15,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <cmath>
 
 static ProfilerMarker s_CullAllVisibleLights("CullAllVisibleLights", kProfilerRender);
 static ProfilerMarker s_FindActiveLights("FindActiveLights", kProfilerRender);
@@ -68,7 +69,8 @@ void CalculateSpotLightPlanes(const LightState& light, const Vector3f& origin, P
 static float GetImportance(const LightState& light)
 {
     const ColorRGBAf& color = light.m_Color;
-    return (0.3F * color.r + 0.59F * color.g + 0.11F * color.b) * light.m_Intensity;
+    const float brightness = (0.3F * color.r + 0.59F * color.g + 0.11F * color.b) * light.m_Intensity;
+    return std::isnan(brightness) ? 0 : brightness; // or it would leave no order among the others
 }
 
 /// Fills in the fields that all kinds have.

@@ -27,6 +27,7 @@
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <cmath>
 #include <functional>
 #include <gmock/gmock.h>
 
@@ -644,6 +645,36 @@ TEST_F(AnimatorTest, EndlessSpeedTakesNobodyToNowhere)
             const float before = root.GetTransform()->GetPosition().x;
             RunFrame();
             EXPECT_NEAR(std::abs(root.GetTransform()->GetPosition().x - before), 1, 0.05F) << movesItself << speed;
+        }
+}
+
+/// As by Play("Climb", 0, way / wholeWay), where there is no way.
+TEST_F(AnimatorTest, StatesBeginAndTransitionsEndWhateverTimesScriptsAskFor)
+{
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Rest", .motions = {{{.clip = 0}}}},
+                                      {.name = "Step", .motions = {{{.clip = 1}}}}}}},
+        .clips = {{MakeClip("rest", "", 0, 0).GetInstanceID()}, {MakeClip("step", "", 0, 10).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    for (const float number : {INFINITY, NAN})
+        for (const StateRequest& request :
+             {StateRequest{.timeOffset = number}, StateRequest{.timeOffset = number, .isInSeconds = true},
+              StateRequest{.transitionDuration = number},
+              StateRequest{.transitionDuration = 0.1F, .transitionTime = number}})
+        {
+            puppet.SetRuntimeAnimatorController(nullptr);
+            puppet.SetRuntimeAnimatorController(controller);
+            RunFrame();
+            StateRequest step = request;
+            step.state = GameData::NameID("Step");
+            puppet.GetOwnControllerPlayable()->GotoState(step);
+            for (int i = 0; i < 4; ++i)
+                RunFrame();
+            const float before = root.GetTransform()->GetPosition().x;
+            RunFrame();
+            EXPECT_NEAR(std::abs(root.GetTransform()->GetPosition().x - before), 1, 0.05F) << number;
         }
 }
 
@@ -1274,11 +1305,16 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
             feet[stays] = animator.GetBoneTransform(kLeftFoot);
             roots[stays] = animator.GetGameObject().GetTransform();
         }
-        for (int i = 0; i < 8; ++i)
+        const auto stepTo = [&](float x)
         {
             for (Transform* root : roots)
-                root->SetPosition({0.1F * speed * float(i), 0, 0});
+                root->SetPosition({x, 0, 0});
             RunFrame();
+        };
+        stepTo(NAN); // as by a script that divides by 0
+        for (int i = 0; i < 8; ++i)
+        {
+            stepTo(0.1F * speed * float(i));
             EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F)
                 << clip->GetName() << i << " at " << speed;
         }

@@ -172,6 +172,30 @@ TEST_F(AnimationTest, EndlessSpeedTakesNobodyToNowhere)
         }
 }
 
+TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
+{
+    puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
+    puppet.AddClip(MakeClip("wave", "", "m_LocalPosition.x", 5, 5), "wave");
+    AnimationState &walk = *puppet.GetState("walk"), &wave = *puppet.GetState("wave");
+    walk.SetWrapMode(kWrapLoop);
+    wave.SetWrapMode(kWrapLoop);
+    for (const float number : {INFINITY, NAN})
+    {
+        puppet.Play("walk", kStopSameLayer);
+        wave.SetEnabled(true);
+        wave.SetWeight(number);
+        Advance(0.1F);
+        puppet.Blend("wave", number, 0.3F);
+        Advance(0.1F);
+        walk.SetTime(number);
+        puppet.CrossFade("walk", 0.1F, kStopSameLayer);
+        Advance(0.2F);
+        const float before = root.GetTransform()->GetLocalPosition().x;
+        Advance(0.01F);
+        EXPECT_NEAR(std::abs(root.GetTransform()->GetLocalPosition().x - before), 0.02F, 0.001F) << number;
+    }
+}
+
 TEST_F(AnimationTest, TheQueueWaitsForWhatRunsBackwards)
 {
     puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 2), "open");

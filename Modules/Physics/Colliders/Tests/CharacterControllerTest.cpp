@@ -19,7 +19,8 @@
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoryCast.h"
 
-#include <gtest/gtest.h>
+#include <cmath>
+#include <gmock/gmock.h>
 #include <vector>
 
 struct CharacterControllerTest : testing::Test, PhysicsSystem
@@ -98,6 +99,26 @@ TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
     controller.SetEnabled(true);
     controller.SimpleMove(Vector3f::kZero);
     EXPECT_NEAR(GetPosition().y, 50, 0.01f);
+}
+
+/// Scripts divide by a time of 0 while the game is paused.
+TEST_F(CharacterControllerTest, EndlessMovesTakeNobodyToNowhere)
+{
+    CapturedLog log;
+    Transform& hero = *controller.GetGameObject().GetTransform();
+    for (const float number : {NAN, INFINITY, 1e30F})
+    {
+        controller.Move({number, 0, 0});
+        controller.SimpleMove({0, 0, number});
+        EXPECT_TRUE(controller.IsGrounded()) << number;
+        hero.SetPosition({number, 0, 0});
+        SyncTransforms();
+        controller.Move({0, -0.1F, 0}); // there is no such place: he comes back
+        EXPECT_NEAR(Magnitude(GetPosition() - Vector3f(0, 1.08F, 0)), 0, 0.01F) << number;
+    }
+    EXPECT_THAT(log.TakeText(), testing::StartsWith("A character's motion must consist of finite numbers.\n"));
+    Walk({2, 0, 0});
+    EXPECT_NEAR(GetPosition().x, 2, 0.01F);
 }
 
 TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)

@@ -437,6 +437,29 @@ TEST_F(VideoPlayerTest, RecordedFilmsEndWithTheirLastFrame)
     EXPECT_EQ(player.GetFrame(), kFrameCount - 1);
 }
 
+/// As by a script that divides by 0.
+TEST_F(VideoPlayerTest, FilmsGoOnAfterAnEndlessTime)
+{
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetLooping(true);
+    player.SetClip(&MakeClip());
+    PlayUntil(player, 5);
+    for (const float number : {NAN, INFINITY, 1e30F})
+    {
+        player.SetPlaybackSpeed(number);
+        PlayFrame();
+        player.SetPlaybackSpeed(1);
+        for (int i = 0; i < 3; ++i)
+            PlayFrame();
+        const int64_t frame = player.GetFrame();
+        PlayFrame();
+        EXPECT_NE(player.GetFrame(), frame) << number;
+    }
+    player.SetTime(NAN);
+    PlayUntil(player, 5);
+}
+
 TEST_F(VideoPlayerTest, WhoLoopsAfterTheLastFrameIsPutAtTheFirst)
 {
     constexpr int kShort = 12;

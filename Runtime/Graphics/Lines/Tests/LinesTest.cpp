@@ -121,6 +121,27 @@ TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
     EXPECT_EQ(trail.GetPosition(0).x, 50);
 }
 
+/// A script that divides by 0 may put the object anywhere, or nowhere.
+TEST_F(LinesTest, TrailsGoOnOnceTheirObjectIsSomewhereAgain)
+{
+    auto& trail = AddStrip<TrailRenderer>();
+    trail.ChangeParameters().textureMode = kLineTextureTile;
+    GetTimeManager().SetCaptureDeltaTime(0.1F);
+    int32_t count = 0;
+    for (const float x : {NAN, 1.0F, INFINITY, 2.0F, NAN, 3.0F})
+    {
+        GetTimeManager().Update(0);
+        trail.GetGameObject().GetTransform()->SetPosition({x, 0, 0});
+        count += std::isfinite(x);
+        EXPECT_EQ(trail.GetPositionCount(), count) << x;
+    }
+    Mesh& mesh = *Mesh::Create();
+    trail.BakeMesh(mesh, *FindGameObject("Eye").GetComponent<Camera>(), false);
+    std::vector<Vector2f> places(size_t(mesh.GetVertexCount()));
+    mesh.ExtractUvArray(0, &places[0].x, 2);
+    EXPECT_TRUE(std::isfinite(places.front().x - places.back().x));
+}
+
 TEST_F(LinesTest, WideLinesHaveWideBounds)
 {
     auto& line = AddStrip<LineRenderer>();

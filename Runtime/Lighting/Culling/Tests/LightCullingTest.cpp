@@ -217,8 +217,9 @@ TEST_F(LightCullingTest, EachObjectHasTheLightsThatReachIt)
     hidden.GetGameObject().SetLayer(3);
     hidden.GetGameObject().GetComponent<Transform>()->SetPosition(Vector3f(0, 5, 30));
 
-    AddLight("wide", kLightPoint, {0, 0, 30}, 9.5F);
     AddLight("narrow", kLightPoint, {0, 0, 28}, 2).SetIntensity(2);
+    AddLight("odd", kLightPoint, {0, 0, 28}, 2).SetColor({NAN, NAN, NAN, 1}); // leaves the others their order
+    AddLight("wide", kLightPoint, {0, 0, 30}, 9.5F);
     Light& spot = AddLight("spot", kLightSpot, {-30, 0, 30}, 24); // along x, as far as b
     spot.SetSpotAngle(10);
     spot.GetGameObject().GetComponent<Transform>()->SetRotation(EulerToQuaternion({0, 1.5708F, 0}));
@@ -240,7 +241,7 @@ TEST_F(LightCullingTest, EachObjectHasTheLightsThatReachIt)
                 " ";
     }
     const std::map<std::string, std::string> expected = {
-        {"a", "spot wide "}, {"b", "wide narrow "}, {"c", "wide "}, {"d", "sun wide "}};
+        {"a", "spot wide "}, {"b", "wide narrow odd "}, {"c", "wide "}, {"d", "sun wide "}};
     EXPECT_EQ(lights, expected);
 }
 
