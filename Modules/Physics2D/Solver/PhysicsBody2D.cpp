@@ -121,7 +121,6 @@ void PhysicsBody2D::ResetMassData()
     if (settings.useAutoMass)
         settings.mass = std::clamp(mass, 0.0001F, 1000000.0F);
     mass = settings.mass;
-    inverseMass = 1 / mass;
     if (!(flags & kFixedRotation))
     {
         if (settings.hasCustomInertia)
@@ -131,10 +130,31 @@ void PhysicsBody2D::ResetMassData()
                       (mass / fixtureMass);
         else
             inertia = 1;
-        inverseInertia = 1 / inertia;
     }
+    UpdateInverseMass();
 
     SetMassCenter(settings.hasCustomCenterOfMass ? settings.customCenterOfMass : center);
+}
+
+void PhysicsBody2D::UpdateInverseMass()
+{
+    ownPart = m_WaterMass > mass ? mass / m_WaterMass : 1;
+    inverseMass = ownPart / mass;
+    inverseInertia = inertia > 0 ? ownPart / inertia : 0;
+}
+
+void PhysicsBody2D::MoveWater(float waterMass)
+{
+    m_WaterMass += waterMass;
+    if (m_WaterMass > mass && IsDynamic())
+        UpdateInverseMass();
+}
+
+void PhysicsBody2D::ForgetWater()
+{
+    m_WaterMass = 0;
+    if (ownPart < 1 && IsDynamic())
+        UpdateInverseMass();
 }
 
 /// The surface goes on as fast as it did.
