@@ -109,7 +109,7 @@ void BuoyancyEffector2D::Apply(float step)
         PhysicsBody2D& body = contact.GetOtherBody();
         const float stiffness = m_Settings.density * part.width * std::abs(gravity.y * body.gravityScale);
         const Swimmer swimmer = {&contact, part, stiffness, GetVerticalDrag(m_Settings, body.mass, part.area)};
-        body.MoveWater(swimmer.GetWaterMass(step));
+        body.MoveWater(swimmer.GetWaterMass(step), part.center.x - body.GetWorldCenter().x);
         swimmers.push_back(swimmer);
     }
 
@@ -126,7 +126,9 @@ void BuoyancyEffector2D::Apply(float step)
         const Vector2f force = gravity * (-m_Settings.density * part.area * body.gravityScale) + flowForce * part.area -
                                Scale(velocity, Vector2f(drag, verticalDrag));
         const float angularDrag = m_Settings.angularDrag * part.area;
-        const float torque = -body.angularVelocity * std::min(body.inertia / (body.ownPart * step), angularDrag);
+        const float torque = body.inverseInertia > 0
+                                 ? -body.angularVelocity * std::min(1 / (body.inverseInertia * step), angularDrag)
+                                 : 0;
         if (Magnitude(force) > g_SolverSettings2D.linearSleepTolerance)
             PushBody2D(body, force, part.center);
         if (std::abs(torque) > g_SolverSettings2D.angularSleepTolerance)

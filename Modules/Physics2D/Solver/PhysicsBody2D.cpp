@@ -140,20 +140,23 @@ void PhysicsBody2D::UpdateInverseMass()
 {
     ownPart = m_WaterMass > mass ? mass / m_WaterMass : 1;
     inverseMass = ownPart / mass;
-    inverseInertia = inertia > 0 ? ownPart / inertia : 0;
+    inverseInertia = inertia > 0 ? 1 / std::max(inertia / ownPart, m_WaterInertia) : 0;
 }
 
-void PhysicsBody2D::MoveWater(float waterMass)
+void PhysicsBody2D::MoveWater(float waterMass, float distance)
 {
     m_WaterMass += waterMass;
-    if (m_WaterMass > mass && IsDynamic())
+    m_WaterInertia += waterMass * distance * distance;
+    if ((m_WaterMass > mass || m_WaterInertia > inertia) && IsDynamic())
         UpdateInverseMass();
 }
 
 void PhysicsBody2D::ForgetWater()
 {
-    m_WaterMass = 0;
-    if (ownPart < 1 && IsDynamic())
+    if (m_WaterMass == 0)
+        return;
+    m_WaterMass = m_WaterInertia = 0;
+    if (IsDynamic())
         UpdateInverseMass();
 }
 

@@ -90,8 +90,8 @@ struct PhysicsBody2D
     void ResetMassData();
 
     /// Has the body move as if it had at least this mass, until the end of the next step. Its weight stays the same.
-    /// Several calls add up.
-    void MoveWater(float waterMass);
+    /// The water is that far beside the centre of mass, and holds back turns, too. Several calls add up.
+    void MoveWater(float waterMass, float distance);
     void ForgetWater();
 
     /// Adds a fixture. Returns null while the world steps.
@@ -171,4 +171,5 @@ private:
     void UpdateInverseMass();
 
     float m_WaterMass = 0;
+    float m_WaterInertia = 0;
 };

@@ -235,6 +235,20 @@ TEST_F(Effector2DTest, WaterThrowsNothingIntoTheSky)
     load.SetMass(1999);
     Step(500);
     EXPECT_NEAR(raft.GetPosition().y, 0.25F, 0.05F);
+
+    // The floats of a catamaran are far from its cabin, and of several pieces.
+    Rigidbody2D& boat = Add<Rigidbody2D>(MakeGameObject("Boat", {50, 3, 0}));
+    AddBox(boat.GetGameObject(), {3, 2}).SetOffset({0, 2});
+    for (const float side : {-5.0F, 5.0F})
+        for (int i = 0; i < 8; ++i)
+            AddBox(boat.GetGameObject(), {0.125F, 0.5F}).SetOffset({side + 0.125F * float(i), 0});
+    boat.SetRotation(6);
+    for (int i = 0; i < 500; ++i)
+    {
+        Step();
+        ASSERT_LT(boat.GetPosition().y, 20);
+    }
+    EXPECT_LT(Magnitude(boat.GetVelocity()), 1);
 }
 
 TEST_F(Effector2DTest, ConstantForcesPushInEachFixedUpdate)
