@@ -89,7 +89,7 @@ void Island2D::IntegrateVelocity(int32_t index)
     }
     if (body.IsDynamic())
     {
-        v += h * (body.inverseMass * body.force + body.gravityScale * m_World->gravity);
+        v += h * (body.inverseMass * body.force + body.ownPart * body.gravityScale * m_World->gravity);
         w += h * body.inverseInertia * body.torque;
         v *= 1 / (1 + h * body.linearDamping);
         w *= 1 / (1 + h * body.angularDamping);

@@ -191,6 +191,7 @@ void PhysicsWorld2D::ClearForces()
                        {
                            m_MovingBodies[i]->force = m_MovingBodies[i]->lift = Vector2f::kZero;
                            m_MovingBodies[i]->torque = 0;
+                           m_MovingBodies[i]->ForgetWater();
                        }
                    });
 }
