@@ -101,12 +101,16 @@ void PlayerAppDelegate::ToggleFullscreen()
 
 // --- Frames ---
 
-/// Scripts may change at any time whether the game goes on in the background.
+/// Whether the user is elsewhere, and the game doesn't go on without him. Scripts may change that at any time.
+static bool IsLeftAlone()
+{
+    return !Host::Application::Get()->IsActive() && !ShouldRunInBackground();
+}
+
 void PlayerAppDelegate::UpdateTimer()
 {
     constexpr double kBetweenLooks = 0.5; // while there is nothing to do but to wait for the user
-    const bool isWaiting =
-        GetPlayerPauseState() == kPlayerPaused || (!Host::Application::Get()->IsActive() && !ShouldRunInBackground());
+    const bool isWaiting = GetPlayerPauseState() == kPlayerPaused || IsLeftAlone();
     const double seconds = isWaiting ? kBetweenLooks : 0;
     if (m_UpdateTimer && m_SecondsBetweenUpdates == seconds)
         return;
@@ -159,14 +163,13 @@ void PlayerAppDelegate::UpdatePlayer()
 
 void PlayerAppDelegate::RunFrame()
 {
-    const bool isActive = Host::Application::Get()->IsActive();
-    if (!isActive && !ShouldRunInBackground() && GetPlayerPauseState() == kPlayerRunning)
+    if (IsLeftAlone() && GetPlayerPauseState() == kPlayerRunning)
         SetPlayerPause(kPlayerPaused, true); // scripts see one more frame
     WaitForShortestFrame();
     BeginPlayerLoopFrame();
     UpdateMouseDelta();
     UpdateMousePosition();
-    if (isActive)
+    if (Host::Application::Get()->IsActive())
         PollJoysticks();
     UpdateInputSystemDevices();
     PlayerLoop();
@@ -184,6 +187,8 @@ void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
 {
     if (!m_DidStart && !m_IsWaitingForGraphics)
         return;
+    if (event.type == Host::kScrollWheel && IsLeftAlone())
+        return; // or all of it would come at once when the game goes on
     QueueInputSystemEvent(event);
     if (m_IsWaitingForGraphics)
         return UpdateKeyStates(event);

@@ -185,6 +185,8 @@ TEST_F(PlayerMainTest, PausesWhileTheUserIsElsewhere)
                 return;
             if (changes.front())
                 desktop.window->onChange(*changes.front());
+            else // the game's window is still under the mouse
+                desktop.Send({.type = Host::kScrollWheel, .scrollingDelta = {0, 1}});
             changes.pop_front();
         };
         PlayBefore(desktop, change);

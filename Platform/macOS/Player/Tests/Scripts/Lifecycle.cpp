@@ -1,3 +1,4 @@
+#include "Host/ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptClasses/Meshes.h"
 #include "Host/ScriptClasses/Renderers.h"
 #include "Host/ScriptClasses/Script.h"
@@ -165,6 +166,11 @@ struct PauseWitness : MonoBehaviour
         if (!isPaused)
             fprintf(stderr, "%d frames in the pause\n", m_Frames);
         m_Frames = 0;
+    }
+    void OnGUI()
+    {
+        if (Event::GetCurrent()->GetType() == EventType::ScrollWheel)
+            fputs("scrolled\n", stderr);
     }
     void OnApplicationQuit() { fprintf(stderr, "%d frames before the end\n", m_Frames); }
 
