@@ -36,6 +36,19 @@ const char* GetNameOf(const PhysicsBody2D& body)
     return body.rigidbody ? body.rigidbody->GetGameObject().GetName() : "ground";
 }
 
+/// The boxes around the parts of a shape, in their order. A merged outline may begin at any of its points: of two that
+/// are equally low, rounding picks one. The boxes always begin with the same.
+std::vector<AABB2D> GetChildBoxes(const PhysicsFixture2D& shape)
+{
+    std::vector<AABB2D> boxes;
+    for (int32_t i = 0; i < shape.shape->GetChildCount(); ++i)
+        boxes.push_back(shape.shape->ComputeAABB(shape.body->transform, i, false));
+    const auto getPlace = [](const AABB2D& box) // another for each, also where they share a side or corner
+    { return Dot(box.lowerBound, Vector2f(1, 0.37f)) + Dot(box.upperBound, Vector2f(0.61f, 0.23f)); };
+    std::rotate(boxes.begin(), std::ranges::min_element(boxes, {}, getPlace), boxes.end());
+    return boxes;
+}
+
 void Describe(StateDescription& text, const Collider2D& collider)
 {
     text.Add(collider.GetType().className);
@@ -57,9 +70,8 @@ void Describe(StateDescription& text, const Collider2D& collider)
         text.Add(mass.area);
         text.Add(shape->body->transform.Apply(mass.center));
         text.Add(mass.I);
-        for (int32_t i = 0; i < shape->shape->GetChildCount(); ++i)
+        for (const AABB2D& box : GetChildBoxes(*shape))
         {
-            const AABB2D box = shape->shape->ComputeAABB(shape->body->transform, i, false);
             text.Add(box.lowerBound);
             text.Add(box.upperBound);
         }

@@ -211,12 +211,18 @@ bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
 {
     // Those that are ready may be of a later loop.
     double next = 0;
-    if (m_Output->GetNextFrameTime(next) && next > loopTime + m_Media->FrameToTime(frame + 2) + kVideoTimeTolerance)
+    const bool isNextReady = m_Output->GetNextFrameTime(next);
+    if (isNextReady && next > loopTime + m_Media->FrameToTime(frame + 2) + kVideoTimeTolerance)
         return false;
     // It was never shown, and decoding is past it, since it couldn't keep up.
     if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
         return false;
     const int64_t present = m_Media->TimeToFrame(GetTime());
+    // Where none is left out, one that was never shown comes before those behind it.
+    const double coming = isNextReady ? next - loopTime : m_Media->FrameToTime(present);
+    if (!m_SkipOnDrop && coming + kVideoTimeTolerance < m_Media->FrameToTime(frame) &&
+        m_Media->TimeToFrame(coming) != m_LastFrameIndex)
+        return false;
     // A film that has ended is at its beginning once it loops, but nobody may be reading that yet.
     const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
     return !hasBegunAnew && (frame == present || frame == present + 1);

@@ -481,6 +481,25 @@ TEST_F(VideoPlayerTest, WhoLoopsAfterTheLastFrameIsPutAtTheFirst)
     EXPECT_LT(player.GetFrame(), kShort - 1);
 }
 
+TEST_F(VideoPlayerTest, StandsWhereItIsPutBeforeItsFirstFrameIsSeen)
+{
+    const GameData::FilmDescription description{.frameCount = 12, .frameRate = kFrameRate};
+    const std::string film = GameData::PlatformFilm(description, "mp4", "libx264");
+    if (film.empty())
+        GTEST_SKIP() << "the machine lacks the libraries";
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetPlayOnAwake(false);
+    player.SetSkipOnDrop(false);
+    player.SetURL(folder.Write("film.mp4", film).c_str());
+    player.Prepare();
+    PlayWhile([&] { return !player.IsPrepared(); });
+    player.SetFrame(1);
+    player.Pause();
+    PlayWhile([&] { return player.GetFrame() < 0; });
+    EXPECT_EQ(player.GetFrame(), 1);
+}
+
 /// Wherever a film is sent, whatever came before, it goes on from there, and leaves out no frame. It ends when it
 /// doesn't loop at its last one.
 TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
