@@ -3,6 +3,7 @@
 #include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -28,9 +29,7 @@ REGISTER_NATIVE_CLASS(TerrainData, "Terrain",
 /// Before all else goes that their last notices need.
 static void DestroyAllTerrainData()
 {
-    dynamic_array<Object*> objects(kMemTempAlloc);
-    Object::FindObjectsOfType(TerrainData::GetClassType(), objects, false);
-    for (Object* object : objects)
+    for (TerrainData* object : FindAllObjects<TerrainData>())
         DeleteObjectInternal(object);
 }
 
