@@ -144,11 +144,7 @@ bool TerrainData::AddUser(Terrain& terrain)
 
 bool TerrainData::RemoveUser(Terrain& terrain)
 {
-    Terrain** user = std::find(m_Users.begin(), m_Users.end(), &terrain);
-    if (user == m_Users.end())
-        return false;
-    m_Users.erase(user);
-    return true;
+    return erase(m_Users, &terrain) != 0;
 }
 
 /// Calls the function for each terrain that uses the data, as long as it still does. Scripts may run in between.

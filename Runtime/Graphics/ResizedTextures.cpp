@@ -22,8 +22,7 @@ void AddResizedTexture(TextureID texture)
 
 void ForgetResizedTexture(TextureID texture)
 {
-    if (const auto found = std::find(s_Resized.begin(), s_Resized.end(), texture); found != s_Resized.end())
-        s_Resized.erase(found);
+    erase(s_Resized, texture);
 }
 
 /// Calls function(name of the vector, its new value) for those of a sheet that are old.

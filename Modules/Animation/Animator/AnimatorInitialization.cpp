@@ -371,7 +371,7 @@ void Animator::RemoveBoundPlayable(AnimationPlayableOutput& output)
     const Playable* source = output.GetSourcePlayable();
     if (source)
         ClearControllerDataSet(); // while it still knows all of them
-    m_Outputs.erase(std::find(m_Outputs.begin(), m_Outputs.end(), &output));
+    erase(m_Outputs, &output);
     if (!source)
         return;
     if (source == GetOwnControllerPlayable())

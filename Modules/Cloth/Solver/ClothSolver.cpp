@@ -1,12 +1,8 @@
 #include "Modules/Cloth/Solver/ClothSolver.h"
 
-#include <algorithm>
-
 void ClothSolver::Remove(ClothSimulation& cloth)
 {
-    const auto found = std::find(m_Cloths.begin(), m_Cloths.end(), &cloth);
-    if (found != m_Cloths.end())
-        m_Cloths.erase(found);
+    erase(m_Cloths, &cloth);
 }
 
 void ClothSolver::CollideCloths()
