@@ -56,7 +56,7 @@ void ClothSolver::CollideCloths()
     if (!forEachPair(areNear))
         return;
 
-    m_NearPairs.PushApart({particles.data(), particles.size()}, interCollisionDistance, interCollisionStiffness,
+    m_NearPairs.PushApart(particles, interCollisionDistance, interCollisionStiffness,
                           [&](uint32_t a, uint32_t b) { return mayCollide[owners[a] * count + owners[b]]; });
     for (size_t i = 0; i < count; ++i)
     {

@@ -181,7 +181,7 @@ void ParticleSystemManager::BeginUpdateAll()
     GetRendererUpdateManager().UpdateType(kRendererParticleSystem, GetRendererScene());
     RefreshTransforms();
     const dynamic_array<ParticleSystem*> systems(m_ActiveSystems, kMemTempAlloc);
-    UpdateAll({systems.data(), systems.size()});
+    UpdateAll(systems);
 }
 
 /// High quality asks for all particles, the others share what the quality settings allow; low quality asks in one frame

@@ -219,7 +219,7 @@ void WarmupAllShaders()
     const ProfilerMarker::AutoSample sample(s_WarmupAllShaders);
     const double start = GetTimeSinceStartup();
     const dynamic_array<Shader*> shaders = FindAllObjects<Shader>();
-    const WarmedUpShaders warmedUp = WarmupShaders({shaders.data(), shaders.size()}, GetDefaultWarmupFormat());
+    const WarmedUpShaders warmedUp = WarmupShaders(shaders, GetDefaultWarmupFormat());
     PrintfConsole("Shader warmup: %i shaders %i combinations %.3fs\n", warmedUp.shaderCount, warmedUp.variantCount,
                   GetTimeSinceStartup() - start);
 }
