@@ -181,7 +181,7 @@ bool LoadPatch(size_t index, const core::string& path, const core::string& bundl
         return patch;
     LogError("Bundle at index %d has internal name '%s', but patch bundle has internal name '%s'", int(index),
              bundleName.c_str(), patch->GetName());
-    UnloadAssetBundle(*patch, true);
+    UnloadAssetBundle(*patch, kDestroyLoadedObjects);
     return false;
 }
 } // namespace
@@ -200,7 +200,7 @@ void PatchAssetBundles(const dynamic_array<AssetBundle*>& bundles, const dynamic
         bundleIDs.push_back(bundle->GetInstanceID());
     for (const int32_t bundleID : bundleIDs)
         if (auto* bundle = static_cast<AssetBundle*>(Object::FindLoaded(bundleID)))
-            UnloadAssetBundle(*bundle, true, true);
+            UnloadAssetBundle(*bundle, kDestroyLoadedObjects, kKeepIdentities);
     for (size_t i = 0; i < paths.size(); ++i)
         if (!LoadPatch(i, paths[i], objects.GetBundleName(i)))
             objects.Drop(i);

@@ -30,7 +30,7 @@ public:
 ///
 ///     system.Play(true);
 ///     ...
-///     system.SyncJobs(false);                   // the update of this frame may still be running
+///     system.SyncJobs();                        // the update of this frame may still be running
 ///     const size_t count = system.GetParticles().GetCount();
 ///
 /// Once a frame all systems that have something to do get a job, which runs beside the scripts. During that time the
@@ -76,7 +76,8 @@ public:
     /// Ends the system's job, and tells scripts what has happened in it: they may do anything then, except destroy
     /// systems at once. With `waitForRendering`, it also waits for the last frame's geometry jobs, which may still read
     /// particles that are to be written.
-    void SyncJobs(bool waitForRendering);
+    void SyncJobs(bool waitForRendering = false);
+    static constexpr bool kWaitForRendering = true;
     /// Waits for the job, but tells scripts nothing. What it has done to bodies counts from here on.
     void AwaitJob();
     /// The last job that works on the particles. Scripts add jobs of their own behind it.
@@ -172,7 +173,7 @@ public:
     // says so. ---
 
     void SimulateHierarchy(bool withChildren, uint32_t flags, float time);
-    void PlayHierarchy(bool withChildren);
+    void PlayHierarchy(bool withChildren = true);
     void PauseHierarchy(bool withChildren);
     /// Stops the system. With `clears`, its particles go, and otherwise they live on.
     void StopHierarchy(bool withChildren, bool clears);

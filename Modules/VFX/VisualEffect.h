@@ -120,6 +120,8 @@ public:
     AABB GetBounds() const { return m_Bounds.ToAABB(); } ///< in its own space
     /// Lets go of its systems, and of its place in the batch.
     void ReleaseRuntime(bool clearValues, bool detachRenderer);
+    static constexpr bool kKeepValues = false, kClearValues = true;
+    static constexpr bool kKeepRenderer = false, kDetachRenderer = true;
 
 private:
     friend class VFXManager;

@@ -294,9 +294,10 @@ public:
 
     // --- Rectangles. "Scaled" ones are as large as dynamic resolution leaves them. ---
 
-    Rectf GetTargetRect(bool isStereo, bool isScaled);
-    Rectf GetPixelRect(bool isScaled);
-    RectInt GetPixelRectInt(bool isScaled);
+    static constexpr bool kScaled = true;
+    Rectf GetTargetRect(bool isStereo = false, bool isScaled = false);
+    Rectf GetPixelRect(bool isScaled = false);
+    RectInt GetPixelRectInt(bool isScaled = false);
     void SetPixelRect(const Rectf& rect);
     void SetNormalizedViewportRect(const Rectf& rect);
     /// The part of a texture into which the camera draws. With `adjustForXR` and a head-mounted display, that is all of

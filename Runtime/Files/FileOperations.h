@@ -4,6 +4,8 @@
 
 #include <set>
 
+constexpr bool kRecursive = true; ///< with all that a folder holds
+
 // The everyday operations on files and folders, by path and through the virtual file system. Relative paths start at
 // its current directory. Failures are answered with false, 0 or nothing; moves wait for a file that another process
 // holds for a moment.
@@ -37,11 +39,11 @@ bool EnsureFileExists(core::string_ref path);
 
 /// Deletes a folder with all that it holds.
 bool DeleteFileOrDirectory(core::string_ref path);
-bool DeleteIfExists(core::string_ref path, bool recursive);
+bool DeleteIfExists(core::string_ref path, bool recursive = false);
 
 /// Replaces a file at the destination, never a folder. Tries for two seconds.
 bool MoveFileOrDirectory(core::string_ref from, core::string_ref to);
-bool MoveFileReplacing(core::string_ref from, core::string_ref to, bool refuseFolders);
+bool MoveFileReplacing(core::string_ref from, core::string_ref to);
 
 /// Leaves the text empty when it fails.
 bool ReadTextFile(core::string& text, core::string_ref path);
@@ -58,7 +60,7 @@ enum FolderContentsNames
 };
 /// Adds the paths of what lies in the folder.
 void GetFolderContentsAtPath(core::string_ref folder, std::set<core::string>& contents, FolderContentsNames names,
-                             core::string_ref base, bool recursive);
+                             core::string_ref base, bool recursive = false);
 
 /// Creates a folder with a name that nobody else has, which begins with `base`. Nothing when all attempts fail.
 core::string CreateUniqueTemporaryDirectory(core::string_ref base, int attempts);

@@ -65,7 +65,7 @@ static bool ResolveCameraSize(RenderTextureDesc& desc)
     Camera* camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
     if (!camera || desc.dimension == kTexDimCube)
         return false;
-    const RectInt rect = camera->GetPixelRectInt(false);
+    const RectInt rect = camera->GetPixelRectInt();
     desc.width = desc.width < 0 ? rect.width / -desc.width : rect.width;
     desc.height = desc.height < 0 ? rect.height / -desc.height : rect.height;
     return true;

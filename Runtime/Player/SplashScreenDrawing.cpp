@@ -125,7 +125,7 @@ void DrawLogo(GfxDevice& device, Material& material, Sprite* logo, const LogoPla
               double now)
 {
     const float opacity = place.GetOpacity(now);
-    if (!logo || opacity == 0 || !logo->RefreshRenderData(true))
+    if (!logo || opacity == 0 || !logo->RefreshRenderData(Sprite::kUploadBuffers))
         return;
     const DrawMeshData mesh = logo->GetRenderData().GetDrawData();
     if (mesh.streamCount == 0 || !mesh.indexBuffer || mesh.geometry->subMeshes.empty())

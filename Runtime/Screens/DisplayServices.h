@@ -45,7 +45,7 @@ bool IsRetinaReady();
 
 /// How many pixels a point has, as far as the player is concerned: 1 unless it is retina-ready, or `force` asks for the
 /// true scale. Without a window, it is the display's scale.
-float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool force);
+float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool force = false);
 
 /// Empty for null.
 Host::Size GetWindowContentSizeInPixels(const Host::Window* window);

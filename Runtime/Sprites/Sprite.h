@@ -76,7 +76,7 @@ struct SpriteDescription
 ///
 ///     auto* sprite = CreateEngineObject<Sprite>();
 ///     sprite->Initialize({.texture = texture, .rect = Rectf(0, 0, 64, 64)});
-///     if (sprite->RefreshRenderData(true))                  // before anybody draws it
+///     if (sprite->RefreshRenderData(Sprite::kUploadBuffers)) // before anybody draws it
 ///         Draw(sprite->GetRenderData().GetDrawData());
 ///
 /// Main thread only.
@@ -120,7 +120,8 @@ public:
     SpriteRenderData& GetRenderDataForWriting() { return m_RD; }
     /// Call it before the triangles are drawn or read: it brings texture coordinates up to date, and what the device
     /// has, if asked for. False when there is nothing to draw with.
-    bool RefreshRenderData(bool uploadBuffers);
+    bool RefreshRenderData(bool uploadBuffers = false);
+    static constexpr bool kUploadBuffers = true;
     bool IsRenderDataUpToDate() const { return m_RD.IsUpToDate(); }
     void SetRenderDataDirty() { m_RD.SetDirty(); }
 

@@ -453,7 +453,7 @@ const SpriteRenderData& SpriteRenderer::PrepareGeometry()
     if (SpriteRenderData* tiled = GetTiledRenderData())
         tiled->UpdateGPUBuffers();
     else
-        m_CachedSprite->RefreshRenderData(true);
+        m_CachedSprite->RefreshRenderData(Sprite::kUploadBuffers);
     return GetDrawnRenderData();
 }
 

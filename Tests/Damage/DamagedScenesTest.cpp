@@ -346,7 +346,7 @@ TEST_P(DamagedScenesTest, BundlesEndNothing)
                 for (const PPtr<Object>& clone : clones)
                     if (Object* const left = clone)
                         DestroyObjectHighLevel(left);
-                UnloadAssetBundle(*loaded, true);
+                UnloadAssetBundle(*loaded, kDestroyLoadedObjects);
             }
             operation->Release();
             log.TakeText();

@@ -433,7 +433,7 @@ bool EventDispatcher::TakeNextName(core::string& name)
 void EventDispatcher::ScanArchive()
 {
     std::set<core::string> paths;
-    GetFolderContentsAtPath(m_ArchiveFolder, paths, kFullNames, {}, false);
+    GetFolderContentsAtPath(m_ArchiveFolder, paths, kFullNames, {});
     const auto isOurs = [&](core::string_ref name)
     {
         const auto holds = [&](const std::deque<core::string>& names)

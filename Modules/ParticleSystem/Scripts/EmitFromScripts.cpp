@@ -173,7 +173,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
         LogWarningObject(GetInstanceID(), "Calling TriggerSubEmitter on a null SubEmitter at index %i", subEmitter);
         return;
     }
-    system->SyncJobs(true);
+    system->SyncJobs(ParticleSystem::kWaitForRendering);
     dynamic_array<ParticleRecord> own(kMemTempAlloc);
     if (!particles.data())
     {

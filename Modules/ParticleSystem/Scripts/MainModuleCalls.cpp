@@ -58,7 +58,7 @@ Vector3f GetEmitterVelocity(Module module)
         return Vector3f::kZero;
     if (system->GetMainSettings().emitterVelocityMode == ParticleSystemEmitterVelocityMode::kCustom)
         return system->GetModules().initial.customEmitterVelocity;
-    system->SyncJobs(false);
+    system->SyncJobs();
     return system->GetState().emitterVelocity;
 }
 

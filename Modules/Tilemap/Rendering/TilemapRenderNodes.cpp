@@ -86,7 +86,7 @@ static uint32_t AddUpSprites(const Tilemap& tilemap)
     const auto add = [&](const auto& sprites)
     {
         for (const auto& entry : sprites.entries)
-            if (Sprite* sprite = entry.m_Data; sprite && sprite->RefreshRenderData(false))
+            if (Sprite* sprite = entry.m_Data; sprite && sprite->RefreshRenderData())
                 sum += uint32_t(sprite->GetInstanceID());
     };
     add(tilemap.GetTiles().sprites);

@@ -93,7 +93,7 @@ void VFXCameraRecord::SetCamera(Camera* newCamera)
     view = {};
     if (!camera)
         return;
-    const Rectf target = camera->GetTargetRect(false, false);
+    const Rectf target = camera->GetTargetRect();
     view = {.localToWorld = camera->GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix(),
             .verticalFieldOfView = camera->GetGateFittedFieldOfView() * kDegreesToRadians,
             .nearClip = camera->m_NearClip,

@@ -83,7 +83,7 @@ static void CopyImageToPlace(const RenderTexture* source, RenderTexture* destina
         return CopyImage(source, destination);
     GfxDevice& device = *GetGfxDevice();
     const RectInt viewport = device.GetViewport();
-    device.SetViewport(state->currentCamera->GetPixelRectInt(true));
+    device.SetViewport(state->currentCamera->GetPixelRectInt(Camera::kScaled));
     CopyImage(source, destination, Graphics::kBlitSetsTarget | Graphics::kBlitKeepsViewport);
     device.SetViewport(viewport);
 }
@@ -322,7 +322,7 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
 /// Copies what the camera sees from where it draws, on the screen or in a texture without slices.
 static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
-    RectInt rect = camera.GetPixelRectInt(false);
+    RectInt rect = camera.GetPixelRectInt();
     if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
         rect.y = source->GetDataHeight() - (rect.y + rect.height);
 

@@ -73,7 +73,7 @@ Cache::Cache(string_ref path, bool isReadOnly) : m_IsReadOnly(isReadOnly), m_Pat
 
 Cache::~Cache()
 {
-    m_IndexThread.WaitForExit(true);
+    m_IndexThread.WaitForExit(Thread::kSignalQuit);
     while (!m_InUse.empty())
         UnlockVersion(string(m_InUse.begin()->first));
 }
@@ -334,7 +334,7 @@ void Cache::DeleteEmptyBundleFolders(string_ref deletedVersion) const
 bool Cache::ClearCache()
 {
     const bool wasReady = m_IsReady;
-    m_IndexThread.WaitForExit(true);
+    m_IndexThread.WaitForExit(Thread::kSignalQuit);
     if (DeleteEverything())
         return true;
     if (!wasReady)

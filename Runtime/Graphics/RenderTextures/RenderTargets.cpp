@@ -100,7 +100,7 @@ static RectInt ChooseViewport(GfxDevice& device, bool isBackBuffer, const Render
     if (camera && camera->IsRendering())
     {
         if (isBackBuffer || !isStereo)
-            return RectfToRectInt(camera->GetPixelRect(true));
+            return RectfToRectInt(camera->GetPixelRect(Camera::kScaled));
         const Rectf part = camera->GetNormalizedViewportRect(owner, true);
         return RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
     }

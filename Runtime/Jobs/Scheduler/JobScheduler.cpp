@@ -146,7 +146,7 @@ JobScheduler::~JobScheduler()
     for (uint32_t i = 1; i <= m_MaxWorkerCount; ++i)
         m_Contexts[i].wakeSemaphore.Signal();
     for (uint32_t i = 1; i <= m_MaxWorkerCount; ++i)
-        m_Contexts[i].thread.WaitForExit(false);
+        m_Contexts[i].thread.WaitForExit();
 
     for (uint32_t i = 0; i < m_ContextCount; ++i)
         m_Contexts[i].~JobThreadContext();

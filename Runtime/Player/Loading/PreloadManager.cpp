@@ -82,7 +82,7 @@ void PreloadManager::StartThread()
         if (m_PreloadQueue.empty() || m_Thread.IsRunning())
             return;
     }
-    m_Thread.WaitForExit(false); // while stopping, it may have ended with work left to do
+    m_Thread.WaitForExit(); // while stopping, it may have ended with work left to do
     const uint32_t stackSize = s_StackSize.Get();
     m_Thread.SetTempAllocatorSize(s_TempAllocatorSize.Get());
     m_Thread.Run(&ThreadLoop, this, stackSize != 0 ? stackSize : kDefaultStackSize);
@@ -311,7 +311,7 @@ void PreloadManager::Stop()
             Thread::Sleep(0.001);
         UploadToGraphicsDevice(1000);
     }
-    m_Thread.WaitForExit(true);
+    m_Thread.WaitForExit(Thread::kSignalQuit);
     while (m_Queued.TryWaitForSignal())
     {
     }
