@@ -86,8 +86,7 @@ void ReflectionProbes::RemoveProbe(ReflectionProbe& probe)
     const auto place = std::find(m_Probes.begin(), m_Probes.end(), &probe);
     if (place == m_Probes.end())
         return;
-    *place = m_Probes.back();
-    m_Probes.pop_back();
+    m_Probes.erase_swap_back(place);
     const auto isOfProbe = [&probe](const RefreshStep& step) { return step.probe == &probe; };
     erase_if(m_ImmediateSteps, isOfProbe);
     erase_if(m_TimeSlicedSteps, isOfProbe);
