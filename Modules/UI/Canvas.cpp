@@ -216,11 +216,12 @@ void Canvas::AddToManager()
 
 void Canvas::RemoveFromManager()
 {
+    // First: scripts that hear of it might have it listed again, or switch it on.
     LeaveParentOrManager();
-    m_ParentCanvas = nullptr; // first: scripts that hear of it might have it listed again
+    m_ParentCanvas = nullptr;
+    SetTransformInterests(GetTransform().GetTransformAccess(), false);
     BroadcastHierarchyChanged();
     m_BatchData.ClearAndFree();
-    SetTransformInterests(GetTransform().GetTransformAccess(), false);
 }
 
 void Canvas::SetTransformInterests(const TransformAccess& transform, bool isInterested)

@@ -454,4 +454,21 @@ TEST_F(CanvasStoriesTest, WhoIsSortedByItselfWhileItGoesIsGone)
     popup.SetEnabled(false);
     GetCanvasManager()->ForEachCanvas([&](const Canvas& canvas) { EXPECT_EQ(&canvas, &menu); });
 }
+
+TEST_F(CanvasStoriesTest, WhoMovesOrComesBackWhileItGoesIsWhereItSays)
+{
+    Canvas& menu = MakeCanvas("menu");
+    Canvas& shop = MakeCanvas("shop");
+    Canvas& popup = MakeCanvas("popup", &menu);
+    AddComponentByName(popup.GetGameObject(), "LayoutListener");
+    MessageAnswer::s_Next = [&] { popup.GetTransform().SetParent(&shop.GetTransform()); };
+    popup.SetEnabled(false);
+    EXPECT_TRUE(shop.GetNestedCanvases().empty());
+
+    popup.SetEnabled(true);
+    MessageAnswer::s_Next = [&] { popup.SetEnabled(true); };
+    popup.SetEnabled(false);
+    popup.GetTransform().SetParent(&menu.GetTransform());
+    EXPECT_EQ(popup.GetParentCanvas(), &menu);
+}
 } // namespace
