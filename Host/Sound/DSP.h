@@ -115,7 +115,8 @@ public:
     /// Adds an input. Fails when that would make a ring.
     Result AddInput(DSP& input, DSPConnection** connection = nullptr);
     void DisconnectFrom(DSP& other); ///< whichever way they are connected
-    void DisconnectAll(bool inputs, bool outputs);
+    void DisconnectAll();
+    void DisconnectOutputs();
     /// Moves the output from one unit to another without a click: for a block, the sound is heard through both.
     void MoveOutput(DSP& from, DSP& to);
     /// Takes it out of the chain that it is in, which closes behind it. If it plays on a channel, that ends.

@@ -146,7 +146,7 @@ void ReplacedObjects::LoadAgain() const
     for (const auto& [instanceID, record] : m_Records)
         instanceIDs.push_back(instanceID);
     SortInstanceIDsForLoading(instanceIDs, false);
-    GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size(), false);
+    GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size());
 }
 
 /// Whether an object has values that no file knows, such as a terrain's own material. Its shader may know no such

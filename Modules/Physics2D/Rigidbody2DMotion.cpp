@@ -81,7 +81,7 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kRadiansToDegrees2D *
+    return kRadiansToDegrees *
            (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
 }
 
@@ -144,7 +144,7 @@ void Rigidbody2D::SetRotation(float degrees)
 {
     if (!m_Body || !std::isfinite(degrees))
         return;
-    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians2D;
+    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians;
     TurnTo(angle, WithAngle2D(GetGameObject().GetTransform()->GetRotation(), angle));
 }
 
@@ -202,7 +202,7 @@ void Rigidbody2D::MoveToAngle(float angle)
 
 void Rigidbody2D::MoveRotation(float degrees)
 {
-    MoveToAngle(degrees * kDegreesToRadians2D);
+    MoveToAngle(degrees * kDegreesToRadians);
 }
 
 void Rigidbody2D::MoveRotationFromQuaternion(const Quaternionf& rotation)
@@ -529,7 +529,7 @@ void Rigidbody2D::SetVelocity(const Vector2f& velocity)
 
 float Rigidbody2D::GetAngularVelocity() const
 {
-    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees2D : 0;
+    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees : 0;
 }
 
 void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
@@ -540,7 +540,7 @@ void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
         return;
     if (degreesPerSecond != 0)
         m_Body->WakeUp();
-    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians2D;
+    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians;
 }
 
 Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const

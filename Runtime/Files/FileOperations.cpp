@@ -159,7 +159,7 @@ bool EnsureFileExists(string_ref path)
 
 bool DeleteFileOrDirectory(string_ref path)
 {
-    return FileSystemEntry(ResolvePath(path)).Delete(true);
+    return FileSystemEntry(ResolvePath(path)).Delete(kRecursive);
 }
 
 bool DeleteIfExists(string_ref path, bool recursive)

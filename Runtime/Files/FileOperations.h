@@ -1,10 +1,9 @@
 #pragma once
 
 #include "Runtime/Core/String.h"
+#include "Runtime/Files/FileSystemEntry.h"
 
 #include <set>
-
-constexpr bool kRecursive = true; ///< with all that a folder holds
 
 // The everyday operations on files and folders, by path and through the virtual file system. Relative paths start at
 // its current directory. Failures are answered with false, 0 or nothing; moves wait for a file that another process

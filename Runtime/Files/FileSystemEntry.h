@@ -22,6 +22,8 @@ enum FileSystemError : uint32_t
     kFileErrorNotSupported = 15,
 };
 
+constexpr bool kRecursive = true; ///< with all that a folder holds
+
 enum FileLockOperation : uint32_t
 {
     kFileLockShared = 1,
@@ -71,7 +73,7 @@ public:
 
     bool CreateFile();
     bool CreateDirectory();
-    bool Delete(bool recursive);
+    bool Delete(bool recursive = false);
     bool Move(FileSystemEntry& destination); ///< within one backend; replaces a file, never a folder that holds any
     bool SetAttributes(uint32_t mask, uint32_t values);
     bool ResolveRealPath(FileSystemEntry& resolved);

@@ -127,6 +127,7 @@ public:
 
     /// Call it after an edit: the buffers are out of date, and users hear of it.
     void SetChannelsDirty(uint32_t channels, bool indicesChanged, uint32_t options = kMeshEditDefault);
+    static constexpr bool kSameIndices = false, kIndicesChanged = true;
     /// Tells users to look again, though nothing has changed here.
     void MarkModified();
     /// Tells the device that the buffers will be written often.

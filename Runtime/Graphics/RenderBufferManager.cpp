@@ -140,7 +140,7 @@ RenderTexture* RenderBufferManager::TakeFreeTexture(const RenderTextureDesc& des
             continue;
         m_FreeTextures.erase(m_FreeTextures.begin() + i);
         if (desc.HasFlag(kRTFlagCreatedFromScript) && !texture->IsBoundAsRenderTarget())
-            texture->DiscardContents(true, true);
+            texture->DiscardContents();
         texture->SetTexelHeightSign(true);
         return texture;
     }

@@ -210,7 +210,7 @@ public:
     void ResolveAATo(RenderTexture* target);
     /// Does so for those who read the texture on the device while it may still be drawn into.
     void ResolveAAIfActive() const;
-    void DiscardContents(bool color, bool depth);
+    void DiscardContents(bool color = true, bool depth = true);
     /// Makes the smaller levels of textures that don't do so by themselves.
     void GenerateMips();
     void ClearToBlack();

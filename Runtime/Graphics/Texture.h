@@ -147,6 +147,7 @@ public:
     /// The elements are a cube's faces, or an array's slices; a volume is a single one. With `isWritten` the caller may
     /// change the pixels, until somebody else gets at the texture.
     virtual TextureElementData GetElementData(int element, bool isWritten) { return {}; }
+    static constexpr bool kToRead = false, kToWrite = true;
     /// The bytes of a level; of a volume's with all its slices.
     size_t GetPixelDataSize(int mip, int element = 0) const;
     size_t GetPixelDataOffset(int mip, int element = 0) const;
@@ -159,7 +160,7 @@ public:
     /// Call it when its own choice of levels changes.
     void ReloadToGfxDevice();
     /// Uploads the textures again. With `onlySRGBCapable`, only those that look different in another colour space.
-    static void ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable);
+    static void ReloadAll(bool unload = true, bool upload = true, bool force = false, bool onlySRGBCapable = false);
 
     // --- Mipmap limits: how many of the largest levels are left out ---
 

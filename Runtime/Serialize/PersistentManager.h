@@ -66,7 +66,7 @@ public:
 
     /// Loads an object when a reference to it is first followed. Null when the object cannot be had.
     Object* ReadObject(int32_t instanceID);
-    void LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted);
+    void LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted = false);
     /// False when the file cannot be opened.
     bool LoadFileCompletely(core::string_ref path);
     /// Reads the stored state into the living object again.
@@ -77,8 +77,8 @@ public:
     Object* ReadObjectThreaded(int32_t instanceID);
     /// The object, or an empty one in its place that will be read before it is integrated.
     Object* PreallocateObjectThreaded(int32_t instanceID);
-    void LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress, bool sorted,
-                             bool loadReferencedObjects);
+    void LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress, bool sorted = false,
+                             bool loadReferencedObjects = false);
     /// With null as `pathIDs`, it loads every object of the file. `instanceIDs` takes what was loaded, unless it is
     /// null.
     bool LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,

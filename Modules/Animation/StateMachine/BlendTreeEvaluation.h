@@ -29,7 +29,7 @@ public:
     /// its leaves, and 1 when nothing plays.
     float Evaluate(const BlendTreeConstant& tree, std::span<const float> parameters, const ClipBindingSet* clips);
     /// The leaves of the last tree that weigh anything.
-    std::span<const BlendTreeLeaf> GetLeaves() const { return {m_Leaves.data(), m_Leaves.size()}; }
+    std::span<const BlendTreeLeaf> GetLeaves() const { return m_Leaves; }
 
 private:
     dynamic_array<float> m_NodeWeights{kMemAnimation};

@@ -59,7 +59,7 @@ AudioMixerRuntime::~AudioMixerRuntime()
     {
         if (!unit)
             return;
-        unit->DisconnectAll(true, true); // the groups go, too: nothing has to close behind it
+        unit->DisconnectAll(); // the groups go, too: nothing has to close behind it
         unit->Release();
     };
     for (size_t i = 0; i < m_Constant.effects.size(); ++i)

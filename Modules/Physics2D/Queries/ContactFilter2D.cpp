@@ -58,7 +58,7 @@ void ContactFilter2D::CheckConsistency()
 
 bool ContactFilter2D::RejectsNormal(const Vector2f& normal) const
 {
-    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kRadiansToDegrees2D);
+    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kRadiansToDegrees);
 }
 
 bool ContactFilter2D::RejectsNormalAngle(float angle) const

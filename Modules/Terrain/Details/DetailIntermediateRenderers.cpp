@@ -48,7 +48,7 @@ static Mesh* CreateMesh(SharedMeshData& geometry)
 {
     auto* const mesh = CreateEngineObject<Mesh>(kHiddenAndLasting);
     mesh->SetSharedMeshData(geometry);
-    mesh->SetChannelsDirty(mesh->GetAvailableChannels(), true, kMeshEditSkipIndexChecks);
+    mesh->SetChannelsDirty(mesh->GetAvailableChannels(), Mesh::kIndicesChanged, kMeshEditSkipIndexChecks);
     mesh->SetBounds(geometry.subMeshes[0].localAABB);
     return mesh;
 }

@@ -86,7 +86,7 @@ public:
 
     // --- Heights, over the terrain's origin. Outside, the border goes on. ---
 
-    std::span<const int16_t> GetSamples() const { return {m_Heights.data(), m_Heights.size()}; } ///< row after row
+    std::span<const int16_t> GetSamples() const { return m_Heights; } ///< row after row
     float GetHeight(int32_t x, int32_t y) const;
     float GetInterpolatedHeight(float x, float y) const; ///< on the triangles that are drawn
     /// Reads heights at `origin` and at a place every `step` from there. Rows begin `stride` apart. Bilinear.
@@ -107,13 +107,10 @@ public:
     float GetPatchError(const PatchPlace& patch) const;
     AABB GetPatchBounds(const PatchPlace& patch) const; ///< local
     AABB GetBounds() const { return GetPatchBounds(GetPatches().GetRoot()); }
-    std::span<const float> GetMaximumHeightErrors() const
-    {
-        return {m_PrecomputedError.data(), m_PrecomputedError.size()};
-    }
+    std::span<const float> GetMaximumHeightErrors() const { return m_PrecomputedError; }
     std::span<const float> GetMinMaxPatchHeights() const ///< pairs
     {
-        return {m_MinMaxPatchHeights.data(), m_MinMaxPatchHeights.size()};
+        return m_MinMaxPatchHeights;
     }
 
     // These replace the computed values until the resolution changes. A wrong number of them is refused with an error.

@@ -210,7 +210,7 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
         const MirroredDrawing mirrored(device);
         constexpr uint32_t kAllFaces = (1 << Cubemap::kFaceCount) - 1;
         if (cubeTexture && (faceMask & kAllFaces) == kAllFaces)
-            cubeTexture->DiscardContents(true, true);
+            cubeTexture->DiscardContents();
         UpdateVelocity();
         const Transform& transform = *GetGameObject().GetTransform();
         Matrix4x4f worldToCube;

@@ -30,7 +30,7 @@ struct FolderContents
     explicit FolderContents(string_ref folder)
     {
         if (!folder.empty())
-            GetFileSystem()->Enumerate(ResolvePath(folder), found, false, 0);
+            GetFileSystem()->Enumerate(ResolvePath(folder), found);
         std::sort(found.begin(), found.end(),
                   [](const FileEntryInfo& a, const FileEntryInfo& b) { return a.path < b.path; });
     }
@@ -63,7 +63,7 @@ bool DeleteVersionFolder(string_ref folder)
         return false;
     // Should the process end in the middle of this, what remains is no version.
     FileSystemEntry(AppendPathName(entry.Path(), kCacheInfoFile)).Delete(false);
-    const bool isDeleted = entry.Delete(true);
+    const bool isDeleted = entry.Delete(kRecursive);
     lock.Lock(kFileUnlock);
     return isDeleted;
 }
@@ -305,7 +305,7 @@ bool Cache::UnlockVersion(string_ref folder)
     // Refused, and let go of, while other players use the version.
     if (lockFile.openHandle && lockFile.Lock(kFileLockExclusive))
     {
-        lockFile.Delete(false);
+        lockFile.Delete();
         lockFile.Lock(kFileUnlock);
     }
     m_InUse.erase(found);
@@ -348,7 +348,7 @@ bool Cache::DeleteEverything()
     if (!m_IsReadOnly && !m_Path.empty())
     {
         FileSystemEntry folder(ResolvePath(m_Path));
-        if (!m_InUse.empty() || folder.IsLocked() || (folder.Exists() && !folder.Delete(true)))
+        if (!m_InUse.empty() || folder.IsLocked() || (folder.Exists() && !folder.Delete(kRecursive)))
             return false;
         CreateFolderIfMissing(m_Path);
     }

@@ -367,5 +367,5 @@ void OptimizeReorderVertexBuffer(Mesh& mesh)
     mesh.ReorderVertices(oldPlaces, newPlaces);
     for (uint32_t i = 0; i < indices.size(); ++i)
         SetIndices(mesh, i, indices[i]);
-    mesh.SetChannelsDirty(mesh.GetAvailableChannels(), true);
+    mesh.SetChannelsDirty(mesh.GetAvailableChannels(), Mesh::kIndicesChanged);
 }

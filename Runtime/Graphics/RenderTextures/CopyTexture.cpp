@@ -190,8 +190,8 @@ bool CanConvertPixels(const Texture& source, const Texture& destination)
 
 bool CopyLevelInMemory(const TextureLevel& source, const TextureLevel& destination)
 {
-    const TextureElementData from = GetElementData(source, false);
-    const TextureElementData to = from.data ? GetElementData(destination, true) : TextureElementData();
+    const TextureElementData from = GetElementData(source, Texture::kToRead);
+    const TextureElementData to = from.data ? GetElementData(destination, Texture::kToWrite) : TextureElementData();
     if (!from.data || !to.data)
         return true;
     const ImageReference sourceImage = GetLevelImage(source, from), image = GetLevelImage(destination, to);
@@ -213,8 +213,9 @@ bool CopyAllInMemory(Texture& source, Texture& destination)
     const int count = source.GetDimension() == kTexDim3D ? 1 : source.GetSliceCount();
     for (int element = 0; element < count; ++element)
     {
-        const TextureElementData from = GetElementData({&source, element}, false);
-        const TextureElementData to = from.data ? GetElementData({&destination, element}, true) : TextureElementData();
+        const TextureElementData from = GetElementData({&source, element}, Texture::kToRead);
+        const TextureElementData to =
+            from.data ? GetElementData({&destination, element}, Texture::kToWrite) : TextureElementData();
         if (!from.data || !to.data)
             return true;
         if (from.size != to.size)
@@ -500,8 +501,8 @@ bool CheckRegionIsInside(const RegionSide& side, const char* fromOrTo, const cha
 
 void CopyRegionInMemory(const TextureLevel& source, const RectInt& rect, const TextureLevel& destination, int x, int y)
 {
-    const TextureElementData from = GetElementData(source, false);
-    const TextureElementData to = from.data ? GetElementData(destination, true) : TextureElementData();
+    const TextureElementData from = GetElementData(source, Texture::kToRead);
+    const TextureElementData to = from.data ? GetElementData(destination, Texture::kToWrite) : TextureElementData();
     if (!from.data || !to.data)
         return;
     if (IsCompressedFormat(source.texture->GetGraphicsFormat()) && !source.texture->GetIsReadable())

@@ -105,7 +105,7 @@ void LoadSceneOperation::Perform()
 
     LoadProgress progress;
     SetUpProgress(progress, preloadList.size() + sharedPathIDs.size() + pathIDs.size());
-    persistentManager.LoadObjectsThreaded(preloadList.data(), preloadList.size(), progress, false, false);
+    persistentManager.LoadObjectsThreaded(preloadList.data(), preloadList.size(), progress);
     if (!sharedAssets.empty())
         persistentManager.LoadFileCompletelyThreaded(sharedAssets, &sharedPathIDs, nullptr, 0, progress);
     QueueRemainingObjects();

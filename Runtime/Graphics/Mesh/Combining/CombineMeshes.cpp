@@ -122,5 +122,5 @@ void Mesh::TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<cons
             metric = std::max(metric, source->GetUVDistributionMetric(uvSet));
         SetUVDistributionMetric(uvSet, metric);
     }
-    SetChannelsDirty(vertices.GetChannelMask(), true);
+    SetChannelsDirty(vertices.GetChannelMask(), kIndicesChanged);
 }
