@@ -53,7 +53,7 @@ int32_t TextFormatter::PrepareTags()
         {
             const float size = format.size != 0 ? float(format.size) * m_Settings.scale * m_Settings.sizeRatio
                                                 : float(m_Size) * m_Settings.scale;
-            format.size = int32_t(std::clamp(size, -1e6F, 1e6F));
+            format.size = int32_t(std::clamp(size, size > 0 ? 1.0F : -1e6F, 1e6F)); // 0 would be the font's own
         }
         if (format.material < 0 || format.material >= kMaxMaterials)
         {

@@ -185,10 +185,9 @@ void ReflectionProbes::GetClosestProbes(const AABB& rendererBounds, const Transf
     if (closest.empty())
         return;
     const bool hasSecond = candidates.size() > 1 && usage != kReflectionProbesSimple;
-    closest[0].weight =
-        usage != kReflectionProbesSimple
-            ? GetBestReflectionProbeWeight(box, usage, candidates[0], hasSecond ? &candidates[1] : nullptr)
-            : 1;
+    closest[0].weight = usage != kReflectionProbesSimple
+                            ? GetBestReflectionProbeWeight(usage, candidates[0], hasSecond ? &candidates[1] : nullptr)
+                            : 1;
     if (hasSecond)
         closest[1].weight = 1 - closest[0].weight;
 }
