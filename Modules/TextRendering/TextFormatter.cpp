@@ -71,8 +71,7 @@ void TextFormatter::Prepare()
 
     static constexpr uint16_t kSpace = ' ';
     m_Font.CacheFontForText(&kSpace, 1, m_Size, m_Settings.fontStyle, {}, m_Settings.pixelDensity);
-    m_Font.CacheFontForText(m_Text, m_Length, m_Size, m_Settings.fontStyle, {m_Tags.data(), m_Tags.size()},
-                            m_Settings.pixelDensity);
+    m_Font.CacheFontForText(m_Text, m_Length, m_Size, m_Settings.fontStyle, m_Tags, m_Settings.pixelDensity);
 
     MeasureFormat(); // fonts may learn it from their file only now
     constexpr float kUsualSpace = 4.0F;
