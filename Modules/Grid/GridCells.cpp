@@ -133,7 +133,7 @@ Vector3f GridCells::LocalToCellInterpolated(const Vector3f& local) const
 
 int3_storage GridCells::LocalToCell(const Vector3f& local) const
 {
-    constexpr float kTolerance = 0.00001F; // just below a whole number counts as that number
+    constexpr float kTolerance = 0.001F; // far out, rounding puts corners that far before their own cell
     const Vector3f cell = LocalToCellInterpolated(local);
     return layout == kHexagonCells ? FindHexagon(cell)
                                    : ToWhole(Floor(cell + Vector3f(kTolerance, kTolerance, kTolerance)));

@@ -33,6 +33,18 @@ TEST(GridCellsTest, CellsAreWhereTheyLie)
         }
 }
 
+/// As of pictures with 100 pixels a unit: no float holds their corners exactly.
+TEST(GridCellsTest, CornersOfSmallCellsAreFoundFarOut)
+{
+    for (const GridCells& cells : {GridCells{.cellSize = {0.16F, 0.16F, 1}},
+                                   GridCells{.cellSize = {0.64F, 0.32F, 1}, .layout = kIsometricCells}})
+        for (int i = -3000; i <= 3000; ++i)
+        {
+            const int3_storage cell = {i, 7 * i % 100, 0};
+            ASSERT_EQ(cells.LocalToCell(cells.CellToLocal(cell)), cell) << i;
+        }
+}
+
 TEST(GridCellsTest, HexagonsAndDiamonds)
 {
     const GridCells hexagons = {.layout = kHexagonCells};
