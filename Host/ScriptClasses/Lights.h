@@ -355,7 +355,7 @@ struct LightProbeProxyVolume : Behaviour
         CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionY">(this, y);
         CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionZ">(this, z);
     }
-    /// Computes the light anew.
+    /// Computes the light again.
     void Refresh() { CallEngine<"QuarnEngine.LightProbeProxyVolume::SetDirtyFlag">(this, true); }
 };
 

@@ -647,7 +647,7 @@ struct SceneManager
     static void LoadScene(std::string_view name, bool additive = false, int32_t localPhysics = kNoLocalPhysics);
     static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false,
                                           int32_t localPhysics = kNoLocalPhysics);
-    /// Null when it cannot be: one scene must remain.
+    /// Returns null when it cannot be: one scene must remain.
     static AsyncOperation* UnloadSceneAsync(Scene scene);
 
     static int32_t GetSceneCount();

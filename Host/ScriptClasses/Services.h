@@ -128,7 +128,7 @@ struct CrashReportHandler
     {
         CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_installationIdentifier">(identifier);
     }
-    /// Null when there is none.
+    /// Returns null when there is none.
     static String* GetUserMetadata(const std::string& key)
     {
         return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::GetUserMetadata", String*>(key);

@@ -17,7 +17,7 @@ struct IntegratedSubsystem : System::Object
 {
     IntegratedSubsystem() {}
 
-    /// 0 when it runs now.
+    /// Returns 0 when it runs now.
     int32_t Start() { return CallEngine<"QuarnEngine.IntegratedSubsystem::Start", int32_t>(this); }
     void Stop() { CallEngine<"QuarnEngine.IntegratedSubsystem::Stop">(this); }
     bool IsRunning() { return m_Ptr && CallEngine<"QuarnEngine.IntegratedSubsystem::IsRunning", bool>(this); }

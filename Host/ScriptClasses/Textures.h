@@ -93,8 +93,8 @@ struct Texture2D : Texture
         constexpr bool kUpdateMipMaps = true;
         CallEngine<"QuarnEngine.Texture2D::ReadPixelsImpl_Injected">(this, source, x, y, kUpdateMipMaps);
     }
-    /// Sends the pixels to the graphics device, and makes the smaller levels anew. After the last change, scripts may
-    /// give the pixels up.
+    /// Sends the pixels to the graphics device, and computes the smaller levels. After the last change, scripts may
+    /// give up the pixels.
     void Apply(bool makeNoLongerReadable = false)
     {
         constexpr bool kUpdateMipMaps = true;

@@ -108,7 +108,7 @@ struct DownloadHandlerAssetBundle : DownloadHandler
         m_Ptr = CallEngine<CALL "CreateCached_Injected", void*>(this, url, name, version, crc);
     }
 
-    /// Null when it can't be loaded.
+    /// Returns null when it can't be loaded.
     AssetBundle* GetAssetBundle() { return CallEngine<CALL "get_assetBundle", AssetBundle*>(this); }
     /// Before the request is sent
     void SetLoadsAutomatically(bool load) { CallEngine<CALL "set_autoLoadAssetBundle">(this, load); }
@@ -245,7 +245,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     }
     static QuarnWebRequest* Put(std::string_view url, std::string_view text) { return MakeUpload(kPut, url, text, ""); }
 
-    /// Null when it has been aborted already.
+    /// Returns null when it has been aborted already.
     QuarnWebRequestAsyncOperation* Send()
     {
         return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);

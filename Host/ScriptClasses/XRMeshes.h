@@ -73,7 +73,7 @@ struct XRMeshSubsystem : IntegratedSubsystem
     XRMeshSubsystem() {}
 
     bool TryGetMeshInfos(List<MeshInfo>* infos) { return CallEngine<CALL "GetMeshInfosAsList", bool>(this, infos); }
-    /// Null when the plug-in can't tell.
+    /// Returns null when the plug-in can't tell.
     Array<MeshInfo>* GetMeshInfos() { return CallEngine<CALL "GetMeshInfosAsFixedArray", Array<MeshInfo>*>(this); }
     /// The collider may be null. With `keepsItsPlace` the result says where the mesh lies, else its vertices do.
     void GenerateMeshAsync(const MeshId& id, Mesh* mesh, MeshCollider* collider, uint32_t attributes,

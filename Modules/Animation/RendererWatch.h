@@ -18,7 +18,7 @@ public:
     RendererWatch(const RendererWatch&) = delete;
     ~RendererWatch() { Stop(); }
 
-    /// Begins anew with those that there are now.
+    /// Starts over with the renderers that are there now.
     void Start(const Transform& root);
     void Stop();
     bool IsAnyVisible() const;

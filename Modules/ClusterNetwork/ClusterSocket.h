@@ -9,7 +9,7 @@
 #include <optional>
 
 // How the nodes of a cluster talk to each other, over TCP. The master sends, and each of the others, its slaves,
-// answers with an Ack. All wait for each other: they run in lockstep. Whoever loses the others ends the game. Main
+// answers with an Ack. All wait for each other: they run in lockstep. A node that loses the others ends the game. Main
 // thread only.
 
 enum class ClusterMessageType : uint8_t
@@ -26,7 +26,7 @@ struct ClusterMessageHeader
     uint8_t destination; ///< the slave's number, also of what comes from it
     ClusterMessageType type;
     uint8_t sequence;
-    uint8_t dataByte; ///< the type's initial, for whoever reads along
+    uint8_t dataByte; ///< the type's initial, for people who read the traffic
     uint16_t size;
     uint16_t reserved;
 };

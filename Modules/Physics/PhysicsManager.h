@@ -106,7 +106,7 @@ public:
     /// Gives the material of shapes without one the values of the project's default material.
     void ApplyDefaultMaterial();
 
-    /// Divides the world anew for the broadphase. Only projects that divide it need this.
+    /// Divides the world again for the broadphase. Only projects that divide it need this.
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
     // --- Which layers collide ---

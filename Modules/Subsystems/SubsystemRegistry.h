@@ -32,7 +32,7 @@ public:
     const dynamic_array<std::unique_ptr<SubsystemPluginRecord>>& GetPlugins() const { return m_Plugins; }
 
     /// Makes a subsystem, and loads its plug-in if need be. Returns null, with the reason on the console, when that
-    /// fails. There is one subsystem for each descriptor: whoever asks again gets the same.
+    /// fails. There is one subsystem for each descriptor: asking again returns the same one.
     SubsystemInstance* CreateSubsystemInstance(SubsystemDescriptor& descriptor);
     /// Destroys a subsystem. Nothing happens for null, and for one that is gone.
     void DestroySubsystemInstance(SubsystemInstance* instance);

@@ -18,7 +18,7 @@ struct SubsystemScriptingClasses
     ScriptingMethodPtr SubsystemDescriptorStore_InitializeManagedDescriptor;
 };
 
-/// Null while there are no scripts.
+/// Returns null while there are no scripts.
 ScriptingClassPtr GetSubsystemScriptingClass(ScriptingClassPtr SubsystemScriptingClasses::*scriptClass);
 /// Nothing happens while there are no scripts.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method);

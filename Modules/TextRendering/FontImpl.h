@@ -24,8 +24,8 @@ enum FontErrorFlags : uint32_t
 ///     font.CacheFontForText(text, length, size, style);
 ///     float width = font.GetCharacterAdvance('A', size, style);
 ///
-/// That may make the texture anew: then all texts that show the font are laid out again, and scripts are told. A size
-/// of 0 means the font's own. With a scale, letters are drawn larger, but measured as before. Main thread only.
+/// That may rebuild the texture: then all texts that show the font are laid out again, and scripts are told. A size of
+/// 0 means the font's own. With a scale, letters are drawn larger, but measured as before. Main thread only.
 class FontImpl
 {
 public:
@@ -93,7 +93,7 @@ public:
     bool LoadFontDataFromFile(core::string_ref path);
     /// Returns the families from which characters are taken. That of the font's own file comes first.
     const dynamic_array<core::string>& GetFontNames() const { return m_FontNames; }
-    /// Sets the families. If they have changed, the texture of a dynamic font begins anew.
+    /// Sets the families. If they have changed, the texture of a dynamic font starts over.
     void SetFontNames(const dynamic_array<core::string>& names);
     void ReplaceFontNames(const dynamic_array<core::string>& names) { m_FontNames = names; }
     const dynamic_array<PPtr<Font>>& GetFallbackFonts() const { return m_FallbackFonts; }

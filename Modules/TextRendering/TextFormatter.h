@@ -120,7 +120,7 @@ static_assert(sizeof(UILineInfo) == 16);
 ///     formatter.Format();
 ///     formatter.GroupByMaterial(); // leaves the letters that are seen
 ///
-/// Prepare may make the font's texture anew, which has other texts laid out and scripts called. Main thread only.
+/// Prepare may rebuild the font's texture, which has other texts laid out and scripts called. Main thread only.
 class TextFormatter
 {
 public:

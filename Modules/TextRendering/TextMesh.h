@@ -12,7 +12,7 @@ class CachedText;
 class Mesh;
 
 /// A text in the scene. It becomes a mesh, with a part for each of the text's materials, which the MeshRenderer beside
-/// it draws. Every change makes the mesh anew:
+/// it draws. Every change rebuilds the mesh:
 ///
 ///     textMesh.SetText("Exit");
 ///     textMesh.SetCharacterSize(0.1F);

@@ -6,13 +6,13 @@
 
 class VRDevice;
 
-/// Chooses the head-mounted display among those that are registered, and sees to its life. Games name the displays that
-/// they were built for, and "-vrmode" on the command line others that come first; the first one that works is taken.
+/// Chooses the head-mounted display among those that are registered, and owns it. Games name the displays that they
+/// were built for, and "-vrmode" on the command line names others that come first; the first one that works is taken.
 /// Scripts may ask for another one later, which is then loaded when the next frame begins:
 ///
 ///     VRDeviceManager::RequestLoad({"MockHMD"}, true, true);
 ///
-/// Scales of the eyes' pictures come back with the display. Main thread only.
+/// A display that is loaded again gets back the scales of its eyes' pictures. Main thread only.
 class VRDeviceManager final : public XRDeviceLoaderInterface
 {
 public:

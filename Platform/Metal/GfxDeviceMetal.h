@@ -80,13 +80,14 @@ public:
     /// Ends the open pass. The next one begins with the first draw; `colors` are for targets that it clears.
     void SetRenderTargetsImpl(const RenderTargetSetup& setup, const ColorRGBAf* colors,
                               const DepthStencilValue* depthStencil);
-    /// Opens a render pass, unless there is one. Null when there is nothing behind the targets: nothing can be drawn.
+    /// Opens a render pass, unless there is one. Returns null when there is nothing behind the targets: nothing can be
+    /// drawn.
     Gpu::RenderCommandEncoder* EnsureRenderEncoder();
     /// Tells a new encoder all that is set.
     void ReapplyEncoderState();
     virtual void EndRenderEncoding(MetalWait wait = MetalWait::None) { EndRenderEncodingImpl(); }
     void EndRenderEncodingImpl();
-    /// Ends the pass for good: others follow.
+    /// Ends the pass, which can't be continued.
     void LeaveTargets();
     void SetViewportImpl(const RectInt& rect);
     void ApplyViewportToEncoder();
@@ -96,7 +97,7 @@ public:
     /// The surface is about to go.
     void ForgetTarget(const RenderSurfaceBase* surface);
     void ClearSurfaceOnFirstUse(RenderSurfaceMetal& surface);
-    /// Null unless several threads draw the open pass.
+    /// Returns null unless several threads draw the open pass.
     virtual Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() { return nullptr; }
     bool HasOpenPass() { return m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder(); }
     virtual void CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait) {}

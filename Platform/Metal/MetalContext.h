@@ -33,13 +33,13 @@ struct MetalFencePair
     Gpu::Ref<Gpu::Fence> previous;
 };
 
-/// Takes a new fence, if the device has any. Whoever comes next waits for the previous one.
+/// Takes a new fence, if the device has any. The next user waits for the previous one.
 void AdvanceFencePair(MetalFencePair& pair);
 
 /// The commands of one device, and the state that they are given in.
 ///
 /// The engine draws, computes and copies as it likes. The GPU wants that sorted into encoders, of which a command
-/// buffer has one open at a time. Whoever needs one asks for it, and the one in the way is ended:
+/// buffer has one open at a time. Asking for one ends the one in the way:
 ///
 ///     context.GetBlitEncoder()->GenerateMipmaps(texture);   // ends the render pass, if there is one
 ///
@@ -88,7 +88,7 @@ public:
     Gpu::BlitCommandEncoder* GetUploadEncoder();
     Gpu::ResourceStateCommandEncoder* GetStateEncoder();
 
-    /// Fences for draws whose vertices a kernel makes first. Null where heaps are tracked.
+    /// Fences for draws whose vertices a kernel makes first. Returns null where heaps are tracked.
     MetalFencePair* GetTessellationFences() { return m_TracksHeaps ? nullptr : &m_TessellationFences; }
 
     /// Null outside of render passes.
@@ -162,7 +162,7 @@ public:
     using Parameters = const GpuProgramParameters* const (&)[kShaderTypeCount];
     /// `data` are the parameters' values, as GpuProgramParameters prepares them, or null.
     void SetShaderPrograms(Programs programs, Parameters parameters, const uint8_t* const* data);
-    /// True when a program lacks a buffer: its draws are left out, with a warning.
+    /// Returns true when a program lacks a buffer: its draws are left out, with a warning.
     bool CheckRequiredBuffers(const core::string& programName);
 
     // The state for the next draw, which tells the encoder what has changed.

@@ -43,7 +43,7 @@ HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper)
 
 /// From now on the device draws into this surface.
 void SetActiveMetalSurface(MetalSurfaceHelper& helper);
-/// Null without one, or while it has no textures.
+/// Returns null without one, or while it has no textures.
 QuarnDisplaySurfaceMTL* GetActiveMetalSurface();
 /// Call it before the device goes, and all textures with it.
 void DestroyMetalSurfaces();

@@ -66,7 +66,7 @@ struct MetalSurfaceDescription
 
 // For the device. A width and a height of 0 are the surface's own.
 
-/// Replaces the surface's textures. False when it should have some, and there is no memory.
+/// Replaces the surface's textures. Returns false when it should have some, and there is no memory.
 bool CreateSurfaceTextures(RenderSurfaceMetal& surface, GraphicsFormat format, uint32_t width = 0, uint32_t height = 0);
 /// The heaps stay.
 void ReleaseSurfaceTextures(RenderSurfaceMetal& surface);

@@ -22,10 +22,10 @@ struct SecondaryDisplayRecord
 class SecondaryDisplayList
 {
 public:
-    /// Opens a window there. False when the display has one already, or is gone. Main thread only, while there is a
-    /// device.
+    /// Opens a window there. Returns false when the display has one already, or is gone. Main thread only, while there
+    /// is a device.
     bool ActivateDisplay(uint32_t index);
-    /// Draws for it from now on. False when nobody has activated it.
+    /// Draws for it from now on. Returns false when nobody has activated it.
     bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);
     /// Shows those with a new picture, and then draws for the main one again.
     void PresentSecondaryDisplays(GfxDeviceMetal& device);

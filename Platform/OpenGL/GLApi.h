@@ -116,8 +116,8 @@ struct GLFramebufferBits
     GLint coverageSamples, coverageBuffers;
 };
 
-/// OpenGL as the device uses it: the functions, and what they have set. Whoever changes state asks here, and calls that
-/// would change nothing are left out:
+/// OpenGL as the device uses it: the functions, and what they have set. All changes of state go through it, and calls
+/// that would change nothing are left out:
 ///
 ///     GLApi& api = GetGLApi();
 ///     api.EnableCap(kGLScissorTest);
@@ -143,7 +143,7 @@ public:
 
     /// Gives the current context the state that the engine begins with.
     void ResetState(GLContextRecord& context);
-    /// Tells which context is current. False for kInvalidGLContext.
+    /// Tells which context is current. Returns false for kInvalidGLContext.
     bool SetContextTag(uint64_t context);
     uint64_t GetContextTag() const { return m_ContextTag; }
     GLint GetIntegerValue(GLenum name) const;
@@ -354,5 +354,5 @@ private:
 
 /// The one of the device in use.
 GLApi& GetGLApi();
-/// Null without an OpenGL device.
+/// Returns null without an OpenGL device.
 GLApi* GetGLApiPtr();

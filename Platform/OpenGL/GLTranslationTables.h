@@ -52,7 +52,7 @@ enum GLFramebufferRole : uint32_t
     kGLReadFramebuffer
 };
 
-/// Translates the engine's enumerations into those of OpenGL, for the context at hand. The GLApi has them:
+/// Translates the engine's enumerations into those of OpenGL, for the current context. The GLApi has them:
 ///
 ///     const GLFormatDesc& format = api.GetTables().GetGLFormatDesc(kFormatRGBA8_UNorm);
 class GLTranslationTables
@@ -69,7 +69,8 @@ public:
 
     // Targets of textures. Each dimension has one of its own, and may have others.
 
-    /// Makes `target` another one of the dimension. False when it, or the sampler type, belongs to a different one.
+    /// Makes `target` another one of the dimension. Returns false when it, or the sampler type, belongs to a different
+    /// one.
     bool RegisterGLTextureTarget(TextureDimension dimension, GLenum target, GLenum samplerType);
     /// kTexDimUnknown for targets that nobody has registered.
     TextureDimension GetTextureDimensionForGLTarget(GLenum target) const;

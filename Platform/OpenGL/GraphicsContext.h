@@ -53,7 +53,7 @@ GraphicsContextHandle GetCurrentGraphicsContext();
 void SetCurrentGraphicsContext(GraphicsContextHandle context);
 /// Makes it current for the calling thread and for the device, which need not know with `skipDeviceNotify`.
 bool MakeGraphicsContextCurrent(GraphicsContextHandle context, bool skipDeviceNotify = false, uint32_t flags = 0);
-/// Makes it current for the calling thread alone. False when the thread can't have it.
+/// Makes it current for the calling thread alone. Returns false when the thread can't have it.
 bool ActivateGraphicsContext(GraphicsContextHandle context, uint32_t flags = 0);
 /// The calling thread's context by its number, or kInvalidGLContext.
 uint64_t GetCurrentCGLContextOrInvalid();

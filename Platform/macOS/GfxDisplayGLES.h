@@ -17,7 +17,7 @@ public:
     GfxDisplayGLES(const GfxDisplayGLES&) = delete;
     ~GfxDisplayGLES() { Shutdown(); }
 
-    /// False when it is there already, or OpenGL has no context for it.
+    /// Returns false when it is there already, or OpenGL has no context for it.
     bool Initialize(const DisplayRecord& record, uint32_t index);
     bool Present();
     void Shutdown();

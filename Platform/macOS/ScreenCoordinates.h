@@ -28,6 +28,6 @@ Vector2f ConvertViewPointToRenderPixel(const DisplayViewGeometry& geometry, Host
 Host::Point ConvertRenderPixelToScreenPoint(const Host::View& view, const DisplayViewGeometry& geometry,
                                             Vector2f pixel);
 
-/// Where the mouse is in the game's image, now or when the event happened. False when the game has no view: the
+/// Where the mouse is in the game's image, now or when the event happened. Returns false when the game has no view: the
 /// position is then one on the screens.
 bool GetMousePositionInRenderPixels(Vector2f& position, const Host::Event* event = nullptr);

@@ -18,7 +18,7 @@ class MoveWindowOperation;
 class ScreenManagerOSXStandalone final : public ScreenManagerOSX
 {
 public:
-    /// Null unless the engine runs.
+    /// Returns null unless the engine runs.
     static ScreenManagerOSXStandalone* Get() { return s_Instance; }
 
     ScreenManagerOSXStandalone();
@@ -29,7 +29,7 @@ public:
     void ReapplyResolution() override;
     Resolution GetCurrentResolution() const override;
     bool HasWideGamut() const override;
-    /// False when the image cannot have its new size.
+    /// Returns false when the image cannot have its new size.
     bool UpdateSurfaces();
 
     /// The OpenGL device calls it before it shows a frame.

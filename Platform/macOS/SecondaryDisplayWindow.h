@@ -23,7 +23,7 @@ public:
 
     void Open(const DisplayRecord& record, uint32_t index);
     void Close();
-    /// Null while it is closed.
+    /// Returns null while it is closed.
     PlayerWindowView* GetView() const { return m_View.get(); }
     /// The number by which scripts know the display now. 0 while the window is closed, and when its display has gone.
     uint32_t GetDisplayIndex() const { return m_DisplayIndex; }

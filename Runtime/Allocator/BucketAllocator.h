@@ -35,7 +35,7 @@ public:
         DeallocateChain(GetElementSize(pointer), FreeBlock::At(pointer, nullptr));
     }
 
-    /// Takes several elements for the price of one. Null when the bucket is empty and can't grow.
+    /// Takes several elements for the price of one. Returns null when the bucket is empty and can't grow.
     FreeBlock* AllocateChain(uint64_t size);
     /// All elements are of one size. They come back from AllocateChain together.
     void DeallocateChain(uint64_t size, FreeBlock* first);

@@ -41,7 +41,7 @@ public:
     /// Warns of a block that is not its own.
     void Deallocate(void* pointer) override;
     bool TryDeallocate(void* pointer) override;
-    /// False for any block but the newest, which stays as it is.
+    /// Returns false for any block but the newest, which stays as it is.
     bool TryDeallocateNewest(void* pointer)
     {
         if (!pointer || pointer != m_Top) [[unlikely]]

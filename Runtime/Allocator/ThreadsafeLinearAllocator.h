@@ -18,7 +18,7 @@ public:
                               const char* name, VirtualBlockAllocator& blockAllocator);
     ~ThreadsafeLinearAllocator() override;
 
-    /// Null for more than eight times the block size, and when all blocks are in use.
+    /// Returns null for more than eight times the block size, and when all blocks are in use.
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     void Deallocate(void* pointer) override { TryDeallocate(pointer); }

@@ -69,8 +69,8 @@ public:
     /// The display has gone on, to another eye or render pass.
     void UpdateStereoView() { stereoView = StereoView::Ask(); }
 
-    /// Lends a texture until the end of the stack. Whoever asks first says what it is like; a width or height of -1 is
-    /// the target's. Null, with a warning in the log, when it cannot be had.
+    /// Lends a texture until the end of the stack. The first call decides what it is like; a width or height of -1 is
+    /// the target's. Returns null, with a warning in the log, when it cannot be had.
     RenderTexture* GetBuiltinTemporaryRT(uint32_t type, RenderTextureDesc desc);
     /// The same when somebody has asked for it already.
     RenderTexture* FindBuiltinTemporaryRT(uint32_t type) const

@@ -65,8 +65,7 @@ struct PlatformShaderDefines
 };
 
 /// The project's settings for rendering: shaders of the built-in render loops, choices by graphics tier, the render
-/// pipeline, how transparent objects are sorted. Main thread only. Whoever changes a field through a setter need not
-/// tell anybody.
+/// pipeline, how transparent objects are sorted. Main thread only. Setters tell everybody concerned.
 class GraphicsSettings : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(GraphicsSettings, GlobalGameManager, 30)
@@ -113,7 +112,7 @@ public:
 
     /// From here on, the defines are those of the device's shaders.
     void SelectPlatformShaderDefines();
-    /// Tiers count from 0, defines from 0 to 63. False for all others.
+    /// Tiers count from 0, defines from 0 to 63. Returns false for all others.
     bool HasShaderDefine(int32_t tier, int32_t define) const;
 
     BuiltinShaderSettings m_Deferred;
@@ -165,7 +164,7 @@ private:
     uint32_t m_WarmupCursor = 0; // the next of the preloaded shaders
 };
 
-/// Null until the global managers are loaded.
+/// Returns null until the global managers are loaded.
 inline GraphicsSettings* GetGraphicsSettingsPtr()
 {
     return static_cast<GraphicsSettings*>(GetManagerFromContext(kGraphicsSettings));

@@ -55,8 +55,8 @@ public:
     /// Called before and after each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// Called after a cull, with the indices in both lists. True when no camera has seen some of them in the frame
-    /// before: these are to hear of it.
+    /// Called after a cull, with the indices in both lists. Returns true when no camera has seen some of them in the
+    /// frame before: these are to hear of it.
     bool MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes);
     void NotifyVisible();
     /// Called at the start of each frame that renders. Tells renderers that no camera has seen in the last one, and
@@ -68,7 +68,7 @@ public:
 
     // --- Baked occlusion data ---
 
-    /// Null when there are none.
+    /// Returns null when there are none.
     OcclusionData* GetOcclusionData() const { return m_OcclusionData; }
     PortalStateBuffer* GetPortalStates() const { return m_PortalStates; }
     void SetOcclusionPortalOpen(uint32_t portal, bool isOpen);

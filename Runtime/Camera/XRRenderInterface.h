@@ -31,8 +31,8 @@ public:
 
     // These are for graphics devices that draw more finely where the eyes look
 
-    /// Gives the places of both eyes' points in a picture of that size, counted from its middle. False while nobody
-    /// knows.
+    /// Gives the places of both eyes' points in a picture of that size, counted from its middle. Returns false while
+    /// nobody knows.
     virtual bool TryGetRenderPassParameters(int32_t (&points)[4], int32_t width, int32_t height) { return false; }
     virtual bool HasFoveatedTextures() const { return false; }
     virtual void SetHasFoveatedTextures(bool hasFoveated) {}

@@ -259,7 +259,7 @@ public:
 
     // --- Fences, read-backs, and samples for the device's profiler ---
 
-    /// Null when the device has none.
+    /// Returns null when the device has none.
     GraphicsFence* AddCreateGPUFence(uint32_t type, uint32_t stage);
     void AddWaitOnGPUFence(GraphicsFence& fence, uint32_t stage);
 

@@ -72,7 +72,7 @@ public:
     /// Called when it has been disconnected and goes. Overrides call the base last.
     virtual void OnDestroy();
     virtual void AdvanceTime(double delta);
-    /// Port -1 adds an input, with a weight of 1. False when there is no such port, or the playable takes none.
+    /// Port -1 adds an input, with a weight of 1. Returns false when there is no such port, or the playable takes none.
     virtual bool ConnectInput(Playable* source, int32_t port, int32_t sourcePort);
     virtual void DisconnectOutput(int32_t port);
 

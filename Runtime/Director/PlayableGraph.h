@@ -99,7 +99,7 @@ public:
         AttachPlayable(*playable);
         return *playable;
     }
-    /// Takes a playable from whoever has allocated it: under kMemDirector, with the Playable first in it.
+    /// Takes over a playable. It must be allocated under kMemDirector, with the Playable first in it.
     void AttachPlayable(Playable& playable);
 
     int32_t GetPlayableCount() const { return m_PlayableCount; }

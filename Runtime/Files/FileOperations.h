@@ -45,7 +45,7 @@ bool MoveFileReplacing(core::string_ref from, core::string_ref to, bool refuseFo
 
 /// Leaves the text empty when it fails.
 bool ReadTextFile(core::string& text, core::string_ref path);
-/// False when the file ends before the range does.
+/// Returns false when the file ends before the range does.
 bool ReadFileRange(core::string_ref path, void* destination, uint64_t position, uint64_t size);
 bool WriteBytesToFile(const void* bytes, size_t size, core::string_ref path);
 bool SetFileFlags(core::string_ref path, uint32_t mask, uint32_t values);

@@ -22,8 +22,8 @@ struct ComponentQuery
     bool includeInactive = false;
     bool arrayOfSearchType = true; ///< else an array of Component
 
-    /// Gives the wrapper of a single result, or an array. Null when nothing was found, and when the results go into a
-    /// list.
+    /// Gives the wrapper of a single result, or an array. Returns null when nothing was found, and when the results go
+    /// into a list.
     ScriptingObjectPtr Execute(ScriptingExceptionPtr* exception) const;
 };
 

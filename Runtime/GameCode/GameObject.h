@@ -131,7 +131,7 @@ public:
     void ReevaluateActiveState();
 
     bool IsActivating() const { return m_ActivationState & kActivatingMask; }
-    /// True while its descendants are being activated or deactivated, which happens first.
+    /// Returns true while its descendants are being activated or deactivated, which happens first.
     bool IsActivatingChildren() const { return m_ActivationState & (kActivatingChildren | kDeactivatingChildren); }
     bool IsDeactivating() const { return m_ActivationState & (kDeactivatingChildren | kDeactivatingComponents); }
     bool IsDestroying() const { return m_ActivationState == kDestroying; }

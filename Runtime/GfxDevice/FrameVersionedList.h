@@ -39,9 +39,9 @@ public:
     void Push(Version* version);
     /// The version that is valid in a frame that the GPU has not completed, or null. Any thread may ask.
     Version* Find(uint64_t frame) const;
-    /// Keeps the version that is valid in the frame, and newer ones. True when there is just one left, or none.
+    /// Keeps the version that is valid in the frame, and newer ones. Returns true when there is just one left, or none.
     bool ReleaseOlderThan(uint64_t frame);
-    /// Call it when the resource is gone. The list follows once the GPU is through.
+    /// Call it when the resource is gone. The list follows once the GPU is done.
     void Close();
 
     /// The device calls it with the last frame that the GPU has completed.

@@ -397,7 +397,7 @@ public:
         SetShaderPropertiesCopied(properties);
     }
     virtual void CreateGpuProgramParams(const GpuProgramWarmupRecord& record) {}
-    /// Null when the device can't run programs of this type.
+    /// Returns null when the device can't run programs of this type.
     virtual GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                          GpuProgramCreationRecord& output);
     /// Sets the programs of the next draws, by their stages. What the object's properties lack is taken from
@@ -667,7 +667,7 @@ public:
     virtual void Flush() {}
     /// Waits until the device has done everything.
     virtual void FinishRendering() = 0;
-    /// Marks a place in the commands. 0 when the device carries them out at once.
+    /// Marks a place in the commands. Returns 0 when the device carries them out at once.
     virtual uint32_t InsertCPUFence() { return 0; }
     virtual bool HasCPUFencePassed(uint32_t fence) { return true; }
     virtual void WaitOnCPUFence(uint32_t fence) {}

@@ -12,8 +12,8 @@ class AtomicStack;
 ///     if (GraphicsFence* fence = GPUFencePool::CreateFence())
 ///         device.CreateGPUFence(fence, type, stage);
 ///
-/// Records are used again. Whoever keeps one without a reference, as scripts do, keeps its version as well: with
-/// another version, his has passed. On any thread.
+/// Records are used again. If you keep one without a reference, as scripts do, keep its version as well: once the
+/// version differs, your fence has passed. On any thread.
 class GraphicsFence : public AtomicNode
 {
 public:

@@ -276,7 +276,7 @@ inline GraphicsFormat ConvertToAlphaFormat(GraphicsFormat format)
     return GraphicsFormat(GetGraphicsFormatDesc(format).alphaFormat);
 }
 
-/// 0 for formats without depth.
+/// Returns 0 for formats without depth.
 int GetDepthBits(GraphicsFormat format);
 
 /// The name for people: "RGBA8 UNorm".

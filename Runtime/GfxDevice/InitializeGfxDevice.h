@@ -63,7 +63,7 @@ struct GfxDeviceBackEnd
     GfxDeviceBackEnd(std::initializer_list<GfxDeviceType> types, CreateFunction create);
 };
 
-/// Null when there is no device of this type.
+/// Returns null when there is no device of this type.
 GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type);
 void DestroyRealGfxDevice();
 void SetRealGfxDeviceThread(CurrentThread::ThreadID thread);

@@ -97,7 +97,7 @@ struct ShaderProperty
 ///
 /// The values lie as shaders take them: first all floats, then all integers and so on, each kind in the order of the
 /// names. Setting one kind leaves the others of that name. Once others hold a reference a sheet must not change, and
-/// any thread may read it: whoever wants to change it asks GetWritable first.
+/// any thread may read it: call GetWritable before a change.
 class ShaderPropertySheet final : public SharedObject
 {
 public:

@@ -102,7 +102,7 @@ public:
     void SetSharedMeshData(SharedMeshData& data);
     /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
     void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
-    /// Call it before every edit. Whoever still holds the old geometry keeps it; the mesh goes on with a copy.
+    /// Call it before every edit. If others hold the old geometry, they keep it, and the mesh goes on with a copy.
     SharedMeshData& UnshareMeshData();
 
     uint32_t GetVertexCount() const { return m_SharedData->vertices.GetVertexCount(); }
@@ -137,10 +137,10 @@ public:
 
     // --- Drawing and upload (MeshUpload.cpp, MeshStreaming.cpp) ---
 
-    /// Gives all that a draw of the mesh needs, with the streams of up to two others behind its own. False when it has
-    /// no buffers. The caller takes references if it keeps the data.
+    /// Gives all that a draw of the mesh needs, with the streams of up to two others behind its own. Returns false when
+    /// it has no buffers. The caller takes references if it keeps the data.
     bool GetDrawData(DrawMeshData& data, Mesh* additional = nullptr, Mesh* secondAdditional = nullptr);
-    /// False, with an error, when there are too many streams: then the list has those that fit.
+    /// Returns false, with an error, when there are too many streams: then the list has those that fit.
     bool GetMeshBuffers(MeshDrawBufferList& buffers, const Mesh* additional = nullptr);
     bool GetMeshBuffersWithAdditionalStreams(MeshDrawBufferList& buffers, const Mesh* first, const Mesh* second);
     /// Null before the first upload.
@@ -185,7 +185,7 @@ public:
     void RecalculateNormals(uint32_t options = kMeshEditDefault);
     void RecalculateTangents(uint32_t options = kMeshEditDefault);
 
-    /// Finds a triangle by its number, which counts through all sub-meshes. False when there is none.
+    /// Finds a triangle by its number, which counts through all sub-meshes. Returns false when there is none.
     bool GetTriangle(uint32_t triangle, uint32_t (&vertices)[3]) const;
     /// Appends the corners of all triangles, also of those in strips and quads. Triangles whose vertices don't exist
     /// are left out.
@@ -270,8 +270,8 @@ public:
 
     /// The most that any vertex has: 0, 1, 2, 4, or SharedMeshData::kVariableBoneCount for more.
     uint32_t GetBonesPerVertex() const;
-    /// Takes any number of bones for each vertex; `weights` holds them one after the other. False, with an error, when
-    /// something does not fit. With no vertices, the mesh loses its bones.
+    /// Takes any number of bones for each vertex; `weights` holds them one after the other. Returns false, with an
+    /// error, when something does not fit. With no vertices, the mesh loses its bones.
     bool SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, const BoneWeight1* weights,
                         size_t weightCount);
     bool SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount);
@@ -295,7 +295,7 @@ public:
     const dynamic_array<MinMaxAABB>& GetBonesAABB();
     bool IsBonesAABBKnown() const { return m_BonesAABB.size() == m_SharedData->bindPoses.size(); }
     static constexpr int32_t kHasNegativeBoneIndex = -2;
-    /// 0 without bones.
+    /// Returns 0 without bones.
     int32_t GetMaxBoneIndex();
     bool BoneIndicesWithinRange(uint32_t boneCount)
     {

@@ -9,7 +9,7 @@
 class GfxBuffer;
 class RenderTexture;
 
-/// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again:
+/// Lends render textures and buffers for a short time, and keeps them for the next request of the same kind:
 ///
 ///     RenderTexture* texture = RenderBufferManager::Get()->GetTempBuffer(256, 256, kFormatNone, kFormatRGBA8_UNorm);
 ///     ...                                                               // may be null

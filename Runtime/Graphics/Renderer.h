@@ -78,7 +78,8 @@ public:
     const AABB& GetLocalAABB();
     virtual const AABB& GetLocalBounds() { return GetLocalAABB(); } ///< as scripts set them
 
-    /// The bounds of the mesh or picture that it draws, also for renderers that are in no scene. False without one.
+    /// The bounds of the mesh or picture that it draws, also for renderers that are in no scene. Returns false without
+    /// one.
     virtual bool GetAssetBounds(AABB&) const { return false; }
 
     // Bounds that are set stay until they are reset.
@@ -105,8 +106,7 @@ public:
     virtual bool ShouldTransferMaterials() const { return true; }
 
     // --- Properties that go before those of the materials: for all of them, or for a single one, which then counts
-    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these
-    // afterwards. ---
+    // alone. Null removes them. Sheets are copied, by their hashes: compute these after writing into one. ---
 
     void SetPropertyBlock(const ShaderPropertySheet* sheet);
     ShaderPropertySheet& GetWritableCustomProperties();

@@ -138,7 +138,7 @@ public:
     /// Whether scripts may read and write them.
     virtual bool GetIsReadable() const { return true; }
     /// Copies an image, as far as the destination reaches, or scaled. With `picksMip` the level nearest to the
-    /// destination's size is taken. False when the pixels are not in memory.
+    /// destination's size is taken. Returns false when the pixels are not in memory.
     virtual bool ExtractImage(ImageReference& image, ImageBlitMode mode = kBlitCopy, bool picksMip = false,
                               int imageIndex = 0) const
     {
@@ -191,10 +191,10 @@ public:
     // --- Data in a resource file, and its way to the device: see AsyncTextureLoad.h ---
 
     const AsyncUploadHandle& GetUploadHandle() const { return m_AsyncLoad.upload; }
-    /// False without such data, and when a load is under way.
+    /// Returns false without such data, and when a load is under way.
     bool StartAsyncUpload(int mipsToDrop);
     bool IsAsyncUploadPending() const;
-    /// Waits for the upload. False without such data.
+    /// Waits for the upload. Returns false without such data.
     virtual bool CompleteAsyncUpload();
     void FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDrop);
     /// Tells where the data lies, and what it looks like.
@@ -204,7 +204,7 @@ public:
 
     // --- From a request to the device's texture. On any thread that may use the device. ---
 
-    /// False when the device can't take it.
+    /// Returns false when the device can't take it.
     static bool UploadFromRequest(GfxDevice& device, const TextureCreateRequest& request);
     // Devices that make textures early call these. They give the device's own texture, or 0; the place to write to, if
     // it lets others; a job that writes; and they end that.
@@ -226,7 +226,7 @@ protected:
     GraphicsFormat GetColorSpaceFormat(GraphicsFormat format) const;
 
     bool IsPersistentReloadable() const;
-    /// Reads the object again, for the sake of its pixels. False when they are in memory, or may be kept there.
+    /// Reads the object again, for the sake of its pixels. Returns false when they are in memory, or may be kept there.
     bool ReloadFromPersistentStorage(bool hasData, bool isReadable);
 
     GLTextureSettings m_TextureSettings;

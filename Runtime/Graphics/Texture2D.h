@@ -53,17 +53,17 @@ public:
 
     // --- Pixels in memory ---
 
-    /// Null without pixels. The caller drops the reference.
+    /// Returns null without pixels. The caller drops the reference.
     SharedTextureData* AcquireSharedTextureData() const;
     const SharedTextureData* GetSharedTextureData() const { return m_TexData; }
-    /// Call it before writing: whoever reads the pixels now goes on with the old ones.
+    /// Call it before writing: those who read the pixels now go on with the old ones.
     void UnshareTextureData();
     /// An image whose address scripts may keep: it stays while the texture has the same size and format. Null for
     /// images that are not there.
     void* LendImageData(int image);
-    /// Gives a place to write. False for block-encoded pixels, and without any.
+    /// Gives a place to write. Returns false for block-encoded pixels, and without any.
     bool GetWritableImageReference(ImageReference& out, int image, int mip);
-    /// False, with the reason in the log, when nobody can get at the pixels.
+    /// Returns false, with the reason in the log, when nobody can get at the pixels.
     bool CheckPixelDataAccessible() const;
 
     // These are for single pixels. Mistakes are logged, and read as white.
@@ -107,13 +107,13 @@ public:
     void Apply(bool updateMipMaps = true, bool makeNoLongerReadable = false);
     void UpdateImageData();
     void UpdateImageDataAndMips();
-    /// Uploads pixels that lie elsewhere, such as a video's. False when the texture has its own, or is another size or
-    /// format. `flags` are TextureUploadFlags.
+    /// Uploads pixels that lie elsewhere, such as a video's. Returns false when the texture has its own, or is another
+    /// size or format. `flags` are TextureUploadFlags.
     bool UpdateFromImage(const ImageReference& image, uint32_t flags);
 
     // --- Mip levels ---
 
-    /// Loads the file from this level on. False when the texture has no file, or is being loaded.
+    /// Loads the file from this level on. Returns false when the texture has no file, or is being loaded.
     bool RequestStreamedMipLevel(int level);
     /// The level from which it was loaded last.
     int32_t GetFirstLoadedLevel() const { return m_FirstLoadedLevel; }
@@ -220,5 +220,5 @@ int ComputeMipLevelForSize(int width, int height, int targetWidth, int targetHei
 /// Copies one image, unpacking it as needed. See Texture::ExtractImage.
 bool ExtractSharedTextureImage(const SharedTextureData& data, ImageReference& image, ImageBlitMode mode, bool picksMip,
                                int imageIndex);
-/// Unpacks crunched data. Null, with an error, when that is impossible.
+/// Unpacks crunched data. Returns null, with an error, when that is impossible.
 SharedTextureData* DecrunchSharedTextureData(const SharedTextureData& data);

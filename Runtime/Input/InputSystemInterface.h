@@ -105,8 +105,8 @@ public:
     /// Call it when a device has changed, such as the layout of a keyboard.
     virtual void ReportDeviceConfigurationChanged(uint32_t deviceID, double time) = 0;
 
-    /// Copies the event, with a number of its own, which the given one gets, too. False when it is too long, or when
-    /// there is no room.
+    /// Copies the event, with a number of its own, which the given one gets, too. Returns false when it is too long, or
+    /// when there is no room.
     virtual bool QueueEvent(NativeInputEvent& event) = 0;
     virtual void QueueTextEvent(uint32_t deviceID, uint32_t character, double time) = 0;
     /// `text` is all that an input method has composed so far.

@@ -73,5 +73,5 @@ private:
     AtomicStack m_FreeTaskNodes;
 };
 
-/// Null while there is no job system.
+/// Returns null while there is no job system.
 BackgroundJobQueue* GetBackgroundJobQueue();

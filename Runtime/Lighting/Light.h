@@ -40,7 +40,7 @@ public:
     enum Consequence
     {
         kStoreOnly,
-        kTrack,    ///< whoever watches objects hears of it
+        kTrack,    ///< those who watch objects hear of it
         kNotify,   ///< listeners of the light manager, too
         kRecompute ///< and what is drawn with follows
     };

@@ -38,7 +38,7 @@ public:
             closest[i] = point[i] < min[i] ? min[i] : point[i] > max[i] ? max[i] : point[i];
         return closest;
     }
-    /// 0 for points inside.
+    /// Returns 0 for points inside.
     float SqrDistance(const Vector3f& point) const { return SqrMagnitude(point - ClosestPoint(point)); }
     /// Whether no part of it lies outside the other box.
     bool IsInside(const AABB& outer) const

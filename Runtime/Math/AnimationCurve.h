@@ -112,8 +112,8 @@ public:
     int32_t AddKey(const Key& key);
     /// The same, and makes the curve smooth there.
     int32_t AddKeyWithTangents(float time, const T& value);
-    /// Adds a key that does not change the curve. -1 when there is one so near. There must be keys; the cache holds a
-    /// hint for calls in a row.
+    /// Adds a key that does not change the curve. Returns -1 when there is one so near. There must be keys; the cache
+    /// holds a hint for calls in a row.
     int32_t InsertKeyKeepingShape(float time, EvalCache* cache = nullptr);
     /// Replaces a key by one that may lie elsewhere, and returns its index there. A key that would come to lie on
     /// another one keeps its time.
@@ -133,8 +133,8 @@ public:
     /// Makes a loop by a key that repeats the first one.
     void AddLoopClosingKey(float time);
 
-    /// The curve from `start` to `end`, beginning at 0. False when there is next to nothing. Leaves the wrap modes of
-    /// the result to the caller.
+    /// The curve from `start` to `end`, beginning at 0. Returns false when there is next to nothing. Leaves the wrap
+    /// modes of the result to the caller.
     bool ExtractRange(AnimationCurveTpl& result, float start, float end) const;
 
     // The modes have the numbers of the script API.

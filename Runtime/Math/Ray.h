@@ -13,8 +13,8 @@ struct Ray
     Vector3f direction;
 };
 
-/// Finds where the ray enters the box and leaves it. It enters behind the origin when that lies inside. False when the
-/// ray misses the box.
+/// Finds where the ray enters the box and leaves it. It enters behind the origin when that lies inside. Returns false
+/// when the ray misses the box.
 bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter, float& exit);
 inline bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter)
 {

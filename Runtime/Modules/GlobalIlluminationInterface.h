@@ -37,9 +37,9 @@ public:
     virtual void UpdateSceneData(int32_t sceneHandle, const EnlightenSceneMapping& mapping,
                                  const LightProbeData& probes) = 0;
 
-    /// Lets the renderer glow from now on. False when nothing changes.
+    /// Lets the renderer glow from now on. Returns false when nothing changes.
     virtual bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color) = 0;
-    /// Call it when the renderer's materials have changed. False when it takes no part in global illumination.
+    /// Call it when the renderer's materials have changed. Returns false when it takes no part in global illumination.
     virtual bool UpdateMaterialsForRenderer(int32_t rendererID) = 0;
     /// The same for a part of the terrain, which goes from 0 to 1.
     virtual bool UpdateMaterialsForTerrain(int32_t terrainID, const Rectf& part) = 0;
@@ -52,7 +52,8 @@ public:
     /// How many texels the edge of a face has.
     virtual int32_t GetEnvironmentResolution() const = 0;
     /// Replaces what the scene's ambient light gives, until that changes. Takes six faces, with four floats for a
-    /// texel; no texels bring the scene's own light back. False when there is another number of them, or no memory.
+    /// texel; no texels bring the scene's own light back. Returns false when there is another number of them, or no
+    /// memory.
     virtual bool SetEnvironmentData(const dynamic_array<float>& texels) = 0;
 
     /// Whether light has arrived everywhere.

@@ -83,7 +83,7 @@ public:
     virtual void OverlapBoxVisit(uint32_t physicsScene, const Vector3f& center, const Vector3f& halfExtents,
                                  const Quaternionf& orientation, uint32_t layerMask, QueryTriggerInteraction triggers,
                                  ColliderVisitor& visitor) = 0;
-    /// False for a collider that has none of the four shapes.
+    /// Returns false for a collider that has none of the four shapes.
     virtual bool DescribeCollider(const Component& collider, bool skipTriggers, ColliderDescription& description) = 0;
     /// Includes those of the game object itself.
     virtual void GetCollidersInChildren(const GameObject& gameObject, bool includeInactive, bool includeDisabled,
@@ -112,7 +112,7 @@ public:
     virtual void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                    dynamic_array<uint8_t>& bytes) = 0;
     /// Works quickly, for surfaces that change while the game runs. There are three indices for each triangle, of 16 or
-    /// 32 bits. Null when nothing can be made of them. Any thread may call it.
+    /// 32 bits. Returns null when nothing can be made of them. Any thread may call it.
     virtual CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, const void* indices, size_t indexCount,
                                          bool has32BitIndices) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;

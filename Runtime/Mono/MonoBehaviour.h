@@ -51,8 +51,8 @@ public:
     /// Call it for a behaviour that code has just made, not for one that was loaded.
     void ResetAndAwake(bool awake);
 
-    /// Call it for an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy. False
-    /// when the script has destroyed it.
+    /// Call it for an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy.
+    /// Returns false when the script has destroyed it.
     bool PrepareForUnload();
 
     bool GetUseGUILayout() const { return m_UseGUILayout; }

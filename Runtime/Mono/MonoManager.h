@@ -27,7 +27,7 @@ public:
     /// "mscorlib" is the core library. What the first assembly lacks may be in the engine's and the game's others.
     ScriptingClassPtr FindClass(core::string_ref assembly, const char* nameSpace, const char* name) const;
 
-    /// Null when the class has no script class of its own or of a base class.
+    /// Returns null when the class has no script class of its own or of a base class.
     ScriptingClassPtr GetClassForNativeType(const NativeTypeRecord& type) const
     {
         return type.runtimeTypeIndex < m_ClassesByNativeType.size() ? m_ClassesByNativeType[type.runtimeTypeIndex]

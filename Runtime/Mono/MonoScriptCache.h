@@ -57,7 +57,7 @@ enum ScriptMessage : uint32_t
 /// calling a method is a look into an array.
 struct MonoScriptCache
 {
-    /// Null when the class has no such method.
+    /// Returns null when the class has no such method.
     ScriptingMethodPtr GetMethod(uint32_t message) const
     {
         return message < methods.size() ? methods[message] : nullptr;

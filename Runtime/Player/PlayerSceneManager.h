@@ -67,7 +67,7 @@ public:
     RuntimeScene* GetActiveScene() const;
     bool CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const;
     bool SetActiveScene(RuntimeScene* scene);
-    /// Makes any other loaded scene active, since the active one is about to go. False when there is none.
+    /// Makes any other loaded scene active, since the active one is about to go. Returns false when there is none.
     bool SwitchActiveScene();
 
     RuntimeScene* CreateScene(uint32_t localPhysicsScenes);
@@ -84,7 +84,7 @@ public:
     // --- Loading. The operations belong to the caller: release them. ---
 
     /// Loads a scene in the build or in a loaded asset bundle by its name or path, or with an empty name by its build
-    /// index. Null, with a line in the log, when there is no such scene.
+    /// index. Returns null, with a line in the log, when there is no such scene.
     LoadSceneOperation* LoadSceneAsyncByNameOrIndex(core::string_ref name, int32_t buildIndex,
                                                     SceneLoadParameters parameters);
     LoadSceneOperation* LoadScene(const SceneBuildLocation& location, const SceneLoadParameters& parameters,
@@ -92,7 +92,7 @@ public:
     /// Finishes all loading before it returns.
     RuntimeScene* LoadSceneImmediate(const SceneBuildLocation& location, SceneLoadParameters parameters);
 
-    // Whoever integrates a scene's objects calls these
+    // For the code that integrates a scene's objects
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
     /// The scene that awaking objects belong to. Null outside of loads.
     RuntimeScene* GetIntegratingScene() const
@@ -104,11 +104,11 @@ public:
 
     // --- Unloading ---
 
-    /// False for the last one: one scene must remain loaded.
+    /// Returns false for the last one: one scene must remain loaded.
     bool CanUnloadScene(const RuntimeScene* scene) const;
     /// Unloads the scene at once. With `destroySceneObjects`, also what else was read from its file.
     bool UnloadScene(RuntimeScene* scene, bool destroySceneObjects = false);
-    /// Unloads the scene when the loading that is queued already is through. Null when it cannot be unloaded.
+    /// Unloads the scene when the loading that is queued already is done. Returns null when it cannot be unloaded.
     PreloadManagerOperation* UnloadSceneAsync(RuntimeScene* scene, bool destroySceneObjects = false);
     void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
     bool RemoveScene(RuntimeScene& scene);

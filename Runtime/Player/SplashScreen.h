@@ -32,7 +32,7 @@ bool IsSplashScreenFinished();
 /// From then on, the game can be seen behind it.
 bool IsSplashScreenFadingOrDone();
 
-/// False when this frame shows nothing.
+/// Returns false when this frame shows nothing.
 bool DrawSplashScreen(bool clearScreen);
 /// Draws what is due. In the end the images may be unloaded, like all that is unused.
 void UpdateSplashScreenFrame();

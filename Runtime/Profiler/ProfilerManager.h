@@ -22,7 +22,7 @@ struct ProfilerCategory
     const char* name;
 };
 
-/// Numbers every profiler marker and category and finds them by name, so that whoever measures can listen to them:
+/// Numbers every profiler marker and category and finds them by name, so that profilers can listen to them:
 ///
 ///     if (ProfilerManager* profiler = ProfilerManager::Get())
 ///         if (ProfilerMarker* marker = profiler->FindMarker(kProfilerLoading, "Loading.ReadObject"))
@@ -51,7 +51,7 @@ public:
 
     static constexpr uint16_t kAnyCategory = 0xFFFF;
 
-    /// Null when there is none. With kAnyCategory, it finds the first of that name that was registered.
+    /// Returns null when there is none. With kAnyCategory, it finds the first of that name that was registered.
     ProfilerMarker* FindMarker(uint16_t category, const char* name);
     /// With `kMarkerPlaceholder` among the flags, the marker may be looked up before anybody has created it; it is the
     /// same later.

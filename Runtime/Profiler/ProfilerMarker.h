@@ -158,7 +158,7 @@ public:
     uint8_t GetDataType() const;
     uint8_t GetUnit() const;
 
-    /// Null unless the marker belongs to a counter.
+    /// Returns null unless the marker belongs to a counter.
     ProfilerCounter* GetCounter() const { return m_Counter.load(std::memory_order_acquire); }
     void SetCounter(ProfilerCounter* counter) { m_Counter.store(counter, std::memory_order_release); }
 

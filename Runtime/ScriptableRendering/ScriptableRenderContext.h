@@ -87,14 +87,15 @@ public:
                          std::span<const ScriptableRenderPass::Attachment> attachments, int32_t depthAttachment);
     void BeginSubPass(const SubPass& subPass);
     void EndRenderPass();
-    /// False, with a warning in the log, when command buffers do something in the middle of a pass that would end it.
+    /// Returns false, with a warning in the log, when command buffers do something in the middle of a pass that would
+    /// end it.
     bool AreRenderPassesValid() const;
 
     void Submit();
 
     // Scripts may keep addresses for too long: ask before using one.
     static bool IsAlive(const ScriptableRenderContext* context);
-    /// Null when no living context has them.
+    /// Returns null when no living context has them.
     static ScriptableCullResults* FindCullResults(const ScriptableCullResults* results);
     /// The one that the list belongs to; null when that has gone, or has been submitted.
     static ScriptableRenderContext* FindContext(const RendererList& list);

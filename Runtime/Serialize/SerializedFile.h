@@ -105,7 +105,7 @@ public:
     SerializedFileLoadError InitializeRead(Source source);
 
     bool IsAvailable(int64_t pathID) const { return Find(pathID) != nullptr; }
-    /// Null when there is no such object, or this build has no such class.
+    /// Returns null when there is no such object, or this build has no such class.
     const NativeTypeRecord* GetTypeOfObject(int64_t pathID) const;
     /// The script of a script component; its path ID is 0 for other objects.
     LocalSerializedObjectIdentifier GetScriptOfObject(int64_t pathID) const;

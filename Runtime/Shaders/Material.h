@@ -92,9 +92,9 @@ public:
     /// If this is true, nobody is told about missing properties.
     bool ShaderMissingOrUnsupported() const;
 
-    /// The data are up to date. Whoever keeps them takes a reference: see AcquireSharedMaterialData.
+    /// The data are up to date. Take a reference to keep them: see AcquireSharedMaterialData.
     const SharedMaterialData& GetSharedMaterialData();
-    /// Null while something must be worked out first, which only the main thread can do.
+    /// Returns null while something must be worked out first, which only the main thread can do.
     const SharedMaterialData* GetSharedMaterialDataIfReady() const;
     /// The caller gets a reference.
     SharedMaterialData* AcquireSharedMaterialData();
@@ -195,7 +195,7 @@ public:
                                int32_t subShader);
 
     core::string GetPassName(int32_t pass) const;
-    /// -1 when there is none of that name. Letters match in any case.
+    /// Returns -1 when there is none of that name. Letters match in any case.
     int32_t FindPass(core::string_ref name) const;
     int32_t GetPassCount() const;
 

@@ -182,8 +182,8 @@ protected:
         {
             if (KeepReaderBusy(spins))
                 continue;
-            // Whoever takes the flag back decides: this thread goes on, or the writer has signalled and the sleep is
-            // short.
+            // The side that takes the flag back decides: this thread goes on, or the writer has signalled and the sleep
+            // is short.
             m_ReaderWaiting.store(true);
             if (isReady() && m_ReaderWaiting.exchange(false))
                 return;

@@ -172,7 +172,7 @@ public:
         return {m_Hierarchy, m_HierarchyIndex};
     }
 
-    /// Whoever writes through the access calls it once for each hierarchy, when all changes are marked.
+    /// Call it once for each hierarchy after writing through the access, when all changes are marked.
     void PrepareHierarchyForChanges();
 
     uint32_t GetHierarchyCapacity() const { return GetTransformAccess().hierarchy->capacity; }

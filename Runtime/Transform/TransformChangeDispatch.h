@@ -70,7 +70,7 @@ struct TransformChangeRequestList
 ///     dynamic_array<TransformAccess> moved;
 ///     dispatch.GetChangedTransforms(s_Moved, moved);        // each once; they count as unchanged from here on
 ///
-/// Whoever writes transforms marks the changes in their hierarchy, then calls QueueHierarchy. Main thread only; where a
+/// After writing transforms, mark the changes in their hierarchy, then call QueueHierarchy. Main thread only; where a
 /// TransformAccess is passed, its jobs are complete.
 class TransformChangeDispatch
 {

@@ -77,7 +77,7 @@ public:
     void DestroyWorld();
     // Null without a world.
     NavMesh* GetNavMesh() const;
-    /// Null until there is a first world; from then on there is always one.
+    /// Returns null until there is a first world; from then on there is always one.
     CrowdManager* GetCrowdManager() const { return m_CrowdManager.get(); }
     NavMeshBuildQueue& GetBuildQueue() { return *m_BuildOperations; }
 
@@ -124,7 +124,7 @@ public:
 
     // --- Links that scripts add. Handles outlive them. ---
 
-    /// 0 when there can be none.
+    /// Returns 0 when there can be none.
     uint32_t AddLink(const NavMeshLinkData& link, const Vector3f& position, const Quaternionf& rotation);
     void RemoveLink(uint32_t handle);
     bool IsValidLinkHandle(uint32_t handle) const { return FindLink(handle) != nullptr; }
@@ -169,12 +169,13 @@ public:
     const NavMeshBuildSettings& GetSurfaceBuildSettings(int32_t surfaceId) const;
     void RemoveTileAt(int32_t surfaceId, int32_t tileIndex);
     void RestoreBakedTile(int32_t surfaceId, int32_t tileIndex);
-    /// Puts a tile in the place of one that was removed. The bytes are of kMemAI, and belong to the mesh from now on.
+    /// Adds a tile where one was removed. The bytes are of kMemAI, and belong to the mesh from now on.
     void ReplaceTile(int32_t surfaceId, int32_t tileIndex, uint8_t* data, int32_t size);
     void RemoveTiles(int32_t surfaceId, const dynamic_array<int32_t>& tileIndices);
     /// The data have other tiles than before: takes up those that changed.
     void UpdateNavMeshData(int32_t surfaceId, const NavMeshBuildSettings& settings);
-    /// The data have other links of their own than before. Those that are the same stay, with whoever is on them.
+    /// Call it when the data have other links of their own than before. Those that are the same stay, with the agents
+    /// on them.
     void UpdateLinks(int32_t surfaceId, const dynamic_array<AutoOffMeshLinkData>& before);
 
     // --- Scenes ---

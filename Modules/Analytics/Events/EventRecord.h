@@ -17,8 +17,8 @@ enum EventPriority : uint32_t
     kEventUploadedAtOnce = 32, ///< the event gets a request of its own
 };
 
-/// Something that has happened, on its way to the statistics. Whoever reports it derives a class that writes what there
-/// is to tell, makes one on the stack, and queues it: it becomes a line of text then, and is not needed any more.
+/// Something that has happened, on its way to the statistics. To report something, derive a class that writes what
+/// there is to tell, make one on the stack, and queue it: it becomes a line of text then, and is not needed any more.
 class EventRecord
 {
 public:

@@ -62,8 +62,8 @@ public:
     /// Recursive.
     Mutex& GetLock() { return m_Lock; }
     const RemoteConfigValueMap& GetTopMap() const { return m_TopMap; }
-    /// Whether the present settings came from the server in this run. False for those that were kept from an earlier
-    /// one.
+    /// Whether the present settings came from the server in this run. Returns false for those that were kept from an
+    /// earlier one.
     bool WasLastUpdatedFromServer() const { return m_WasLastUpdatedFromServer; }
 
 private:

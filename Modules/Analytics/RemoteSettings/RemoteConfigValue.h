@@ -36,7 +36,7 @@ public:
     size_t size() const { return m_Entries.size(); }
     void clear() { m_Entries.clear_dealloc(); }
 
-    /// Null without such a member.
+    /// Returns null without such a member.
     const RemoteConfigValue* Find(core::string_ref key) const;
 
     int64_t GetSafeNumber(core::string_ref key, int64_t defaultValue) const;

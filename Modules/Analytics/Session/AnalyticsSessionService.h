@@ -40,7 +40,7 @@ public:
                     const LimitEventConfig* limits) override;
     /// Doesn't wait for the session to run.
     bool QueueEventNow(EventRecord& event, uint32_t version = 1);
-    /// False while nobody is allowed to send anything.
+    /// Returns false while nobody is allowed to send anything.
     bool IsSendingAllowed() const;
     bool AreEventsAllowed() const override { return m_IsAnalyticsEnabled && IsSendingAllowed(); }
     /// Switches a service on or off. Events may be sent as long as one is on.
@@ -74,7 +74,7 @@ public:
     bool SendDeviceInfoInConfigRequest();
     /// Asks the server again, if it has answered since the last time.
     void RequestConfigRefresh();
-    /// Asks it for the first time, if the project doesn't do so by itself. False when there is nothing to do.
+    /// Asks it for the first time, if the project doesn't do so by itself. Returns false when there is nothing to do.
     bool ResumeInitialization();
 
     // --- What scripts set ---

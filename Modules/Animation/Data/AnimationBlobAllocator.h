@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// Holds the records of one asset in a few large blocks, and lets go of all of them at once. Null when there is no more
+/// Holds the records of one asset in a few large blocks, and frees all of them at once. Null when there is no more
 /// memory.
 class AnimationBlobAllocator final : public RuntimeAllocator
 {

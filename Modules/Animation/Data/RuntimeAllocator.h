@@ -7,7 +7,7 @@
 #include <new>
 #include <utility>
 
-/// Where the records of animation data get their memory. Whoever owns a tree of records keeps the allocator beside it,
+/// Where the records of animation data get their memory. The owner of a tree of records keeps the allocator beside it,
 /// and destroys the tree with the same one:
 ///
 ///     SkeletonPose* pose = CreateSkeletonPose(count, allocator);

@@ -33,7 +33,7 @@ struct Skeleton
 
     uint32_t GetNodeCount() const { return m_Node.size(); }
     int32_t GetParent(int32_t node) const { return m_Node[node].m_ParentId; }
-    /// Null when the node has none.
+    /// Returns null when the node has none.
     Axes* GetAxes(int32_t node) const
     {
         const int32_t axes = m_Node[node].m_AxesId;

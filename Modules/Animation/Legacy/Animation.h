@@ -90,7 +90,7 @@ public:
 
     void CrossFade(const core::string& name, float fadeLength, int32_t playMode);
     void Play(const core::string& name, int32_t playMode);
-    /// False when there is no default clip to play.
+    /// Returns false when there is no default clip to play.
     bool PlayDefaultAnimation(int32_t playMode);
     /// Lets all others play on.
     void Blend(const core::string& name, float targetWeight, float fadeLength);

@@ -50,7 +50,7 @@ public:
 
     const core::string& GetName() const { return m_Name; }
     void SetName(const core::string& name) { m_Name = name; }
-    /// Null once it has been destroyed. One that was only unloaded is loaded again.
+    /// Returns null once it has been destroyed. One that was only unloaded is loaded again.
     AnimationClip* GetClip();
     /// The clip, as above. If it was unloaded while nobody plays it, it stays unloaded.
     AnimationClip* GetClipToPlay() { return m_IsEnabled ? GetClip() : m_Clip; }
@@ -80,7 +80,7 @@ public:
     /// This speed holds until the next SetSpeed.
     void SetSyncedSpeed(float speed) { m_SyncedSpeed = speed; }
 
-    /// Advances to the global time. True when the state has stopped.
+    /// Advances to the global time. Returns true when the state has stopped.
     bool UpdateTime(Animation& player, double globalTime);
     /// Stops at the beginning. The weight stays.
     void Stop();

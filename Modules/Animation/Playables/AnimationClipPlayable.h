@@ -32,7 +32,7 @@ public:
     AnimationClipPlayable();
     ~AnimationClipPlayable() override;
 
-    /// Whoever calls it knows when the clip changes. Any thread.
+    /// Chooses the clip without watching it: the caller has to know when it changes. Any thread may call this.
     void SetClip(AnimationClip* clip);
     /// Keeps the clip in memory, and hears when it changes.
     void SetClipAndWatch(AnimationClip* clip);

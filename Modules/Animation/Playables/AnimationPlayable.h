@@ -41,7 +41,7 @@ public:
     virtual void DeallocateMemory();
     virtual void SetLastEventWeight(float weight) {}
 
-    /// Null when there is none.
+    /// Returns null when there is none.
     AnimationPlayable* GetAnimationInput(int32_t index) const;
     /// Null also when another animator plays it.
     AnimationPlayable* GetAnimationInput(int32_t index, const AnimatorEvaluationContext& context) const
@@ -50,7 +50,7 @@ public:
         return input && input->IsBoundTo(context) ? input : nullptr;
     }
 
-    /// Called when the playable plays something else from now on. The animator binds it anew.
+    /// Called when the playable starts to play something else. The animator then binds it again.
     void InvalidateBindings();
     bool NeedsMemory() const { return m_AreBindingsInvalid || !HasMemory(); }
     bool IsBoundTo(const AnimatorEvaluationContext& context) const { return m_BoundVersion == context.version; }
@@ -59,7 +59,7 @@ public:
     void DeallocateTree();
     /// Whether anything behind it needs memory.
     bool NeedsRebinding() const { return m_NeedsRebinding || NeedsMemory(); }
-    /// Returns true also when only something behind it was connected anew.
+    /// Also returns true when only something behind it was reconnected.
     bool DoesTreeNeedRebinding(const AnimatorEvaluationContext& context) const;
     void MarkForRebinding() { m_NeedsRebinding = true; }
 
@@ -92,7 +92,7 @@ private:
     uint32_t m_BoundVersion = 0; // of the context that its memory is for
 };
 
-/// Connects playables that build their inputs themselves: nobody need bind anew.
+/// Connects playables that build their inputs themselves. This needs no new binding.
 void ConnectInside(AnimationPlayable& source, AnimationPlayable& destination, int32_t port);
 
 /// The first one that is of animation, seen from a port of the playable. Null when there is none.

@@ -68,7 +68,7 @@ public:
     void ReplaceController(RuntimeAnimatorController& controller);
     RuntimeAnimatorController* GetController() const { return m_Controller; }
     void Rebuild();
-    /// Starts anew if the controller has changed since.
+    /// Starts over if the controller has changed since.
     void RebuildIfOutdated()
     {
         if (m_IsOutdated)

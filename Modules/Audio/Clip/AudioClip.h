@@ -99,7 +99,7 @@ public:
     const SharedObjectRef<ClipOwnerRef>& GetOwnerRef() const { return m_OwnerRef; }
     const SoundHandle& GetSound() const { return m_Sound; }
     bool ReloadSound();
-    /// Called before the sound system begins anew. Keeps samples that no file and no download can give again, for
+    /// Called before the sound system restarts. Keeps samples that no file and no download can give again, for
     /// ReloadSound.
     void KeepSamples();
     void UnloadSound();

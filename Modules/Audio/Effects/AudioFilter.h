@@ -10,7 +10,7 @@
 ///     if (SoundKit::DSP* dsp = filter.GetOrCreateDSP(*this))
 ///         group->AddDSP(*dsp);
 ///
-/// The owner gives it back when it lets go of its own part of the sound system. A filter that is destroyed takes all of
+/// The owner gives it back when it releases its own part of the sound system. A filter that is destroyed takes all of
 /// them away.
 class AudioFilter : public Behaviour
 {

@@ -77,8 +77,8 @@ private:
     const int32_t m_Width;
     const int32_t m_Height;
 
-    // Free rectangles are numbered as they appear, and keep their order: so whoever knows one sees whether it is still
-    // there.
+    // Free rectangles are numbered as they appear, and keep their order: so a known number tells whether its rectangle
+    // is still there.
     dynamic_array<uint32_t> m_FreeNumbers{kMemTempAlloc};
     dynamic_array<uint32_t> m_LastFreeNumbers{kMemTempAlloc}; ///< before the last place was taken
     dynamic_array<uint8_t> m_IsGone{kMemTempAlloc};           ///< by number

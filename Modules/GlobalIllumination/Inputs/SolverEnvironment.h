@@ -19,7 +19,7 @@ public:
     SolverEnvironment(const SolverEnvironment&) = delete;
     ~SolverEnvironment();
 
-    /// Any thread may call this. The next update works the environment out anew.
+    /// Makes the next update compute the environment again. Any thread may call this.
     void Invalidate() { m_IsInvalid = true; }
     void UpdateEnvironmentLighting(HLRTManager& manager);
 

@@ -19,7 +19,7 @@ inline Hash128 GetHashKey(const SolverLight& light)
     return ToHash128(light.light.guid);
 }
 
-/// False for lights that are dark, or of a type that the solver doesn't know.
+/// Returns false for lights that are dark, or of a type that the solver doesn't know.
 bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light);
 bool ConvertCustomLight(const LightState& data, SolverLight& light);
 

@@ -36,12 +36,12 @@ public:
     // The atlases, around an update of the solver
 
     void FindPixels();
-    /// False when nothing has changed.
+    /// Returns false when nothing has changed.
     bool Upload();
     void ReleaseUnusedAtlases();
 
 private:
-    /// False, with an error in the log.
+    /// Returns false, with an error in the log.
     bool AddSystem(const Hash128& dataHash, const EnlightenSceneMapping& mapping, HLRTManager& manager,
                    RadiosityDataManager& data);
     bool AddOutputs(AtlasedSystem& system, const RadiosityData& data, const EnlightenSceneMapping& mapping);

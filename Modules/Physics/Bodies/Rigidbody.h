@@ -131,7 +131,7 @@ public:
     // --- Between two steps ---
     //
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
-    // moved it. Whoever moves such a transform moves the way.
+    // moved it. Moving such a transform moves the whole way.
 
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;

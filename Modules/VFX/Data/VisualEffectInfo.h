@@ -25,7 +25,7 @@ struct VFXMapping
     uint32_t index = kVFXNoIndex;
 };
 
-/// Finds the first mapping with the name. Null when there is none.
+/// Finds the first mapping with the name. Returns null when there is none.
 inline const VFXMapping* FindMapping(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {
     for (const VFXMapping& mapping : mappings)

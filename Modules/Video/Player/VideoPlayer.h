@@ -124,7 +124,7 @@ public:
     void Prepare();
     void Play(Requester requester = kScripts);
     void Pause(Requester requester = kScripts);
-    void Stop();        ///< and lets go of the film
+    void Stop();        ///< and closes the film
     void StepForward(); ///< to the next frame, and pauses
     bool IsPrepared() const { return m_Playback && m_IsPrepared; }
     bool IsPlaying() const { return m_Playback && m_Playback->IsPlaying(); }

@@ -45,7 +45,7 @@ public:
     void ResetConstantBufferEntries();
     /// Programs that read the same buffer share it.
     void AddConstantBuffer(uint64_t key, bool isPerInstance, Gpu::Stage stage, int32_t binding);
-    /// -1 when no program has it.
+    /// Returns -1 when no program has it.
     int32_t FindConstantBuffer(uint64_t key) const;
     // The entries that the device itself fills; -1 where no program has them
     int32_t GetDrawCallInfo() const { return m_DrawCallInfo; }
@@ -74,7 +74,7 @@ public:
     int32_t FindMissingRequiredBuffer(Gpu::Stage first, Gpu::Stage last) const;
     /// Tells the open encoders what has changed, or with `isAccumulated` all: for new ones.
     void ApplyBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
-    /// The constants are bound again by the next draw, and others by whoever wants them.
+    /// The constants are bound again by the next draw, and everything else by those who need it.
     void ResetStageBindings(Gpu::Stage first, Gpu::Stage last);
 
     /// The constant blocks that DrawClearQuad saves and restores. Their bytes stay until the frame's end.

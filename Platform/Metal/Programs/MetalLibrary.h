@@ -14,10 +14,10 @@ enum class MetalLibraryKind
     Patch
 };
 
-/// Null when the text cannot be compiled.
+/// Returns null when the text cannot be compiled.
 Gpu::Ref<Gpu::Library> CompileMetalLibrary(std::string_view source, MetalLibraryKind kind = MetalLibraryKind::Main);
 
-/// Null when there is none of that name. With `isOptional` that is no mistake.
+/// Returns null when there is none of that name. With `isOptional` that is no mistake.
 Gpu::Ref<Gpu::Function> GetLibraryFunction(Gpu::Library& library, const char* name,
                                            const Gpu::FunctionConstantValues* constants = nullptr,
                                            bool isOptional = false);

@@ -38,7 +38,7 @@ struct MetalPipelineKey
 };
 static_assert(sizeof(MetalPipelineKey) == 64);
 
-/// Null when the GPU can't do it, which the log tells.
+/// Returns null when the GPU can't do it, which the log tells.
 Gpu::Ref<Gpu::RenderPipelineState> CreateRenderPipelineState(const MetalPipelineKey& key);
 
 /// Each vertex program has one, with its pipelines. Nulls are kept, too, so that nobody tries in vain a second time.

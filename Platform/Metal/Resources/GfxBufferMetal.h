@@ -84,7 +84,7 @@ private:
     uint64_t m_InPlaceOffset = 0;
 };
 
-/// Null when there is no such buffer.
+/// Returns null when there is no such buffer.
 GfxBufferMetal* FindMetalBuffer(GfxBufferID id);
 
 /// Makes a plain buffer. Without bytes its contents are 0.

@@ -52,8 +52,8 @@ struct MetalTextureRecord : NativeResourceVersion
 
 /// The version for the current step, or null.
 MetalTextureRecord* GetTextureRecord(TextureID id);
-/// The record for whoever changes the texture. It takes over the textures of the one before, or none. Null, with an
-/// error in the log, for numbers that no texture has.
+/// A new record for a change of the texture. It takes over the textures of the one before, or none. Null, with an error
+/// in the log, for numbers that no texture has.
 MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures);
 
 void SetTexture(TextureID id, Gpu::Texture* texture);
@@ -62,7 +62,7 @@ void SetSecondaryTexture(TextureID id, Gpu::Texture* texture);
 void SetTexturePair(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture);
 /// For textures that others have made.
 void ReplaceTexture(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture = nullptr);
-/// Puts another texture in the place of the old one, if it is still there.
+/// Replaces the old texture by another one, if it is still there.
 void SwapTextureObject(TextureID id, Gpu::Texture* oldTexture, Gpu::Texture* newTexture);
 void SetTextureSamplerState(TextureID id, const TextureSamplerDesc& description);
 void DeleteTextureRecord(TextureID id);

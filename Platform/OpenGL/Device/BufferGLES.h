@@ -14,7 +14,7 @@ public:
 
     bool IsBusy(bool& isCompleted) override;
 
-    /// Null until something was written.
+    /// Returns null until something was written.
     DataBufferGLES* GetData() const { return m_Data; }
     GLuint GetName() const { return m_Data ? m_Data->GetName() : 0; }
     bool IsCompute() const { return (m_Desc.target & kGfxBufferComputeMask) != 0; }

@@ -22,7 +22,7 @@ public:
     ConstantBuffersGLES(const ConstantBuffersGLES&) = delete;
     ~ConstantBuffersGLES();
 
-    /// -1 when there is none.
+    /// Returns -1 when there is none.
     int32_t GetConstantBufferIndex(uint64_t key) const;
     /// Finds or makes it. Without data, a new one holds zeros, and an old one keeps what it has.
     int32_t CreateConstantBuffer(uint64_t key, const void* data, size_t size);

@@ -31,7 +31,8 @@ public:
     BlitProgramGLES(const BlitProgramGLES&) = delete;
     ~BlitProgramGLES() { Release(); }
 
-    /// False when the driver refuses it. `keepsSRGB`: the colours arrive as the texture has them, with their curve.
+    /// Returns false when the driver refuses it. `keepsSRGB`: the colours arrive as the texture has them, with their
+    /// curve.
     bool CreateBlitProgram(bool keepsSRGB, BlitStereoMode stereo);
     /// Draws with it change nothing, but make drivers load what is in the framebuffer.
     bool CreateDiscardProgram();

@@ -25,8 +25,8 @@ enum DataBufferUsage : uint32_t
     kDataBufferUsageCount
 };
 
-/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: whoever
-/// wants to replace what the GPU reads takes another buffer.
+/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: to replace
+/// what the GPU reads, take another buffer.
 class DataBufferGLES
 {
 public:
@@ -55,7 +55,7 @@ public:
     /// Null on failure. `access` is that of glMapBufferRange.
     void* Map(size_t offset, size_t size, GLbitfield access);
     void FlushMappedRange(size_t offset, size_t size);
-    /// False when the contents are lost.
+    /// Returns false when the contents are lost.
     bool Unmap();
     void CopyFrom(const DataBufferGLES& source, size_t sourceOffset, size_t destinationOffset, size_t size);
     /// Gives it back to the pool: it is no longer the caller's.
@@ -102,7 +102,7 @@ public:
     uint32_t GetFrame() const { return m_Frame; }
     uint32_t GetCompletedFrame() const { return m_CompletedFrame; }
     bool IsFrameCompleted(uint32_t frame) const;
-    /// False when nobody can tell whether the GPU is done with it.
+    /// Returns false when nobody can tell whether the GPU is done with it.
     bool WaitForFrame(uint32_t frame);
 
     /// Frees the buffers that nobody has.

@@ -11,7 +11,7 @@ class GLApi;
 ///     if (GLTextureRecord* texture = FindTextureRecord(id))
 ///         api.BindTexture(texture->target, texture->name);
 ///
-/// Whoever deletes the texture deletes the record. Only the device's thread uses it.
+/// Delete the record with the texture. Only the device's thread uses it.
 struct GLTextureRecord
 {
     GLuint name = 0; ///< 0 until something is known of the texture but its number
@@ -32,9 +32,9 @@ struct GLTextureRecord
 
 // Numbers out of range have no record, and are logged.
 
-/// Null when nothing is known of the texture.
+/// Returns null when nothing is known of the texture.
 GLTextureRecord* FindTextureRecord(TextureID texture);
-/// Null for kNoTextureID.
+/// Returns null for kNoTextureID.
 GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
 /// Gives it a name as well, when it has none.
 GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);

@@ -10,7 +10,7 @@
 class PlayerAppDelegate final : public Host::ApplicationDelegate
 {
 public:
-    /// Null without an application.
+    /// Returns null without an application.
     static PlayerAppDelegate* Get() { return s_Instance; }
 
     PlayerAppDelegate(int argumentCount, const char* const* arguments);

@@ -13,7 +13,7 @@ class Camera;
 ///
 ///     const KeptDraws kept(camera.GetInstanceID());
 ///
-/// Afterwards, whoever made it empties the list. Main thread only.
+/// Afterwards, the list's maker empties it. Main thread only.
 class KeptDraws
 {
 public:
@@ -33,7 +33,7 @@ class KeptForTurn
 public:
     explicit KeptForTurn(const Camera& camera);
 
-    /// The camera has drawn the frame by itself, and its list begins anew.
+    /// The camera has drawn the frame by itself, and its list starts over.
     static void EndTurn(const Camera& camera);
 
 private:

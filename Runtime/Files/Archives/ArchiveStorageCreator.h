@@ -23,7 +23,7 @@ public:
     {
         ArchiveCompression compression = kArchiveLZ4; ///< or kArchiveStored
         uint32_t blockSize = 128 * 1024;              ///< before compression
-        /// Whoever reads the archive from the network then knows its files before their data. The data waits beside the
+        /// A reader of the archive on the network then knows its files before their data. The data waits beside the
         /// archive, in a file with ".tmp" behind its name, until all of it is there.
         bool infoAtStart = false;
         bool hideRevision = false; ///< of the engine

@@ -24,7 +24,7 @@ public:
     explicit GfxDeviceClient(GfxDeviceClient& mainClient);
     ~GfxDeviceClient() override;
 
-    /// From then on the calling thread owns the real device for good.
+    /// From then on, the calling thread owns the real device for the rest of its life.
     void StopRenderThread();
 
     // These are for graphics jobs
@@ -476,7 +476,8 @@ public:
     }
     void CopyBuiltinParamsFrom(GfxDevice& other) override;
 
-    // Statistics and shared data. References are dropped after all that was recorded before, whoever owns the device.
+    // Statistics and shared data. References are dropped after everything that was recorded before, on whichever thread
+    // the device runs.
 
     void AddSetPassCallStat() override { Record<kGfxCmd_AddSetPassCallStat>(); }
     void AddShadowCasterStat(uint32_t count) override { Record<kGfxCmd_AddShadowCasterStat>(count); }

@@ -38,7 +38,7 @@ struct BRGMeshRecord final : SharedObject
 /// Objects that scripts name by small numbers, from 1 on. A number is free again some time after its object was
 /// unregistered as often as it was registered, so that draws that are under way find it.
 ///
-/// Records never change: a new one takes the place of the old, which whoever draws with it holds.
+/// Records never change: a new one takes the place of the old, which stays as long as draws hold it.
 template <class Record, class Resource>
 class BatchResources
 {

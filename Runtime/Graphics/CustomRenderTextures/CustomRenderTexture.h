@@ -92,7 +92,7 @@ public:
     Material* GetInitializationMaterial() const;
     /// Takes the place of the colour and the texture.
     void SetInitializationMaterial(Material* material);
-    /// Null when it comes from the colour and the texture.
+    /// Returns null when it comes from the colour and the texture.
     Material* GetUsedInitializationMaterial() const;
 
     CustomRenderTextureZoneSpace GetUpdateZoneSpace() const { return m_UpdateZoneSpace; }
@@ -138,7 +138,7 @@ public:
     /// Whether an update paints this face of a cube, or this slice of a volume.
     bool IsImageUpdated(int32_t image) const;
     void AdvanceTime(float deltaTime);
-    /// False when the device can't make it.
+    /// Returns false when the device can't make it.
     bool PrepareForRendering();
     RenderTexture* GetRenderTarget() { return m_DoubleBuffered ? GetDoubleBufferRenderTexture() : this; }
     void CopyToDoubleBuffer();

@@ -17,7 +17,7 @@ class SharedMaterialData;
 ///     if (layout.IsInstanced())
 ///         InstanceBuffers buffers(device, layout);      // and so on
 ///
-/// Belongs to whoever draws. Programs and material must outlast it.
+/// It belongs to the one who draws. Programs and material must outlast it.
 class InstancingLayout
 {
 public:
@@ -32,7 +32,7 @@ public:
     void SetMaterial(const SharedMaterialData* material) { m_Material = material; }
     const SharedMaterialData* GetMaterial() const { return m_Material; }
 
-    /// False when the programs have no such arrays.
+    /// Returns false when the programs have no such arrays.
     bool IsInstanced() const { return m_MaxInstanceCount != kNotInstanced; }
     uint32_t GetMaxInstanceCount() const { return m_MaxInstanceCount; } ///< of one draw
     const InstancedAttributeLayout& GetAttributes() const { return m_Attributes; }

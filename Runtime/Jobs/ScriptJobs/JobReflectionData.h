@@ -28,7 +28,7 @@ public:
     static JobReflectionData* Create(ScriptingClassPtr wrapperJobClass, ScriptingClassPtr userJobClass,
                                      const ScriptingObjectPtr (&delegates)[kEntryPointCount]);
 
-    /// Waits for the analysis, and sees to it that compiled functions are looked for.
+    /// Waits for the analysis, and makes sure that compiled functions are looked for.
     void EnsureReady();
 
     const JobStructLayout& GetLayout() const { return m_Layout; }

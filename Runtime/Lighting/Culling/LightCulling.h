@@ -17,8 +17,8 @@ bool IsLightActive(const LightState& light, uint32_t cullingMask);
 uint32_t ComputeLightScreenRects(const ShadowCullData& view, const LightState& light, const Sphere& sphere,
                                  Rectf (&rects)[2]);
 
-/// Fills in a light that isn't directional. Whoever adds lights that are no components calls it, too. `fade` is below 1
-/// for lights that are not quite in view.
+/// Fills in a light that isn't directional. It is also for lights that are no components. `fade` is below 1 for lights
+/// that are not quite in view.
 void FillLocalActiveLight(ActiveLight& out, const SharedLightData& light, const ShadowCullData& view,
                           const Sphere& sphere, const Rectf (&rects)[2], bool isVisible, float fade);
 

@@ -27,7 +27,7 @@ public:
     SkyboxCaptureContext(const SkyboxCaptureContext&) = delete;
     ~SkyboxCaptureContext() { m_Device.SetUserBackfaceMode(m_WasMirrored); }
 
-    /// False, with a warning in the log, when the device was lost.
+    /// Returns false, with a warning in the log, when the device was lost.
     bool IsReady() const { return m_Frame.IsDeviceReady(); }
     /// Clears the target, and draws what lies on that side.
     void DrawFace(CubeFace face);

@@ -93,10 +93,10 @@ struct EnlightenSceneMapping
     void GetRadiositySystemHashes(dynamic_array<Hash128>& hashes) const;
     const dynamic_array<Hash128>& GetProbesetHashes() const { return m_Probesets; }
 
-    /// Finds the terrain by the first of its systems. Null for other systems, and when it is no terrain's.
+    /// Finds the terrain by the first of its systems. Returns null for other systems, and when it is no terrain's.
     const EnlightenTerrainChunksInformation* FindTerrainChunksOfSystem(const Hash128& inputHash) const;
     const EnlightenTerrainChunksInformation* FindTerrainChunksOfRenderer(int32_t rendererID) const;
-    /// Finds the part of the terrain that the system covers: scale, then offset. False when it covers none.
+    /// Finds the part of the terrain that the system covers: scale, then offset. Returns false when it covers none.
     bool GetTerrainChunkScaleOffset(int32_t rendererID, const Hash128& inputHash, Vector4f& scaleOffset) const;
 
     // Changes
@@ -106,7 +106,7 @@ struct EnlightenSceneMapping
     /// Makes all that there is belong to the scene.
     void InitSceneRanges(int32_t sceneHandle);
     void AppendScene(int32_t sceneHandle, const EnlightenSceneMapping& other);
-    /// -1 when nothing is known to be the scene's.
+    /// Returns -1 when nothing is known to be the scene's.
     int32_t FindSceneRange(int32_t sceneHandle) const;
     /// Returns how the real-time lightmaps of all renderers move.
     LightmapIndexShift RemoveScene(int32_t range);

@@ -41,7 +41,7 @@ bool QueryRenderingExtensions(int32_t queryID, RenderingExtQueryMode mode);
 
 // These are for those who look for functions in a library.
 
-/// Null, with a warning if wanted, when it does not open.
+/// Returns null, with a warning if wanted, when it does not open.
 void* OpenPluginLibrary(const char* path, bool logErrors);
 void ClosePluginLibrary(void* library);
 void* LookupPluginSymbol(void* library, const char* name);

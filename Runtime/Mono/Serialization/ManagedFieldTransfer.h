@@ -145,7 +145,7 @@ inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCo
     return kIsStreamedWrite;
 }
 
-/// Whoever looks for engine objects in a living object passes by the fields that cannot hold any.
+/// Code that looks for engine objects in a living object skips the fields that cannot hold any.
 template <class TransferFunction>
 const TransferCommandList& SelectCommands(const ClassCommandSet& set, const TransferFunction& transfer)
 {
@@ -270,7 +270,7 @@ uint32_t ManagedFieldTransfer<TransferFunction>::ReadCount(const TransferCommand
     return m_Transfer.GetReader().CheckCount(count, command.storedSize) ? uint32_t(count) : 0;
 }
 
-/// Whoever rewrites references leaves no array missing.
+/// Code that rewrites references creates missing arrays.
 template <class TransferFunction>
 void ManagedFieldTransfer<TransferFunction>::PrepareEmptyArray(ManagedArrayField& array)
 {

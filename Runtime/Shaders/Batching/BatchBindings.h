@@ -42,7 +42,8 @@ struct BatchBindings
         GfxTextureParam place;
     };
 
-    /// `variants` are those that the pass was applied with. False when one has a buffer where batches can't bind it.
+    /// `variants` are those that the pass was applied with. Returns false when one has a buffer where batches can't
+    /// bind it.
     bool Read(const ShaderVariants& variants, const ShaderBatching& shader);
 
     uint64_t buffers[kBatchedBufferCount]; ///< see BatchedDraws::bindings

@@ -31,7 +31,7 @@ public:
 
     /// The data are `count` elements in `size` bytes.
     void SetValue(FastPropertyName name, ComputeValue::Type type, const void* data, size_t size, uint32_t count);
-    /// A part of a buffer, in the place of the values that belong there.
+    /// A part of a buffer that replaces the values that belong there.
     void SetConstantBuffer(FastPropertyName name, GfxBufferID buffer, uint32_t offset, uint32_t size);
 
     /// The functions that see a resource: single ones, or all.
