@@ -37,7 +37,7 @@ struct CountingHandler final : DownloadHandler
 };
 
 /// Answers with as many bytes as a test has for its argument. Above 32 MiB, its memory would cost more than the rest:
-/// it comes from the system anew for each answer.
+/// it comes from the system again for each answer.
 struct Server
 {
     explicit Server(const benchmark::State& state)

@@ -22,7 +22,7 @@ std::string GetStandardFile()
     return Host::GetHomeFolder() + "/Library/Preferences/" + name + ".plist";
 }
 
-/// A descriptor that closes itself, and thereby gives up its lock.
+/// A descriptor that closes itself, which also releases its lock.
 class Descriptor
 {
 public:
@@ -88,7 +88,7 @@ bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged
 
 Host::Preferences& Host::Preferences::GetStandard()
 {
-    // Never destroyed: whoever ends late may still ask.
+    // Never destroyed: others may still use it while the process ends.
     static Preferences& s_Standard = *new Preferences(GetStandardFile());
     return s_Standard;
 }

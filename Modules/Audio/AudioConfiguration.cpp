@@ -66,7 +66,7 @@ void AudioManager::ResetSoundSystem()
     DispatchConfigurationChanged();
 }
 
-/// Handlers may configure the system anew, which calls them again: once.
+/// Handlers may configure the system again, which calls them again: once.
 void AudioManager::DispatchConfigurationChanged()
 {
     if (!std::exchange(m_IsConfigurationChanged, false))

@@ -143,7 +143,7 @@ bool ContentLoadFrontend::ResolveDependencies(std::span<const uint64_t> ids,
     {
         ContentFileRecord* record = FindRecord(ids[i]);
         if (record && record->scene)
-            record = nullptr; // its objects go with the scene, whoever refers to them
+            record = nullptr; // its objects go with the scene, even if others refer to them
         if (ids[i] == 0)
             *exception = CreateArgumentException("Uninitialized ContentFile dependency passed at index %d.", int(i));
         else if (!record && ids[i] != kNoDependency)

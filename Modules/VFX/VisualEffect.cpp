@@ -241,7 +241,7 @@ void VisualEffect::AttachRenderer()
     m_Renderer->batchInstanceIndex = location.slot;
 }
 
-// --- Beginning anew ---
+// --- Starting over ---
 
 VFXPropertySheet VisualEffect::GetPresentValues() const
 {

@@ -112,8 +112,8 @@ private:
 
 RendererScene& GetRendererScene();
 
-/// Have one while scripts run that may change renderers, or ask for draws. Draws for the camera with that instance ID
-/// are refused, too.
+/// Create one on the stack while scripts run that may change renderers or ask for draws. Draws for the camera with that
+/// instance ID are refused, too.
 class RendererSceneLock
 {
 public:
@@ -136,7 +136,7 @@ private:
     const int32_t m_CameraID;
 };
 
-/// Have one while you call scripts during rendering: they may not destroy anything at once, either.
+/// Create one on the stack to call scripts during rendering: they may not destroy anything at once, either.
 class RenderingCallbackScope
 {
 public:

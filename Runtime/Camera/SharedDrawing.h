@@ -133,8 +133,8 @@ private:
     bool m_IsChanged = false;
 };
 
-/// Have one while both eyes are drawn in one pass, to draw something only once that neither of them sees, such as a
-/// light's shadow map.
+/// Interrupts the drawing of both eyes in one pass, in order to draw something only once that neither of them sees,
+/// such as a light's shadow map. Create one on the stack for that time.
 class SinglePassStereoPause
 {
 public:
@@ -151,8 +151,8 @@ private:
 /// The keyword by which shaders know how both eyes are drawn at once.
 BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode);
 
-/// Have one around copies from one texture to another: it draws for both eyes if the destination is for both, and over
-/// the whole target. A copy into one slice is for one eye.
+/// Prepares copies from one texture to another: they are drawn for both eyes if the destination is for both, and over
+/// the whole target. A copy into one slice is for one eye. Create one on the stack around them.
 class StereoBlitScope
 {
 public:

@@ -48,7 +48,7 @@ public:
     const core::string& GetName() const { return m_Name; }
     void SetName(core::string_ref name) { m_Name = name; }
 
-    /// False, and no change, unless the buffer is empty. Clear resets them.
+    /// Returns false, and changes nothing, unless the buffer is empty. Clear resets the flags.
     bool SetExecutionFlags(uint32_t flags);
     uint32_t GetExecutionFlags() const { return m_ExecutionFlags; }
     /// Sets the queue on which cameras and lights run it.

@@ -6,8 +6,8 @@
 
 enum DirectorCommandKind : uint32_t;
 
-/// Have one while you go through playables or outputs and scripts may run meanwhile, or others who change the graph:
-/// nothing is freed then, and the director's commands wait. Main thread only.
+/// Create one on the stack to go through playables or outputs while scripts or others may change the graph: nothing is
+/// freed then, and the director's commands wait. Main thread only.
 class PlayableGraphWalk
 {
 public:

@@ -31,7 +31,7 @@ private:
     CurrentThread::ThreadID m_Thread = 0;
 };
 
-/// For work that takes long or blocks: its many low-priority workers leave those of the frame alone. Results go back to
+/// Runs jobs that take long or block: its many low-priority workers leave those of the frame alone. Results go back to
 /// the main thread as tasks, which run once per frame:
 ///
 ///     GetBackgroundJobQueue()->ScheduleJob(&ReadIndex, this);

@@ -183,7 +183,7 @@ core::string FindFaultOfEngineMessage(const MessageIdentifier& message, Scriptin
         return "The message may not have any parameters.";
     const NativeTypeRecord* argumentType = message.GetParameterType();
     if (!argumentType)
-        return {}; // this build lacks the class, and so whoever sends the message
+        return {}; // this build lacks the class, and so the message's sender
 
     const ScriptingTypePtr parameter = scripting_method_get_param(method, 0);
     const ScriptingClassPtr parameterClass = scripting_class_from_type(parameter);

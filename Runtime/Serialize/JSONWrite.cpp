@@ -50,7 +50,7 @@ bool IsPlainText(core::string_ref text)
 
 using PlainWriter = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
 
-/// Only writes the values: whoever calls it knows what stands between them.
+/// Only writes the values: the caller knows what stands between them.
 class Writer : PlainWriter
 {
 public:

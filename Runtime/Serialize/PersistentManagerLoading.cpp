@@ -541,7 +541,7 @@ void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
     Object* object = TakeCompleted(instanceID, true);
     m_IntegrationMutex.Unlock();
     if (object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
-        DeleteObjectInternal(object); // whoever refers to it finds nothing
+        DeleteObjectInternal(object); // references to it lead to nothing
 }
 
 void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)

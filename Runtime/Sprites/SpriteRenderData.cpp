@@ -87,8 +87,7 @@ void SpriteRenderData::TransferMesh(TransferFunction& transfer)
     }
 }
 
-/// Files may say what they like, but whoever reads the triangles relies on their being sound, and on where the channels
-/// lie.
+/// Files may say what they like, but readers of the triangles rely on their being sound, and on where the channels lie.
 static bool Normalize(SharedMeshData& mesh)
 {
     constexpr uint32_t kFixedChannels = kSpriteChannels | 1 << kChannelNormal | 1 << kChannelTangent |

@@ -210,7 +210,7 @@ public:
     void RemoveFromParentOnDestroy();
     /// Leaves its father, which is destroyed while this one must stay. Its rectangle is for the caller to update.
     void DetachAsSceneRoot();
-    /// Gives the children, which have no father any more.
+    /// Gives the children, which have no parent any more.
     dynamic_array<Transform*> TakeChildrenForDestruction();
 
     static void InitializeClass();

@@ -65,7 +65,7 @@ void NavMeshManager::AIUpdatePostScript()
     }
 }
 
-/// A link that has moved is a new connection. Whoever is on it stays on it.
+/// A link that has moved is a new connection. Agents on it stay on it.
 void NavMeshManager::RefreshOffMeshLinks()
 {
     dynamic_array<std::pair<NavMeshAgent*, int32_t>> travellers(kMemTempAlloc);

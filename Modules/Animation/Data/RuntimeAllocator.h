@@ -38,7 +38,7 @@ protected:
     ~RuntimeAllocator() = default;
 };
 
-/// Each record is a block of the engine's memory.
+/// Gives each record a block of its own in the engine's memory.
 class HeapRuntimeAllocator final : public RuntimeAllocator
 {
 public:

@@ -7,8 +7,8 @@
 
 class HLRTManager;
 
-/// Keeps what shines on the solver's systems and probes from afar the same as in the scene. A sky comes back from the
-/// device some frames later, if that can do so. Main thread only.
+/// Keeps the solver's environment in step with the scene: the light that reaches its systems and probes from afar. A
+/// sky comes back from the device some frames later, if the device can do that. Main thread only.
 class SolverEnvironment
 {
 public:

@@ -23,8 +23,8 @@ inline Hash128 GetHashKey(const SolverLight& light)
 bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light);
 bool ConvertCustomLight(const LightState& data, SolverLight& light);
 
-/// Keeps the solver's lights those that shine in the scene: see GILightSet. Lights that are no components come from
-/// culling. Main thread only.
+/// Keeps the solver's lights in step with those that shine in the scene: see GILightSet. Lights that are no components
+/// come from culling. Main thread only.
 class SolverLights
 {
 public:

@@ -9,8 +9,8 @@ class RadiosityDataManager;
 struct LightProbeData;
 struct ProbeSetIndex;
 
-/// Keeps the solver's probe sets those that the scenes want, as far as their data are loaded and the current light
-/// probes have them. Those get the light that the solver finds.
+/// Gives the solver the probe sets that the scenes want, as far as their data are loaded and the current light probes
+/// have them. These probes get the light that the solver computes.
 ///
 /// Main thread only. It is for one manager, until it has removed all probe sets from there.
 class GIProbeSetRegistry

@@ -12,8 +12,7 @@ class RadiosityDataManager;
 struct EnlightenSceneMapping;
 struct RadiosityData;
 
-/// Keeps the solver's systems those that the scenes want, as far as their data are loaded, each with a place in an
-/// atlas:
+/// Gives the solver the systems that the scenes want, as far as their data are loaded, each with a place in an atlas:
 ///
 ///     registry.SyncSystems(wanted.systems, mapping, *manager, data);
 ///     registry.PublishOutputTextures(mapping, *manager);      // from now on, surfaces are lit by them

@@ -573,7 +573,7 @@ void Collider::TransformChanged(bool isScaled)
 
 // --- Who touches it ---
 
-/// PhysX decides anew about all its pairs, if anything is different.
+/// PhysX decides again about all its pairs if anything is different.
 template <class Function>
 void Collider::ChangeFilterWords(Function change)
 {

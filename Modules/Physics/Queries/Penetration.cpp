@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-// PhysX looks at each triangle of a mesh or terrain by itself. Whoever leaves one that way often lands in the next:
-// boxes and hulls get stuck, the more so the smaller the triangles are. The planes of these tell ways that free them.
+// PhysX looks at each triangle of a mesh or terrain by itself. What leaves one that way often lands in the next: boxes
+// and hulls get stuck, the more so the smaller the triangles are. The planes of these tell ways that free them.
 
 namespace
 {

@@ -164,7 +164,7 @@ void AddNeighbours(Island2D& island, PhysicsBody2D& body, float alpha, ContactLi
     }
 }
 
-/// The island's bodies have moved once more: what they may meet has to be found anew.
+/// The island's bodies have moved once more: what they may meet has to be found again.
 void ReleaseIsland(PhysicsWorld2D& world, const Island2D& island)
 {
     for (int32_t i = 0; i < island.GetBodyCount(); ++i)

@@ -140,7 +140,7 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
         ShowFrame();
 }
 
-/// Whoever records the game frame by frame gets each picture, also the first one and those after a jump. False as well
+/// A recording of the game, frame by frame, gets each picture, also the first one and those after a jump. False as well
 /// when a script that heard of another film has taken this one away.
 bool VideoClipPlayable::UpdateIfRecorded()
 {

@@ -102,7 +102,7 @@ void XRTextureManager::TakeRequests(dynamic_array<Request>& requests)
     }
 }
 
-/// Makes textures anew whose number of samples has changed, and those that are drawn into them.
+/// Recreates textures whose number of samples has changed, and those that are drawn into them.
 void XRTextureManager::AddForNewSamples(dynamic_array<Request>& requests)
 {
     if (!std::exchange(m_HasNewSamples, false))

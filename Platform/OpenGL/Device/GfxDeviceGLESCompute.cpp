@@ -146,8 +146,8 @@ void GfxDeviceGLES::BindEmptyBuffer(int32_t place)
     m_Api.BindShaderStorageBuffer(binding, empty->GetName());
 }
 
-/// Programs count in a buffer that all of them share. Whoever needs a slot there brings its count along, and takes it
-/// back when another buffer needs the slot.
+/// Programs count in a buffer that all of them share. A buffer that needs a slot there brings its count along, and
+/// takes it back when another buffer needs the slot.
 void GfxDeviceGLES::BindCounter(BufferGLES& buffer, int32_t binding, int32_t offset)
 {
     constexpr uint32_t kSize = sizeof(uint32_t);

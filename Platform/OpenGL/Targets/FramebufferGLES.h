@@ -65,7 +65,7 @@ public:
 
     /// Clears only what the targets have.
     void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
-    /// The colours of the mask's bits, each with the next of `colors`.
+    /// Clears the colour targets whose bits the mask has, each with the next of `colors`.
     void ClearMultiple(uint32_t clearFlags, const ColorRGBAf* colors, uint32_t colorCount, uint32_t colorMask,
                        float depth, uint32_t stencil);
 

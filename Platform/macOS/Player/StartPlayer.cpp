@@ -36,7 +36,7 @@
 #include <optional>
 #include <utility>
 
-/// Whoever has started the game with a click doesn't see its log: a message tells the same, with what may help.
+/// A player who has started the game with a click doesn't see its log: a message tells the same, with what may help.
 static void ExitUnless(bool succeeded, const char* message, const char* advice = "")
 {
     if (succeeded)

@@ -388,6 +388,6 @@ bool ArchiveStorage::ReadPartOfBlock(uint32_t index, uint32_t offset, uint32_t s
     Mutex::AutoLock lock(m_CacheMutex);
     --cached.users;
     if (!succeeded)
-        cached.block = kNoBlock; // the next reader begins anew
+        cached.block = kNoBlock; // the next reader starts over
     return succeeded;
 }

@@ -244,8 +244,8 @@ static bool HasHiddenSamples(const Texture& texture)
            (desc.dimension == kTexDim2D || desc.dimension == kTexDim2DArray);
 }
 
-/// The device has copied pixels, but whoever draws into the texture next goes on from its samples. So the copy is drawn
-/// into these, too.
+/// The device has copied pixels, but the next draw into the texture goes on from its samples. So the copy is drawn into
+/// these, too.
 static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
 {
     if (copied.mip != 0 || !HasHiddenSamples(*copied.texture))

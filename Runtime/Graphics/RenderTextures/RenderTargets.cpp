@@ -71,7 +71,7 @@ static bool ResolvesByItself(const GfxDevice& device)
     return device.GetRenderer() == kGfxDeviceMetal;
 }
 
-/// Whoever looks at a texture that is no target any more finds one sample a pixel in it.
+/// Resolves the targets that are left, so that readers find one sample a pixel in them.
 static void ResolveLeftTargets(GfxDevice& device, const RenderTargetSetup& next)
 {
     if ((next.flags & kRenderTargetNeverResolve) || ResolvesByItself(device))

@@ -78,7 +78,7 @@ int32_t GetInstanceID(const TransformAccess& transform)
     return transform.hierarchy->transformPointers[transform.index]->GetInstanceID();
 }
 
-/// The transform may come again, when its scene is loaded anew.
+/// The transform may come again, when its scene is loaded again.
 void Anchors::OnHierarchyChanged(const TransformAccess* transforms, uint32_t count)
 {
     Anchors& all = *s_Anchors;

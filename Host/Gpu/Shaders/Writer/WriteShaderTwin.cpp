@@ -1,5 +1,5 @@
-// Writes two files for a shader's text: its twin in C++, which the GPU layer runs, and a header with the text, for
-// whoever hands it to the graphics device.
+// Writes two files for a shader's text: its twin in C++, which the GPU layer runs, and a header with the text, for the
+// code that hands it to the graphics device.
 
 #include "Host/Gpu/Shaders/Writer/ShaderText.h"
 
