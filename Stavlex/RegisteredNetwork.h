@@ -95,7 +95,7 @@ uint32_t Stavlex_RegisteredNetwork_Socket_UDP_ProcessSend(Stavlex_RegisteredNetw
 uint32_t Stavlex_RegisteredNetwork_Socket_UDP_ProcessRecv(Stavlex_RegisteredNetwork_Socket_UDP* socket,
                                                           Stavlex_ErrorState* error);
 
-/// Waits until there are results to take. False after the time-out.
+/// Waits until there are results to take. Returns false after the time-out.
 bool Stavlex_RegisteredNetwork_Socket_UDP_WaitForCompletedSend(Stavlex_RegisteredNetwork_Socket_UDP* socket,
                                                                uint32_t timeoutMilliseconds, Stavlex_ErrorState* error);
 bool Stavlex_RegisteredNetwork_Socket_UDP_WaitForCompletedRecv(Stavlex_RegisteredNetwork_Socket_UDP* socket,

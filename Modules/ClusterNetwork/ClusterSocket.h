@@ -73,7 +73,8 @@ public:
     int32_t AcceptSlaves(int32_t expectedCount);
     /// Sends the message to all of them. Returns false when it doesn't reach one.
     bool SendMessage(ClusterMessageType type, const void* payload = nullptr, size_t size = 0);
-    /// Waits for the answers to the last message. The game ends when one is still missing after that time.
+    /// Waits for the answers to the last message. The game ends when an answer comes later than that and others are
+    /// still missing.
     void WaitForAcks(int32_t milliseconds);
     void NextSequence() { ++m_Sequence; } ///< after 255 comes 0
 
@@ -89,7 +90,7 @@ class SlaveSocket
 public:
     explicit SlaveSocket(core::string_ref masterAddress) : m_MasterAddress(masterAddress) {}
 
-    /// Calls the master, for a minute at most.
+    /// Tries to reach the master for a minute or two.
     bool Subscribe();
     bool WaitForStart();
     void WaitForData(dynamic_array<uint8_t>& payload);

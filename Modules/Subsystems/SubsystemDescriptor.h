@@ -131,7 +131,7 @@ public:
     virtual SubsystemDescriptor& GetDescriptor(uint32_t index) = 0;
 };
 
-/// Makes a descriptor for ParseDescriptors.
+/// Reads the list of descriptors under the key. For ParseDescriptors.
 template <class Descriptor>
 std::unique_ptr<SubsystemDescriptorList> ReadSubsystemDescriptors(JSONRead& manifest, const char* key)
 {

@@ -15,7 +15,7 @@ public:
 
     // Classes that override these call them, and they call the plug-in. 0 is success.
     virtual int32_t Initialize();
-    virtual int32_t Start(); ///< nothing happens when it runs
+    virtual int32_t Start(); ///< does nothing when it runs already
     virtual void Stop();
     virtual void Shutdown(); ///< stops it first
 

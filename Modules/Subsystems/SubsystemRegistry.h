@@ -24,7 +24,7 @@ public:
     /// Adds a kind of subsystems. Its prototype reads the descriptors.
     void RegisterSubsystemType(std::unique_ptr<SubsystemDescriptor> prototype);
 
-    /// Reads all manifests. Subsystems and descriptors that there were are gone.
+    /// Reads all manifests again. Destroys the subsystems and descriptors that there were.
     void DiscoverSubsystems();
     bool HasDisplayDescriptors() const { return m_HasDisplayDescriptors; }
     /// The descriptors of everything that can be created, in the order in which they were found.

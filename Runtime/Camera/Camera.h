@@ -446,7 +446,7 @@ public:
 private:
     ~Camera() override;
 
-    /// Sets a value and tells others. False when it was so already.
+    /// Sets a value and tells others. Returns false when it was so already.
     template <class T>
     bool Set(T& field, const T& value)
     {

@@ -21,8 +21,8 @@ public:
     // The kind of object behind a renderer's late-latch index
     virtual uint32_t GetLateLatchKind(uint32_t index) const = 0;
     virtual uint32_t GetLateLatchSlot(uint32_t index) const = 0;
-    /// Gives a renderer on that node a new index. False, and nothing is written, when nobody moves it. Any thread may
-    /// call it.
+    /// Gives a renderer on that node a new index. Returns false, and writes nothing, when nobody moves it. Any thread
+    /// may call it.
     virtual bool AssignLateLatchIndex(const TransformHierarchy& hierarchy, uint32_t node, uint16_t& index,
                                       uint32_t kind)
     {

@@ -74,7 +74,8 @@ public:
 
     bool HasMore() const { return m_Position < m_Stream.GetSize(); }
 
-    /// Calls the function with the next command. False when it is of no known kind: nothing behind it can be read.
+    /// Calls the function with the next command. Returns false when it is of no known kind: nothing behind it can be
+    /// read.
     template <class Function>
     bool Read(const Function& function)
     {

@@ -82,8 +82,8 @@ public:
 
     // --- Connections ---
 
-    /// The source's port -1 is its first, the destination's port -1 a new one. A null source empties the input. False,
-    /// mostly with an error in the log, when a port does not exist or is taken.
+    /// The source's port -1 is its first, the destination's port -1 a new one. A null source empties the input. Returns
+    /// false, mostly with an error in the log, when a port does not exist or is taken.
     static bool Connect(Playable* source, Playable* destination, int32_t sourcePort, int32_t destinationPort);
     void DisconnectInput(int32_t port); ///< the input's weight is 1 afterwards
     void DisconnectAllInputs();

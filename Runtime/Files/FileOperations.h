@@ -60,7 +60,8 @@ enum FolderContentsNames
 void GetFolderContentsAtPath(core::string_ref folder, std::set<core::string>& contents, FolderContentsNames names,
                              core::string_ref base, bool recursive);
 
-/// Creates a folder with a name that nobody else has, which begins with `base`. Nothing when all attempts fail.
+/// Creates a folder with a name that nobody else has, which begins with `base`. Returns an empty text when all attempts
+/// fail.
 core::string CreateUniqueTemporaryDirectory(core::string_ref base, int attempts);
 
 /// Lets the process keep 10240 files open, where the system allows it.

@@ -69,7 +69,7 @@ private:
         DateTime lastModified;
         uint32_t attributes = 0;
         bool isWritten = false;   // somebody has it open for writing
-        bool sharesData = false;  // with a copy: the next writer takes one of his own
+        bool sharesData = false;  // with a copy: the next writer takes one of its own
         core::string displayName; // as it was first written
     };
     using Nodes = std::map<core::string, Node, std::less<>>;

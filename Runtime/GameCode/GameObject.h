@@ -82,8 +82,8 @@ public:
     Transform* GetTransform() const { return m_Transform; }
 
     /// Adds a component with all those that it requires, which come first. For script components, `scriptClass` is the
-    /// script. Null when the rules forbid it: then nothing was added, and `error` says why. Scripts run meanwhile and
-    /// may destroy anything, even the component: then the answer is null as well.
+    /// script. Returns null when the rules forbid it: then nothing was added, and `error` says why. Scripts run
+    /// meanwhile and may destroy anything, even the component: then the answer is null as well.
     ///
     ///     gameObject.AddComponentInternal(&Light::GetClassType());
     ///

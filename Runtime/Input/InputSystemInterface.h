@@ -68,7 +68,8 @@ class InputDeviceCallbacks
 public:
     virtual ~InputDeviceCallbacks() = default;
 
-    /// Does what the code asks for, with a buffer for arguments and results. -1 when it cannot. Main thread only.
+    /// Does what the code asks for, with a buffer for arguments and results. Returns -1 when it can't. Main thread
+    /// only.
     virtual int64_t IOCTL(uint32_t code, void* buffer, int32_t size) { return -1; }
 
     // Devices that don't report by themselves are asked, many times a second, on a thread of its own.

@@ -70,7 +70,7 @@ public:
     void SetShadowBias(float bias) { SetShadow(&ShadowSettings::m_Bias, bias); }
     void SetShadowNormalBias(float bias) { SetShadow(&ShadowSettings::m_NormalBias, bias); }
     void SetShadowNearPlane(float distance) { SetShadow(&ShadowSettings::m_NearPlane, distance); }
-    /// Whether baking has done it all decides about where the light is looked for.
+    /// Stores the results of baking. A light that is wholly baked leaves the manager's realtime lights.
     void SetBakingOutput(const LightBakingOutput& output);
     void SetCookie(Texture* texture);
     Texture* GetCookie() const;

@@ -110,7 +110,7 @@ public:
     {
         return GetColumn(0) * v.x + GetColumn(1) * v.y + GetColumn(2) * v.z + GetColumn(3) * v.w;
     }
-    /// Divides by w. False, and zero, for points in the plane of the eye.
+    /// Divides by w. Returns false, and zero, for points in the plane of the eye.
     bool PerspectiveMultiplyPoint3(const Vector3f& p, Vector3f& out) const;
 
     constexpr bool operator==(const Matrix4x4f& other) const = default;

@@ -108,7 +108,7 @@ public:
     /// call it.
     virtual CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                              const Matrix4x4f& transform, uint32_t transformType) = 0;
-    /// Gives the same as bytes, to be stored. Empty when nothing can be made of it.
+    /// Gives the same as bytes, to be stored. `bytes` is empty when nothing can be made of it.
     virtual void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                    dynamic_array<uint8_t>& bytes) = 0;
     /// Works quickly, for surfaces that change while the game runs. There are three indices for each triangle, of 16 or

@@ -19,6 +19,6 @@ void ClearScriptMethodCache(); ///< call it when the script classes go
 ScriptingObjectPtr InvokeMethodWithArgument(MonoBehaviour& behaviour, ScriptingMethodPtr method,
                                             ScriptingObjectPtr argument, ScriptingExceptionPtr& exception);
 
-/// Does the same, and makes a coroutine of an enumerator that the method returns. Null when there is none, or it is
-/// finished.
+/// Does the same, and makes a coroutine of an enumerator that the method returns. Returns null when there is none, or
+/// it is finished.
 Coroutine* CallMethodOrStartCoroutine(MonoBehaviour& behaviour, ScriptingMethodPtr method, ScriptingObjectPtr argument);

@@ -33,7 +33,8 @@ public:
     /// The cameras that the pipeline is to draw.
     const dynamic_array<Camera*>& GetCameras() const { return m_Cameras; }
 
-    /// The results stay until the context goes. Null, with an error in the log, when the parameters are no good.
+    /// The results stay until the context goes. Returns null, with an error in the log, when the parameters are
+    /// invalid.
     ScriptableCullResults* Cull(const ScriptableCullingParameters& parameters);
 
     // --- Lists, for command buffers. Each can be drawn once, until the next Submit has ended. Jobs prepare them at

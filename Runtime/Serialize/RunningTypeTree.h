@@ -29,5 +29,6 @@ bool TypeTreesCompatible(TypeTreeIterator a, TypeTreeIterator b);
 /// Whether the stored state of `a` can be given to `b`.
 bool ObjectTypeTreesCompatible(Object& a, Object& b, uint64_t flags);
 
-/// Finds a field inside the node by the names that lead to it: "m_LocalPosition.x". Null when there is none.
+/// Finds a field inside the node by the names that lead to it: "m_LocalPosition.x". The result is null when there is
+/// none.
 TypeTreeIterator FindTypeTreeNodeByPath(TypeTreeIterator node, core::string_ref path);

@@ -126,7 +126,8 @@ public:
 
     void SetReaderWaitHook(WaitHook hook) { m_ReaderWaitHook = hook; }
     void SetWriterWaitHook(WaitHook hook) { m_WriterWaitHook = hook; }
-    /// Called while the reader waits. True when it did something useful, so that the reader does not sleep yet.
+    /// Called while the reader waits. It returns true when it did something useful, so that the reader does not sleep
+    /// yet.
     void SetIdleHook(bool (*hook)()) { m_IdleHook = hook; }
     /// Called while the reader waits, and whenever it is woken.
     void SetPollHook(void (*hook)(ThreadedStreamBuffer& buffer)) { m_PollHook = hook; }

@@ -22,9 +22,9 @@ inline MessageIdentifier kOnTransformChildrenChanged("OnTransformChildrenChanged
 ///         transform.GetChild(i) ...
 ///
 /// The whole tree keeps its positions, rotations and scales in one TransformHierarchy, where jobs may write them; each
-/// call here first waits for such jobs. The objects know the tree itself: father, children and their order. Systems
-/// that follow transforms hear of changes through the TransformChangeDispatch and the
-/// TransformHierarchyChangeDispatch. Main thread only.
+/// call here first waits for such jobs. The objects know the tree itself: parent, children and their order. Systems
+/// that follow transforms hear of changes through the TransformChangeDispatch and the TransformHierarchyChangeDispatch.
+/// Main thread only.
 class Transform : public Component
 {
     DECLARE_NATIVE_CLASS(Transform, Component, 4)
@@ -127,8 +127,8 @@ public:
         kKeepWorldPose = 1,
         kKeepLocalPose = 2,
     };
-    /// Null makes it a root. False, and nothing has changed, when it cannot be: the log tells why, unless the parent
-    /// lies below the transform. Scripts hear of the change and may destroy any of those concerned.
+    /// Null makes it a root. Returns false, and changes nothing, when that isn't possible: the log tells why, unless
+    /// the parent lies below the transform. Scripts hear of the change and may destroy any of those concerned.
     bool SetParent(Transform* parent, SetParentOption option = kKeepWorldPose);
     /// Every child becomes a root, and keeps its place in the world.
     void DetachChildren();
@@ -204,11 +204,11 @@ public:
 
     // --- For game objects that are put together or destroyed ---
 
-    /// Takes the other's place in its father or scene, over its children and in the hierarchy.
+    /// Takes the other's place in its parent or scene, over its children and in the hierarchy.
     void TakePlaceOf(Transform& replaced);
-    /// Removes the transform with all its descendants. Its father hears of it.
+    /// Removes the transform with all its descendants. Its parent hears of it.
     void RemoveFromParentOnDestroy();
-    /// Leaves its father, which is destroyed while this one must stay. Its rectangle is for the caller to update.
+    /// Leaves its parent, which is destroyed while this one must stay. Its rectangle is for the caller to update.
     void DetachAsSceneRoot();
     /// Gives the children, which have no parent any more.
     dynamic_array<Transform*> TakeChildrenForDestruction();
@@ -247,7 +247,7 @@ private:
     Quaternionf m_LocalRotation; // what is stored; the live values lie in the hierarchy
     Vector3f m_LocalPosition;
     Vector3f m_LocalScale;
-    bool m_LinksFit = false; // whether father and children agree: files may hold anything
+    bool m_LinksFit = false; // whether parent and children agree: files may hold anything
     dynamic_array<ObjectLink<Transform>> m_Children;
     ObjectLink<Transform> m_Father;
     ListNode<Transform> m_RootNode{this};

@@ -50,7 +50,7 @@ private:
     MemLabelId m_Label;
 };
 
-/// Carves records out of one block that somebody else owns, one behind the other. Null when the block is full.
+/// Carves records out of one block that somebody else owns, one behind the other. Returns null when the block is full.
 class BlockLinearAllocator final : public RuntimeAllocator
 {
 public:

@@ -7,7 +7,7 @@
 /// What jobs of scripts may reach of one animator, and of the scene: each handle names an entry here.
 ///
 ///     TransformStreamHandle hand = bindings.BindStreamTransform(transform, avatarRoot);
-///     ...                                          // the animator binds anew, with what these want
+///     ...                                          // the animator binds again, with what these want
 ///     bindings.ResolveStreams(context);
 ///     bindings.ReadScene();                        // before each pass
 ///

@@ -46,8 +46,8 @@ public:
     uint32_t GetLoadState() const override;
     void ScriptReleaseHook() override;
 
-    /// Makes a channel, and loads the data if need be. Empty when the clip cannot be played now. A start time is one of
-    /// the mixer's clock; 0 is at once.
+    /// Makes a channel, and loads the data if need be. Returns an empty one when the clip cannot be played now. A start
+    /// time is one of the mixer's clock; 0 is at once.
     SoundChannel CreateChannel(bool paused, uint64_t startTime = 0);
 
     // --- Its data. Always true: the kit tells later what went wrong. ---

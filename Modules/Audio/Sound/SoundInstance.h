@@ -54,8 +54,8 @@ public:
     void UpdateLoadState();
     void FinalizeLoading();
 
-    // Samples as floats, `frameCount` frames from `frameOffset` on. False, with the reason in the log, when the sound
-    // does not lie in memory as plain samples.
+    // Reads `frameCount` frames from `frameOffset` on, as floats. Returns false, with the reason in the log, when the
+    // sound does not lie in memory as plain samples.
     bool GetData(float* samples, uint32_t frameCount, uint32_t frameOffset) const;
     bool SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset);
 

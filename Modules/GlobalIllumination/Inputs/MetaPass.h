@@ -36,7 +36,7 @@ int32_t FindMetaPass(const Material& material);
 /// that draws.
 bool RenderMetaPass(MetaPassOutput output, const dynamic_array<MetaPassObject>& objects, Image& picture);
 
-/// Does the same without waiting. The texture is to go back to the RenderBufferManager when the read-back is over. Null
-/// when there is nothing to wait for.
+/// Does the same without waiting. The texture is to go back to the RenderBufferManager when the read-back is over.
+/// Returns null when there is nothing to wait for.
 RenderTexture* RenderMetaPassAsync(MetaPassOutput output, const dynamic_array<MetaPassObject>& objects, uint32_t width,
                                    uint32_t height, AsyncGPUReadbackData& readback);

@@ -36,7 +36,8 @@ public:
     bool AddData(const uint8_t* bytes, size_t size);
     /// Refuses a path that is there already, and bytes that belong to another node.
     bool AddNode(const ArchiveNode& node);
-    /// Gives the CRC-32 of all data; 0 unless the settings ask for it, or for the info at the start.
+    /// Completes the file. `crc` becomes the CRC-32 of all data, or 0 unless the settings ask for it, or for the info
+    /// at the start.
     bool Finish(uint32_t* crc = nullptr);
 
 private:

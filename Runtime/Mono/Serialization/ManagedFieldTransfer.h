@@ -132,7 +132,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferFields(const TransferComman
     }
 }
 
-/// Transfers several fields at once. False when they have to be transferred one by one.
+/// Transfers several fields at once. Returns false when they have to be transferred one by one.
 template <class TransferFunction>
 inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCommand& first,
                                                                 const ManagedValueOwner& owner)

@@ -397,7 +397,7 @@ inline void TransferReferencesBlock(JSONWrite& transfer, ManagedReferenceTransfe
     transfer.EndField();
 }
 
-/// Reads the object that the present value describes. False at the end of an old block, and after a failure.
+/// Reads the object that the present value describes. Returns false at the end of an old block, and after a failure.
 template <class TransferFunction>
 bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferState& references, RefId id)
 {
