@@ -121,7 +121,7 @@ struct Wire
         data.insert(data.end(), bytes, bytes + length);
         return length;
     }
-    /// 0 when there is nothing.
+    /// Returns 0 when there is nothing.
     size_t Take(uint8_t* buffer, size_t capacity)
     {
         const size_t count = std::min(capacity, data.size() - taken);

@@ -111,7 +111,7 @@ void WriteThread(CrashReportWriter& report, int32_t number, bool hasCrashed)
                       });
 }
 
-/// False when it doesn't answer.
+/// Returns false when it doesn't answer.
 bool AskForBacktrace(pid_t thread)
 {
     constexpr timespec kMillisecond = {0, 1000000};

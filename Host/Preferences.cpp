@@ -70,7 +70,7 @@ std::optional<std::string> ReadAll(const Descriptor& file)
     return std::nullopt;
 }
 
-/// The new file takes the place of the old one when it is complete. False when that fails: errno tells why.
+/// The new file takes the place of the old one when it is complete. Returns false when that fails: errno tells why.
 bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged)
 {
     const std::string unfinished = path + ".new";

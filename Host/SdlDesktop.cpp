@@ -103,7 +103,7 @@ public:
         SDL_DestroyWindow(m_Sdl);
     }
 
-    /// Null when the window is gone, and what SDL tells of it comes late.
+    /// Returns null when the window is gone, and what SDL tells of it comes late.
     static SdlWindow* Find(uint32_t id)
     {
         SDL_Window* window = SDL_GetWindowFromID(id);

@@ -381,8 +381,8 @@ bool LibAVReader::ReadSound(size_t index, MediaSound& sound)
 
 // --- Seeking ---
 
-/// Decodes up to the picture that is seen at that time. False when the film ends before. Also tells when the first
-/// came.
+/// Decodes up to the picture that is seen at that time. Returns false when the film ends before. Also tells when the
+/// first came.
 bool LibAVReader::FindPicture(double seconds, double& firstTime)
 {
     firstTime = kNever;

@@ -252,7 +252,7 @@ void ContentLoadFrontend::IntegrateUpdate(double milliseconds, const Condition* 
     }
 }
 
-/// True when the file has no more objects to integrate.
+/// Returns true when the file has no more objects to integrate.
 bool ContentLoadFrontend::IntegrateTimeSliced(ContentLoadRequest& request, double end)
 {
     ProfilerMarker::AutoSample sample(s_IntegrateTimeSliced);

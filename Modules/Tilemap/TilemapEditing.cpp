@@ -29,7 +29,7 @@ void Tilemap::SetTileAsset(const int3_storage& cell, PPtr<Object> asset)
         GrowBounds(cell);
 }
 
-/// False when it is there already.
+/// Returns false when it is there already.
 bool Tilemap::ReplaceAsset(const int3_storage& cell, PPtr<Object> asset)
 {
     const Tile* tile = m_Tiles.Find(cell);

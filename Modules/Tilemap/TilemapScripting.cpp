@@ -121,7 +121,7 @@ struct TileScript
     {
     }
 
-    /// Null if only the base of all tiles has it.
+    /// Returns null if only the base of all tiles has it.
     ScriptingMethodPtr FindOverride(const char* name) const
     {
         return object ? FindScriptingMethodUpTo(name, asset->GetScriptClass(), GetClasses().tileBase) : nullptr;

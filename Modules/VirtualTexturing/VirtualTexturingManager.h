@@ -59,7 +59,7 @@ public:
 
     void Initialize() override;
     bool IsInitialized() const override { return m_IsInitialized; }
-    /// Once a frame, by scripts.
+    /// Called by scripts, once a frame.
     void Update();
 
     // --- Stacks ---

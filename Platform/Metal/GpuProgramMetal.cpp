@@ -24,7 +24,7 @@ std::string_view View(core::string_ref text)
     return {text.data(), text.size()};
 }
 
-/// False when the code is damaged.
+/// Returns false when the code is damaged.
 bool ReadHeader(const dynamic_array<uint8_t>& code, MetalProgramHeader& header)
 {
     uint32_t words[3] = {};

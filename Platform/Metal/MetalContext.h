@@ -62,7 +62,7 @@ public:
     void CopyMetalContextState(MetalContext& main);
     /// Forgets all recorded work.
     void Reset();
-    /// Forgets what is open: others end and commit it.
+    /// Forgets the open encoders: others end and commit them.
     void ForgetEncoders();
 
     /// The frame's command buffer, made if need be. Null without one when `create` is false.
@@ -100,7 +100,7 @@ public:
     void EndRenderEncoder();
     void EndComputeEncoder();
     void EndBlitEncoder();
-    /// The compute encoder and the render pass.
+    /// Ends the compute encoder and the render pass.
     void EndPassEncoders();
     /// The descriptor of the open render pass; null when none is open.
     const Gpu::RenderPassDescriptor* GetPassDescriptor() const { return m_Pass ? &*m_Pass : nullptr; }
@@ -109,7 +109,7 @@ public:
     /// While the targets are left for others, their store actions decide what becomes of them. Otherwise a pass that
     /// ends goes on later, and keeps all that it has drawn.
     void SetLeavingTargets(bool isLeaving) { m_IsLeavingTargets = isLeaving; }
-    /// At the end of a pass: returns the targets with their store actions.
+    /// Call it at the end of a pass. Returns the targets with their store actions.
     RenderTargetSetup EndTargets(const Gpu::RenderPassDescriptor& pass);
 
     // Commands/MetalRenderPasses.cpp
@@ -121,9 +121,9 @@ public:
     /// Describes a pass for the current targets. It takes up the pending clear.
     Gpu::RenderPassDescriptor BuildRenderPassDescriptor();
     void UpdateAttachmentFormatKey();
-    /// The next render pass begins with it.
+    /// Makes the next render pass begin with this clear.
     void SetFoldedClear(const MetalClearRecord& clear);
-    /// The back buffer begins with it, as soon as there is one.
+    /// Makes the back buffer begin with this clear, as soon as there is one.
     void SetDeferredClear(const MetalClearRecord& clear);
     void RunDeferredClear();
 

@@ -111,7 +111,7 @@ void QuarnDisplaySurfaceMTL::SetDrawableSize(Host::Size size)
     m_Helper.layer->drawableSize = size;
 }
 
-/// Null when the card has no memory for it.
+/// Returns null when the card has no memory for it.
 static Gpu::Ref<Gpu::Texture> NewWindowTexture(const Gpu::TextureDescriptor& descriptor, const char* label)
 {
     Gpu::Ref<Gpu::Texture> texture = GetMetalDevice()->NewTexture(descriptor);

@@ -386,7 +386,7 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
     }
 }
 
-/// Objects that callbacks copied or took out of a hierarchy go with its scene. False when nothing went.
+/// Objects that callbacks copied or took out of a hierarchy go with its scene. Returns false when nothing went.
 static bool DestroyLateRootObjects()
 {
     bool hasDestroyed = false;

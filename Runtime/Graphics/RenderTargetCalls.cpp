@@ -33,7 +33,7 @@ struct TargetPart
     int32_t depthSlice;
 };
 
-/// Null when they can be drawn into together. Puts in what lives of them.
+/// Returns null when they can be drawn into together. Puts in what lives of them.
 ScriptingExceptionPtr CheckTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, RenderTargetSetup& setup)
 {
     constexpr char kBadColor[] = "Graphics.SetRenderTarget called with bad color RenderBuffer.";

@@ -288,7 +288,7 @@ bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scrip
     return isValid;
 }
 
-/// Null when nobody uses the class. The lock is held.
+/// Returns null when nobody uses the class. The lock is held.
 static MonoScriptCachePtr FindMonoScriptCache(ScriptingClassPtr scriptClass, int32_t executionOrder)
 {
     if (!scriptClass) // damaged data may bring a script even before there is a manager

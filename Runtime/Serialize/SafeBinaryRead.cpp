@@ -238,7 +238,7 @@ bool SafeBinaryRead::BeginArrayTransfer(const char* name, const char* typeName, 
     return true;
 }
 
-/// The count of an array that begins where the open field does. False when it is not stored as usual.
+/// The count of an array that begins where the open field does. Returns false when it is not stored as usual.
 bool SafeBinaryRead::ReadCount(TypeTreeIterator array, int32_t& count)
 {
     const TypeTreeIterator size = array.Children();

@@ -179,7 +179,7 @@ static const rcSpan* FindColumn(const rcHeightfield& field, const Vector3f& poin
     return x >= 0 && x < field.width && z >= 0 && z < field.height ? field.spans[x + z * field.width] : nullptr;
 }
 
-/// The highest surface below a point. False when there is none.
+/// The highest surface below a point. Returns false when there is none.
 static bool HeightfieldFindSurfaceBelow(const rcHeightfield& field, const Vector3f& point, float& height)
 {
     bool isFound = false;

@@ -202,7 +202,7 @@ bool ClearNotWalkable(rcHeightfield& field)
     return hasSpans;
 }
 
-/// False when there is nothing in the field.
+/// Returns false when there is nothing in the field.
 bool KeepPlacesToStand(rcContext& context, rcHeightfield& field, const VoxelConfig& voxels)
 {
     rcFilterLowHangingWalkableObstacles(&context, voxels.walkableClimb, field);
@@ -265,7 +265,7 @@ void KeepSingleBorderCorners(rcContourSet& contours)
                 corner[3] &= ~RC_BORDER_VERTEX;
 }
 
-/// False when there is no room to walk.
+/// Returns false when there is no room to walk.
 bool BuildPolygons(rcContext& context, rcCompactHeightfield& open, const VoxelConfig& voxels, rcPolyMesh& mesh,
                    rcPolyMeshDetail& detail)
 {

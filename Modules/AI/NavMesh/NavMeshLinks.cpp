@@ -323,7 +323,7 @@ int NavMesh::FindConnectingPolys(const EdgeProfile& profile, const NavMeshTile& 
     return count;
 }
 
-/// False for an edge that is too short.
+/// Returns false for an edge that is too short.
 bool NavMesh::BuildEdgeProfile(const NavMeshTile& tile, const NavMeshPoly& poly, int edge, EdgeProfile& profile)
 {
     const Vector3f start = tile.m_Verts[poly.m_Verts[edge]];

@@ -68,13 +68,14 @@ public:
 
     // --- The configuration ---
 
-    /// Goes along with the next request for it, and thus before all other events.
+    /// Queues an event that goes along with the next request for the configuration, and thus before all other events.
     bool QueueConfigEvent(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
                           const core::string& prefix);
     bool SendDeviceInfoInConfigRequest();
     /// Asks the server again, if it has answered since the last time.
     void RequestConfigRefresh();
-    /// Asks it for the first time, if the project doesn't do so by itself. Returns false when there is nothing to do.
+    /// Asks the server for the first time, if the project doesn't do so by itself. Returns false when there is nothing
+    /// to do.
     bool ResumeInitialization();
 
     // --- What scripts set ---

@@ -119,5 +119,5 @@ void HandSetupAxes(const Hand& hand, const SkeletonPose& global, const Skeleton&
 /// The centre of one bone that the skeleton has.
 Float4 HumanGetBoneCenter(const Human& human, const SkeletonPose& global, int32_t bone);
 Float4 HumanGetMassCenter(const Human& human, const SkeletonPose& global);
-/// Since the reference pose.
+/// How far the body has turned since the reference pose.
 Float4 HumanComputeRootRotation(const Human& human, const SkeletonPose& global);

@@ -37,7 +37,7 @@ public:
     /// Whether there is nothing but transforms of this hierarchy. Then any thread may write the pose that has it for
     /// itself.
     bool DrivesOnly(const TransformHierarchy& hierarchy);
-    /// Moves the transforms, and computes the properties. The root may be another one by now. Answers whether its
+    /// Moves the transforms, and computes the properties. The root may be another one by now. Returns whether its
     /// hierarchy has changed: it must be queued then.
     bool WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics);
     void WriteProperties();

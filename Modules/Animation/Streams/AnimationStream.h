@@ -58,7 +58,7 @@ struct AnimationStream
     // --- Inputs of the playable ---
 
     int32_t GetInputStreamCount() const;
-    /// Evaluates the input, each time. Not open when there is none.
+    /// Evaluates the input, each time. Returns a closed stream when there is none.
     AnimationStream GetInputStream(int32_t index) const;
     float GetInputWeight(int32_t index) const;
 

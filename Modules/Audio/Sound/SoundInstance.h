@@ -103,7 +103,7 @@ private:
     bool m_IsDisposed = false;
 };
 
-/// Opens a sound as what it is, if it is not what it should be.
+/// Opens a sound by its suggested type, or, if it is of another one, as what it is.
 SoundKit::Result CreateSoundOfAnyType(SoundKit::System& system, const char* nameOrData, uint32_t mode,
                                       SoundKit::SoundDescription description, SoundKit::Sound** sound);
 

@@ -60,7 +60,7 @@ public:
         return {int32_t(width), int32_t(height)};
     }
 
-    /// False when there is nothing.
+    /// Returns false when there is nothing.
     bool Draw(GITextureType type, const ImageReference& destination) const
     {
         const Size size = GetSize(type);

@@ -199,7 +199,7 @@ PxRigidActor* Collider::GetActor() const
     return m_Shape ? m_Shape->getActor() : nullptr;
 }
 
-/// Null for static actors.
+/// Returns null for static actors.
 static Component* GetBodyOf(const PxRigidActor& actor)
 {
     return static_cast<Component*>(static_cast<Object*>(actor.userData));

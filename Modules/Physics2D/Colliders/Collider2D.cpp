@@ -303,7 +303,7 @@ FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
             .isSensor = m_IsTrigger};
 }
 
-/// Null while somebody steps the scene.
+/// Returns null while somebody steps the scene.
 PhysicsFixture2D* Collider2D::AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body)
 {
     description.shape = &shape;
@@ -415,7 +415,7 @@ void Collider2D::UpdateShapes()
     world.RequestNewContacts();
 }
 
-/// False when it was like that already.
+/// Returns false when it was like that already.
 bool Collider2D::UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description,
                              PhysicsBody2D& body)
 {

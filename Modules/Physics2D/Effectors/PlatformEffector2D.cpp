@@ -47,8 +47,8 @@ void PlatformSettings2D::Limit()
     LimitSetting2D(sideArc, 0, 180);
 }
 
-/// Upright on the surface, also when an unevenly scaled parent skews it. False when its game object is too flat to have
-/// an upper side.
+/// Upright on the surface, also when an unevenly scaled parent skews it. Returns false when its game object is too flat
+/// to have an upper side.
 bool PlatformEffector2D::FindUp(Vector2f& up) const
 {
     const auto toWorld = [this](const Vector2f& direction)

@@ -88,11 +88,12 @@ protected:
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
 
-    /// How many times larger both bodies, and the way between them, are than when the joint was built for the last
-    /// time: mostly 1. Negative along an axis on which all of them were mirrored. What it found out by itself goes with
-    /// them. 0 when they stand otherwise to each other.
+    /// Finds how many times larger both bodies, and the way between them, are than when the joint was built last:
+    /// mostly 1. The number is negative along an axis on which all of them were mirrored, and 0 when the bodies no
+    /// longer stand to each other as they did. What the joint has found out by itself grows with them.
     Vector2f GetGrowth(const JointBodies2D& bodies) const;
-    /// Whether one of the bodies was mirrored where it stands, as somebody who looks back. No length changes by that.
+    /// Whether one of the bodies was mirrored where it stands, like somebody who turns round. No length changes by
+    /// that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
     /// Makes the joint determine again what it finds out by itself, after a change of what that depends on.
     void FindOutAnew(bool haveBodiesChanged = false);

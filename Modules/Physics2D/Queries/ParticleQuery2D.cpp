@@ -107,7 +107,7 @@ void FindImpacts(const Particle& particle, const dynamic_array<const FixtureProx
     }
 }
 
-/// False when the two don't quite touch.
+/// Returns false when the two don't quite touch.
 bool MakeCollision(Particle& particle, const Impact& impact, ParticleCollision& collision)
 {
     PhysicsFixture2D& fixture = *impact.proxy->fixture;

@@ -81,7 +81,7 @@ bool MayHaveImpact(const PhysicsContact2D& contact)
            ((contact.GetBodyA().flags | contact.GetBodyB().flags) & PhysicsBody2D::kBullet);
 }
 
-/// Null when nothing touches any more in this step.
+/// Returns null when nothing touches any more in this step.
 PhysicsContact2D* FindFirstImpact(const dynamic_array<PhysicsContact2D*>& contacts)
 {
     const auto getEarlier = [](PhysicsContact2D* first, PhysicsContact2D& contact)

@@ -38,7 +38,8 @@ static FastPropertyName s_MainTex("_MainTex");
 
 // --- What it draws with ---
 
-/// Null for billboards without one of their own. Data that scripts have made name none: the game has them for others.
+/// Returns null for billboards without one of their own. Data that scripts have made name none: the game has them for
+/// others.
 static Shader* FindDetailShader(const DetailDatabase& details, DetailRenderMode mode)
 {
     constexpr const char* kNames[] = {"GrassBillboard", "VertexLit", "Grass"};

@@ -28,7 +28,7 @@ void AVFAudioTrackReader::BeginLoop()
     m_Sound.samples.assign(silence * m_ChannelCount, 0.0f);
 }
 
-/// False when there is no more, for now or for good.
+/// Returns false when there is no more, for now or for good.
 bool AVFAudioTrackReader::FillSound()
 {
     if (m_TakenCount < m_Sound.samples.size() / m_ChannelCount)

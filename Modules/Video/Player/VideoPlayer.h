@@ -190,7 +190,7 @@ public:
 
     /// Called once a frame, before the cameras draw.
     void Render();
-    /// Called before a script has a camera render besides.
+    /// Called before a script makes a camera render outside of the frame's own drawing.
     void RenderForPhotograph(Camera& camera);
 
     // --- VideoPlayerSound.cpp. Changes of where tracks go count from the next film on. ---

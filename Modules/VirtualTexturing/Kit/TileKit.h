@@ -406,7 +406,7 @@ protected:
 };
 
 Result Initialize(Allocator& allocator, Logger& logger);
-/// Before the engine's objects go that it was given.
+/// Call it while the allocator and the logger still exist.
 void Shutdown();
 /// "quartzfast"
 Result FindTranscoder(const char* name, const Transcoder*& transcoder);

@@ -330,7 +330,7 @@ void XRTextureManager::SetServesDevice(bool isServing)
                                                       this); // they are the plug-in's
 }
 
-/// Null when there is none left.
+/// Returns null when there is none left.
 void* XRTextureManager::TakeNativeSurface(bool isShadingRateImage)
 {
     const auto found = std::ranges::find(m_NativeSurfaces, isShadingRateImage, &NativeSurface::isShadingRateImage);

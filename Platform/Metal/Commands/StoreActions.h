@@ -13,7 +13,7 @@ Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMet
 /// goes on with that. Returns the store actions for the one that ends.
 RenderTargetSetup InterruptPass(const Gpu::RenderPassDescriptor& pass, RenderTargetSetup& targets);
 
-/// At the end of a pass: tells the encoder what the pass has left open.
+/// Call it at the end of a pass. Tells the encoder what the pass has left open.
 template <class Encoder>
 void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor& pass,
                                const RenderTargetSetup& targets);

@@ -308,7 +308,7 @@ void GfxDeviceGLES::DestroyComputeProgram(ComputeProgramHandle& program)
     program = nullptr;
 }
 
-/// Finds the resource in the kernel's data. Null when they don't list it.
+/// Finds the resource in the kernel's data. Returns null when they don't list it.
 static ComputeShaderResource* FindResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name)
 {
     auto* const found = std::find_if(resources.begin(), resources.end(),

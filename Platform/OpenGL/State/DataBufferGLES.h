@@ -39,12 +39,12 @@ public:
 
     /// Whether the GPU may still be reading it.
     bool IsInUse() const;
-    /// The GPU reads it from now on, until the frame is completed.
+    /// Notes that the GPU reads the buffer from now on, until the frame is completed.
     void RecordUse();
-    /// The same for what shaders read in draws. The buffer stays bound from draw to draw, so that uploads still go into
-    /// it, in their turn; but nobody else gets it.
+    /// Does the same for what shaders read in draws. The buffer stays bound from draw to draw, so that uploads still go
+    /// into it, in their turn; but nobody else gets it.
     void RecordShaderRead();
-    /// Whether it can be somebody else's.
+    /// Whether the buffer may go to somebody else.
     bool IsIdle() const;
 
     /// Gives it room for at least so many bytes. What was in it may be lost.
@@ -52,7 +52,7 @@ public:
     /// Without data, it only gets storage.
     void Upload(size_t offset, size_t size, const void* data);
 
-    /// Null on failure. `access` is that of glMapBufferRange.
+    /// Returns null on failure. `access` is that of glMapBufferRange.
     void* Map(size_t offset, size_t size, GLbitfield access);
     void FlushMappedRange(size_t offset, size_t size);
     /// Returns false when the contents are lost.
@@ -107,7 +107,7 @@ public:
 
     /// Frees the buffers that nobody has.
     void ReleaseAllBuffers();
-    /// The same after the context is lost, and the buffers of OpenGL with it.
+    /// Does the same after the context is lost, and the buffers of OpenGL with it.
     void DropAllBuffers();
 
     GLApi& GetApi() const { return m_Api; }

@@ -36,12 +36,12 @@ struct GLTextureRecord
 GLTextureRecord* FindTextureRecord(TextureID texture);
 /// Returns null for kNoTextureID.
 GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
-/// Gives it a name as well, when it has none.
+/// Does the same, and gives the texture a name in OpenGL when it has none.
 GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);
 
 /// Attaches one layer, face or slice as the first colours of the framebuffer that is bound to `framebufferTarget`.
 void AttachTextureLayer(GLApi& api, GLenum framebufferTarget, const GLTextureRecord& texture, int mip, int layer);
-/// Forgets what is known. The texture itself stays, for others that have it.
+/// Forgets the record. The texture itself stays, for others that have it.
 void RemoveTextureRecord(TextureID texture);
 void DeleteTextureAndRecord(GLApi& api, TextureID texture);
 /// Moves the texture from one number to another, whose own texture is deleted.

@@ -105,7 +105,7 @@ public:
 
     RenderTexture* GetSource() const { return m_Source; }
 
-    /// Null when it cannot be had. `wanting` is the filter that wants it to be like that.
+    /// Returns null when it cannot be had. `wanting` is the filter that wants it to be like that.
     RenderTexture* GetTempLikeSource(const ImageFilter& wanting, bool keepsFormat)
     {
         const RenderTextureDesc screen = GetScreenDesc();

@@ -41,7 +41,7 @@ static BuiltinKeyword GetStereoKeyword(uint32_t flags)
                                                 : kBuiltinKeywordSinglePassStereo;
 }
 
-/// False when the flags ask for no such pass.
+/// Returns false when the flags ask for no such pass.
 bool Camera::EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags)
 {
     constexpr uint32_t kBothEyesAtOnce =

@@ -264,8 +264,8 @@ bool ArchiveStorage::DecodeBlock(uint32_t index, CompressedReader& reader, uint8
            decompressor->Decompress(input.data(), input.size(), destination, size) && size == block.uncompressedSize;
 }
 
-/// Goes on in a streamed block. Without a destination the bytes stay in the cached block. False when not all of them
-/// can be decoded.
+/// Goes on in a streamed block. Without a destination the bytes stay in the cached block. Returns false when not all of
+/// them can be decoded.
 bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& reader, uint8_t* destination,
                                       uint32_t longest)
 {

@@ -175,7 +175,7 @@ void WarnOfCompressedRegion(const Texture& texture, const char* name)
                      name, int(texture.GetGraphicsFormat()));
 }
 
-/// False, with a warning, when one of them is compressed.
+/// Returns false, with a warning, when one of them is compressed.
 bool CanConvertPixels(const Texture& source, const Texture& destination)
 {
     const bool isSourceCompressed = IsCompressedFormat(source.GetGraphicsFormat());

@@ -387,7 +387,7 @@ uint32_t JobScheduler::TakeFreeRecord(JobThreadContext& context)
     }
 }
 
-/// False when the dependency is done, or knows the dependent already.
+/// Returns false when the dependency is done, or knows the dependent already.
 bool JobScheduler::AddDependent(uint64_t dependency, uint32_t slot)
 {
     const uint32_t dependencySlot = uint32_t(dependency);
@@ -459,7 +459,7 @@ bool JobScheduler::KickJob(uint64_t group)
            StartJob(context, slot, kOthers);
 }
 
-/// Starts a job that has nothing left to wait for. True when it had no function and so is complete.
+/// Starts a job that has nothing left to wait for. Returns true when it had no function and so is complete.
 bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
 {
     if (!m_Records[slot].function)
@@ -586,7 +586,7 @@ void JobScheduler::RemoveLastEntry(ReadyJobs& jobs)
         jobs.top.compare_exchange_strong(top, bottom);
 }
 
-/// Joins the oldest job of any thread. False when there is none, or when another thread is about to take it.
+/// Joins the oldest job of any thread. Returns false when there is none, or when another thread is about to take it.
 bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
 {
     uint64_t top = jobs.top.load();
@@ -803,7 +803,7 @@ void JobScheduler::WaitForJobGroup(uint64_t group, bool maySteal)
     }
 }
 
-/// Runs a share of the awaited job, or else another job. False when there was nothing to do.
+/// Runs a share of the awaited job, or else another job. Returns false when there was nothing to do.
 bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
 {
     // A thread that just waits keeps no context, since there are few for many threads.

@@ -48,7 +48,7 @@ struct Anchors
         TransformChangeDispatch::Get().SetSystemInterested(transform, changeSystem, isWatched);
         TransformHierarchyChangeDispatch::Get().SetSystemInterested(transform, hierarchySystem, isWatched);
     }
-    /// False as long as there is no such transform.
+    /// Returns false as long as there is no such transform.
     bool Watch(int32_t transformID)
     {
         const auto* const transform = dynamic_object_cast<Transform>(Object::FindLoaded(transformID));

@@ -88,7 +88,7 @@ ShaderBlobStore::~ShaderBlobStore()
             chunk->Release();
 }
 
-/// Null when the data are damaged.
+/// Returns null when the data are damaged.
 ShaderBlobStore::Chunk* ShaderBlobStore::Decompress(const Place& place, const dynamic_array<uint8_t>& blob) const
 {
     constexpr uint64_t kMostCompression = 255;
