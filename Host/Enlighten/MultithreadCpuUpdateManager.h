@@ -85,7 +85,7 @@ public:
     void SetEnvironment(const GeoGuid& guid, uint32_t resolution, const float* texels);
     void RemoveEnvironment(const GeoGuid& guid);
 
-    /// The light that a point of a system's surfaces sends on. It is black for a point that doesn't exist.
+    /// Finds the light that a point of a system's surfaces sends on. It is black for a point that doesn't exist.
     void GetLitPoint(const GeoGuid& system, int32_t point, float (&color)[3]) const;
 
 protected:

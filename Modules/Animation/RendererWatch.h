@@ -22,7 +22,7 @@ public:
     void Start(const Transform& root);
     void Stop();
     bool IsAnyVisible() const;
-    /// A renderer below the root has come into sight: it may be a new one.
+    /// Called when a renderer below the root has come into sight: it may be a new one.
     void Notice(Renderer& renderer);
     static bool IsAnyStarted() { return s_StartedCount > 0; }
 

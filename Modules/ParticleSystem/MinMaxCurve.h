@@ -38,7 +38,7 @@ public:
         Reset(mode, scalar, startValue, endValue);
     }
 
-    /// Both constants become `scalar`. Curves run straight from one value to the other, times `scalar`.
+    /// Sets the mode. Both constants become `scalar`. Curves run straight from one value to the other, times `scalar`.
     void Reset(Mode mode, float scalar, float startValue = 0, float endValue = 1);
 
     Mode GetMode() const { return m_Mode; }

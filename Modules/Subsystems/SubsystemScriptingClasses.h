@@ -20,7 +20,7 @@ struct SubsystemScriptingClasses
 
 /// Returns null while there are no scripts.
 ScriptingClassPtr GetSubsystemScriptingClass(ScriptingClassPtr SubsystemScriptingClasses::*scriptClass);
-/// Nothing happens while there are no scripts.
+/// Calls a script. Nothing happens while there are no scripts.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method);
 /// Calls a script with something native and a new object that is to stand for it.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method, void* native,

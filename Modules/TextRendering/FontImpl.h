@@ -193,8 +193,7 @@ private:
 /// Lays out all texts of a font again. Call it when the font has another texture, or its letters lie elsewhere. Null
 /// stands for all fonts.
 void RebuildTextsOfFonts(const Font* font = nullptr);
-/// Once textures of fonts were destroyed, the texts that show them are laid out again. What was only unloaded is loaded
-/// again for them.
+/// Lays out texts again whose font textures were destroyed. What was only unloaded is loaded again for them.
 void RestoreLostTexts();
 /// Tells scripts that a font's texture has changed.
 void InvokeFontTextureRebuilt(Font& font);

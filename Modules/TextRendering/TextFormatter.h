@@ -66,7 +66,8 @@ public:
     TextFormatStack(const TextFormat& format, MemLabelId label) : m_Formats(label) { m_Formats.push_back(format); }
 
     const TextFormat& GetTop() const { return m_Formats.back(); }
-    /// An opening tag lays a format on top, and a closing one takes it away. Markup has as many of one as of the other.
+    /// Applies a tag. An opening tag lays a format on top, and a closing one takes it away. Markup has as many of one
+    /// as of the other.
     void Apply(const MarkupTag& tag);
 
 private:

@@ -32,7 +32,7 @@ public:
     void LoadDeviceByName(const dynamic_array<core::string>& names) override;
     /// The devices in the order in which they are tried. "None" stands for no display.
     dynamic_array<core::string> GetSupportedDevices() override;
-    /// Whether cameras draw for the display.
+    /// Sets whether cameras draw for the display.
     void SetEnabled(bool isEnabled) override;
 
 private:

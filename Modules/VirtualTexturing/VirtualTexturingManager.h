@@ -71,7 +71,7 @@ public:
     TextureStackHandle CreateProceduralStack(const ProceduralStackParams& params);
     void ReleaseTextureStackHandle(TextureStackHandle handle);
     bool GetShaderParametersHandle(TextureStackHandle handle, TextureStackBindingParams& params);
-    /// The parameters for when there is no stack: a plain colour.
+    /// Gives the parameters for when there is no stack: a plain colour.
     void GetDefaultShaderParameters(int32_t layerCount, TextureStackBindingParams& params) const;
 
     TextureStackReference* CreateTextureStackReference(const BuildTextureStackReference& stack) override;

@@ -382,14 +382,14 @@ public:
     void EndLastPass();
     /// Hands over what was recorded so far, in the middle of a frame.
     void SubmitCurrentCommandBuffer(MetalWait wait);
-    /// Draws into these from now on, as into the window's.
+    /// Makes the device draw into these surfaces from now on, as into the window's.
     void PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
-    /// The same, but what was drawn in this frame stays.
+    /// Does the same, but keeps what was drawn in this frame.
     void ReturnToBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
     /// Call it before the window goes. The back buffer takes another window's surface, or nothing is drawn into it any
     /// more.
     void ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface);
-    /// The constants that were written reach the GPU.
+    /// Brings the constants that were written to the GPU.
     void FinishConstantBuffers();
     void WaitForRenderJobs() override;
     void SetDynamicResolutionScale(const DynamicResolutionScale* scale) override;

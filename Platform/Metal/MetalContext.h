@@ -93,7 +93,7 @@ public:
 
     /// Null outside of render passes.
     Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
-    /// No render pass may be open. There is no encoder afterwards when there is nothing to draw into.
+    /// Begins a render pass. None may be open. There is no encoder afterwards when there is nothing to draw into.
     void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);
     /// Goes on with an encoder that was made elsewhere.
     void SetRenderEncoder(Gpu::RenderCommandEncoder* encoder);

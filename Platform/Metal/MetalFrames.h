@@ -43,7 +43,7 @@ public:
     explicit FramesInFlightSemaphore(uint32_t cap) : m_Cap(cap), m_Count(cap) {}
 
     void Wait();
-    /// Never raises the count above the cap.
+    /// Gives a count back. It never rises above the cap.
     void Signal();
     uint32_t GetCount();
 

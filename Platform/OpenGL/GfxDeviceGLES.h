@@ -81,7 +81,7 @@ public:
     void SetSwapInterval(uint32_t interval) override;
     void AcquireThreadOwnership() override;
     void ReleaseThreadOwnership() override;
-    /// Draws with this context from now on: a GraphicsContextHandle.
+    /// Makes the device draw with this context from now on. It is a GraphicsContextHandle.
     void SetGraphicsContext(uint64_t context) override;
     /// Call it before the context goes. The device draws with another one already.
     void ForgetGraphicsContext(uint64_t context);

@@ -32,7 +32,7 @@ public:
     /// Returns false when the image cannot have its new size.
     bool UpdateSurfaces();
 
-    /// The OpenGL device calls it before it shows a frame.
+    /// Called by the OpenGL device before it shows a frame.
     void BlitOffscreenBackBuffer() const;
 
     void SetShowCursor(bool show) override;
@@ -62,7 +62,7 @@ public:
     // --- For the window and the application ---
 
     static constexpr int32_t kOnlySizeChanged = -1;
-    /// The user has entered or left full screen, or changed the window's size.
+    /// Called when the user has entered or left full screen, or changed the window's size.
     void SetTargetModeFromWindow(int32_t mode);
     void OnWindowDisplayChanged(uint32_t display);
     void UpdateHDRDisplaySupport();

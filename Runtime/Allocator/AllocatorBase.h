@@ -27,7 +27,7 @@ public:
     virtual void* Allocate(uint64_t size, uint64_t alignment) = 0;
     /// On failure the old block stays valid and null is returned.
     virtual void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) = 0;
-    /// The block must be the allocator's own.
+    /// Frees a block, which must be the allocator's own.
     virtual void Deallocate(void* pointer) = 0;
     /// Returns false for somebody else's block, which stays as it is.
     virtual bool TryDeallocate(void* pointer);
@@ -41,7 +41,7 @@ public:
     virtual uint64_t GetReservedMemorySize() const { return m_ReservedBytes.load(std::memory_order_relaxed); }
     virtual uint64_t GetPeakAllocatedMemorySize() const { return std::max<uint64_t>(m_PeakBytes, m_FramePeakBytes); }
 
-    /// An engine thread that used the allocator ends.
+    /// Called when an engine thread ends that used the allocator.
     virtual void ThreadCleanup() {}
     /// Call it once a frame, and once with `isFinal` when the engine stops. Main thread only.
     virtual void FrameMaintenance(bool isFinal);

@@ -37,7 +37,7 @@ public:
 
     /// Takes several elements for the price of one. Returns null when the bucket is empty and can't grow.
     FreeBlock* AllocateChain(uint64_t size);
-    /// All elements are of one size. They come back from AllocateChain together.
+    /// Frees a chain of elements, all of one size. They come back from AllocateChain together.
     void DeallocateChain(uint64_t size, FreeBlock* first);
     /// How many elements make a good chain.
     static uint32_t GetChainLength(uint64_t size) { return std::max(uint32_t(1024 / size), 4u); }

@@ -37,7 +37,7 @@ public:
 
     /// Gives the calling thread temporary memory. Size 0 gives none.
     void ThreadInitialize(uint64_t tempAllocatorSize, const char* name);
-    /// Every engine thread calls it when it ends.
+    /// Called by every engine thread when it ends.
     void ThreadCleanup();
 
     /// Call it once a frame, and once with `isFinal` when the engine stops. Main thread only.

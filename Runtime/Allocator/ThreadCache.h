@@ -71,7 +71,7 @@ public:
     /// there are too many. The allocator stays for ever. `takenBytes` counts what the caches have taken from it.
     static uint32_t AddAllocator(DualThreadAllocator& allocator, std::atomic<uint64_t>* takenBytes = nullptr);
 
-    /// Where a label's blocks are cached; 0 stands for nowhere.
+    /// Sets where a label's blocks are cached; 0 stands for nowhere.
     static void SetIndexOfLabel(MemLabelId label, uint32_t index)
     {
         s_OffsetOfLabel[label.identifier] = uint16_t(index * sizeof(ThreadCache));

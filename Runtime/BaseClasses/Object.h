@@ -177,7 +177,7 @@ public:
     static void FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted);
     static size_t CountObjectsOfType(const NativeTypeRecord& type);
     static void FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted);
-    /// The same for several classes. Each object comes once.
+    /// Does the same for several classes. Each object comes once.
     static void FindAllDerivedObjectIDs(std::initializer_list<const NativeTypeRecord*> types,
                                         dynamic_array<int32_t>& instanceIDs);
 

@@ -71,8 +71,8 @@ private:
     JSONWrite* m_Parameters = nullptr; // used if there are no own ones
 };
 
-/// The event as the servers know it: one line of JSON, {"type":"analytics.appStart.v1","msg":{...}}. With version 0 the
-/// type is the bare name, and there is no "msg". The type's name is stored, too, unless that is null; the prefix may
-/// be.
+/// Writes the event as the servers know it: one line of JSON, {"type":"analytics.appStart.v1","msg":{...}}. With
+/// version 0 the type is the bare name, and there is no "msg". The type's name is stored, too, unless that is null; the
+/// prefix may be.
 void SerializeEvent(const EventRecord& event, core::string* typeName, core::string& text, uint32_t version,
                     const char* prefix);

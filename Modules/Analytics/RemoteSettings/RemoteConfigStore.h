@@ -56,7 +56,7 @@ public:
 
     /// Any thread. The same text again changes nothing. Without one, the listeners are told, and that is all.
     void ApplyResponse(const core::string& text, bool fromServer, bool isTextAvailable, int32_t responseCode);
-    /// The next text counts as new, whatever it is.
+    /// Makes the next text count as new, whatever it is.
     void ForgetLastResponse();
 
     /// Recursive.

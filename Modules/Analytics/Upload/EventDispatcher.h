@@ -36,7 +36,7 @@ public:
     /// Starts over: suspended, and without events in memory. Events that haven't been sent lie in the archive.
     void Reset(core::string_ref archiveFolder, EventDispatcherListener* listener);
     void Start(const DispatchConfig& config);
-    /// Nothing is tried again from here on, and what waits for that is tried at once.
+    /// Stops trying again: what waits for that is tried at once, and nothing after that.
     void Suspend();
     /// Ends when the present upload has ended.
     void Stop();

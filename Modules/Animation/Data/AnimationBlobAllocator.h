@@ -18,7 +18,7 @@ public:
     void Deallocate(void*) override {}
 
     void Reset();
-    /// Everything that follows lies in one block, up to this size.
+    /// Makes room for everything that follows in one block, up to this size.
     void Reserve(size_t size);
 
 private:

@@ -89,7 +89,7 @@ void DestroyAffinePose(AffinePose* pose, RuntimeAllocator& allocator);
 /// How many bytes from `address` on a copy of the pose takes in a block.
 size_t GetSkeletonPoseSize(const SkeletonPose* pose, uintptr_t address);
 
-/// The destination has room for all of it.
+/// Copies a skeleton. The destination has room for all of it.
 void SkeletonCopy(const Skeleton& source, Skeleton& destination);
 
 // These copy as many transforms as both have.

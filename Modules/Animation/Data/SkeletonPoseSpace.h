@@ -8,7 +8,7 @@
 void SkeletonPoseComputeGlobal(const Skeleton& skeleton, const SkeletonPose& local, SkeletonPose& global);
 void AffinePoseComputeGlobal(const Skeleton& skeleton, const AffinePose& local, AffinePose& global);
 void SkeletonPoseComputeLocal(const Skeleton& skeleton, const SkeletonPose& global, SkeletonPose& local);
-/// The rotations alone.
+/// Does the same for the rotations alone.
 void SkeletonPoseComputeLocalQ(const Skeleton& skeleton, const SkeletonPose& global, SkeletonPose& local);
 
 // From `node` up to `stop`, or to the root when that is no ancestor. Both poses may be the same.

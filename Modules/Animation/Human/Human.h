@@ -107,7 +107,7 @@ Human* CreateHuman(Skeleton* skeleton, SkeletonPose* pose, RuntimeAllocator& all
 /// Destroys the human with all that belongs to it. Null is fine.
 void DestroyHuman(Human* human, RuntimeAllocator& allocator);
 
-/// Optional bones that the skeleton lacks leave their mass to the next one towards the hips.
+/// Adds the mass of optional bones that the skeleton lacks to the next bone towards the hips.
 void HumanAdjustMass(Human& human);
 /// Takes this as the reference pose: all joints are measured from here, and the height gives the scale.
 void HumanSetupAxes(Human& human, const SkeletonPose& global);

@@ -28,7 +28,7 @@ void HumanPoseWeight(HumanPose& destination, const HumanPose& source, float weig
 void HumanPoseMirror(HumanPose& pose);
 
 void HumanPoseAccumulate(HumanPose& destination, const HumanPose& source, float weight);
-/// Where the weights don't add up to 1, the identity fills the rest.
+/// Normalizes the rotations of a sum. Where the weights don't add up to 1, the identity fills the rest.
 void HumanPoseNormalizeAccumulated(HumanPose& pose, float weightSum);
 
 /// Blends the destination towards the source, in the parts that the mask selects. At weight 0 it stays as it is; at 1

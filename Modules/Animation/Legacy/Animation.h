@@ -108,7 +108,7 @@ public:
     /// Shows the states as they are now.
     void Sample();
 
-    /// The AnimationManager calls this: the states advance, and move the game objects. A pose that nobody else needs
+    /// Advances the states, and moves the game objects. Called by the AnimationManager. A pose that nobody else needs
     /// may wait for the manager's WritePoses.
     void UpdateAnimation(double globalTime, bool poseMayWait = false);
     /// Any thread that has the hierarchy for itself may call this. Returns whether the hierarchy has changed, and must

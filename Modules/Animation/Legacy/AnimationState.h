@@ -125,7 +125,7 @@ public:
 
     ScriptingObjectPtr GetScriptingWrapper();
 
-    /// A clip has changed, or is destroyed (null): for all states that play it.
+    /// Called when a clip has changed, or is destroyed (null), for all states that play it.
     static void OnClipChanged(AnimationClip* clip, IntrusiveList<AnimationState>& states);
 
 private:

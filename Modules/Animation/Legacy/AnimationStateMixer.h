@@ -31,7 +31,7 @@ public:
     void Bind(const AnimationStateList& states, Transform& root);
     /// Forgets it. Scripts may ask for it while WriteProperties runs.
     void Unbind();
-    /// Renderers whose materials looked different show them as they are.
+    /// Shows renderers as they are again, whose materials looked different.
     void ReleaseMaterialProperties();
 
     /// Whether there is nothing but transforms of this hierarchy. Then any thread may write the pose that has it for

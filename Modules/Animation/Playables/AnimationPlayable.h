@@ -31,7 +31,7 @@ public:
     virtual void ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                   AnimationNodeOutput& output);
     virtual void CollectAnimationClips(dynamic_array<AnimationClip*>& clips);
-    /// Before the first pass of a frame in which somebody wants to go on from what was shown last.
+    /// Called before the first pass of a frame in which somebody wants to go on from what was shown last.
     virtual void CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown);
     /// Adds the parts of clips that have been played since the last time.
     virtual void CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight);
@@ -66,7 +66,7 @@ public:
     bool WantsPose() const { return m_WantsPose || m_HaveInputsChanged; }
     void SetWantsPose(bool wantsPose) { m_WantsPose = wantsPose; }
 
-    /// Another playable has made it for itself: scripts neither change nor destroy it.
+    /// Marks a playable that another one has made for itself: scripts neither change nor destroy it.
     void SetInternal() { m_Capabilities = kInputsAreFixed | kWeightsAreFixed | kIsIndestructible; }
 
     /// The one that an animator would take, starting from here.

@@ -62,7 +62,7 @@ public:
     AnimatorControllerPlayable();
     ~AnimatorControllerPlayable() override;
 
-    /// Once it is in a graph. Null is fine.
+    /// Sets the controller. Call it once the playable is in a graph. Null is fine.
     void SetController(RuntimeAnimatorController* controller);
     /// Replaces the controller by one with the same state machines, which go on.
     void ReplaceController(RuntimeAnimatorController& controller);
@@ -74,7 +74,7 @@ public:
         if (m_IsOutdated)
             Rebuild();
     }
-    /// The controller plays other clips.
+    /// Call it when the controller plays other clips than before.
     void UpdateClips();
 
     bool IsInitialized() const { return m_Instance != nullptr; }
@@ -83,7 +83,7 @@ public:
     Animator* GetAnimator() const { return m_Animator; }
     /// Moves on at once, even if it is held.
     void Advance(float deltaTime);
-    /// Once a frame, after scripts have heard of it.
+    /// Called once a frame, after scripts have heard of it.
     void FinishFirstUpdate();
 
     const ControllerMemory* GetControllerMemory() const;

@@ -64,8 +64,8 @@ struct StateMachineOutput
     bool isFinished = false;     ///< a transition
 };
 
-/// One step: the current state goes on, and may be left for another one. Allocates nothing. The output is that of the
-/// step before.
+/// Makes one step: the current state goes on, and may be left for another one. Allocates nothing. The output is that of
+/// the step before.
 void EvaluateStateMachine(const StateMachineConstant& machine, const StateMachineInput& input,
                           StateMachineMemory& memory, StateMachineOutput& output);
 /// Lets the current state play, without any transitions.

@@ -53,7 +53,8 @@ private:
     dynamic_array<OwnedDSP> m_DSPs{kMemAudio};
 };
 
-/// The units of all filters on the game object of a source or a listener, those of scripts too, in their order.
+/// Collects the units of all filters on the game object of a source or a listener, those of scripts too, in their
+/// order.
 void CollectFilterDSPs(Component& owner, dynamic_array<SoundKit::DSP*>& units);
 /// Gives the units of an owner back to their filters.
 void ReleaseFilterDSPs(const Component& owner);

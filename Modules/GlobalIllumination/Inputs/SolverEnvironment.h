@@ -27,7 +27,7 @@ public:
     /// GlobalIlluminationInterface::SetEnvironmentData. The manager may be null.
     bool SetTexels(const dynamic_array<float>& texels, HLRTManager* manager);
 
-    /// The next manager knows none.
+    /// Call it before the next manager, which knows no environment.
     void ForgetManager() { m_Current.Reset(); }
 
 private:

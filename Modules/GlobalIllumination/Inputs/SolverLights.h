@@ -36,7 +36,7 @@ public:
     void SetCustomLights(const dynamic_array<ActiveLight>& lights);
 
     void UpdateLights(HLRTManager& manager);
-    /// The next manager knows none.
+    /// Call it before the next manager, which knows no lights.
     void ForgetManager()
     {
         m_Registered.Clear();

@@ -16,7 +16,8 @@ struct ProbeSetIndex;
 class GIProbeSetRegistry
 {
 public:
-    /// The log tells which ones can't be had: they are tried again the next time. All get the environment.
+    /// Adds and removes probe sets until there are exactly the wanted ones. The log tells which can't be had: they are
+    /// tried again the next time. All get the environment.
     void SyncProbeSets(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes, const Hash128& environment,
                        HLRTManager& manager, RadiosityDataManager& data);
     void RemoveAll(HLRTManager& manager);

@@ -256,7 +256,7 @@ public:
     virtual bool UploadDiscardRectangles(TileTexture* texture, const LevelUpload* levels, uint32_t count) = 0;
     virtual bool UploadTiledRectangles(const TileUpload* tiles, uint32_t count) = 0;
     virtual bool UploadGPURectangles(const TileCopy* tiles, uint32_t count) = 0;
-    /// How many tiles each may upload at once.
+    /// Decides how many tiles each may upload at once.
     virtual void GetUploadBudget(uint32_t count, const UploadRequest* requests, uint32_t* allowances) = 0;
 
 protected:

@@ -47,7 +47,7 @@ public:
     void Write(const void* data, uint64_t size, uint64_t offset);
     /// Waits for the GPU, if it has written there. Leaves out what lies beyond the end.
     void Read(void* destination, uint64_t size, uint64_t offset);
-    /// The whole buffer.
+    /// Copies the whole buffer.
     void CopyTo(GfxBufferMetal& destination);
 
     // Any thread may call these, for buffers that are written in place. They give null or false for others, and before

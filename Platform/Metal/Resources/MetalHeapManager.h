@@ -24,7 +24,7 @@ public:
 
     // Called once a frame, before its commands are committed
 
-    /// With `force`, heaps that were in use lately go as well.
+    /// Frees heaps that hold nothing and haven't been used lately, or with `force` all that hold nothing.
     void CollectUnusedHeaps(bool force);
     void MakePendingResourcesAliasable();
 

@@ -21,7 +21,7 @@ public:
 
     /// Makes the storage, with zeros where there are no data and shaders may read it.
     void Initialize(const void* data);
-    /// Bytes outside of the range stay as they are.
+    /// Uploads a range. Bytes outside of it stay as they are.
     void Upload(const void* data, size_t size, size_t offset);
 
     // Null when the buffer cannot be written like this. A size of 0 reaches up to the end.

@@ -49,7 +49,7 @@ public:
 
     /// Gives it room for at least so many bytes. What was in it may be lost.
     void EnsureStorage(size_t size);
-    /// Without data, it only gets storage.
+    /// Uploads data. Without any, the buffer only gets storage.
     void Upload(size_t offset, size_t size, const void* data);
 
     /// Returns null on failure. `access` is that of glMapBufferRange.
@@ -137,5 +137,5 @@ private:
 /// The pool of the present device, made on first use.
 DataBufferPoolGLES& GetDataBufferPool();
 void DestroyDataBufferPool();
-/// The same as GetDataBufferPool().AdvanceFrame().
+/// Calls GetDataBufferPool().AdvanceFrame().
 void AdvanceDataBufferPoolFrame();

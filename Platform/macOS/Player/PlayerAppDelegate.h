@@ -21,7 +21,7 @@ public:
     void ActiveChanged() override;
     void VisibilityChanged(bool isVisible) override;
 
-    /// The address that the player was asked to open, for scripts.
+    /// Keeps the address that the player was asked to open, for scripts.
     void OpenURL(const std::string& url);
     void ToggleFullscreen();
 
