@@ -99,7 +99,7 @@ public:
     /// The asset of the quality level, or else the project's. Null when the engine renders by itself.
     static MonoBehaviour* GetCurrentRenderPipeline();
     void SetDefaultRenderPipeline(const MonoBehaviour* asset);
-    /// An object with settings of its own for each render pipeline, by the pipeline's name.
+    /// Adds the object that holds a render pipeline's own settings, by the pipeline's name.
     void RegisterRenderPipeline(core::string_ref name, const Object* settings);
     void UnregisterRenderPipeline(core::string_ref name);
     Object* GetSettingsForRenderPipeline(core::string_ref name) const;
@@ -110,7 +110,7 @@ public:
     /// Makes the preloaded shaders ready: at once when the first scene begins to load, or over the next frames.
     void InstallShaderWarmup();
 
-    /// From here on, the defines are those of the device's shaders.
+    /// Switches to the defines of the device's shaders.
     void SelectPlatformShaderDefines();
     /// Tiers count from 0, defines from 0 to 63. Returns false for all others.
     bool HasShaderDefine(int32_t tier, int32_t define) const;

@@ -62,7 +62,7 @@ public:
     /// Returns null when the class has no such method, and for numbers from before a flush.
     ScriptingMethodPtr GetMethod(int16_t index, PlayableCallback callback) const;
 
-    /// The classes change, or go.
+    /// Forgets all classes. Called when they change or go.
     void Flush();
 
 private:

@@ -86,7 +86,7 @@ public:
     uint32_t GetPrepareCount() const { return m_PrepareCount; }
     DirectorPhase GetUpdatePhase() const { return m_UpdatePhase; }
 
-    /// The object that scripts ask when they look for something by its name.
+    /// Sets the object that scripts ask when they look for something by its name.
     void SetResolver(ScriptingObjectPtr resolver);
     ScriptingObjectPtr GetResolver() const { return m_Resolver.Resolve(); }
 

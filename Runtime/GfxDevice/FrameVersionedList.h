@@ -22,7 +22,7 @@ public:
 
         /// Called when nobody needs it any more.
         virtual void Release() = 0;
-        /// The resource is gone, but the GPU may still be reading.
+        /// Called when the resource is gone, though the GPU may still be reading.
         virtual void OnOwnerClosed() {}
 
     private:
@@ -44,7 +44,7 @@ public:
     /// Call it when the resource is gone. The list follows once the GPU is done.
     void Close();
 
-    /// The device calls it with the last frame that the GPU has completed.
+    /// Called by the device with the last frame that the GPU has completed.
     static void ReleaseCompletedFrames(uint64_t frame);
 
 private:

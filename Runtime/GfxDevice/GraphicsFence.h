@@ -21,12 +21,12 @@ public:
     GraphicsFence(const GraphicsFence&) = delete;
 
     void AddRef() { m_RefCount.fetch_add(1, std::memory_order_relaxed); }
-    /// The last one gives it back to the pool.
+    /// The last release gives the fence back to the pool.
     void Release();
 
     uint32_t GetVersion() const { return m_Version.load(std::memory_order_acquire); }
     bool HasPassed() const;
-    /// The device calls it as its work reaches the fence. HasGPUFencePassed will be asked about this frame.
+    /// Called by the device as its work reaches the fence. HasGPUFencePassed will be asked about this frame.
     void SetFrame(uint32_t frame) { m_Frame.store(frame, std::memory_order_release); }
 
 private:

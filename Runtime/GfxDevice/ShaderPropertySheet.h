@@ -219,10 +219,10 @@ public:
     void SetTextureWithID(const TexturePropertyName& name, const Texture* texture, TextureID id);
     void SetRenderTexture(const TexturePropertyName& name, const RenderTexture* texture,
                           RenderTextureSubElement element);
-    /// The depth of a render texture that has colours as well.
+    /// Sets the depth of a render texture that has colours as well.
     void SetSecondaryTexture(const TexturePropertyName& name, const RenderTexture* texture);
     void SetTextureFromInfo(const TexturePropertyName& name, const TextureBindingInfo& info);
-    /// A flat one, by nothing but its number.
+    /// Sets a flat texture, by nothing but its number.
     void SetTextureIDAndSize(const TexturePropertyName& name, TextureID id, int32_t width, int32_t height,
                              float texelWidth, float texelHeight);
 

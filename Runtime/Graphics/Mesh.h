@@ -100,7 +100,7 @@ public:
     SharedMeshRenderingData* AcquireSharedMeshRenderingData() const;
     /// Uses geometry that was built elsewhere from now on, and takes a reference to it.
     void SetSharedMeshData(SharedMeshData& data);
-    /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
+    /// Does the same for a mesh that was made of others, whose bones and texture coordinates it has.
     void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
     /// Call it before every edit. If others hold the old geometry, they keep it, and the mesh goes on with a copy.
     SharedMeshData& UnshareMeshData();
@@ -311,7 +311,7 @@ public:
     uint32_t GetBlendShapeCount() const { return uint32_t(m_SharedData->blendShapes.channels.size()); }
     /// The frame, or null with an exception.
     const MeshBlendShape* FindBlendShapeFrame(int32_t shape, int32_t frame, ScriptingExceptionPtr* exception) const;
-    /// How a frame moves all vertices. Arrays that are not wanted have no data.
+    /// Finds how a frame moves all vertices. Arrays that are not wanted have no data.
     void GetBlendShapeFrameVertices(int32_t shape, int32_t frame, std::span<Vector3f> vertices,
                                     std::span<Vector3f> normals, std::span<Vector3f> tangents,
                                     ScriptingExceptionPtr* exception) const;

@@ -37,7 +37,7 @@ public:
     /// Does nothing for null, or for a texture that is back already.
     void ReleaseTempBuffer(RenderTexture* texture);
 
-    /// How many eyes see the textures that are lent from now on: the XR usage of their descriptions.
+    /// Sets how many eyes see the textures that are lent from now on: the XR usage of their descriptions.
     void SetStereoUsage(uint32_t vrUsage) { m_StereoUsage = vrUsage; }
     uint32_t GetStereoUsage() const { return m_StereoUsage; }
 
@@ -58,7 +58,7 @@ public:
 
 private:
     friend class RenderTexture;
-    /// A free one that somebody else destroys.
+    /// Forgets a free texture that somebody else destroys.
     void ForgetTexture(const RenderTexture& texture);
 
     RenderTexture* TakeFreeTexture(const RenderTextureDesc& desc);

@@ -178,7 +178,8 @@ public:
     /// and all slices. `flags` are SetRenderTargetFlags.
     static void SetActive(RenderTexture* texture, int32_t mipLevel = 0, int32_t cubeFace = -1, int32_t depthSlice = 0,
                           uint32_t flags = 0);
-    /// The same for surfaces, where null stands for the back buffer's. `owner` is the texture behind them, if any.
+    /// Does the same with surfaces, where null stands for the back buffer's. `owner` is the texture behind them, if
+    /// any.
     static void SetRenderTargets(uint32_t colorCount, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth,
                                  RenderTexture* owner, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice,
                                  uint32_t flags);

@@ -129,7 +129,7 @@ public:
     void SetRendererPriority(int32_t priority) { m_Data.rendererPriority = priority; }
     void SetForceRenderingOff(bool isOff);
 
-    /// The transform at which light is sampled, by its instance ID; 0: the renderer's own place.
+    /// Sets the transform at which light is sampled, by its instance ID; 0: the renderer's own place.
     void SetProbeAnchor(int32_t anchorID);
     PPtr<Transform> GetProbeAnchor() const { return m_ProbeAnchor; }
     void SetLightProbeVolumeOverride(PPtr<GameObject> gameObject);
@@ -191,11 +191,11 @@ public:
 protected:
     ~Renderer() override;
 
-    /// The renderer enters the scene, or leaves it.
+    /// Called when the renderer enters the scene, or leaves it.
     virtual void RegisterProbeAnchor();
     virtual void UnregisterProbeAnchor();
 
-    /// The settings changed: scripts that follow the renderer hear of it.
+    /// Tells scripts that follow the renderer that its settings have changed.
     void ReportChange();
     /// Lets matrices and bounds be computed again before anyone reads them.
     void MarkDirty();

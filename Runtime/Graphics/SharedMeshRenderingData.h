@@ -62,7 +62,7 @@ public:
     GfxBuffer* vertexBuffers[kMaxStreams] = {}; ///< null: the stream is empty
 };
 
-/// The index buffer, and the streams up to the first empty one.
+/// Copies the index buffer, and the streams up to the first empty one.
 void CopyVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);
 /// Adds the streams. Returns false when there are too many: then the list has those that fit.
 bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);

@@ -128,7 +128,7 @@ public:
     const StreamingInfo& GetStreamData() const { return m_StreamData; }
     /// How many of the largest the build has left out.
     int32_t GetMipsStripped() const { return m_MipsStripped; }
-    /// Scripts call it: the device gets the other levels at once.
+    /// Called by scripts: the device gets the other levels at once.
     void ChangeIgnoreMipmapLimit(bool ignore);
 
     // Overrides of Object and Texture

@@ -46,7 +46,7 @@ public:
     bool IsActive() const { return m_IsActive; }
     /// With a budget of 0, everything is loaded.
     void SetMemoryBudget(float megabytes);
-    /// How many are looked at in a frame.
+    /// Sets how many are looked at in a frame.
     void SetRenderersPerFrame(int32_t count);
     bool GetForceLoadAll() const { return m_ForceLoadAll; }
     void SetForceLoadAll(bool force);

@@ -33,7 +33,7 @@ public:
     /// The data, with the transform as the light manager has seen it last: see EnsureTransformUpToDate.
     const SharedLightData& GetData() const { return *m_Data; }
     void EnsureTransformUpToDate();
-    /// The light manager calls it.
+    /// Called by the light manager.
     void OnTransformChanged();
 
     /// The consequences of a change. Each includes those before it.
@@ -77,7 +77,7 @@ public:
     void SetFlare(Flare* flare);
     Flare* GetFlare() const;
 
-    /// The glow around it, which the scene's settings make stronger or weaker.
+    /// Updates the glow around the light, which the scene's settings make stronger or weaker.
     void UpdateHalo();
     /// Updates what lenses show of the light.
     void UpdateFlare();

@@ -62,7 +62,7 @@ public:
     /// Removes the first part that belongs to the scene. Returns false when there is none. `shift` is for the lightmap
     /// numbers of all renderers.
     bool RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndexShift& shift);
-    /// From now on, the first scene's lightmaps, and all else that it has here, are the second's.
+    /// Makes the first scene's lightmaps, and all else that it has here, the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
     /// Takes over what all scenes have. Probes and settings stay our own, and the mode if we had any lightmaps.
     void CopyFrom(const LightmapSettings& other);

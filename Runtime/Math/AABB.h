@@ -47,7 +47,7 @@ public:
         return outerMin.x <= min.x && outerMin.y <= min.y && outerMin.z <= min.z && max.x <= outerMax.x &&
                max.y <= outerMax.y && max.z <= outerMax.z;
     }
-    /// The corners: x changes from each to the next, y after two, z after four.
+    /// Finds the corners: x changes from each to the next, y after two, z after four.
     void GetVertices(Vector3f (&vertices)[8]) const
     {
         for (int i = 0; i < 8; ++i)

@@ -128,7 +128,7 @@ public:
 
     /// A bias of 1 follows the segment before the key, -1 the one after it.
     void SmoothTangents(int32_t index, float bias = 0.0F);
-    /// The same in a loop, whose first and last key are one point.
+    /// Does the same in a loop, whose first and last key are one point.
     void SmoothLoopTangents(int32_t index, float bias = 0.0F);
     /// Makes a loop by a key that repeats the first one.
     void AddLoopClosingKey(float time);
@@ -156,7 +156,7 @@ public:
                m_PostInfinity == other.m_PostInfinity && m_RotationOrder == other.m_RotationOrder;
     }
 
-    /// Every call that changes the curve does this.
+    /// Called by all that changes the curve.
     void InvalidateCache() const
     {
         m_EvalCache.Invalidate();

@@ -139,13 +139,13 @@ inline Matrix4x4f& Matrix4x4f::operator*=(const Matrix4x4f& other)
     return *this = *this * other;
 }
 
-/// The product of affine matrices. `out` may be one of them.
+/// Multiplies affine matrices. `out` may be one of them.
 void MultiplyMatrices3x4(const Matrix4x4f& a, const Matrix4x4f& b, Matrix4x4f& out);
 
 /// Whether no element differs by more.
 bool CompareApproximately(const Matrix4x4f& a, const Matrix4x4f& b, float epsilon);
 
-/// The rotation matrix of a quaternion of length 1.
+/// Makes the rotation matrix of a quaternion of length 1.
 void QuaternionToMatrix(const Quaternionf& q, Matrix4x4f& out);
 
 enum TransformType

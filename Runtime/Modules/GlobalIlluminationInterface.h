@@ -47,7 +47,7 @@ public:
     virtual bool GetAsyncMaterialUpdates() const = 0;
     virtual void SetAsyncMaterialUpdates(bool isAsync) = 0;
 
-    /// The lights of a cull that are no components.
+    /// Sets the lights of a cull that are no components.
     virtual void SetLights(const dynamic_array<ActiveLight>& lights) = 0;
     /// How many texels the edge of a face has.
     virtual int32_t GetEnvironmentResolution() const = 0;
@@ -64,7 +64,7 @@ public:
 
     /// Whether the lightmaps are written as RGB9e5Float, else as RGBA32.
     virtual bool IsIrradianceFormatRGB9e5() const = 0;
-    /// A camera has rendered: shows over its picture what scripts want to see.
+    /// Called after a camera has rendered. Shows over its picture what scripts want to see.
     virtual void OnCameraRender() = 0;
 
 protected:

@@ -19,7 +19,7 @@ struct ModuleCallbacks
     /// Call this before running a list. Only the first call does something.
     void RegisterAllModulesOnce();
 
-    /// The registration function of a module calls it. The module must stay where it is.
+    /// Called by a module's registration function. The module must stay where it is.
     void AddModule(Module& module);
 
     CallbackArray<> initialize;            ///< when the engine starts

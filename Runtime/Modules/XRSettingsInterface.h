@@ -42,7 +42,7 @@ public:
     virtual core::string GetLoadedDeviceName() { return {}; }
     virtual int32_t GetStereoRenderingMode() { return 0; } ///< as scripts number them
     virtual void* GetNativePtr() { return nullptr; }       ///< the device, as its maker's libraries know it
-    /// The eyes' textures follow the quality settings.
+    /// Has the eyes' textures follow the quality settings.
     virtual void UpdateEyeTextureMSAASetting() {}
     virtual void SetFovZoomFactor(float factor) {}
     virtual float GetFovZoomFactor() { return 0; }

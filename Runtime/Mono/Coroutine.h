@@ -36,7 +36,7 @@ public:
 
     /// The script object for it.
     ScriptingObjectPtr CreateWrapper();
-    /// The script object's finalizer calls it.
+    /// Called by the script object's finalizer.
     static void ReleaseFromManaged(Coroutine* coroutine);
 
     /// The callback of the delayed calls that run a coroutine.

@@ -57,7 +57,7 @@ public:
 
     bool GetUseGUILayout() const { return m_UseGUILayout; }
     void SetUseGUILayout(bool use) { m_UseGUILayout = use; }
-    /// The script holds a token that ends when the behaviour is destroyed.
+    /// Called when the script holds a token that ends when the behaviour is destroyed.
     void OnCancellationTokenCreated() { m_HasCancellationToken = true; }
 
     IntrusiveList<Coroutine>& GetCoroutines() { return m_Coroutines; } ///< running, the oldest first

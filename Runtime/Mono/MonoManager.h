@@ -82,7 +82,7 @@ private:
 /// Null before "globalgamemanagers" is loaded.
 MonoManager* GetMonoManager();
 
-/// The assemblies to open, with what each is: engine modules are 2, game scripts 16.
+/// Sets the assemblies to open, with what each is: engine modules are 2, game scripts 16.
 void SetScriptingAssemblies(const dynamic_array<core::string>& names, const dynamic_array<int32_t>& types);
 int32_t GetAssemblyCount();
 int32_t GetAssemblyType(int32_t index); ///< 32 outside the list

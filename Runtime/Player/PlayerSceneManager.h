@@ -60,7 +60,7 @@ public:
     uint32_t GetLoadedSceneCount() const;
     void CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes) const;
 
-    /// The settings of all scenes, by instance ID.
+    /// Appends the settings of all scenes, by instance ID.
     void CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const;
 
     /// The active scene. While none is active, the scene whose objects are being integrated, or null.
@@ -99,7 +99,7 @@ public:
     {
         return m_IntegratingScenes.empty() ? nullptr : m_IntegratingScenes.back();
     }
-    /// The objects of the scene pushed last are awake.
+    /// Called when the objects of the scene pushed last are awake.
     void FinishSceneIntegration(RuntimeScene& scene, LoadSceneMode loadMode);
 
     // --- Unloading ---

@@ -22,5 +22,5 @@ inline ScreenStartupOverrides g_ScreenStartupOverrides;
 /// graphics.
 bool ReadScreenPreferences(const ScreenStartupOverrides& overrides);
 
-/// The same for a player without a window.
+/// Does the same for a player without a window.
 void ApplyBatchModeScreenSettings();

@@ -21,7 +21,7 @@ enum SplashScreenStage : int32_t
 
 /// Starts it from the beginning. What scripts have started is drawn even in frames that show nothing else.
 void BeginSplashScreen(bool startedByScript);
-/// Scripts call it: it begins the splash screen, and goes to a moment, in seconds.
+/// Begins the splash screen for scripts, and goes to a moment, in seconds.
 void SetSplashScreenTime(float time);
 void BeginSplashScreenFade();
 /// Ends it at once, without fading.

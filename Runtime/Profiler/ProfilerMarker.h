@@ -139,7 +139,7 @@ public:
     }
     void Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data);
 
-    /// The graphics device calls it when it has the times.
+    /// Called by the graphics device when it has the times.
     void EmitGpuSample(uint16_t event, uint64_t value);
 
     /// The listener stays its caller's. A thread may still be calling it when RemoveListener returns: keep it until

@@ -71,7 +71,7 @@ public:
 
     void DrawRenderers(const RendererListDescription& description);
     void DrawShadows(const ShadowDrawingSettings& settings);
-    /// The buffer's commands as they are now: what is added later doesn't count.
+    /// Takes the buffer's commands as they are now: what is added later doesn't count.
     void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, uint32_t queue);
     void SetupCameraProperties(const Camera& camera);
     void SetupStereoCameraProperties(const Camera& camera, StereoEye eye);

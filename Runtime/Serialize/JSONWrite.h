@@ -53,7 +53,7 @@ public:
     }
 
     void Align() {}
-    /// The first thing that a type with a version transfers.
+    /// Called first by a type that has a version.
     void SetVersion(int16_t version);
 
     // These are for those who write fields by hand. Between the two calls, what is transferred goes into the field; a

@@ -112,7 +112,7 @@ public:
     int64_t GetHighestID() const { return m_Objects.empty() ? 0 : m_Objects.back().pathID; }
     /// Whether all path IDs are positive, as those of scenes must be.
     bool HasOnlyPositiveIDs() const { return m_Objects.empty() || m_Objects[0].pathID > 0; }
-    /// The objects whose classes this build has.
+    /// Finds the objects whose classes this build has.
     void GetAllFileIDs(dynamic_array<int64_t>& pathIDs) const;
     std::span<const ObjectInfo> GetObjects() const { return m_Objects; } ///< all, by path ID
 

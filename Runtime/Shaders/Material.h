@@ -125,7 +125,7 @@ public:
     void SetConstantGraphicsBuffer(FastPropertyName name, const GraphicsBuffer* buffer, uint32_t offset, uint32_t size);
     void SetTexture(FastPropertyName name, const Texture* texture);
     void SetRenderTexture(FastPropertyName name, const RenderTexture* texture, RenderTextureSubElement element);
-    /// The depth of a render texture that has colours as well.
+    /// Sets the depth of a render texture that has colours as well.
     void SetSecondaryTexture(FastPropertyName name, const RenderTexture* texture);
     void SetTextureScaleAndOffset(FastPropertyName name, const Vector2f& scale, const Vector2f& offset);
     void SetTextureScale(FastPropertyName name, const Vector2f& scale);

@@ -40,7 +40,7 @@ struct SpriteBone
 class SpriteListener
 {
 public:
-    /// The sprite is gone.
+    /// Called when the sprite is gone.
     virtual void OnSpriteDestroyed() = 0;
     /// Called when the sprite has another texture, or lies elsewhere in it.
     virtual void OnSpriteChanged() = 0;
@@ -149,7 +149,7 @@ public:
     const RenderDataKey& GetRenderDataKey() const { return m_RenderDataKey; } ///< in atlases
     const dynamic_array<core::string>& GetAtlasTags() const { return m_AtlasTags; }
     PPtr<SpriteAtlas> GetAtlas() const { return m_SpriteAtlas; }
-    /// From now on the sprite shows its picture in the atlas. Listeners hear of it.
+    /// Has the sprite show its picture in the atlas. Listeners hear of it.
     void SetAtlas(PPtr<SpriteAtlas> atlas);
 
     /// The listener leaves the sprite that it listened to before.

@@ -131,7 +131,7 @@ public:
     void SetIdleHook(bool (*hook)()) { m_IdleHook = hook; }
     /// Called while the reader waits, and whenever it is woken.
     void SetPollHook(void (*hook)(ThreadedStreamBuffer& buffer)) { m_PollHook = hook; }
-    /// How many processor pauses a side waits before it sleeps.
+    /// Sets how many processor pauses a side waits before it sleeps.
     void SetSpinCount(uint32_t count) { m_SpinCount = count; }
 
 protected:

@@ -47,7 +47,7 @@ public:
     virtual void DestroyPortalStates(PortalStateBuffer* states) = 0;
     virtual uint32_t GetPortalCount(const OcclusionData& data) const = 0;
     virtual uint32_t GetPortalUserID(const OcclusionData& data, uint32_t portal) const = 0;
-    /// An error in the log for a portal that there is not.
+    /// Logs an error when there is no such portal.
     virtual void SetPortalState(const OcclusionData& data, PortalStateBuffer& states, uint32_t portal, bool isOpen) = 0;
 
     // --- What a view sees ---

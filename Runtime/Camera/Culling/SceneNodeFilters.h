@@ -42,7 +42,7 @@ void FilterBoxesByPlanes(const SceneNodeFilter& filter, IndexSlice& nodes);
 void FilterByLayerCullDistance(const SceneNodeFilter& filter, IndexSlice& nodes);
 /// Drops what isn't to be drawn at all, and what is too far away.
 void FilterVisibleSceneNodes(const SceneNodeFilter& filter, IndexSlice& nodes);
-/// The same, and what throws no shadow.
+/// Drops these as well, and what throws no shadow.
 void FilterShadowCastingSceneNodes(const SceneNodeFilter& filter, IndexSlice& nodes);
 /// Moves the nodes that baked occlusion data can't hide to the end of `others`, which has room for them.
 void SplitDynamicOccludees(const SceneNodeFilter& filter, IndexSlice& nodes, IndexSlice& others);

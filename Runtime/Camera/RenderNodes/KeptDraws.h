@@ -33,7 +33,7 @@ class KeptForTurn
 public:
     explicit KeptForTurn(const Camera& camera);
 
-    /// The camera has drawn the frame by itself, and its list starts over.
+    /// Called when the camera has drawn the frame by itself: its list starts over.
     static void EndTurn(const Camera& camera);
 
 private:

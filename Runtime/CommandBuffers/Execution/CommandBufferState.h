@@ -40,7 +40,7 @@ public:
     {
         m_TemporaryTextures.push_back({name, &texture});
     }
-    /// The first of that name, if any.
+    /// Releases the first texture of that name, if any.
     void ReleaseTemporaryTexture(FastPropertyName name);
 
 private:

@@ -30,7 +30,7 @@ public:
     // These are for graphics jobs
 
     void BeginRecording();
-    /// The client's last command; it may be in use again before the call returns.
+    /// Records the client's last command. The client may be in use again before the call returns.
     void EndRecording();
     void ResetCommandQueue();
 

@@ -48,7 +48,7 @@ public:
 
     /// Gives 0 for null, and when there is no number left.
     uint32_t Register(Resource* resource);
-    /// An error in the log for numbers that name nothing.
+    /// Logs an error for numbers that name nothing.
     void Unregister(uint32_t id);
     /// Null, too, when the object has gone.
     const Record* Find(uint32_t id) const;

@@ -25,7 +25,7 @@ public:
 
     /// Null for a stage that the pass doesn't have. What is built already for the same programs stays.
     void Build(const GpuProgramParameters* const (&programs)[kShaderTypeCount]);
-    /// The same for the variants that a pass is drawn with.
+    /// Does the same for the variants that a pass is drawn with.
     void Build(ShaderSubProgram* const (&variants)[kShaderTypeCount]);
 
     /// The material's properties stand in for those that an instance lacks.

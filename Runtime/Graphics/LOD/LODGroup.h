@@ -82,7 +82,7 @@ public:
     /// Forces a level on all cameras, whatever they see. A negative index lets them choose again.
     void ForceLOD(int32_t index);
 
-    /// The renderer is being destroyed.
+    /// Called when the renderer is being destroyed.
     void RemoveRenderer(Renderer& renderer);
     /// Gives the group's index among those of its manager, and a bit for each level that has the renderer.
     uint32_t GetLODGroupIndexAndMask(const Renderer& renderer, uint8_t& levels) const;

@@ -26,7 +26,7 @@ public:
     int32_t GetStaticBatchMeshID() const override;
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
-    /// The mesh filter calls it.
+    /// Called by the mesh filter.
     void SetSharedMesh(PPtr<Mesh> mesh);
     PPtr<Mesh> GetSharedMesh() const { return m_Mesh.reference; }
 

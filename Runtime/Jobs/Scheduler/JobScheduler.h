@@ -50,7 +50,7 @@ public:
     uint32_t GetMaximumWorkerCount() const { return m_MaxWorkerCount; }
     uint32_t GetContextCount() const { return m_ContextCount; }
 
-    /// How many workers may take work from others. With 0, jobs run within the call that makes them ready.
+    /// Sets how many workers may take work from others. With 0, jobs run within the call that makes them ready.
     void SetActiveWorkerCount(uint32_t count);
 
     void SetWorkerThreadPriority(CurrentThread::ThreadID worker, int32_t priority);

@@ -40,7 +40,7 @@ public:
     /// Waits for all jobs, then deletes every record.
     static void ReleaseAll();
 
-    /// The compiler calls it. The key is that of a record plus the index of an entry point.
+    /// Called by the compiler. The key is that of a record plus the index of an entry point.
     static void OnCompiledEntryPointReady(uint64_t key, uint32_t status, void* function);
 
 private:

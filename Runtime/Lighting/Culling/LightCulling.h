@@ -25,9 +25,9 @@ void FillLocalActiveLight(ActiveLight& out, const SharedLightData& light, const 
 /// A sphere around all that the light reaches.
 Sphere CalculateLightSphere(const LightState& light);
 
-/// The planes around a spot light's cone. They are for positions relative to the origin: far from that of the world,
-/// other positions lose their last digits.
+/// Calculates the planes around a spot light's cone. They are for positions relative to the origin: far from that of
+/// the world, other positions lose their last digits.
 void CalculateSpotLightPlanes(const LightState& light, const Vector3f& origin, Plane (&planes)[6]);
-/// The same for any projection of what the light sees.
+/// Does the same for any projection of what the light sees.
 void CalculateLightPlanes(const LightState& light, const Matrix4x4f& projection, const Vector3f& origin,
                           Plane (&planes)[6]);

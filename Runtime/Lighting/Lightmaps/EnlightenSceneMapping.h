@@ -110,7 +110,7 @@ struct EnlightenSceneMapping
     int32_t FindSceneRange(int32_t sceneHandle) const;
     /// Returns how the real-time lightmaps of all renderers move.
     LightmapIndexShift RemoveScene(int32_t range);
-    /// From now on, the first scene's part is the second's.
+    /// Makes the first scene's part the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
 
     dynamic_array<EnlightenRendererInformation> m_Renderers;

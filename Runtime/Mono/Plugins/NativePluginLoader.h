@@ -27,7 +27,7 @@ int32_t CallPluginAudioEffectDefinitions(int32_t index, void*** definitions);
 // Rendering extensions: plug-ins that take part in what the renderers do.
 
 void SendRenderingExtEvent(int32_t eventID, void* data);
-/// The same with event 6, in order with the commands of the calling thread's device.
+/// Sends event 6, in order with the commands of the calling thread's device.
 void SendRenderingExtEventThroughDevice(void* data);
 
 enum RenderingExtQueryMode : int32_t

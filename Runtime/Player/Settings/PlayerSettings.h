@@ -205,7 +205,7 @@ public:
     /// group.
     int32_t GetNumberOfMipsStrippedForGroup(core::string_ref groupName) const;
 
-    /// The URL that the application was opened with. Setting it tells scripts.
+    /// Sets the URL that the application was opened with, and tells scripts.
     void SetAbsoluteURL(core::string_ref url);
 
     ColorSpace GetDesiredColorSpace() const { return ColorSpace(m_ActiveColorSpace); }
