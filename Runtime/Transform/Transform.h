@@ -37,7 +37,7 @@ public:
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;
     void Reset() override;
-    /// A transform of this class has taken the place of a plain one.
+    /// Called when a transform of this class has taken the place of a plain one.
     virtual void ResetAfterReplacement() {}
 
     // --- In the parent's space ---
@@ -75,7 +75,7 @@ public:
     /// Does the same without telling these systems, such as the one that has computed the place.
     void SetPositionAndRotationExcluding(const Vector3f& position, const Quaternionf& rotation,
                                          uint64_t excludedSystems);
-    /// The point `localOffset` of the transform comes to lie at `position`.
+    /// Moves the transform so that its point `localOffset` comes to lie at `position`.
     void SetPositionWithLocalOffset(const Vector3f& position, const Vector3f& localOffset);
     void RotateAround(const Vector3f& axis, float angle); ///< in radians
     /// Turns z towards the point, and y as near to `up` as that allows.

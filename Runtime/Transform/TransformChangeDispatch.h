@@ -151,7 +151,7 @@ public:
     /// 1024; then calls `completion`, if any, once. The fence stands for all that.
     JobFence ProcessChanges(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData,
                             uint32_t maximumJobCount = ~0u);
-    /// The same, and waits for it.
+    /// Does the same, and waits for it.
     void ProcessChangesNow(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData);
 
     static void AddChangeRequest(TransformChangeRequestList& list, uint64_t systems, TransformChangeCallback callback,
