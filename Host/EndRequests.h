@@ -6,6 +6,6 @@ namespace Host
 /// of the same kind ends it at once.
 void HearEndRequests();
 
-/// Whether such a request has come since the last call.
+/// Returns whether such a request has come since the last call.
 bool TakeEndRequest();
 } // namespace Host

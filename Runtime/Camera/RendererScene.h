@@ -30,7 +30,7 @@ public:
     static constexpr int32_t kNoHandle = -1;
     /// Gives kNoHandle while the scene is locked: the renderer is asked to add itself again afterwards.
     int32_t AddRenderer(Renderer& renderer);
-    /// The renderer of the node; null, with an error in the log, when there is no such node.
+    /// Returns the renderer of the node; null, with an error in the log, when there is no such node.
     BaseRenderer* RemoveRenderer(int32_t handle);
     void CancelPendingAdd(const Renderer& renderer);
 

@@ -32,7 +32,7 @@ void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear = -1, float zFar =
 void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float zFar = 100);
 /// Sizes are in pixels. Without `setViewIdentity`, the present view stays.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
-/// The whole image of a display, which is returned.
+/// Makes the whole image of a display the viewport, and returns it.
 Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 
 /// The parts of the left and the right eye's picture that DrawScreenQuad covers. Cameras without eyes have the first.

@@ -7,7 +7,7 @@
 class BuiltinShaderParamNames
 {
 public:
-    // False for other names, which leaves the index as it was.
+    // These return false for other names, and leave the index as it was.
     static bool FindPerDrawMatrix(const char* name, uint32_t* index = nullptr);
     static bool FindVector(const char* name, uint32_t* index = nullptr);
     static bool FindMatrix(const char* name, uint32_t* index = nullptr);

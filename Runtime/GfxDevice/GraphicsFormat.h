@@ -368,7 +368,7 @@ bool IsFloatFormat(GraphicsFormat format);
 bool IsHalfFormat(GraphicsFormat format);
 /// Whether it has at least three components in two bytes.
 bool Is16BitPackedFormat(GraphicsFormat format);
-/// Holds colours above 1.
+/// Whether it holds colours above 1.
 bool IsHDRFormat(GraphicsFormat format);
 /// Whether a channel comes from another one.
 bool IsSwizzleFormat(GraphicsFormat format);

@@ -23,7 +23,7 @@ void ParseGraphicsCommandLine();
 /// The first interface in the build's list that this machine has, unless one is forced.
 GfxDeviceType GetPlatformDefaultGfxDeviceType();
 
-/// The main thread's device, or null.
+/// Makes the main thread's device. Returns null if there is none.
 GfxDevice* InitializeGfxDevice();
 void DestroyGfxDevice();
 /// Called at the end of the engine, before asynchronous uploads end: the main thread then draws itself. Otherwise

@@ -206,8 +206,8 @@ public:
 
     /// Returns false when the device can't take it.
     static bool UploadFromRequest(GfxDevice& device, const TextureCreateRequest& request);
-    // Devices that make textures early call these. They give the device's own texture, or 0; the place to write to, if
-    // it lets others; a job that writes; and they end that.
+    // These are for devices that make textures early. They give the device's own texture, or 0; tell the place to write
+    // to, if the device lets others write; copy the data there, on a job; and end the writing.
     static uint64_t CreateFromRequest(const TextureCreateRequest& request, std::unique_ptr<TextureUploadDesc>& desc);
     static bool MapForWrite(GfxDevice& device, uint64_t earlyTexture, uint64_t& target);
     static void CopyData(uint64_t target, const TextureUploadDesc& desc) {}

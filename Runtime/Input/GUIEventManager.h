@@ -13,7 +13,7 @@ class GUIEventManager
 public:
     /// Keeps a copy, unless it is nothing that one could handle.
     void QueueEvent(const InputEvent& event);
-    /// The oldest; false when there is none.
+    /// Takes out the oldest event. Returns false when there is none.
     bool PopEvent(InputEvent& event);
 
     // Events count from the oldest, which is 0.

@@ -60,7 +60,8 @@ public:
     void SetSpotAngle(float degrees) { Set(&LightState::m_SpotAngle, degrees); }
     void SetInnerSpotAngle(float degrees) { Set(&LightState::m_InnerSpotAngle, degrees); }
     void SetCookieSize(float size) { Set(&LightState::m_CookieSize, size); }
-    /// Sets a value and brings all settings into their limits. Animations don't: what they change comes back later.
+    /// Sets a value, and brings all settings into their limits. Animations set values without limits, and the next call
+    /// brings these into them.
     void SetLimited(float LightState::*field, float value);
     void SetColorTemperature(float kelvin) { Set(&LightState::m_ColorTemperature, kelvin); }
     void SetBounceIntensity(float intensity) { Set(&LightState::m_BounceIntensity, intensity, kNotify); }

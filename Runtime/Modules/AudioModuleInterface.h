@@ -74,7 +74,7 @@ public:
 
     // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread. The caller gets a reference;
     // null when there is none.
-    /// With one more reference; null when there is none.
+    /// Adds a reference to the stream. Returns null if there is none.
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
     virtual bool SampleProviderExists(uint32_t id) = 0;

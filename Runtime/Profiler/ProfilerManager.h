@@ -40,7 +40,7 @@ public:
     ProfilerManager(const ProfilerManager&) = delete;
     ~ProfilerManager();
 
-    /// The one of that name, or a new one.
+    /// Returns the category of that name, or makes one.
     const ProfilerCategory& CreateCategory(const char* name, uint16_t colorIndex, uint16_t flags);
     /// `kProfilerScripts` when there is none.
     uint16_t GetCategoryByName(const char* name);

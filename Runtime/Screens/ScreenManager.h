@@ -208,7 +208,7 @@ private:
     Material* m_BlitMaterial = nullptr;
 };
 
-/// The platform's, for the engine's start, which deletes it at the end.
+/// Makes the platform's screen manager. The engine's start calls it, and deletes the manager at the end.
 ScreenManager* CreateScreenManager();
 
 /// Null before the engine starts and after it has stopped.

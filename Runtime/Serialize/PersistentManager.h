@@ -135,7 +135,7 @@ public:
 
     // --- Files ---
 
-    /// The number that a path keeps for ever. -1 when it has none and none is wanted.
+    /// Gives a path its number, which it keeps for ever. Returns -1 when it has none and none is wanted.
     int32_t InsertPathName(core::string_ref path, bool create = true);
     core::string SerializedFileIndexToPathName(int32_t fileIndex);
     bool IsStreamLoaded(core::string_ref path) { return FindOpenFile(path) != nullptr; }

@@ -33,7 +33,7 @@ public:
     /// Chooses the clips of the state that play, and how. Offset and mirror go on top of theirs.
     virtual void SetLeaves(StatePlayer player, std::span<const BlendTreeLeaf> leaves, float cycleOffset,
                            bool mirror) = 0;
-    /// Whether any clip weighs something. The memory outlives the player's state.
+    /// Returns whether any clip weighs something. The memory outlives the player's state.
     virtual bool SetTimes(StatePlayer player, const StateTimes& times, const StateMachineMemory& memory) = 0;
     /// Shows the last pose in place of the clips.
     virtual void SetEmpty(StatePlayer player, bool isEmpty) = 0;

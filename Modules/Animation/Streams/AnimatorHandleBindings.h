@@ -44,7 +44,7 @@ public:
     TransformStreamHandle BindStreamTransform(const Transform& transform, const Transform& root);
     PropertyStreamHandle BindStreamProperty(Transform& transform, const Transform& root, ScriptingClassPtr type,
                                             core::string_ref property, bool isObject);
-    /// A value that jobs hand on to others, and that exists nowhere else.
+    /// Binds a value that jobs hand on to others, and that exists nowhere else.
     PropertyStreamHandle BindCustomStreamProperty(core::string_ref property, uint32_t kind);
     TransformSceneHandle BindSceneTransform(Transform& transform);
     PropertySceneHandle BindSceneProperty(Transform& transform, ScriptingClassPtr type, core::string_ref property,

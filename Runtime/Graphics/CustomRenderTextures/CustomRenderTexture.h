@@ -101,7 +101,7 @@ public:
     const dynamic_array<UpdateZoneInfo>& GetUpdateZones() const { return m_UpdateZones; }
     void SetUpdateZones(std::span<const UpdateZoneInfo> zones);
     bool GetWrapUpdateZones() const { return m_WrapUpdateZones; }
-    /// Whether what reaches over an edge appears at the other side.
+    /// Sets whether what reaches over an edge appears at the other side.
     void SetWrapUpdateZones(bool wrap) { m_WrapUpdateZones = wrap; }
 
     bool IsDoubleBuffered() const { return m_DoubleBuffered; }

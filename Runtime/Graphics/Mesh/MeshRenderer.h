@@ -45,7 +45,7 @@ private:
     struct MeshLink
     {
         explicit MeshLink(Object& owner) : node(owner) {}
-        /// Whether it is another mesh than before.
+        /// Looks the mesh up again. Returns whether it is another one than before.
         bool Resolve();
 
         PPtr<Mesh> reference;

@@ -49,7 +49,7 @@ public:
     /// Adds a draw of a batch renderer group. The pass's item doesn't matter.
     bool Add(const MaterialPass& pass, const InstancedDraw& draw);
     void Flush();
-    /// Whether what is added next shows its back sides, too, whatever its pass says.
+    /// Sets whether what is added next shows its back sides, too, whatever its pass says.
     void SetTwoSided(bool isTwoSided);
 
 private:
