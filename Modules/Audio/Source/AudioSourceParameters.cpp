@@ -150,7 +150,7 @@ void AudioSource::ComputeVolume()
 
 // --- For each channel ---
 
-/// Whether it is too unimportant to be mixed.
+/// Returns whether the channel is too unimportant to be mixed.
 bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
 {
     const Parameters& p = m_Parameters;

@@ -20,7 +20,7 @@ constexpr const char* kTwin = "Host::Gpu::Twin::";
     throw std::runtime_error("nobody knows what \"" + declaration.name + "\" is for");
 }
 
-/// The ones that go from vertex to fragment functions, in their order.
+/// Whether the field goes from vertex to fragment functions.
 bool IsVarying(const Declaration& field)
 {
     for (const char* attribute : {"position", "point_size", "render_target_array_index", "attribute"})
