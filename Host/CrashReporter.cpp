@@ -376,7 +376,7 @@ void OnCrash(int signal, siginfo_t* info, void* context)
         raise(signal); // otherwise the same instruction brings it again
 }
 
-/// Nothing, or the reason.
+/// Returns an empty text, or the reason for the failure.
 std::string Describe(bool succeeded)
 {
     return succeeded ? std::string() : std::string(strerror(errno));

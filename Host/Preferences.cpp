@@ -52,7 +52,7 @@ bool WriteDurably(const std::string& path, std::string_view bytes)
     return file >= 0 && fsync(file) == 0;
 }
 
-/// Nothing when that fails: errno tells why.
+/// Returns nothing if that fails: errno tells why.
 std::optional<std::string> ReadAll(const Descriptor& file)
 {
     std::string bytes;

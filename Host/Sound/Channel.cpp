@@ -396,7 +396,7 @@ uint32_t Channel::FillWindow(float* window, uint32_t needed)
     return have;
 }
 
-/// Fewer, as above.
+/// Reads samples at the sound's pitch. Returns fewer for the same reasons as FillWindow.
 uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
 {
     const auto stride = size_t(m_Source->m_Channels);

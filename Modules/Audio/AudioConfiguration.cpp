@@ -171,7 +171,7 @@ void AudioManager::ApplyDeferredDeviceChange()
     m_IsResetRequested = true;
 }
 
-/// The game began without any. All that plays silently is heard from now on.
+/// The game began without a device. All that plays silently is heard once there is one.
 void AudioManager::LookForFirstDevice()
 {
     const double start = GetTimeSinceStartup();

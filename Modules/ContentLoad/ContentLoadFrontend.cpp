@@ -155,7 +155,7 @@ bool ContentLoadFrontend::ResolveDependencies(std::span<const uint64_t> ids,
     return true;
 }
 
-/// Null, with an exception, when a dependency is not there.
+/// Returns null, with an exception, when a dependency is not there.
 ContentLoadFrontend::Request ContentLoadFrontend::CreateRequest(uint64_t contentNamespace, core::string_ref path,
                                                                 std::span<const uint64_t> dependencies,
                                                                 const JobFence& dependency,

@@ -45,7 +45,7 @@ bool Tilemap::ReplaceAsset(const int3_storage& cell, PPtr<Object> asset)
     return true;
 }
 
-/// All but the asset goes.
+/// Removes all that belongs to a tile but its asset.
 void Tilemap::ReleaseTileData(const int3_storage& cell)
 {
     RemoveInstantiatedObject(cell); // whose scripts may change the map

@@ -381,7 +381,7 @@ void VisualEffect::ResetOverride(FastPropertyName name)
 
 // --- What scripts ask of its systems ---
 
-/// kVFXSystemTypeCount: of any kind.
+/// The type kVFXSystemTypeCount stands for any.
 VFXSystem* VisualEffect::FindSystem(FastPropertyName name, VFXSystemType type) const
 {
     for (VFXSystem* system : m_Systems)

@@ -42,7 +42,7 @@ GfxDeviceMetal* GetMainMetalDevice()
 
 // --- Life ---
 
-/// Null on a machine without Metal. Fills in GetGraphicsCaps() as well.
+/// Returns null on a machine without Metal. Fills in GetGraphicsCaps() as well.
 static GfxThreadableDevice* CreateMetalGfxDevice(GfxDeviceType)
 {
     ResolveLateBoundMetalSymbols();

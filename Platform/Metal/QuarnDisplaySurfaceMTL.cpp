@@ -207,7 +207,7 @@ static void UpdateSurface(RenderSurfaceMetal*& surface, bool isColor, const Gpu:
     surface = SetupSurfaceFromDescription(surface, isColor, kTexDim2D, id, texture.GetPixelFormat(), 0, description);
 }
 
-/// Nothing is drawn into it.
+/// Makes or updates a surface that nothing is drawn into.
 static void UpdateProxySurface(RenderSurfaceMetal*& surface, bool isColor, const MetalSurfaceDescription& description)
 {
     if (!surface)

@@ -297,7 +297,7 @@ Object* Object::IDToPointer(int32_t instanceID)
     return persistentManager ? persistentManager->ReadObject(instanceID) : nullptr;
 }
 
-/// Among the objects of the file that this thread is reading, and of those that it refers to.
+/// Searches the objects of the file that this thread is reading, and those that it refers to.
 static Object* FindForReading(int32_t instanceID)
 {
     ReferenceResolver* resolver = ReferenceResolver::Current();

@@ -349,7 +349,7 @@ bool PlayableGraph::RefreshOutputs()
     return true;
 }
 
-/// Each function once, with all outputs that name it for the same phase.
+/// Calls each function once, with all outputs that name it for the same phase.
 void PlayableGraph::ProcessOutputs()
 {
     struct Process

@@ -34,7 +34,7 @@ static bool IsAssetBundle(const Object& object)
 static constexpr char kDestroyedTwice[] =
     "Destroying object multiple times. Don't use DestroyImmediate on the same object in OnDisable or OnDestroy.";
 
-/// Null: nothing speaks against it.
+/// Returns null when nothing speaks against it.
 static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
 {
     if ((GetExecutionRestrictions() & kNoDestruction) || ComponentInUse::IsAnyInUse(gameObject))

@@ -265,7 +265,7 @@ int32_t GetAllSlices(const Texture* texture)
     return texture && texture->GetDimension() == kTexDim2DArray ? Graphics::kAllSlices : 0;
 }
 
-/// Each slice into the one of the same number.
+/// Copies each slice into the one of the same number.
 void BlitSlices(const Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset)
 {
     const int32_t count = source && destination ? std::min(source->GetSliceCount(), destination->GetSliceCount()) : 0;

@@ -171,7 +171,7 @@ bool AcceptsNativeArgument(ScriptingClassPtr parameterClass, const NativeTypeRec
     return false;
 }
 
-/// Empty when the method can take the message.
+/// Returns an empty text when the method can take the message.
 core::string FindFaultOfEngineMessage(const MessageIdentifier& message, ScriptingMethodPtr method)
 {
     const uint32_t parameterCount = scripting_method_get_param_count(method);

@@ -15,7 +15,7 @@ inline bool IsSameName(const char* a, const char* b)
     return a == b || (a && b && *a == *b && strcmp(a, b) == 0);
 }
 
-/// Among a node and its later siblings.
+/// Searches a node and its later siblings.
 TypeTreeIterator FindName(TypeTreeIterator node, const char* name)
 {
     while (node && !IsSameName(node.Name(), name))

@@ -150,7 +150,7 @@ static void SampleSegment(const Vector3f& start, const Vector3f& end, float spac
     }
 }
 
-/// An agent wide.
+/// Returns the distance between two samples: the width of an agent.
 float OffMeshLinkGenerator::GetSampleSpacing() const
 {
     return std::max(2 * m_Voxels.walkableRadius, 1) * m_Voxels.cellSize;
@@ -285,7 +285,7 @@ bool OffMeshLinkGenerator::IsPathBlocked(const Vector3f& start, const Vector3f& 
     return false;
 }
 
-/// Over the ledge, and down only at the end.
+/// Checks the way over the ledge, which leads down only at the end.
 bool OffMeshLinkGenerator::IsDropDownPathBlocked(const Vector3f& start, const Vector3f& landing) const
 {
     const float step = float(m_Voxels.walkableClimb + 1) * m_Voxels.cellHeight;

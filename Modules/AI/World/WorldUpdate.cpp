@@ -129,7 +129,7 @@ void NavMeshManager::SyncObstacles()
 
 // --- Agents ---
 
-/// Job, too: each with its own index.
+/// Runs on jobs, too, each with its own index.
 static void MoveAgents(void*, uint32_t jobIndex, const TransformChangeRecord* changes, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)

@@ -135,7 +135,7 @@ static bool DrawLightmap(const HLRTManager& solver, const EnlightenSystemInforma
     return true;
 }
 
-/// Row by row, as the scene has them.
+/// Draws the systems row by row, as the scene has them.
 static bool DrawSystems(EnlightenRuntimeManager& manager, const EnlightenSceneMapping& mapping,
                         const EnlightenSystemInformation& first, const Grid& grid, const Size& size, GITextureType type,
                         const ImageReference& destination)

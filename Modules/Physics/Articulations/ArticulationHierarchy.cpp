@@ -249,7 +249,7 @@ bool ArticulationBody::LeaveScene()
     return true;
 }
 
-/// Since it left the scene. Then the joint's frames are still right.
+/// Whether the body has stayed where it was when it left the scene. Then the joint's frames are still right.
 bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
 {
     constexpr float kSmallestMove = 1e-3f, kSmallestTurn = 1e-5f; // half a degree

@@ -217,7 +217,7 @@ Vector3f Rigidbody::GetWorldCenterOfMass() const
     return GetGameObject().GetTransform()->GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
 }
 
-/// Before it is no longer automatic: what the colliders made of it must outlive the actor.
+/// Called before the tensor is no longer automatic: what the colliders made of it must outlive the actor.
 void Rigidbody::KeepTensor()
 {
     if (!m_Actor || !m_ImplicitTensor)

@@ -267,7 +267,7 @@ float ScaleSize(float size, float scale)
 }
 } // namespace
 
-/// All but the sprung mass.
+/// Applies all settings but the sprung mass.
 void WheelCollider::ApplySettings()
 {
     const auto index = uint32_t(m_WheelIndex);

@@ -63,7 +63,7 @@ bool PlatformEffector2D::FindUp(Vector2f& up) const
     return side != 0 && SqrMagnitude(up) > 0.5F;
 }
 
-/// Another collider of the body is on its way through.
+/// Whether another collider of the body is on its way through.
 bool PlatformEffector2D::IsGroupPassing(const EffectorContact2D& contact) const
 {
     for (const ContactEdge2D* edge = contact.GetOtherBody().contacts; edge; edge = edge->next)

@@ -90,7 +90,7 @@ struct Impact
     float t;
 };
 
-/// Each earlier than the one before.
+/// Finds impacts, each earlier than the one before.
 void FindImpacts(const Particle& particle, const dynamic_array<const FixtureProxy2D*>& candidates,
                  dynamic_array<Impact>& impacts)
 {

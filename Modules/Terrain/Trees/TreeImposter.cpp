@@ -105,7 +105,7 @@ OwnedObject<RenderTexture> TreeImposter::CreateTexture(GraphicsFormat format) co
     return OwnedObject(texture);
 }
 
-/// Down, in radians.
+/// Returns the angle downwards, in radians.
 static float GetPitch(const Vector3f& forward)
 {
     return -std::asin(std::clamp(forward.y, -1.0F, 1.0F));

@@ -316,7 +316,7 @@ static ComputeShaderResource* FindResource(dynamic_array<ComputeShaderResource>&
     return found == resources.end() ? nullptr : found;
 }
 
-/// Appended, unless the kernel's data list all that there is.
+/// Appends a resource, unless the kernel's data list all that there is.
 static void AddResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name, int32_t place,
                         bool isResolved)
 {

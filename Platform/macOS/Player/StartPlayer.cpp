@@ -56,7 +56,7 @@ static void LoadScriptingRuntime(core::string_ref dataFolder, core::string_ref c
     InitializeScriptingRuntime(AppendPathName(runtimeFolder, "etc"), runtimeFolder, argumentCount, arguments);
 }
 
-/// Nothing without the option, or without a number behind it.
+/// Returns nothing without the option, or without a number behind it.
 static std::optional<int32_t> GetNumberArgument(const char* option)
 {
     const core::string value = GetCommandLineArgumentValue(option);

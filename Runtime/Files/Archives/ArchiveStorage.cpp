@@ -311,7 +311,7 @@ bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& rea
     return produced == windowSize;
 }
 
-/// One that holds the block, or is to hold it. The caller is counted among its users.
+/// Returns a place in the cache that holds the block, or is to hold it. The caller is counted among its users.
 ArchiveStorage::CachedBlock& ArchiveStorage::TakeCachedBlock(uint32_t index, uint32_t offset)
 {
     const bool isStreamed = m_Description.blocks[index].IsStreamed();
@@ -345,7 +345,7 @@ ArchiveStorage::CachedBlock& ArchiveStorage::TakeCachedBlock(uint32_t index, uin
     return *taken;
 }
 
-/// For a block that many may read: the first one decodes it.
+/// Decodes a block that many may read: only the first one does so.
 bool ArchiveStorage::EnsureDecoded(CachedBlock& cached, uint32_t index, CompressedReader& reader)
 {
     Mutex::AutoLock lock(cached.mutex);

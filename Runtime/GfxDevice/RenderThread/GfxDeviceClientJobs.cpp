@@ -69,7 +69,7 @@ void GfxDeviceClient::ResendRenderState()
     SetSRGBWrite(m_SRGBWrite);
 }
 
-/// So that a job finds the device as its commands will find the real one.
+/// Takes over the main client's state, so that a job finds the device as its commands will find the real one.
 void GfxDeviceClient::TakeUpState(GfxDeviceClient& mainClient)
 {
     CopyBuiltinParamsFrom(mainClient);

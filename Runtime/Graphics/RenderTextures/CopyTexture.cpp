@@ -207,7 +207,7 @@ bool CopyLevelInMemory(const TextureLevel& source, const TextureLevel& destinati
     return true;
 }
 
-/// All images at once. Only textures of one kind have the same layout.
+/// Copies all images at once. Only textures of one kind have the same layout.
 bool CopyAllInMemory(Texture& source, Texture& destination)
 {
     const int count = source.GetDimension() == kTexDim3D ? 1 : source.GetSliceCount();

@@ -65,7 +65,7 @@ RenderTargetSetup RenderTexture::BuildRenderTargetSetup(uint32_t colorCount, con
 
 // --- Its way to the device ---
 
-/// Whenever somebody else needs what has been drawn.
+/// Whether the device resolves targets whenever somebody else needs what has been drawn.
 static bool ResolvesByItself(const GfxDevice& device)
 {
     return device.GetRenderer() == kGfxDeviceMetal;

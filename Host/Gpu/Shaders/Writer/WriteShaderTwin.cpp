@@ -85,7 +85,7 @@ std::string WriteStageIn(const ShaderText& shader, const EntryFunction& function
     return text;
 }
 
-/// The entries of CompiledFunction::attributes.
+/// Writes the entries of CompiledFunction::attributes.
 std::string WriteAttributes(const ShaderText& shader, const Structure& structure, const char* isControlPoint)
 {
     std::string text;
@@ -242,7 +242,7 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
     return text.str();
 }
 
-/// A string literal in pieces, since compilers limit their length.
+/// Writes a string literal in pieces, since compilers limit their length.
 std::string WriteLiteral(const std::string& source)
 {
     std::string text;
