@@ -53,7 +53,7 @@ public:
     /// The size of the memory, in bytes.
     virtual std::optional<uint64_t> GetPhysicalMemory() const = 0;
     virtual std::optional<uint64_t> GetUsedMemory() const = 0;       ///< by all processes and the system, in bytes
-    virtual std::optional<uint64_t> GetProcessFootprint() const = 0; ///< the bytes that would be free without this process
+    virtual std::optional<uint64_t> GetProcessFootprint() const = 0; ///< what would be free without it, in bytes
 
     virtual std::optional<Battery> GetInternalBattery() const = 0;
     virtual std::string GetPreferredLanguage() const = 0; ///< such as "de" or "zh-TW"
