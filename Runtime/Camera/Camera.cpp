@@ -266,10 +266,7 @@ void Camera::MainThreadCleanup()
         dynamic_array<Camera*>& cameras = GetAllCamerasList();
         const auto found = std::find(cameras.begin(), cameras.end(), this);
         if (found != cameras.end())
-        {
-            *found = cameras.back();
-            cameras.pop_back();
-        }
+            cameras.erase_swap_back(found);
     }
     if (GetInstanceID() != 0)
         CameraDataMap::EraseCamera(GetInstanceID());

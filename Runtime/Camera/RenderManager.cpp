@@ -35,8 +35,7 @@ bool EraseUnordered(dynamic_array<int32_t>& list, int32_t value)
     const auto found = std::find(list.begin(), list.end(), value);
     if (found == list.end())
         return false;
-    *found = list.back();
-    list.pop_back();
+    list.erase_swap_back(found);
     return true;
 }
 
@@ -84,8 +83,7 @@ void RenderManager::SortedList::Remove(int32_t cameraID)
     if (found == m_CameraIDs.end())
         return;
     const bool isLast = found == m_CameraIDs.end() - 1;
-    *found = m_CameraIDs.back();
-    m_CameraIDs.pop_back();
+    m_CameraIDs.erase_swap_back(found);
     // The last one has taken the place.
     if (m_CameraIDs.size() < 2)
         m_IsSorted = true;

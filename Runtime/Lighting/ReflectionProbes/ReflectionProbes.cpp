@@ -86,8 +86,7 @@ void ReflectionProbes::RemoveProbe(ReflectionProbe& probe)
     const auto place = std::find(m_Probes.begin(), m_Probes.end(), &probe);
     if (place == m_Probes.end())
         return;
-    *place = m_Probes.back();
-    m_Probes.pop_back();
+    m_Probes.erase_swap_back(place);
     const auto isOfProbe = [&probe](const RefreshStep& step) { return step.probe == &probe; };
     erase_if(m_ImmediateSteps, isOfProbe);
     erase_if(m_TimeSlicedSteps, isOfProbe);
@@ -188,10 +187,9 @@ void ReflectionProbes::GetClosestProbes(const AABB& rendererBounds, const Transf
     if (closest.empty())
         return;
     const bool hasSecond = candidates.size() > 1 && usage != kReflectionProbesSimple;
-    closest[0].weight =
-        usage != kReflectionProbesSimple
-            ? GetBestReflectionProbeWeight(box, usage, candidates[0], hasSecond ? &candidates[1] : nullptr)
-            : 1;
+    closest[0].weight = usage != kReflectionProbesSimple
+                            ? GetBestReflectionProbeWeight(usage, candidates[0], hasSecond ? &candidates[1] : nullptr)
+                            : 1;
     if (hasSecond)
         closest[1].weight = 1 - closest[0].weight;
 }
