@@ -72,7 +72,7 @@ public:
     /// Lends a texture until the end of the stack. The first call decides what it is like; a width or height of -1 is
     /// the target's. Returns null, with a warning in the log, when it cannot be had.
     RenderTexture* GetBuiltinTemporaryRT(uint32_t type, RenderTextureDesc desc);
-    /// The same when somebody has asked for it already.
+    /// Returns the texture if somebody has asked for it already, or null.
     RenderTexture* FindBuiltinTemporaryRT(uint32_t type) const
     {
         return type < kBuiltinRTCount ? m_TemporaryTextures[type] : nullptr;

@@ -117,7 +117,7 @@ public:
     bool RequestStreamedMipLevel(int level);
     /// The level from which it was loaded last.
     int32_t GetFirstLoadedLevel() const { return m_FirstLoadedLevel; }
-    /// Whether it always has them all.
+    /// Whether the texture always has all its levels.
     bool GetLoadsAllMips() const { return m_LoadsAllMips; }
     void SetLoadsAllMips(bool loadsAll) { m_LoadsAllMips = loadsAll; }
     int32_t GetStreamingIndex() const { return m_StreamingIndex; }
@@ -126,7 +126,7 @@ public:
     bool GetStreamingMipmaps() const { return m_StreamingMipmaps; }
     int32_t GetStreamingMipmapsPriority() const { return m_StreamingMipmapsPriority; }
     const StreamingInfo& GetStreamData() const { return m_StreamData; }
-    /// How many of the largest the build has left out.
+    /// How many of the largest levels the build has left out.
     int32_t GetMipsStripped() const { return m_MipsStripped; }
     /// Called by scripts: the device gets the other levels at once.
     void ChangeIgnoreMipmapLimit(bool ignore);

@@ -190,7 +190,7 @@ public:
     virtual RenderTextureDesc GetStereoTextureDesc() { return {}; }
     virtual GraphicsFormat GetEyeTextureDepthStencilFormat() { return kFormatNone; }
     virtual bool WantsDepthExposed() { return false; } ///< whether the display reads the depth
-    /// Notes that they have to be made again.
+    /// Notes that the eyes' textures have to be made again.
     virtual void MarkEyeTexturesDirty() {}
 
     /// Called when the pictures of a stack of cameras are ready. With `needsResolve`, their samples have yet to be

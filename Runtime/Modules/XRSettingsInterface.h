@@ -47,7 +47,7 @@ public:
     virtual void SetFovZoomFactor(float factor) {}
     virtual float GetFovZoomFactor() { return 0; }
 
-    // False, with the value as it was, when the display doesn't tell
+    // These return false, and leave the value alone, when the display doesn't tell.
     virtual bool TryGetGPUTimeLastFrame(float& seconds) { return false; }
     virtual bool TryGetDroppedFrameCount(int32_t& count) { return false; }
     virtual bool TryGetFramePresentCount(int32_t& count) { return false; }

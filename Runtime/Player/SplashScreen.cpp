@@ -60,7 +60,7 @@ void LetImagesGo()
             material->SetTexture(FastPropertyName("_MainTex"), nullptr);
 }
 
-/// Makes it once for the whole process.
+/// Makes the material once for the whole process.
 void CreateMaterial(PPtr<Material>& material, const char* name, const char* shaderName)
 {
     if (material)

@@ -209,7 +209,7 @@ Vector2f RectTransform::ComputeLocalPositionFromAnchors() const
     return ComputeLayout().anchorReference + m_AnchoredPosition;
 }
 
-/// Whether the rectangle is another one.
+/// Returns whether the rectangle has changed.
 bool RectTransform::UpdatePositionAndRect()
 {
     const Vector3f previous = GetLocalPosition();

@@ -161,7 +161,8 @@ void RasterizeTriangles(rcContext& context, rcHeightfield& field, const BuildSou
                          codes.size(), field, voxels.walkableClimb);
 }
 
-/// All that is solid. Returns what only gives the ground another area: the highest area comes last, and wins.
+/// Rasterizes all that is solid. Returns what only gives the ground another area: the highest area comes last, and
+/// wins.
 dynamic_array<const BuildSourceRecord*> RasterizeSources(rcContext& context, rcHeightfield& field,
                                                          const dynamic_array<BuildSourceRecord>& records,
                                                          const VoxelConfig& voxels)

@@ -73,7 +73,7 @@ struct RemoteConfigValue
     bool IsMap() const { return kind == RemoteConfigValueKind::kMap; }
     bool IsNumber() const; ///< truth values are 0 and 1
 
-    // Of numbers. What is too large becomes the largest there is.
+    // These are for numbers. What is too large becomes the largest there is.
     int64_t GetNumber() const; ///< those above the signed range keep their bits
     double GetFloat() const;
 

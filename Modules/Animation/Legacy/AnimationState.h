@@ -95,7 +95,7 @@ public:
     void SetWeightImmediate(float weight); ///< ends a fade that is under way
     /// A state that ends by itself fades out before.
     void SetFadeOutLength(float length) { m_FadeOutLength = length; }
-    /// Whether there is anything to see of it.
+    /// Whether the state has any effect on the object.
     bool Counts() const { return m_Clip && m_IsEnabled && m_Weight > 0.0001F; }
 
     /// Between these two calls, a state that has stopped counts once more, a little, where it stopped.

@@ -42,7 +42,7 @@ private:
     {
         void Add(const Score& score, uint32_t number);
         bool IsCertain() const { return placeCount != 0 || others == Score(); }
-        /// Where it isn't certain, it may be worse.
+        /// The best place may have a worse score if it isn't certain.
         const Score& GetBestScore() const { return placeCount != 0 ? places[placeCount - 1].score : others; }
 
         Size size;

@@ -167,7 +167,7 @@ void VideoClipPlayable::Follow()
         Seek();
 }
 
-/// Whether there was one.
+/// Shows the next frame. Returns whether there was one.
 bool VideoClipPlayable::ShowFrame()
 {
     return GetOutputTexture() && IsPlaying() && m_Playback->GetTexture(GetOutputTexture(), m_ShownFrame);

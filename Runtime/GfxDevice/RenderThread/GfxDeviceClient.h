@@ -463,7 +463,7 @@ public:
     }
     void PutAllGeometryJobFences() override { RecordAndSubmit<kGfxCmd_PutAllGeometryJobFences>(); }
     void WaitForRenderJobs() override;
-    /// Whether any were handed out that nobody has waited for.
+    /// Whether jobs were handed out that nobody has waited for.
     bool HasUnfinishedJobs() const { return m_HasUnfinishedJobs; }
     void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                            SharedObject* sharedData, JobFence* fence) override;
