@@ -15,7 +15,7 @@ std::string GetBundlePath();
 /// The bundle's path at this moment: the user may have moved it since the start.
 std::string GetPresentBundlePath();
 
-/// Empty when the user has no home folder.
+/// Returns an empty text when the user has no home folder.
 std::string GetHomeFolder();
 std::string GetTemporaryFolder();
 

@@ -191,7 +191,7 @@ private:
     PerformanceReportingSettings m_PerformanceReporting{*this};
 };
 
-/// Null in games without these settings: all services are off then.
+/// Returns null in games without these settings: all services are off then.
 inline QuarnConnectSettings* GetQuarnConnectSettings()
 {
     return static_cast<QuarnConnectSettings*>(GetManagerFromContext(kQuarnConnectSettings));

@@ -91,7 +91,7 @@ public:
     /// Fences for draws whose vertices a kernel makes first. Returns null where heaps are tracked.
     MetalFencePair* GetTessellationFences() { return m_TracksHeaps ? nullptr : &m_TessellationFences; }
 
-    /// Null outside of render passes.
+    /// Returns null outside of render passes.
     Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
     /// Begins a render pass. None may be open. There is no encoder afterwards when there is nothing to draw into.
     void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);

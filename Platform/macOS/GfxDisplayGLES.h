@@ -21,7 +21,7 @@ public:
     bool Initialize(const DisplayRecord& record, uint32_t index);
     bool Present();
     void Shutdown();
-    /// Null without a window.
+    /// Returns null without a window.
     GraphicsContextHandle GetContext() const { return m_Window.GetView() ? m_Window.GetView()->GetContext() : nullptr; }
     uint32_t GetIndex() const { return m_Window.GetDisplayIndex(); } ///< 0 when its display has gone
 

@@ -44,7 +44,7 @@ public:
     PlayerWindowView* GetView(uint32_t display) const { return display < kDisplayCount ? m_Views[display] : nullptr; }
     void SetView(uint32_t display, PlayerWindowView* view) { m_Views[display] = view; } ///< null when it is closed
     PlayerWindowView* GetMainView() const { return m_MainView.get(); }
-    /// Nothing without a view.
+    /// Returns nothing without a view.
     std::optional<DisplayViewGeometry> GetDisplayViewGeometry(uint32_t display) const;
 
     /// A game that shows more displays covers the first one, too, from then on.

@@ -27,7 +27,7 @@ public:
         return size > m_LargestSize ? size : GetBucketSize(GetBucketIndex(size));
     }
 
-    /// Null, too, for what is too large or aligned to more than 16.
+    /// Returns null, too, for what is too large or aligned to more than 16.
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     void Deallocate(void* pointer) override

@@ -23,7 +23,7 @@ public:
     const Range& GetRange() const { return m_Range; }
 
     void* Allocate(uint64_t size, uint64_t alignment) override;
-    /// Null, too, when more memory would have to be committed.
+    /// Returns null, too, when more memory would have to be committed.
     void* AllocateFromCommitted(uint64_t size, uint64_t alignment)
     {
         char* const end = GetEnd();

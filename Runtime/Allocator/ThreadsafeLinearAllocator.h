@@ -98,7 +98,7 @@ private:
     static Header& GetHeader(const void* pointer) { return static_cast<Header*>(const_cast<void*>(pointer))[-1]; }
 
     uint64_t GetBlockSize(const Slot& slot) const { return m_BlockSize << slot.shift; }
-    /// Null in threads that use the shared one.
+    /// Returns null in threads that use the shared one.
     Cursor* GetOwnCursor()
     {
         const uint32_t thread = GetThreadNumber();

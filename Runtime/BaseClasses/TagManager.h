@@ -23,7 +23,7 @@ public:
 
     /// Returns -1 when there is no such tag.
     int32_t NameToTag(core::string_ref name) const;
-    /// Empty when there is no such tag.
+    /// Returns an empty text when there is no such tag.
     const core::string& TagToName(int32_t tag) const;
 
     /// Returns -1 when there is no such layer.

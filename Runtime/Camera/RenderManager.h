@@ -130,7 +130,7 @@ private:
     bool m_HasSeenPipelineType = false;
 };
 
-/// Null before the engine starts and after it has stopped.
+/// Returns null before the engine starts and after it has stopped.
 RenderManager* GetRenderManagerPtr();
 inline RenderManager& GetRenderManager()
 {

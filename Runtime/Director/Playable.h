@@ -93,7 +93,7 @@ public:
     int32_t GetOutputCount() const { return int32_t(m_Connections->outputs.size()); }
     void SetOutputCount(int32_t count); ///< works as for inputs
     const PlayableInput* GetInputs() const { return m_Connections->inputs.data(); }
-    // Null outside of the range, too.
+    // Returns null also outside of the range.
     Playable* GetInput(int32_t index) const;
     Playable* GetOutput(int32_t port) const;
     float GetInputWeight(int32_t index) const;            ///< -1 outside of the range

@@ -17,7 +17,7 @@ bool IsGfxDevice();
 GfxDevice* GetRealGfxDevice();
 bool IsRealGfxDeviceThread();
 
-/// kGfxDeviceNull when there is no device.
+/// Returns kGfxDeviceNull when there is no device.
 GfxDeviceType GetGfxDeviceRendererType();
 
 /// It no longer changes once the device is there.

@@ -118,7 +118,7 @@ public:
 
     /// Call it before the device itself takes up the mode.
     void SetSinglePassStereo(SinglePassStereo mode);
-    /// kStereoEyeMono while there is no single pass for both eyes.
+    /// Returns kStereoEyeMono while there is no single pass for both eyes.
     uint32_t GetCurrentEye() const { return m_CurrentEye; }
 
     // Devices that draw call these after they have changed their own matrices

@@ -143,7 +143,7 @@ public:
     /// Returns false, with an error, when there are too many streams: then the list has those that fit.
     bool GetMeshBuffers(MeshDrawBufferList& buffers, const Mesh* additional = nullptr);
     bool GetMeshBuffersWithAdditionalStreams(MeshDrawBufferList& buffers, const Mesh* first, const Mesh* second);
-    /// Null before the first upload.
+    /// Returns null before the first upload.
     const VertexFormat* GetVertexFormat() const { return m_VertexFormat; }
     bool HasPendingChanges() const { return (m_State & (kVerticesDirty | kIndicesDirty)) != 0; }
     /// Brings the device's buffers up to date. A mesh with infinite bounds loses its vertices, with an error.
@@ -240,7 +240,7 @@ public:
 
     // --- Indices and sub-meshes (MeshIndexEditing.cpp) ---
 
-    // False, with an error, when something does not fit.
+    // Returns false, with an error, when something does not fit.
     bool SetIndices(const uint32_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
                     bool calculateBounds = true, uint32_t baseVertex = 0);
     bool SetIndices(const uint16_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,

@@ -22,7 +22,7 @@ class RenderBufferManager
 public:
     static void Initialize();
     static void Shutdown();
-    /// Null before the engine starts and after it has stopped.
+    /// Returns null before the engine starts and after it has stopped.
     static RenderBufferManager* Get() { return s_Instance; }
 
     // --- Render textures ---

@@ -88,7 +88,7 @@ public:
     /// Null asks for the back buffer.
     static bool SupportsStencil(const RenderTexture* texture);
 
-    /// None for what the texture doesn't have.
+    /// Returns kNoTextureID for what the texture doesn't have.
     TextureID GetTextureIDForElement(RenderTextureSubElement element) const;
     /// The depth's texture, when there are colours as well.
     TextureID GetSecondaryTextureID() const { return m_UsesSecondaryTexID ? m_SecondaryTexID : kNoTextureID; }

@@ -43,7 +43,7 @@ public:
     SharedTextureData* Clone() const;
     static uint8_t* AllocatePixels(uint64_t size, MemLabelId pixelLabel);
 
-    // Null without pixels.
+    // Returns null without pixels.
     const uint8_t* GetImageData() const { return m_Data; }
     uint8_t* GetImageData() { return m_Data; }
     /// The size of all images, in bytes.

@@ -93,7 +93,7 @@ public:
     SkinMeshInfo* PrepareSkinInMemory();
     /// Returns false when there are none.
     bool UploadSkinnedVertices();
-    // Null when there are none. The caller owns the new object.
+    // Returns null when there are none. The caller owns the new object.
     GraphicsBuffer* GetVertexBuffer();
     GraphicsBuffer* GetPreviousVertexBuffer(); ///< or the present one
     // GfxBufferTarget bits besides the usual ones.
@@ -145,7 +145,7 @@ private:
     void UpdateBoneTransforms();
     /// Returns false when there are too few.
     bool GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
-    /// Empty when nobody knows what the bones move.
+    /// Returns an empty box when nobody knows what the bones move.
     MinMaxAABB CalculateBoneBounds(const Matrix4x4f& worldToSpace);
 
     // Its vertices (SkinnedMeshUpdate.cpp)

@@ -113,11 +113,11 @@ public:
     /// How shaders decode colours above 1: see TextureDecodeValues.h. Stored as "m_LightmapFormat".
     int32_t GetUsageMode() const { return m_UsageMode; }
     void SetUsageMode(int32_t mode) { ChangeSetting(m_UsageMode, mode); }
-    /// 1 for colours with the sRGB curve, 0 for all other data.
+    /// Returns 1 for colours with the sRGB curve, 0 for all other data.
     int32_t GetStoredColorSpace() const { return m_ColorSpace; }
     void SetStoredColorSpace(int32_t colorSpace) { ChangeSetting(m_ColorSpace, colorSpace); }
     void SetStoredColorSpaceNoApply(int32_t colorSpace) { m_ColorSpace = colorSpace; }
-    /// 0 in gamma projects, which don't convert colours.
+    /// Returns 0 in gamma projects, which don't convert colours.
     int32_t GetActiveTextureColorSpace() const;
 
     // --- How it is sampled ---

@@ -82,7 +82,7 @@ public:
     int32_t GetRequestedMipmapLevel(const Texture2D& texture) const;
     void SetRequestedMipmapLevel(const Texture2D& texture, int32_t level);
     void ClearRequestedMipmapLevel(const Texture2D& texture);
-    /// True, too, when there is no request.
+    /// Returns true, too, when there is no request.
     bool IsRequestedMipmapLevelLoaded(const Texture2D& texture) const;
     /// The texture never gets a smaller level than this one.
     int32_t GetMinimumMipmapLevel(const Texture2D& texture) const;

@@ -77,7 +77,7 @@ public:
             InvalidateCache();
     }
 
-    /// Zero when there are no keys.
+    /// Returns zero when there are no keys.
     T Evaluate(float time, EvalCache* cache = nullptr) const
     {
         if (m_Curve.size() == 1)

@@ -99,7 +99,7 @@ public:
     virtual RigidbodyState GetBodyState(const Rigidbody& body) const = 0;
     virtual Vector3f GetBodyVelocity(const Rigidbody& body) const = 0;
     virtual bool IsKinematic(const Rigidbody& body) const = 0;
-    /// False, and the velocity stays as it was, when the game object has no body.
+    /// Returns false, and leaves the velocity alone, when the game object has no body.
     virtual bool GetRigidbodyVelocity(const GameObject& gameObject, Vector3f& velocity) const = 0;
 
     // --- What colliders of meshes and terrains are made of ---

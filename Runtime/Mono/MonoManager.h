@@ -79,7 +79,7 @@ private:
     bool m_IsDestroying = false;
 };
 
-/// Null before "globalgamemanagers" is loaded.
+/// Returns null before "globalgamemanagers" is loaded.
 MonoManager* GetMonoManager();
 
 /// Sets the assemblies to open, with what each is: engine modules are 2, game scripts 16.

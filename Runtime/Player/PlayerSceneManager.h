@@ -49,7 +49,7 @@ public:
     /// Moves all root game objects of the source, and unloads it.
     virtual void MergeScenes(RuntimeScene& source, RuntimeScene& destination);
 
-    // Null when there is none. Letters match in any case.
+    // Returns null when there is none. Letters match in any case.
     RuntimeScene* GetSceneByPath(core::string_ref path) const;
     /// Finds a scene by its name, or by its path with or without the first folder; never with the extension.
     RuntimeScene* GetSceneByName(core::string_ref nameOrPath) const;

@@ -27,7 +27,7 @@ void BeginSplashScreenFade();
 /// Ends it at once, without fading.
 void CancelSplashScreen();
 
-/// Also true when the project has none.
+/// Returns true also when the project has none.
 bool IsSplashScreenFinished();
 /// From then on, the game can be seen behind it.
 bool IsSplashScreenFadingOrDone();

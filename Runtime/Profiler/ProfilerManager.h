@@ -33,7 +33,7 @@ struct ProfilerCategory
 class ProfilerManager
 {
 public:
-    /// Null before it is created and after it is destroyed.
+    /// Returns null before it is created and after it is destroyed.
     static ProfilerManager* Get() { return s_Instance; }
 
     ProfilerManager();

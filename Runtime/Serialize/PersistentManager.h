@@ -246,7 +246,7 @@ private:
     void* m_ScriptingObjectHookUserData = nullptr;
 };
 
-/// Null before the engine starts and after it has stopped.
+/// Returns null before the engine starts and after it has stopped.
 PersistentManager* GetPersistentManager();
 void CreatePersistentManager();
 void CleanupPersistentManager();

@@ -116,7 +116,7 @@ struct SpriteUVSource
     Vector2f pivot; ///< the sprite's
     Rectf rect;
 };
-/// False, and nothing is written, when the sprite was rotated in a way that it doesn't know.
+/// Returns false, and writes nothing, when the sprite was rotated in a way that it doesn't know.
 bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
                        StrideIterator<Vector2f> uvs, size_t count);
 

@@ -75,7 +75,7 @@ public:
     /// Makes a new world, which replaces the present one.
     void CreateWorld();
     void DestroyWorld();
-    // Null without a world.
+    // Returns null without a world.
     NavMesh* GetNavMesh() const;
     /// Returns null until there is a first world; from then on there is always one.
     CrowdManager* GetCrowdManager() const { return m_CrowdManager.get(); }
@@ -83,7 +83,7 @@ public:
 
     // --- Data ---
 
-    /// 0, and an error in the log, when they can't be loaded.
+    /// Returns 0, with an error in the log, when the data can't be loaded.
     int32_t AddNavMeshData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
     int32_t AddNavMeshData(NavMeshData& data); ///< at the place that they name
     void RemoveNavMeshData(int32_t surfaceId);

@@ -42,13 +42,13 @@ public:
     // All listeners are told under the lock, which any thread may hold: nobody is told any more once it has been
     // removed.
 
-    /// Told whenever the text is a new one, in the order of the keys.
+    /// The listener is called whenever the text is a new one, in the order of the keys.
     void AddSectionListener(core::string_ref key, SectionListener listener, void* userData);
     void RemoveSectionListener(core::string_ref key, SectionListener listener, void* userData);
-    /// Told right before the server is asked.
+    /// The listener is called right before the server is asked.
     void AddBeforeFetchListener(BeforeFetchListener listener, void* userData);
     void RemoveBeforeFetchListener(BeforeFetchListener listener, void* userData);
-    /// Told after every answer, also when it brought nothing new.
+    /// The listener is called after every answer, also when it brought nothing new.
     void AddUpdateCompletedListener(UpdateCompletedListener listener, void* userData);
     void RemoveUpdateCompletedListener(UpdateCompletedListener listener, void* userData);
 

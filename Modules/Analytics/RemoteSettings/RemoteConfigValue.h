@@ -45,7 +45,7 @@ public:
     bool GetSafeBool(core::string_ref key, bool defaultValue) const;
     const core::string& GetSafeStringValue(core::string_ref key, const core::string& defaultValue) const;
 
-    // Null for a member of another kind.
+    // Returns null for a member of another kind.
     const dynamic_array<RemoteConfigValue>* GetSafeArray(core::string_ref key) const;
     const RemoteConfigValueMap* GetSafeMap(core::string_ref key) const;
 

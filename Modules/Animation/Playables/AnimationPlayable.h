@@ -43,7 +43,7 @@ public:
 
     /// Returns null when there is none.
     AnimationPlayable* GetAnimationInput(int32_t index) const;
-    /// Null also when another animator plays it.
+    /// Returns null also when another animator plays it.
     AnimationPlayable* GetAnimationInput(int32_t index, const AnimatorEvaluationContext& context) const
     {
         AnimationPlayable* input = GetAnimationInput(index);

@@ -47,7 +47,7 @@ struct TransformStreamHandle
 private:
     /// Returns null when there is no such node.
     SkeletonPose* FindPose(AnimationStream& stream) const;
-    /// Null also when there is nothing left to write.
+    /// Returns null also when there is nothing left to write.
     SkeletonPose* FindPoseToWrite(AnimationStream& stream, uint32_t& channels, bool keepsWritten) const;
 };
 static_assert(sizeof(TransformStreamHandle) == 12);

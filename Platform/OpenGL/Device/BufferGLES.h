@@ -24,7 +24,7 @@ public:
     /// Uploads a range. Bytes outside of it stay as they are.
     void Upload(const void* data, size_t size, size_t offset);
 
-    // Null when the buffer cannot be written like this. A size of 0 reaches up to the end.
+    // Returns null when the buffer cannot be written like this. A size of 0 reaches up to the end.
     void* BeginWrite(size_t offset, size_t size);
     void EndWrite(size_t bytesWritten);
 

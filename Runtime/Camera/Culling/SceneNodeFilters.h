@@ -50,5 +50,5 @@ void SplitDynamicOccludees(const SceneNodeFilter& filter, IndexSlice& nodes, Ind
 /// Finds all nodes that may throw a shadow into the culling planes.
 IndexSlice CullShadowCasterNodes(const SceneNodeFilter& filter, uint32_t first, uint32_t end, uint32_t* indices);
 
-/// Empty without nodes.
+/// Returns an empty box without nodes.
 MinMaxAABB ComputeBoundsOfList(const AABB* bounds, const IndexSlice& nodes);

@@ -50,7 +50,7 @@ public:
     uint32_t Register(Resource* resource);
     /// Logs an error for numbers that name nothing.
     void Unregister(uint32_t id);
-    /// Null, too, when the object has gone.
+    /// Returns null, too, when the object has gone.
     const Record* Find(uint32_t id) const;
     Resource* FindObject(uint32_t id) const;
 

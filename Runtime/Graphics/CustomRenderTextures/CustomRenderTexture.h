@@ -106,7 +106,7 @@ public:
 
     bool IsDoubleBuffered() const { return m_DoubleBuffered; }
     void SetDoubleBuffered(bool doubleBuffered) { m_DoubleBuffered = doubleBuffered; }
-    /// Null before EnsureDoubleBufferConsistency.
+    /// Returns null before EnsureDoubleBufferConsistency.
     RenderTexture* GetDoubleBufferRenderTexture() const { return m_DoubleBufferTexture; }
     /// The second buffer is like the texture, or there is none.
     void EnsureDoubleBufferConsistency();

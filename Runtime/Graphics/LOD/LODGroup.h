@@ -66,7 +66,7 @@ public:
     float GetWorldSize() const;
     /// Works out the reference point and the size from the renderers.
     void RecalculateBounds();
-    /// Empty when no renderer draws anything.
+    /// Returns an empty box when no renderer draws anything.
     MinMaxAABB CalculateLocalBounds() const;
     /// The same for renderers that are in no scene, from their meshes and billboards.
     MinMaxAABB CalculateLocalBoundsFromAssets() const;

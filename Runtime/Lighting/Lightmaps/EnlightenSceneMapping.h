@@ -81,7 +81,7 @@ struct EnlightenSceneMapping
     // Questions. The answer is null for what is not there, unless the comment says otherwise.
 
     const EnlightenRendererInformation* FindRendererInformation(int32_t rendererID) const;
-    /// Zero for unknown renderers.
+    /// Returns zero for unknown renderers.
     Hash128 GetInputSystemHashOfRenderer(int32_t rendererID) const;
     /// The first of the system.
     const EnlightenRendererInformation* GetRendererOfSystem(int32_t system) const;

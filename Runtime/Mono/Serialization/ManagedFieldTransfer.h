@@ -261,7 +261,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferNamed(T& value, const Trans
         m_Transfer.Transfer(value, command.fieldName, command.metaFlags, true);
 }
 
-/// 0 for a count that cannot be right: the data ends there.
+/// Returns 0 for a count that cannot be right: the data ends there.
 template <class TransferFunction>
 uint32_t ManagedFieldTransfer<TransferFunction>::ReadCount(const TransferCommand& command)
 {

@@ -36,7 +36,7 @@ public:
 
     /// Returns null when there is none.
     ScriptingObjectPtr GetObject(RefId id);
-    /// kNoRefId when the object has none.
+    /// Returns kNoRefId when the object has none.
     RefId GetRefId(ScriptingObjectPtr object);
     /// Returns all ids in ascending order.
     dynamic_array<RefId> GetRefIds();

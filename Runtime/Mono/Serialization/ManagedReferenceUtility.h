@@ -7,7 +7,7 @@
 
 /// Returns false, with the reason in the log, when the script object cannot have the id.
 bool SetManagedReferenceIdForObject(int32_t hostInstanceID, ScriptingObjectPtr object, RefId id);
-/// kNoRefId when it has none.
+/// Returns kNoRefId when it has none.
 RefId GetManagedReferenceIdForObject(int32_t hostInstanceID, ScriptingObjectPtr object);
 ScriptingObjectPtr GetManagedReference(int32_t hostInstanceID, RefId id);
 dynamic_array<RefId> GetManagedReferenceIdsForObject(int32_t hostInstanceID);

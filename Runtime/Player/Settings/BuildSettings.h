@@ -21,7 +21,7 @@ public:
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// Empty when there is no such scene.
+    /// Returns an empty text when there is no such scene.
     core::string GetScenePathName(int32_t buildIndex) const;
 
     /// Takes a file name ("Forest"), a path below "Assets" ("Levels/Forest") or the whole path, in any case of letters.

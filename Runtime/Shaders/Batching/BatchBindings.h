@@ -14,7 +14,7 @@ enum BatchedBuffer
     kBatchedInstanceData = kBatchedMetadata + int(InstancingMetadata::kBufferCount),
     kBatchedBufferCount
 };
-/// kBatchedBufferCount for other names.
+/// Returns kBatchedBufferCount for other names.
 BatchedBuffer GetBatchedBuffer(FastPropertyName name);
 
 /// The textures that come with the object, not with its material.
@@ -30,7 +30,7 @@ enum PerDrawTexture
     kPerDrawShadowMask,
     kPerDrawTextureCount
 };
-/// kPerDrawTextureCount for other names.
+/// Returns kPerDrawTextureCount for other names.
 PerDrawTexture GetPerDrawTexture(FastPropertyName name);
 
 /// Where the programs of a pass look for what batches bind.

@@ -31,7 +31,7 @@ public:
 
     // --- Kernels ---
 
-    /// -1, and an error in the log, when there is none.
+    /// Returns -1, with an error in the log, when there is none.
     int32_t FindKernel(FastPropertyName name) const;
     bool HasKernel(FastPropertyName name) const;
     uint32_t GetKernelCount() const { return uint32_t(m_Kernels.size()); }
