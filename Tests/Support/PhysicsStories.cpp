@@ -323,7 +323,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     return places;
 }
 
-/// Empty when there is none.
+/// Returns an empty text when there is none.
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
     for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)

@@ -30,7 +30,7 @@ public:
     {
     }
 
-    /// Zero when there is nothing.
+    /// Returns 0 by 0 when there is nothing.
     Size GetSize(GITextureType type) const
     {
         uint32_t width = 0, height = 0;
