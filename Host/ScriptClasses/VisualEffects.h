@@ -22,7 +22,7 @@ struct VisualEffectAsset : Object
 };
 #undef CALL
 
-/// What an event tells the effect: "spawnCount", and what new particles shall have.
+/// What an event tells the effect: "spawnCount", and what new particles should have.
 ///
 ///     auto* attribute = New<VFXEventAttribute>(effect->GetAsset());
 ///     attribute->SetVector3(Shader::PropertyToID("position"), hit);

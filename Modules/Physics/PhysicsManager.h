@@ -67,7 +67,7 @@ struct PhysicsSettings
 ///     const float offset = GetPhysicsManager().GetSettings().defaultContactOffset;
 ///     GetPhysicsManager().SetGravity(Vector3f(0, -1.6f, 0));
 ///
-/// Settings reach what exists already only where the setter says so. Main thread only, save for reading.
+/// Settings reach what exists already only where the setter says so. Main thread only, except for reading.
 class PhysicsManager final : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(PhysicsManager, GlobalGameManager, 55)

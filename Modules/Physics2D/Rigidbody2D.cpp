@@ -474,7 +474,7 @@ void Rigidbody2D::SetMass(float mass)
         return;
     m_Body->ResetMassData();
     if (changes)
-        m_Body->WakeUp(); // scales that it sleeps on shall notice
+        m_Body->WakeUp(); // scales that it sleeps on should notice
 }
 
 void Rigidbody2D::SetUseAutoMass(bool use)

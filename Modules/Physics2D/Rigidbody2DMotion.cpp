@@ -130,7 +130,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     ResetPoses();
 }
 
-/// `rotation` is what the transform shall show.
+/// `rotation` is what the transform should show.
 void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);

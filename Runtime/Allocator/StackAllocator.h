@@ -73,7 +73,7 @@ public:
     Figures GetFigures() const;
     static void PrintFigures(const Figures& figures, int indent);
 
-    /// The size that the owner shall give the stack once it is empty.
+    /// The size that the owner should give the stack once it is empty.
     uint64_t GetRequestedSize() const { return m_RequestedSize; }
     void SetRequestedSize(uint64_t size) { m_RequestedSize = size; }
     bool IsResizePending() const { return m_RequestedSize != m_InitialSize; }

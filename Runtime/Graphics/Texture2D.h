@@ -48,7 +48,7 @@ public:
     bool Reinitialize(int width, int height, GraphicsFormat format, int32_t colorSpace, TextureCrunchKind crunchKind,
                       uint32_t flags);
 
-    /// Call it before the texture gets pixels from elsewhere: nobody shall load those of its file again.
+    /// Call it before the texture gets pixels from elsewhere: nobody should load those of its file again.
     void ForgetStoredPixels();
 
     // --- Pixels in memory ---

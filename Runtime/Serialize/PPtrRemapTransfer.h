@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Serialize/TransferBase.h"
 
-/// Says which reference shall replace another one.
+/// Says which reference should replace another one.
 class InstanceIDRemapper
 {
 public:

@@ -87,8 +87,8 @@ public:
     Object* FindInThreadedActivationQueue(int32_t instanceID);
     void LoadRemainingPreallocatedObjects();
 
-    /// Called for every object that is made from a file: gives the script object that shall stand for it, or null for a
-    /// new one. `scriptID` is that of a script component. Null removes the hook.
+    /// Called for every object that is made from a file: gives the script object that should stand for it, or null for
+    /// a new one. `scriptID` is that of a script component. Null removes the hook.
     using ScriptingObjectHook = ScriptingObjectPtr (*)(Object& object, int32_t scriptID, void* userData);
     void SetScriptingObjectHook(ScriptingObjectHook hook, void* userData);
 

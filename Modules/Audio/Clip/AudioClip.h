@@ -30,7 +30,7 @@ enum AudioClipLoadType : int32_t
 ///
 /// Clips may also come from scripts, from a microphone or from a download: see LegacyClipData.h.
 ///
-/// Main thread only, save for loading.
+/// Main thread only, except for loading.
 class AudioClip final : public SampleClip
 {
     DECLARE_NATIVE_CLASS(AudioClip, SampleClip, 83)

@@ -15,7 +15,7 @@
 class Joint;
 class Transform;
 
-/// The quantities that an articulation tells of its joints. They are PhysX's numbers, save for the last.
+/// The quantities that an articulation tells of its joints. They are PhysX's numbers, except for the last.
 enum ArticulationQuantity : uint32_t
 {
     kJointPositions = PxArticulationCache::ePOSITION,

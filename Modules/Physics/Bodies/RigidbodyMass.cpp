@@ -155,7 +155,7 @@ void Rigidbody::SetMass(float mass)
     SyncBatchQueries();
     mass = std::clamp(mass, 1e-7f, 1e9f);
     if (m_Mass != mass)
-        WakeUp(); // scales that it sleeps on shall notice
+        WakeUp(); // scales that it sleeps on should notice
     Store(*this, m_Mass, mass);
     if (!m_Actor)
         return;

@@ -142,7 +142,7 @@ void Collider::SetEnabled(bool enabled)
     Cleanup();
     CreateIfNeeded();
     if (m_Shape)
-        WakeTouchedBodies(); // who sleeps where it appears shall feel it
+        WakeTouchedBodies(); // who sleeps where it appears should feel it
 }
 
 void Collider::MainThreadCleanup()
@@ -405,7 +405,7 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
     return flags;
 }
 
-/// Bodies that sleep on it shall notice that the shape changes.
+/// Bodies that sleep on it should notice that the shape changes.
 void Collider::WakeTouchedBodies()
 {
     TellVehicles(); // their ground is another one now

@@ -118,7 +118,7 @@ protected:
     virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
     /// Makes a frame of the joint's axis and a normal, which is made to fit the axis. Both turn with the transform,
-    /// unless they shall not.
+    /// unless they should not.
     WorldFrame MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace = false) const;
 
     bool IsActive() const;

@@ -101,7 +101,7 @@ public:
     void WakeTouchingBodies();
     /// The effector on the game object, or null.
     Effector2D* FindEffector() const;
-    /// Marks contacts that are going to end and begin again, which scripts shall not hear.
+    /// Marks contacts that are going to end and begin again, which scripts should not hear.
     void FlagContactsForRecreation();
 
     // --- For the composite that merges it with others ---
@@ -154,7 +154,7 @@ protected:
     /// Prepares the outline for a composite, in place of shapes, in the space of the body. Without paths, the error
     /// state is set.
     virtual IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) { return IntPathList2D(kMemPhysics2D); }
-    /// Whether the geometry is already where the shapes shall be.
+    /// Whether the geometry is already where the shapes should be.
     virtual bool IsInBodySpace() const { return false; }
 
     /// Called when the geometry has changed, but its i-th part still makes the i-th shape. Shapes of the same kind as

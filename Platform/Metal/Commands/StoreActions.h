@@ -5,7 +5,7 @@
 /// Whether there is anything to draw into. The GPU refuses other passes.
 bool HasTargets(const Gpu::RenderPassDescriptor& pass);
 
-/// How the GPU shall store a target for which the engine wants `action`.
+/// How the GPU should store a target for which the engine wants `action`.
 Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
                                    const Gpu::RenderPassAttachment& target);
 
