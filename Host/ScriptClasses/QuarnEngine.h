@@ -704,7 +704,7 @@ struct QualitySettings
 };
 
 /// The assets that the game's project keeps in its resource folders, by their paths without extension. Capital letters
-/// count, save in the folders of LoadAll.
+/// count, except in the folders of LoadAll.
 struct Resources
 {
     /// Returns null if there is no such asset of the type.

@@ -3,7 +3,7 @@
 #include "Modules/Animation/Data/Skeleton.h"
 
 // Poses between local space, where each transform is as its parent sees it, and global space, where the whole skeleton
-// stands. The output is another pose than the input, save where a function says so.
+// stands. The output is another pose than the input, except where a function says so.
 
 void SkeletonPoseComputeGlobal(const Skeleton& skeleton, const SkeletonPose& local, SkeletonPose& global);
 void AffinePoseComputeGlobal(const Skeleton& skeleton, const AffinePose& local, AffinePose& global);
