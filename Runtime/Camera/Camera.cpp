@@ -250,8 +250,7 @@ void Camera::RemoveFromManager()
 /// Call it after a change of what the manager sorts cameras by.
 void Camera::ReenterManager()
 {
-    GetRenderManager().RemoveCamera(*this);
-    GetRenderManager().AddCamera(*this);
+    GetRenderManager().MoveCamera(*this);
 }
 
 void Camera::MainThreadCleanup()

@@ -83,10 +83,8 @@ void ReflectionProbes::AddProbe(ReflectionProbe& probe)
 void ReflectionProbes::RemoveProbe(ReflectionProbe& probe)
 {
     TellScripts(probe, false);
-    const auto place = std::find(m_Probes.begin(), m_Probes.end(), &probe);
-    if (place == m_Probes.end())
+    if (erase(m_Probes, &probe) == 0) // the others keep their order: it decides between equals
         return;
-    m_Probes.erase_swap_back(place);
     const auto isOfProbe = [&probe](const RefreshStep& step) { return step.probe == &probe; };
     erase_if(m_ImmediateSteps, isOfProbe);
     erase_if(m_TimeSlicedSteps, isOfProbe);

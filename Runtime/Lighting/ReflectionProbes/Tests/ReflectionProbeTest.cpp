@@ -149,6 +149,19 @@ TEST_F(ReflectionProbeTest, TheClosestAreBlended)
     }
 }
 
+/// A door between two rooms goes on reflecting the same one when a third is closed.
+TEST_F(ReflectionProbeTest, EqualProbesKeepTheirOrder)
+{
+    ReflectionProbe& third = AddProbe({50, 0, 0}, {2, 2, 2});
+    const std::vector<const ReflectionProbe*> rooms = {&AddProbe({-1, 0, 0}, {2, 2, 2}),
+                                                       &AddProbe({1, 0, 0}, {2, 2, 2})};
+    DestroyObjectHighLevel(&third.GetGameObject());
+    dynamic_array<ReflectionProbeBlendEntry> closest;
+    GetReflectionProbes().GetClosestProbes({Vector3f::kZero, Vector3f::kOne}, nullptr, kReflectionProbesSimple,
+                                           closest);
+    EXPECT_EQ(Describe(closest, rooms), "0 1, 1 0");
+}
+
 TEST_F(ReflectionProbeTest, AnchorsDecideAboutThePlace)
 {
     const AABB renderer(Vector3f::kZero, Vector3f::kOne);
