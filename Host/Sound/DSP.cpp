@@ -227,7 +227,7 @@ void DSP::MoveOutput(DSP& from, DSP& to)
     if (to.AddInput(*this, &added) != kOk)
         return;
     added->m_LastMix = 0;
-    std::rotate(m_Outputs.begin(), m_Outputs.end() - 1, m_Outputs.end()); // whoever asks finds this one
+    std::rotate(m_Outputs.begin(), m_Outputs.end() - 1, m_Outputs.end()); // GetOutput(0) returns this one
 }
 
 void DSP::Remove()

@@ -50,7 +50,7 @@ public:
     CachedFolder(Cache& cache, core::string path) : BundleFolder(std::move(path)) { cache.LockVersion(GetPath()); }
     ~CachedFolder() override { GetCachingManager().UnlockVersionInAllCaches(GetPath()); }
 
-    /// Deletes the record of the version when files are damaged. The next load then fetches it anew.
+    /// Deletes the record of the version when files are damaged. The next load then fetches it again.
     void FoundDamaged() override { DeleteIfExists(AppendPathName(GetPath(), kCacheInfoFile)); }
 };
 

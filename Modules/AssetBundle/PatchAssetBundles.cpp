@@ -171,7 +171,7 @@ void RefreshUsers()
         device->WaitForRenderJobs();
 }
 
-/// False when the bundle is another one, or cannot be loaded.
+/// Returns false when the bundle is another one, or cannot be loaded.
 bool LoadPatch(size_t index, const core::string& path, const core::string& bundleName)
 {
     auto* operation = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, path, uint64_t(0), 0u);

@@ -215,7 +215,7 @@ uint32_t Physics2DSettings::GetLayerCollisionMask(int32_t layer) const
     return UINT32_MAX;
 }
 
-/// Has the contacts of all colliders on these layers judged anew.
+/// Decides again about the contacts of all colliders on these layers.
 void Physics2DSettings::RefilterLayers(uint32_t layers)
 {
     Physics2DManager* manager = GetPhysics2DManager();

@@ -130,7 +130,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     ResetPoses();
 }
 
-/// `rotation` is what the transform shall show.
+/// `rotation` is what the transform should show.
 void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
@@ -312,8 +312,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Whoever changes only the depth of a body that is shown on its way, or its parent, doesn't mean to hold it
-        // back.
+        // Changing only the depth of a body that is shown on its way, or its parent, isn't meant to hold it back.
         if (state.isPreviousValid)
         {
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);

@@ -351,7 +351,7 @@ bool SpriteMask::FinishNode(RenderNode& node, End end, RenderNodeMemory& memory)
     return true;
 }
 
-/// False when there is nothing to draw.
+/// Returns false when there is nothing to draw.
 bool SpriteMask::PrepareSprite()
 {
     const uint32_t count = GetDestroyedTextureCount();

@@ -241,7 +241,7 @@ void VisualEffect::AttachRenderer()
     m_Renderer->batchInstanceIndex = location.slot;
 }
 
-// --- Beginning anew ---
+// --- Starting over ---
 
 VFXPropertySheet VisualEffect::GetPresentValues() const
 {
@@ -381,7 +381,7 @@ void VisualEffect::ResetOverride(FastPropertyName name)
 
 // --- What scripts ask of its systems ---
 
-/// kVFXSystemTypeCount: of any kind.
+/// The type kVFXSystemTypeCount stands for any.
 VFXSystem* VisualEffect::FindSystem(FastPropertyName name, VFXSystemType type) const
 {
     for (VFXSystem* system : m_Systems)

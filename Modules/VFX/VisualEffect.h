@@ -84,7 +84,7 @@ public:
     bool HasAnySystemAwake() const;
 
     const dynamic_array<VFXSystem*>& GetSystems() const { return m_Systems; }
-    /// Finds a system by its place in the asset. Null when its description was wrong.
+    /// Finds a system by its place in the asset. Returns null when its description was wrong.
     VFXSystem* FindSystemByIndex(uint32_t index) const;
 
     // --- Its part of a batch ---

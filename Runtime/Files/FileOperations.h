@@ -46,7 +46,7 @@ bool MoveFileReplacing(core::string_ref from, core::string_ref to);
 
 /// Leaves the text empty when it fails.
 bool ReadTextFile(core::string& text, core::string_ref path);
-/// False when the file ends before the range does.
+/// Returns false when the file ends before the range does.
 bool ReadFileRange(core::string_ref path, void* destination, uint64_t position, uint64_t size);
 bool WriteBytesToFile(const void* bytes, size_t size, core::string_ref path);
 bool SetFileFlags(core::string_ref path, uint32_t mask, uint32_t values);
@@ -61,7 +61,8 @@ enum FolderContentsNames
 void GetFolderContentsAtPath(core::string_ref folder, std::set<core::string>& contents, FolderContentsNames names,
                              core::string_ref base, bool recursive = false);
 
-/// Creates a folder with a name that nobody else has, which begins with `base`. Nothing when all attempts fail.
+/// Creates a folder with a name that nobody else has, which begins with `base`. Returns an empty text when all attempts
+/// fail.
 core::string CreateUniqueTemporaryDirectory(core::string_ref base, int attempts);
 
 /// Lets the process keep 10240 files open, where the system allows it.

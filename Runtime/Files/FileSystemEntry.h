@@ -57,7 +57,7 @@ public:
     /// Binds to a given handler instead of asking the file system for the owner of the path.
     void Set(core::string_ref path, FileSystemHandler* handler);
 
-    /// An entry over a stream: it can be opened and read, and has no place in any file system.
+    /// Makes this the entry of a stream: it can be opened and read, and has no place in any file system.
     void SetAccessor(FileAccessor* accessorOfStream);
 
     const char* Path() const { return m_Path; }

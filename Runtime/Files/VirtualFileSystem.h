@@ -49,8 +49,8 @@ public:
 
     LocalFileSystem& GetLocalFileSystem() { return *m_Local; }
 
-    /// From now on, files of the archive are found in the data folder, before what lies there itself. False when there
-    /// is no such archive, or it cannot be read.
+    /// From now on, files of the archive are found in the data folder, before what lies there itself. Returns false
+    /// when there is no such archive, or it cannot be read.
     bool MountPlayerData(core::string_ref dataFolder, core::string_ref archivePath);
 
 private:

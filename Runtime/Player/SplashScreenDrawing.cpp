@@ -41,7 +41,7 @@ Texture2D* LoadImage(PPtr<Texture2D>& image)
     return texture;
 }
 
-/// Null when the project has no image for such a screen.
+/// Returns null when the project has no image for such a screen.
 Texture2D* GetSplashScreenBackgroundTexture(SplashScreenState& state, const Rectf& screen)
 {
     Texture2D* landscape = LoadImage(state.m_BackgroundLandscape);

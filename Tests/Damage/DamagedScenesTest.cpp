@@ -88,7 +88,7 @@ SerializedFile MakeScene(const SceneKind& kind)
     return scene;
 }
 
-/// A file of which parts are exchanged, without writing it anew.
+/// A file of which parts are exchanged, without writing all of it.
 class PatchedFile
 {
 public:

@@ -30,7 +30,7 @@ public:
     void OnTransferFinished(uint32_t, bool hasFailed) override
     {
         if (!dispatcher.TakeImmediateUpload(*this))
-            return; // it belongs to whoever ends the dispatcher
+            return; // it belongs to the code that ends the dispatcher
         if (!hasFailed)
             dispatcher.m_Jobs.Run(
                 [&dispatcher = dispatcher, events = upload.eventCount, bytes = upload.body.size()]

@@ -91,7 +91,7 @@ private:
 /// Where the values go that an animator's clips drive, together with their layout and what they are by default. Targets
 /// that are destroyed are left out from then on.
 ///
-/// Made, and written save for transforms, on the main thread.
+/// Made, and written except for transforms, on the main thread.
 class AnimatorBindings
 {
 public:

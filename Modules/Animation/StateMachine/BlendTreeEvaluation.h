@@ -37,6 +37,6 @@ private:
     dynamic_array<BlendTreeLeaf> m_Leaves{kMemAnimation};
 };
 
-/// A weight for each child of a node, as its type has it. They need not make 1 together.
+/// Computes a weight for each child of a node, as its type has it. They need not make 1 together.
 void ComputeBlendNodeWeights(const BlendTreeNodeConstant& node, std::span<const float> parameters,
                              std::span<float> weights);

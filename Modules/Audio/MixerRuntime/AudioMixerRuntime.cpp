@@ -199,7 +199,7 @@ SoundKit::DSP* AudioMixerRuntime::CreateEmbeddedFader(uint32_t group)
     return fader.dsp = AudioPluginEffectEntry(GetEmbeddedFaderDefinition()).CreateDSP(m_System, {.effectData = &fader});
 }
 
-/// Null when there is no such effect, which the log then says.
+/// Returns null when there is no such effect, which the log then says.
 SoundKit::DSP* AudioMixerRuntime::CreateUnit(const EffectConstant& constant, AudioMixerEffect& effect)
 {
     const AudioEffectData data = {.effectData = &effect, .sideChainBuffer = effect.sideChainBuffer};

@@ -7,7 +7,7 @@
 
 namespace
 {
-/// One system of an effect. Whoever emits into it comes first.
+/// One system of an effect. Systems that emit into it come first.
 struct EffectPart
 {
     enum Role

@@ -14,7 +14,7 @@ bool ParticleSystem::IsFull() const
            m_Data->particles.GetCount() >= size_t(m_Data->modules.initial.maxNumParticles);
 }
 
-/// Whatever other modules do.
+/// Sets the sizes of the particles from `first` on, whatever other modules do.
 void ParticleSystem::UpdateSizesFromScript(size_t first)
 {
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);

@@ -12,7 +12,7 @@ using LiveModule = const LiveParticleModuleStruct&;
 
 // --- Start delay ---
 
-/// Changes the start delay, and draws its value anew.
+/// Changes the start delay, and draws a new value for it.
 template <class Change>
 void ChangeStartDelay(ParticleSystem& system, Change change)
 {

@@ -39,7 +39,7 @@ QueryShape QueryShape::Box(const Vector3f& center, const Vector3f& halfExtents, 
 
 namespace
 {
-/// Null when there is none. Moved transforms are where the physics has them.
+/// Returns null when there is none. Moved transforms are where the physics has them.
 const PxScene* FindScene(uint32_t handle)
 {
     SyncTransformsIfAutomatic();

@@ -47,8 +47,8 @@ void PlatformSettings2D::Limit()
     LimitSetting2D(sideArc, 0, 180);
 }
 
-/// Upright on the surface, also when an unevenly scaled parent skews it. False when its game object is too flat to have
-/// an upper side.
+/// Upright on the surface, also when an unevenly scaled parent skews it. Returns false when its game object is too flat
+/// to have an upper side.
 bool PlatformEffector2D::FindUp(Vector2f& up) const
 {
     const auto toWorld = [this](const Vector2f& direction)
@@ -63,7 +63,7 @@ bool PlatformEffector2D::FindUp(Vector2f& up) const
     return side != 0 && SqrMagnitude(up) > 0.5F;
 }
 
-/// Another collider of the body is on its way through.
+/// Whether another collider of the body is on its way through.
 bool PlatformEffector2D::IsGroupPassing(const EffectorContact2D& contact) const
 {
     for (const ContactEdge2D* edge = contact.GetOtherBody().contacts; edge; edge = edge->next)

@@ -84,7 +84,7 @@ struct AABB2D
     }
     bool Overlaps(const AABB2D& other) const
     {
-        // All four at once: which of them ends the test is anybody's guess.
+        // Compares all four at once: nobody can predict which one would end the test.
         const Float4 own = LoadFloat4(&lowerBound.x);
         const Float4 others = LoadFloat4(&other.lowerBound.x);
         return !IsAnyNegative(Shuffle<2, 3, 6, 7>(own, others) - Shuffle<4, 5, 0, 1>(own, others));

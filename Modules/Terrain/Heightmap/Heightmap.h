@@ -184,7 +184,7 @@ public:
     void TellUsersOfTrees();
 
 private:
-    /// Patches whose errors must be computed anew, and the ground under the finest of them.
+    /// Patches whose errors must be computed again, and the ground under the finest of them.
     struct StalePatches
     {
         dynamic_array<PatchPlace> places{kMemTempAlloc}; // children before their parents
@@ -233,7 +233,7 @@ private:
 
     physx::PxHeightFieldSample GetPhysicsSample(int32_t x, int32_t z, bool withHoles) const;
     physx::PxHeightField* CreateHeightField(bool withHoles) const;
-    /// Throws the physics' height field away. It is made anew when somebody asks for it.
+    /// Deletes the physics' height field. It is made again when somebody asks for it.
     void ReplacePhysicsHeightField(bool isGone);
     void UpdatePhysicsRegion(const RectInt& samples);
 

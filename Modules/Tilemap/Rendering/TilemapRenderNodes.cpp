@@ -273,7 +273,7 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     }
 }
 
-/// Null when there is nothing to draw.
+/// Returns null when there is nothing to draw.
 TilemapDraw* TilemapRenderer::MakeDraw(RenderNodeMemory& memory) const
 {
     uint32_t count = 0;

@@ -118,7 +118,7 @@ void ReleaseMaterials()
         DeleteObjectInternal(static_cast<Material*>(std::exchange(material, {})));
 }
 
-/// Null, with an error the first time, when the pass can't be drawn with.
+/// Returns null, with an error the first time, when the pass can't be drawn with.
 Material* GetMaterial(uint32_t pass, const char* operation)
 {
     LoadShaders(true);

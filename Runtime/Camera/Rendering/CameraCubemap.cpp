@@ -29,7 +29,7 @@ static ProfilerMarker s_RenderToCubemap("Camera.RenderToCubemap", kProfilerRende
 
 // --- Where to ---
 
-/// Empty: it can be drawn into.
+/// Returns an empty text if it can be drawn into.
 static core::string FindReasonAgainstTarget(Camera& camera, Texture* target)
 {
     const char* name = camera.GetName();

@@ -19,8 +19,8 @@ public:
     explicit ArchiveFileSystem(core::string_ref root);
     ~ArchiveFileSystem() override;
 
-    /// Files appear below the mount point, and below the folder that holds the archive. False when it cannot be opened,
-    /// or is mounted already. What is mounted later hides what has the same path.
+    /// Files appear below the mount point, and below the folder that holds the archive. Returns false when it cannot be
+    /// opened, or is mounted already. What is mounted later hides what has the same path.
     bool MountArchive(core::string_ref archivePath, core::string_ref mountPoint = {});
 
     /// An open archive stays its owner's, who takes it out again.

@@ -232,7 +232,7 @@ string Cache::GetVersionFolder(string_ref name) const
     return inside.empty() || m_Path.empty() ? string() : AppendPathName(m_Path, inside);
 }
 
-/// Empty when the name leads out of the cache, or names none of its bundles.
+/// Returns an empty text when the name leads out of the cache, or names none of its bundles.
 string Cache::GetBundleFolder(string_ref name) const
 {
     const string inside = name.ends_with("/") ? string() : GetPathInside(WithoutURL(name, 1));

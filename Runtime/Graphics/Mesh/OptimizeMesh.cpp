@@ -223,7 +223,7 @@ void ReorderForVertexCache(const uint32_t* indices, uint32_t polygonCount, uint3
 
 // --- Meshes ---
 
-/// False, with an error, when sub-meshes overlap, or reach vertices that don't exist.
+/// Returns false, with an error, when sub-meshes overlap, or reach vertices that don't exist.
 static bool CanBeReordered(const Mesh& mesh, const char* operation)
 {
     if (mesh.ValidateSubMeshIndices() && mesh.IndicesFitVertexCount(mesh.GetVertexCount()))

@@ -175,7 +175,7 @@ void WarnOfCompressedRegion(const Texture& texture, const char* name)
                      name, int(texture.GetGraphicsFormat()));
 }
 
-/// False, with a warning, when one of them is compressed.
+/// Returns false, with a warning, when one of them is compressed.
 bool CanConvertPixels(const Texture& source, const Texture& destination)
 {
     const bool isSourceCompressed = IsCompressedFormat(source.GetGraphicsFormat());
@@ -207,7 +207,7 @@ bool CopyLevelInMemory(const TextureLevel& source, const TextureLevel& destinati
     return true;
 }
 
-/// All images at once. Only textures of one kind have the same layout.
+/// Copies all images at once. Only textures of one kind have the same layout.
 bool CopyAllInMemory(Texture& source, Texture& destination)
 {
     const int count = source.GetDimension() == kTexDim3D ? 1 : source.GetSliceCount();
@@ -245,8 +245,8 @@ static bool HasHiddenSamples(const Texture& texture)
            (desc.dimension == kTexDim2D || desc.dimension == kTexDim2DArray);
 }
 
-/// The device has copied pixels, but whoever draws into the texture next goes on from its samples. So the copy is drawn
-/// into these, too.
+/// The device has copied pixels, but the next draw into the texture goes on from its samples. So the copy is drawn into
+/// these, too.
 static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
 {
     if (copied.mip != 0 || !HasHiddenSamples(*copied.texture))

@@ -166,7 +166,7 @@ void LoadSceneOperation::LoadLighting()
 
 // --- On the main thread ---
 
-/// Once all is through, the scene waits for one more frame, so that the last assets don't awake together with it.
+/// Once all is done, the scene waits for one more frame, so that the last assets don't awake together with it.
 bool LoadSceneOperation::IntegrateTimeSliced(float budgetMilliseconds)
 {
     return PreloadObjectsOperation::IntegrateTimeSliced(budgetMilliseconds) &&

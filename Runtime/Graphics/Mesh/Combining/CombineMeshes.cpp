@@ -19,7 +19,7 @@ static bool CanBeCombined(const Mesh& mesh, int32_t subMesh)
     return false;
 }
 
-/// Null when the indices reach so many vertices.
+/// Returns null when the indices reach so many vertices.
 static ScriptingExceptionPtr CheckVertexCount(uint64_t vertexCount, MeshIndexFormat format)
 {
     constexpr uint64_t kMost16 = UINT16_MAX, kMost32 = UINT32_MAX;
