@@ -113,7 +113,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             renderer.SetMaterial(materials[image.material == kMask ? kMaskEnd : kOther], 0,
                                  CanvasRenderer::kPopMaterials);
         if (!image.hasMaterials)
-            renderer.Clear();
+            renderer.SetMaterialCount(0);
     }
 
     void Begin()
@@ -458,6 +458,7 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
         return renderer.SetAlphaTexture(image.hasPlainAlpha ? (Texture2D*)textures[3] : nullptr);
     case 10:
         image.hasMaterials = !image.hasMaterials;
+        renderer.Clear();
         return Give(image, renderer);
     case 11:
         return renderer.SetCullTransparentMesh(!renderer.GetCullTransparentMesh());
