@@ -65,6 +65,16 @@ constexpr Number kNumbers[] = {
      [](YGNodeRef node, float value) { YGNodeStyleSetPaddingPercent(node, YGEdgeLeft, value / 5); }},
     {"automatic left margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeLeft); }},
     {"automatic right margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeRight); }},
+    {"most width", &YGNodeStyleSetMaxWidth},
+    {"least height", &YGNodeStyleSetMinHeight},
+    {"least width in percent", &YGNodeStyleSetMinWidthPercent},
+    {"most height in percent", &YGNodeStyleSetMaxHeightPercent},
+    {"automatic basis", [](YGNodeRef node, float) { YGNodeStyleSetFlexBasisAuto(node); }},
+    {"left in percent", [](YGNodeRef node, float value) { YGNodeStyleSetPositionPercent(node, YGEdgeLeft, value); }},
+    {"bottom", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeBottom, value / 4); }},
+    {"bottom margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeBottom, 10 - value / 4); }},
+    {"automatic top margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeTop); }},
+    {"right border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeRight, value / 10); }},
     {"aspect ratio", [](YGNodeRef node, float value) { YGNodeStyleSetAspectRatio(node, 0.5F + value / 40); }}};
 
 struct Choice
