@@ -5,6 +5,7 @@
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
 #include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Director/DirectorManager.h"
@@ -86,10 +87,8 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
     }
     ~VideoPlayerTest()
     {
-        dynamic_array<Object*> players;
-        Object::FindObjectsOfType(VideoPlayer::GetClassType(), players, false);
-        for (Object* player : players)
-            static_cast<VideoPlayer*>(player)->Stop();
+        for (VideoPlayer* player : FindAllObjects<VideoPlayer>())
+            player->Stop();
         VideoPlaybackMgr::DestroyGlobal();
         ReleaseVideoShaders();
     }
