@@ -169,6 +169,8 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         images.push_back(Image(images[original]));
         if (auto* renderer = clone.GetComponent<CanvasRenderer>())
             Give(images.back(), *renderer);
+        if (auto* canvas = clone.GetComponent<Canvas>(); canvas && canvas->GetOverrideSorting())
+            canvas->SetSortingOrder(int16_t(things.size() + 1)); // of equal ones, the last that came lies on top
         for (uint32_t i = 0; i < clone.GetTransform()->GetChildCount(); ++i)
             NameClones(clone.GetTransform()->GetChild(i).GetGameObject());
     }
