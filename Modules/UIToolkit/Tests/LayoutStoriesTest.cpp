@@ -334,6 +334,24 @@ TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
     EXPECT_EQ(YGNodeLayoutGetHeight(panel.elements[2]->node), 10) << "what lies in it stays as it is";
 }
 
+TEST(LayoutTest, WhatWasHiddenHasItsLeastWidthWhereThereIsNoRoom)
+{
+    Panel panel(1);
+    const YGNodeRef root = panel.elements[0]->node;
+    panel.Add(root, 0);
+    const YGNodeRef drawer = panel.elements[1]->node;
+    panel.Add(drawer, 0);
+    YGNodeStyleSetMinWidth(panel.elements[2]->node, 60);
+    for (const float size : {200, 0})
+        for (const YGDisplay display : {YGDisplayFlex, YGDisplayNone, YGDisplayFlex})
+        {
+            panel.size = size;
+            YGNodeStyleSetDisplay(drawer, display);
+            panel.LayOut(root);
+        }
+    EXPECT_EQ(YGNodeLayoutGetWidth(panel.elements[2]->node), 60);
+}
+
 /// This holds however its two buttons share the space, or the lack of it.
 TEST(LayoutTest, ADialogHasItsLeastAndItsGreatestHeight)
 {
