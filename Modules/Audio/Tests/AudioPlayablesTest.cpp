@@ -3,10 +3,13 @@
 #include "Modules/Audio/Playables/AudioPlayableOutput.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
 #include "Runtime/Director/DirectorManager.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <array>
 
 namespace
 {
@@ -229,4 +232,264 @@ TEST_F(AudioPlayablesTest, DelaysLastLongerWhileTimeStands)
         EXPECT_NEAR(double(count) / 2 / kRate, 0.1, 0.021) << framesBefore;
         graph.DestroyPlayable(clip);
     }
+}
+
+// --- Stories ---
+
+namespace
+{
+constexpr float kTones[] = {2000, 2800, 4400}; // at no speeds are two of them alike
+constexpr double kSpeeds[] = {1, 0, 0.5, 1.5};
+
+/// What scripts have made of a graph: three tones, two mixers, and two outputs, one of them through a source.
+struct Wiring
+{
+    enum Node
+    {
+        kTone, // and two more
+        kMixer = 3,
+        kOtherMixer,
+        kNodeCount
+    };
+    enum Slot
+    {
+        kMixerInput, // and two more
+        kOtherMixerInput = 3,
+        kOutput = 5,
+        kSourceOutput,
+        kSlotCount
+    };
+    /// The other mixer may feed the first one, but not the other way round.
+    static bool CanFeed(int node, int slot)
+    {
+        return node < kMixer || slot >= kOutput || (node == kOtherMixer && slot < kOtherMixerInput);
+    }
+
+    /// Whoever feeds a mixer has its time.
+    double GetSpeed(int node) const
+    {
+        const double speed = kSpeeds[speeds[size_t(node)]];
+        const auto slot = std::ranges::find(nodes, node) - nodes.begin();
+        return slot >= kOutput ? speed : speed * GetSpeed(slot < kOtherMixerInput ? kMixer : kOtherMixer);
+    }
+
+    std::array<int, kSlotCount> nodes = {0, 1, -1, 2, -1, kMixer, kOtherMixer}; // -1: none
+    std::array<float, kSlotCount> weights = {1, 1, 1, 1, 1, 1, 1};
+    std::array<int, kNodeCount> speeds = {};
+    std::array<bool, kNodeCount> isPaused = {};
+    std::array<float, 3> volumes = {1, 1, 1};
+    std::array<float, 3> pans = {};
+    bool hasSource = true;
+};
+
+struct LivingGraph
+{
+    LivingGraph(AudioClip* const (&clips)[3], const Wiring& wanted) : source(AudioSystem::AddSource()), wiring(wanted)
+    {
+        wiring.nodes.fill(-1);
+        for (int i = 0; i < 3; ++i)
+        {
+            tones[i] = &graph.CreatePlayable<AudioClipPlayable>();
+            tones[i]->SetClip(clips[i]);
+            tones[i]->SetLooped(true);
+            nodes[i] = tones[i];
+            SetVolume(i, wanted.volumes[size_t(i)]);
+            SetPan(i, wanted.pans[size_t(i)]);
+        }
+        for (const int i : {Wiring::kMixer, Wiring::kOtherMixer})
+        {
+            nodes[i] = &graph.CreatePlayable<AudioMixerPlayable>();
+            nodes[i]->SetInputCount(i == Wiring::kMixer ? 3 : 2);
+        }
+        for (AudioPlayableOutput*& output : outputs)
+            output = &graph.CreateOutput<AudioPlayableOutput>();
+        SetSource(wanted.hasSource);
+        for (int slot = 0; slot < Wiring::kSlotCount; ++slot)
+        {
+            Feed(slot, wanted.nodes[size_t(slot)]);
+            SetWeight(slot, wanted.weights[size_t(slot)]);
+        }
+        for (int node = 0; node < Wiring::kNodeCount; ++node)
+        {
+            SetSpeed(node, wanted.speeds[size_t(node)]);
+            SetPaused(node, wanted.isPaused[size_t(node)]);
+        }
+        graph.Play();
+    }
+    ~LivingGraph()
+    {
+        graph.Destroy();
+        DestroyObjectImmediate(&source.GetGameObject());
+    }
+    LivingGraph(const LivingGraph&) = delete;
+
+    /// Whoever feeds another slot leaves it.
+    void Feed(int slot, int node)
+    {
+        for (int other = 0; other < Wiring::kSlotCount; ++other)
+            if (other == slot || (node >= 0 && wiring.nodes[size_t(other)] == node))
+                Empty(other);
+        wiring.nodes[size_t(slot)] = node;
+        if (node < 0)
+            return;
+        if (slot >= Wiring::kOutput)
+            outputs[slot - Wiring::kOutput]->SetSourcePlayable(nodes[node], 0);
+        else
+            Playable::Connect(nodes[node], &GetMixer(slot), 0, GetPort(slot));
+        SetWeight(slot, wiring.weights[size_t(slot)]);
+    }
+    void Empty(int slot)
+    {
+        wiring.nodes[size_t(slot)] = -1;
+        if (slot >= Wiring::kOutput)
+            outputs[slot - Wiring::kOutput]->SetSourcePlayable(nullptr, 0);
+        else
+            GetMixer(slot).DisconnectInput(GetPort(slot));
+    }
+    void SetWeight(int slot, float weight)
+    {
+        wiring.weights[size_t(slot)] = weight;
+        if (slot >= Wiring::kOutput)
+            outputs[slot - Wiring::kOutput]->SetWeight(weight);
+        else
+            GetMixer(slot).SetInputWeight(GetPort(slot), weight);
+    }
+    void SetSpeed(int node, int speed)
+    {
+        wiring.speeds[size_t(node)] = speed;
+        nodes[node]->SetSpeed(kSpeeds[speed]);
+    }
+    void SetPaused(int node, bool isPaused)
+    {
+        wiring.isPaused[size_t(node)] = isPaused;
+        isPaused ? nodes[node]->Pause() : nodes[node]->Play();
+    }
+    void SetVolume(int tone, float volume) { tones[tone]->SetVolume(wiring.volumes[size_t(tone)] = volume); }
+    void SetPan(int tone, float pan) { tones[tone]->SetStereoPan(wiring.pans[size_t(tone)] = pan); }
+    void SetSource(bool hasSource)
+    {
+        wiring.hasSource = hasSource;
+        outputs[1]->SetTarget(hasSource ? &source : nullptr);
+    }
+
+    Playable& GetMixer(int slot)
+    {
+        return *nodes[slot < Wiring::kOtherMixerInput ? Wiring::kMixer : Wiring::kOtherMixer];
+    }
+    static int GetPort(int slot) { return slot % Wiring::kOtherMixerInput; }
+
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    AudioSource& source;
+    AudioClipPlayable* tones[3];
+    Playable* nodes[Wiring::kNodeCount];
+    AudioPlayableOutput* outputs[2];
+    Wiring wiring;
+};
+
+struct AudioGraphStoriesTest : AudioPlayablesTest
+{
+    void Change(LivingGraph& living, ToldStory& story)
+    {
+        const int slot = story.Pick(Wiring::kSlotCount), node = story.Pick(Wiring::kNodeCount), value = story.Pick(4);
+        switch (story.Pick(15))
+        {
+        case 11:
+            story.Tell("the source is off and on");
+            living.source.SetEnabled(false);
+            PlayDirected(value);
+            return living.source.SetEnabled(true);
+        case 12:
+            story.Tell("%d goes to another time", node);
+            return living.nodes[node]->SetTime(0.3 * value);
+        case 13:
+            story.Tell("the graph stops, and a clip is unloaded"); // while it plays, that would end its sound
+            living.graph.Stop();
+            PlayDirected(2);
+            clips[node % 3]->UnloadAudioData();
+            return living.graph.Play();
+        case 14:
+            if (value > 0)
+                return;
+            story.Tell("the device changes");
+            manager.ResetSoundSystem();
+            manager.GetRenderer().Start();
+            return;
+        case 0:
+        case 1:
+            story.Tell("%d frames pass", 1 + value * 3);
+            PlayDirected(1 + value * 3);
+            return;
+        case 2:
+        case 3:
+            if (!Wiring::CanFeed(node, slot))
+                return;
+            story.Tell("%d feeds %d", node, slot);
+            return living.Feed(slot, node);
+        case 4:
+            story.Tell("nobody feeds %d", slot);
+            return living.Feed(slot, -1);
+        case 5:
+            story.Tell("the weight of %d: %d", slot, value);
+            return living.SetWeight(slot, float(value) / 3);
+        case 6:
+            story.Tell("the speed of %d: %g", node, kSpeeds[value]);
+            return living.SetSpeed(node, value);
+        case 7:
+            story.Tell("%d is paused: %d", node, value % 2);
+            return living.SetPaused(node, value % 2);
+        case 8:
+            story.Tell("the tone %d has another volume or place: %d", node % 3, value);
+            return story.Toss() ? living.SetVolume(node % 3, float(value) / 3)
+                                : living.SetPan(node % 3, float(value) / 2 - 0.5f);
+        case 9:
+            story.Tell("the second output has a source: %d", value % 2);
+            return living.SetSource(value % 2);
+        default:
+            story.Tell("the graph stops for %d frames", value);
+            living.graph.Stop();
+            PlayDirected(value);
+            return living.graph.Play();
+        }
+    }
+    /// How loud each tone is in both ears.
+    std::array<float, 6> Listen(const Wiring& wiring)
+    {
+        PlayDirected(12); // all that fades has had its time
+        const std::vector<float> heard = PlayDirected(10);
+        std::array<float, 6> loudness;
+        for (size_t i = 0; i < 3; ++i)
+            std::tie(loudness[2 * i], loudness[2 * i + 1]) =
+                MeasureStereo(heard, kTones[i] * float(wiring.GetSpeed(int(i))));
+        return loudness;
+    }
+
+    AudioClip* const clips[3] = {&MakeClip(kTones[0]), &MakeClip(kTones[1]), &MakeClip(kTones[2])};
+};
+} // namespace
+
+TEST_F(AudioGraphStoriesTest, SoundsAsOneMadeAnew)
+{
+    TellStories({.count = 40, .length = 25},
+                [this](ToldStory& story) -> std::string
+                {
+                    std::array<float, 6> heard, wanted;
+                    Wiring wiring;
+                    {
+                        LivingGraph living(clips, wiring);
+                        while (story.NextStep())
+                            Change(living, story);
+                        wiring = living.wiring;
+                        heard = Listen(wiring);
+                    }
+                    {
+                        LivingGraph living(clips, wiring);
+                        wanted = Listen(wiring);
+                    }
+                    PlayDirected(3);
+                    for (size_t i = 0; i < heard.size(); ++i)
+                        if (!(std::abs(heard[i] - wanted[i]) < 0.003f))
+                            return "tone " + std::to_string(i / 2) + ": " + std::to_string(heard[i]) + " in place of " +
+                                   std::to_string(wanted[i]);
+                    return log.TakeText();
+                });
 }

@@ -47,6 +47,14 @@ AudioLowPassFilter& GetFilter(AudioSource& source)
     return *source.GetGameObject().GetComponent<AudioLowPassFilter>();
 }
 
+AnimationCurve MakeSlope(float near, float far)
+{
+    AnimationCurve curve;
+    curve.AddKeyWithTangents(0, near);
+    curve.AddKeyWithTangents(1, far);
+    return curve;
+}
+
 struct Setting
 {
     const char* name;
@@ -58,8 +66,28 @@ const Setting kSettings[] = {
     {"volume", [](AudioSource& source, const World&, int choice) { source.SetVolume(1 - 0.3F * float(choice)); }},
     {"mute", [](AudioSource& source, const World&, int choice) { source.SetMute(choice == 3); }},
     {"pan", [](AudioSource& source, const World&, int choice) { source.SetStereoPan(float(choice) / 2 - 1); }},
-    {"spatial blend", [](AudioSource& source, const World&, int choice) { source.SetSpatialBlend(float(choice) / 3); }},
-    {"spread", [](AudioSource& source, const World&, int choice) { source.SetSpread(60 * float(choice)); }},
+    {"spatial blend",
+     [](AudioSource& source, const World&, int choice)
+     {
+         if (choice < 3)
+             return source.SetSpatialBlend(float(choice) / 2);
+         source.SetCustomCurve(AudioSource::kSpatialBlendCurve, MakeSlope(0.2F, 1));
+     }},
+    {"spread",
+     [](AudioSource& source, const World&, int choice)
+     {
+         if (choice < 3)
+             return source.SetSpread(90 * float(choice));
+         source.SetCustomCurve(AudioSource::kSpreadCurve, MakeSlope(0.5F, 0));
+     }},
+    {"doppler effect", [](AudioSource& source, const World&, int choice) { source.SetDopplerLevel(float(choice)); }},
+    {"priority", [](AudioSource& source, const World&, int choice) { source.SetPriority(choice * 80); }},
+    {"reverberation",
+     [](AudioSource& source, const World&, int choice) { source.SetReverbZoneMix(float(choice) / 3); }},
+    {"bypass reverb zones",
+     [](AudioSource& source, const World&, int choice) { source.SetBypassReverbZones(choice % 2); }},
+    {"ignore listener pause",
+     [](AudioSource& source, const World&, int choice) { source.SetIgnoreListenerPause(choice % 2); }},
     {"place",
      [](AudioSource& source, const World&, int choice)
      {
@@ -76,14 +104,8 @@ const Setting kSettings[] = {
      [](AudioSource& source, const World&, int choice) { source.SetBypassListenerEffects(choice % 2); }},
     {"ignore listener volume",
      [](AudioSource& source, const World&, int choice) { source.SetIgnoreListenerVolume(choice % 2); }},
-    {"curve of its loudness",
-     [](AudioSource& source, const World&, int choice)
-     {
-         AnimationCurve curve;
-         curve.AddKeyWithTangents(0, 1);
-         curve.AddKeyWithTangents(1, 0.3F * float(choice));
-         source.SetCustomCurve(AudioSource::kRolloffCurve, curve);
-     }},
+    {"curve of its loudness", [](AudioSource& source, const World&, int choice)
+     { source.SetCustomCurve(AudioSource::kRolloffCurve, MakeSlope(1, 0.3F * float(choice))); }},
     {"filter", [](AudioSource& source, const World&, int choice) { GetFilter(source).SetEnabled(choice % 2); }},
     {"cutoff", [](AudioSource& source, const World&, int choice)
      { GetFilter(source).SetCutoffFrequency(400 * float(1 + 3 * choice)); }},
@@ -100,6 +122,10 @@ const Event kEvents[] = {
     {"time passes", [](AudioSource&, World& world) { world.PlayFrames(3); }},
     {"plays", [](AudioSource& source, World&) { source.Play(); }},
     {"plays later", [](AudioSource& source, World&) { source.Play(-0.02); }},
+    {"is to end soon",
+     [](AudioSource& source, World& world) { source.SetScheduledEndTime(world.manager.GetDSPTime() + 0.05); }},
+    {"is to begin soon",
+     [](AudioSource& source, World& world) { source.SetScheduledStartTime(world.manager.GetDSPTime() + 0.05); }},
     {"stops", [](AudioSource& source, World&) { source.Stop(); }},
     {"pauses", [](AudioSource& source, World&) { source.Pause(); }},
     {"goes on", [](AudioSource& source, World&) { source.UnPause(); }},
@@ -141,6 +167,27 @@ const Event kEvents[] = {
          world.manager.SetListenerPause(true);
          world.PlayFrames(2);
          world.manager.SetListenerPause(false);
+     }},
+    {"all is silent",
+     [](AudioSource&, World& world)
+     {
+         world.manager.SetListenerVolume(0);
+         world.PlayFrames(2);
+         world.manager.SetListenerVolume(0.5F);
+     }},
+    {"it passes a cave",
+     [](AudioSource&, World& world)
+     {
+         GameObject& cave = *CreateActiveGameObjectWithComponents("cave", {"Transform", "AudioReverbZone"});
+         world.PlayFrames(3);
+         DestroyObjectImmediate(&cave);
+     }},
+    {"it is distorted",
+     [](AudioSource& source, World& world)
+     {
+         Component* const filter = AddComponentByName(source.GetGameObject(), "AudioDistortionFilter");
+         world.PlayFrames(2);
+         DestroyObjectImmediate(filter);
      }},
     {"the ears are off and on",
      [](AudioSource&, World& world)

@@ -2,6 +2,7 @@
 #include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Colliders/CustomCollider2D.h"
 #include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
 #include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
@@ -16,6 +17,7 @@
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
+#include "Modules/Physics2D/Solver/Collision/CircleShape2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -176,6 +178,9 @@ constexpr StorySetting<C> kColliderSettings[] = {
     {"sent forces", [](C& c, int v) { c.SetForceSendLayers(uint32_t(v)); }},
     {"received forces", [](C& c, int v) { c.SetForceReceiveLayers(uint32_t(v)); }},
     {"captured contacts", [](C& c, int v) { c.SetContactCaptureLayers(uint32_t(v)); }},
+    {"excluded layers", [](C& c, int v) { c.SetExcludeLayers(uint32_t(v)); }},
+    {"override priority", [](C& c, int v) { c.SetLayerOverridePriority(v); }},
+    {"callback layers", [](C& c, int v) { c.SetCallbackLayers(uint32_t(v)); }},
 };
 
 template <class T, auto kSet>
@@ -201,6 +206,45 @@ constexpr StorySetting<C> kShapeSettings[] = {
     {"triangulation", &SetIf<PolygonCollider2D, [](PolygonCollider2D& c, int v) { c.SetUseDelaunayMesh(v > 1); }>},
     {"geometry", &SetIf<CompositeCollider2D,
                         [](CompositeCollider2D& c, int v) { c.SetGeometryType(CompositeGeometryType(v % 2)); }>},
+    {"edge radius", &SetIf<CompositeCollider2D, [](CompositeCollider2D& c, int v) { c.SetEdgeRadius(float(v) / 4); }>},
+    {"vertex distance",
+     &SetIf<CompositeCollider2D, [](CompositeCollider2D& c, int v) { c.SetVertexDistance(float(v) / 5); }>},
+    {"offset distance",
+     &SetIf<CompositeCollider2D, [](CompositeCollider2D& c, int v) { c.SetOffsetDistance(float(v) / 50); }>},
+    {"triangulation", &SetIf<CompositeCollider2D, [](CompositeCollider2D& c, int v) { c.SetUseDelaunayMesh(v > 1); }>},
+    {"sides", &SetIf<PolygonCollider2D,
+                     [](PolygonCollider2D& c, int v) {
+                         c.CreatePrimitive(3 + v * 3, {1, 0.7f}, ToVector(v), true);
+                     }>},
+    {"holes", &SetIf<PolygonCollider2D,
+                     [](PolygonCollider2D& c, int v)
+                     {
+                         c.Edit(
+                             [v](Polygon2D& polygon)
+                             {
+                                 polygon.SetPathCount(1 + v % 2);
+                                 if (v % 2)
+                                     polygon.SetPath(1, {{0, 0.1f}, {0.2f, -0.1f}, {-0.2f, -0.1f}});
+                             });
+                     }>},
+    {"points", &SetIf<EdgeCollider2D,
+                      [](EdgeCollider2D& c, int v)
+                      {
+                          const Vector2f points[] = {{-1, 0}, {0, float(v)}, {1, 0.5f}, {2, 1}, {3, 0}};
+                          c.SetPoints({points, size_t(v + 2)});
+                      }>},
+    {"neighbour", &SetIf<EdgeCollider2D,
+                         [](EdgeCollider2D& c, int v) {
+                             c.SetAdjacentStart({.point = {-2, float(v)}, .isUsed = (v > 0)});
+                         }>},
+    {"shapes", &SetIf<CustomCollider2D,
+                      [](CustomCollider2D& c, int v)
+                      {
+                          PhysicsShapeGroup2D group;
+                          for (int i = 0; i < v; ++i)
+                              group.Append(CircleShape2D(0.5f, {float(i), 0}));
+                          c.SetCustomShapes(group);
+                      }>},
 };
 
 using J = Joint2D;
@@ -243,6 +287,29 @@ constexpr StorySetting<J> kJointSettings[] = {
                          { s = {.autoConfigureDistance = false, .distance = float(v)}; }>},
     {"spring", &Adjust<SpringJoint2D, [](SpringSettings2D& s, int v) { s.frequency = float(v); }>},
     {"limits", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useLimits = (v > 1); }>},
+    {"angles", &Adjust<HingeJoint2D,
+                       [](HingeSettings2D& s, int v)
+                       {
+                           s.limits.m_LowerAngle = -30 * float(v);
+                           s.limits.m_UpperAngle = 20 * float(v);
+                       }>},
+    {"limits", &Adjust<SliderJoint2D,
+                       [](SliderSettings2D& s, int v)
+                       {
+                           s.useLimits = (v > 1);
+                           s.limits.m_LowerTranslation = -float(v);
+                       }>},
+    {"line", &Adjust<SliderJoint2D,
+                     [](SliderSettings2D& s, int v)
+                     {
+                         s.autoConfigureAngle = false;
+                         s.angle = float(v) * 30;
+                     }>},
+    {"softness", &Adjust<FixedJoint2D, [](FixedSettings2D& s, int v) { s.frequency = float(v); }>},
+    {"force", &Adjust<FrictionJoint2D, [](FrictionSettings2D& s, int v) { s.maxForce = float(v); }>},
+    {"force", &Adjust<RelativeJoint2D, [](RelativeSettings2D& s, int v) { s.maxForce = float(v * 10); }>},
+    {"force", &Adjust<TargetJoint2D, [](TargetSettings2D& s, int v) { s.maxForce = float(v * 10); }>},
+    {"damping", &Adjust<SpringJoint2D, [](SpringSettings2D& s, int v) { s.dampingRatio = float(v) / 3; }>},
     {"motor", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useMotor = (v > 1); }>},
     {"speed", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v) * 90; }>},
     {"motor", &Adjust<SliderJoint2D, [](SliderSettings2D& s, int v) { s.useMotor = (v > 1); }>},
@@ -262,12 +329,13 @@ Base& AddAs(GameObject& gameObject)
     return Physics2DSystem::Add<T>(gameObject);
 }
 constexpr Collider2D& (*kColliderKinds[])(GameObject&) = {
-    &AddAs<Collider2D, BoxCollider2D>,  &AddAs<Collider2D, CircleCollider2D>,  &AddAs<Collider2D, CapsuleCollider2D>,
-    &AddAs<Collider2D, EdgeCollider2D>, &AddAs<Collider2D, PolygonCollider2D>, &AddAs<Collider2D, CompositeCollider2D>};
-constexpr Joint2D& (*kJointKinds[])(GameObject&) = {&AddAs<Joint2D, DistanceJoint2D>, &AddAs<Joint2D, HingeJoint2D>,
-                                                    &AddAs<Joint2D, FixedJoint2D>,    &AddAs<Joint2D, SliderJoint2D>,
-                                                    &AddAs<Joint2D, WheelJoint2D>,    &AddAs<Joint2D, TargetJoint2D>,
-                                                    &AddAs<Joint2D, RelativeJoint2D>, &AddAs<Joint2D, SpringJoint2D>};
+    &AddAs<Collider2D, BoxCollider2D>,   &AddAs<Collider2D, CircleCollider2D>,  &AddAs<Collider2D, CapsuleCollider2D>,
+    &AddAs<Collider2D, EdgeCollider2D>,  &AddAs<Collider2D, PolygonCollider2D>, &AddAs<Collider2D, CompositeCollider2D>,
+    &AddAs<Collider2D, CustomCollider2D>};
+constexpr Joint2D& (*kJointKinds[])(GameObject&) = {
+    &AddAs<Joint2D, DistanceJoint2D>, &AddAs<Joint2D, HingeJoint2D>,  &AddAs<Joint2D, FixedJoint2D>,
+    &AddAs<Joint2D, SliderJoint2D>,   &AddAs<Joint2D, WheelJoint2D>,  &AddAs<Joint2D, TargetJoint2D>,
+    &AddAs<Joint2D, RelativeJoint2D>, &AddAs<Joint2D, SpringJoint2D>, &AddAs<Joint2D, FrictionJoint2D>};
 
 constexpr const char* kNames[] = {"Ann", "Bob", "Cleo", "Dan", "Eve", "Finn"};
 

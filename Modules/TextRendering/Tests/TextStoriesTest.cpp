@@ -25,9 +25,14 @@
 
 namespace
 {
-constexpr const char* kTexts[] = {
-    "Harbour", "Way\tout\nthis side", "a <b>bold</b> <i>move</i>", "<size=30>Big</size> and <color=red>red</color>",
-    "",        "0123456789 €ß"};
+constexpr const char* kTexts[] = {"Harbour",
+                                  "Way\tout\nthis side",
+                                  "a <b>bold</b> <i>move</i>",
+                                  "<size=30>Big</size> and <color=red>red</color>",
+                                  "",
+                                  "0123456789 €ß",
+                                  "two <material=1>inks</material> <b>in <i>one</b></i> <size=12>row",
+                                  "e\u0301 and \U0001F600\t<color=#00f8>half</color>"};
 constexpr int kSizes[] = {0, 9, 16, 40, 90};
 
 /// The objects in the file of assets.
@@ -156,7 +161,9 @@ constexpr TextChange kChanges[] = {
     {"anchor", [](TextMesh& text, int value) { text.SetAnchor(value); }},
     {"alignment", [](TextMesh& text, int value) { text.SetAlignment(value % 3); }},
     {"character size", [](TextMesh& text, int value) { text.SetCharacterSize(5.0F * float(value % 6)); }},
-    {"line spacing", [](TextMesh& text, int value) { text.SetLineSpacing(0.5F * float(value % 6)); }},
+    // Not 0: these fonts don't tell how deep their letters go, so that the last line has no room for other lines'
+    // tails.
+    {"line spacing", [](TextMesh& text, int value) { text.SetLineSpacing(0.5F * float(value % 5 + 1)); }},
     {"tab", [](TextMesh& text, int value) { text.SetTabSize(float(value)); }},
     {"colour",
      [](TextMesh& text, int value) {

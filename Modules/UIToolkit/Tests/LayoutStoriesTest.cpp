@@ -65,6 +65,16 @@ constexpr Number kNumbers[] = {
      [](YGNodeRef node, float value) { YGNodeStyleSetPaddingPercent(node, YGEdgeLeft, value / 5); }},
     {"automatic left margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeLeft); }},
     {"automatic right margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeRight); }},
+    {"most width", &YGNodeStyleSetMaxWidth},
+    {"least height", &YGNodeStyleSetMinHeight},
+    {"least width in percent", &YGNodeStyleSetMinWidthPercent},
+    {"most height in percent", &YGNodeStyleSetMaxHeightPercent},
+    {"automatic basis", [](YGNodeRef node, float) { YGNodeStyleSetFlexBasisAuto(node); }},
+    {"left in percent", [](YGNodeRef node, float value) { YGNodeStyleSetPositionPercent(node, YGEdgeLeft, value); }},
+    {"bottom", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeBottom, value / 4); }},
+    {"bottom margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeBottom, 10 - value / 4); }},
+    {"automatic top margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeTop); }},
+    {"right border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeRight, value / 10); }},
     {"aspect ratio", [](YGNodeRef node, float value) { YGNodeStyleSetAspectRatio(node, 0.5F + value / 40); }}};
 
 struct Choice
@@ -322,6 +332,24 @@ TEST(LayoutTest, AClosedDrawerIsAsHighAsItsContent)
     YGNodeStyleSetHeight(drawer, 0);
     panel.LayOut(panel.elements[0]->node);
     EXPECT_EQ(YGNodeLayoutGetHeight(panel.elements[2]->node), 10) << "what lies in it stays as it is";
+}
+
+TEST(LayoutTest, WhatWasHiddenHasItsLeastWidthWhereThereIsNoRoom)
+{
+    Panel panel(1);
+    const YGNodeRef root = panel.elements[0]->node;
+    panel.Add(root, 0);
+    const YGNodeRef drawer = panel.elements[1]->node;
+    panel.Add(drawer, 0);
+    YGNodeStyleSetMinWidth(panel.elements[2]->node, 60);
+    for (const float size : {200, 0})
+        for (const YGDisplay display : {YGDisplayFlex, YGDisplayNone, YGDisplayFlex})
+        {
+            panel.size = size;
+            YGNodeStyleSetDisplay(drawer, display);
+            panel.LayOut(root);
+        }
+    EXPECT_EQ(YGNodeLayoutGetWidth(panel.elements[2]->node), 60);
 }
 
 /// This holds however its two buttons share the space, or the lack of it.

@@ -88,6 +88,12 @@ constexpr StoryProperty<Light> kLightProperties[] = {
     {"shadow's resolution", 3,
      [](Light& light, int value) { SetShadowState<&ShadowSettings::m_Resolution>(light, value - 1); }},
     {"shadow's bias", 2, [](Light& light, int value) { light.SetShadowBias(value ? 0.2F : 0.05F); }},
+    {"shadow's normal bias", 2, [](Light& light, int value) { light.SetShadowNormalBias(value ? 2 : 0.4F); }},
+    {"shadow's near plane", 2, [](Light& light, int value) { light.SetShadowNearPlane(value ? 1.5F : 0.2F); }},
+    {"shadow's own size", 3,
+     [](Light& light, int value)
+     { SetShadowState<&ShadowSettings::m_CustomResolution>(light, value ? 100 * value : -1); }},
+    {"size of the cookie", 2, [](Light& light, int value) { light.SetCookieSize(value ? 3 : 10); }},
     {"mode", 3, [](Light& light, int value) { SetState<&LightState::m_RenderMode>(light, value); }},
     {"layers", 3,
      [](Light& light, int value) { SetState<&LightState::m_CullingMask>(light, BitField{~uint32_t(value)}); }},
@@ -169,6 +175,16 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"shadows", 3, [](Camera&, int value) { GetQualitySettings().SetShadows(2 - value); }},
     {"shadow distance", 3, [](Camera&, int value) { GetQualitySettings().SetShadowDistance(20 - 7 * float(value)); }},
     {"cascades", 3, [](Camera&, int value) { GetQualitySettings().SetShadowCascades(1 << value); }},
+    {"projection of shadows", 2, [](Camera&, int value) { GetQualitySettings().SetShadowProjection(value); }},
+    {"size of shadows", 3, [](Camera&, int value) { GetQualitySettings().SetShadowResolution(value); }},
+    {"begin of shadows", 2,
+     [](Camera&, int value) { GetQualitySettings().SetShadowNearPlaneOffset(value ? 0.5F : 3); }},
+    {"orthographic", 2,
+     [](Camera& camera, int value)
+     {
+         camera.SetOrthographic(value != 0);
+         camera.SetOrthographicSize(3);
+     }},
     {"surroundings", 2,
      [](Camera&, int value) {
          GetRenderSettings().SetAmbientSkyColor({value ? 0.3F : 0.1F, 0.1F, 0.2F, 1});

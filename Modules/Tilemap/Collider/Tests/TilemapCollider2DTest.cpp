@@ -112,7 +112,8 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
         Transform& transform = *map->GetGameObject().GetTransform();
         Object* const tile = tiles[kTiles[random() % std::size(kTiles)]];
         const int3_storage counts = {int(random() % 4), int(random() % 4), 0};
-        switch (random() % 42)
+        Grid& grid = *const_cast<Grid*>(map->GetGrid());
+        switch (random() % 46)
         {
         case 0:
             return transform.SetPosition({float(random() % 9), 2, 0});
@@ -121,7 +122,7 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
         case 2:
             return transform.SetLocalScale(Vector3f::kOne * float(1 + random() % 2));
         case 3:
-            return const_cast<Grid*>(map->GetGrid())->SetCellSize({1, float(1 + random() % 2), 1});
+            return grid.SetCellSize({1, float(1 + random() % 2), 1});
         case 4:
             return collider->SetOffset({float(random() % 3), 0});
         case 5:
@@ -169,6 +170,14 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
             if (random() % 8 == 0)
                 map->ClearAllTiles();
             return;
+        case 24:
+            return grid.SetCellGap({0.25F * float(random() % 3), 0, 0});
+        case 25:
+            return grid.SetCellLayout(GridCellLayout(random() % 3)); // in the fourth, z counts
+        case 26:
+            return map->SetOrientation(int32_t(random() % 2));
+        case 27:
+            return transform.SetLocalScale({random() % 2 ? -1.0F : 1.0F, 1, 1});
         default:
             return SetTile(cell.x, cell.y, kTiles[random() % std::size(kTiles)]);
         }

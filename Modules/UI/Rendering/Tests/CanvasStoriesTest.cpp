@@ -8,12 +8,14 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <map>
 
 namespace
 {
 constexpr Vector2f kSizes[] = {{20, 20}, {60, 10}, {90, 70}, {5, 40}};
+constexpr int kOtherLayer = 5; // which the camera may not see
 constexpr Rectf kClips[] = {{-50, -30, 60, 50}, {0, 0, 100, 20}, {-10, -10, 5, 5}};
 
 /// Hears what scripts do, and answers at once.
@@ -75,6 +77,8 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         bool isSoft = false;
         bool isCulled = false;
         bool comesTwice = false; // also behind its children, as masks always do
+        bool hasPlainAlpha = false; // of another texture
+        bool hasMaterials = true;
     };
     enum
     {
@@ -102,12 +106,15 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         renderer.SetClippingSoftness(image.isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
         image.clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[image.clip]);
         renderer.SetCull(image.isCulled);
+        renderer.SetAlphaTexture(image.hasPlainAlpha ? (Texture2D*)textures[3] : nullptr);
         const bool comesTwice = image.comesTwice || image.material == kMask;
         renderer.SetHasPopInstruction(comesTwice);
         renderer.SetMaterialCount(comesTwice, CanvasRenderer::kPopMaterials);
         if (comesTwice)
             renderer.SetMaterial(materials[image.material == kMask ? kMaskEnd : kOther], 0,
                                  CanvasRenderer::kPopMaterials);
+        if (!image.hasMaterials)
+            renderer.SetMaterialCount(0);
     }
 
     void Begin()
@@ -147,8 +154,30 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             Give(images.back(), *renderer);
     }
 
+    /// Game objects in it are things, too, with the images of their originals.
+    void AddClone(GameObject& original)
+    {
+        Object* const clone = InstantiateObjectWithParent(original, *original.GetTransform()->GetParent(), false);
+        if (clone)
+            NameClones(static_cast<GameObject&>(*clone));
+    }
+    void NameClones(GameObject& clone)
+    {
+        const auto original = size_t(atoi(clone.GetName()));
+        clone.SetName(std::to_string(things.size()).c_str());
+        things.push_back(&clone);
+        images.push_back(Image(images[original]));
+        if (auto* renderer = clone.GetComponent<CanvasRenderer>())
+            Give(images.back(), *renderer);
+        if (auto* canvas = clone.GetComponent<Canvas>(); canvas && canvas->GetOverrideSorting())
+            canvas->SetSortingOrder(int16_t(things.size() + 1)); // of equal ones, the last that came lies on top
+        for (uint32_t i = 0; i < clone.GetTransform()->GetChildCount(); ++i)
+            NameClones(clone.GetTransform()->GetChild(i).GetGameObject());
+    }
+
     void Change(ToldStory& story);
     void ChangeAny(ToldStory& story);
+    void ChangeCamera(ToldStory& story);
     void ChangeThing(ToldStory& story, int index, GameObject& thing);
     void ChangeGroup(ToldStory& story, int index, CanvasGroup& group);
     void ChangeCanvas(ToldStory& story, int index, Canvas& canvas);
@@ -233,8 +262,38 @@ void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thi
     Transform& transform = *thing.GetTransform();
     Canvas* const canvas = thing.GetComponent<Canvas>();
     const bool isRoot = transform.GetParent() == top->GetTransform();
-    switch (story.Pick(9))
+    switch (story.Pick(13))
     {
+    case 9:
+    {
+        const int value = story.Pick(6);
+        if (isRoot)
+            return;
+        story.Tell("the rectangle of %d changes: %d", index, value);
+        const PPtr<RectTransform> rectangle = thing.GetComponent<RectTransform>(); // scripts may destroy it
+        const auto set = [&](bool (RectTransform::*set)(const Vector2f&), const Vector2f& to)
+        {
+            if (RectTransform* const found = rectangle)
+                (found->*set)(to);
+        };
+        set(&RectTransform::SetAnchorMin, value % 3 == 0 ? Vector2f(0, 0) : Vector2f(0.5F, 0.5F));
+        set(&RectTransform::SetAnchorMax, value % 3 == 1 ? Vector2f(0.5F, 0.5F) : Vector2f(1, 1));
+        set(&RectTransform::SetPivot, {float(value % 2), 0.5F});
+        return set(&RectTransform::SetSizeDelta, kSizes[size_t(value) % std::size(kSizes)]);
+    }
+    case 10:
+        if (isRoot)
+            return;
+        story.Tell("%d is turned", index);
+        return transform.SetLocalEulerAngles({0, 0, 30});
+    case 11:
+        story.Tell("%d is in the other layer, or back", index);
+        return thing.SetLayer(thing.GetLayer() == 0 ? kOtherLayer : 0);
+    case 12:
+        if (isRoot || things.size() > 20)
+            return;
+        story.Tell("%d is cloned: from %d on", index, int(things.size()));
+        return AddClone(thing);
     case 0:
     case 1:
     {
@@ -306,8 +365,14 @@ void CanvasStoriesTest::ChangeCanvas(ToldStory& story, int index, Canvas& canvas
     const bool isRoot = canvas.GetTransform().GetParent() == top->GetTransform();
     const int value = story.Pick(3);
     const auto tell = [&](const char* what) { story.Tell("%s of canvas %d: %d", what, index, value); };
-    switch (story.Pick(8))
+    switch (story.Pick(10))
     {
+    case 8:
+        tell("distance");
+        return canvas.SetPlaneDistance(50 + 50 * float(value));
+    case 9:
+        tell("own pixels");
+        return canvas.SetOverridePixelPerfect(!canvas.GetOverridePixelPerfect());
     case 0:
         tell("switch");
         return canvas.SetEnabled(!canvas.GetEnabled());
@@ -344,9 +409,20 @@ void CanvasStoriesTest::ChangeCanvas(ToldStory& story, int index, Canvas& canvas
 void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer)
 {
     Image& image = images[size_t(index)];
-    const int value = story.Pick(3), kind = story.Pick(9);
-    static constexpr const char* kKinds[] = {"size",     "colour",  "texture",     "clipping",        "softness",
-                                             "material", "culling", "second draw", "mesh, asked for,"};
+    const int value = story.Pick(3), kind = story.Pick(13);
+    static constexpr const char* kKinds[] = {"size",
+                                             "colour",
+                                             "texture",
+                                             "clipping",
+                                             "softness",
+                                             "material",
+                                             "culling",
+                                             "second draw",
+                                             "mesh, asked for,",
+                                             "alpha texture",
+                                             "materials, gone or back,",
+                                             "culling when transparent",
+                                             "renderer, made anew,"};
     story.Tell("%s of %d: %d", kKinds[kind], index, value);
     switch (kind)
     {
@@ -374,10 +450,41 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
     case 7:
         image.comesTwice = !image.comesTwice;
         return Give(image, renderer);
+    case 9:
+        image.hasPlainAlpha = !image.hasPlainAlpha;
+        return renderer.SetAlphaTexture(image.hasPlainAlpha ? (Texture2D*)textures[3] : nullptr);
+    case 10:
+        image.hasMaterials = !image.hasMaterials;
+        renderer.Clear();
+        return Give(image, renderer);
+    case 11:
+        return renderer.SetCullTransparentMesh(!renderer.GetCullTransparentMesh());
+    case 12:
+    {
+        GameObject& thing = renderer.GetGameObject();
+        DestroyObjectImmediate(&renderer);
+        if (!thing.GetComponent<CanvasRenderer>()) // it may be refused
+            AddComponentByName(thing, "CanvasRenderer");
+        return Give(image, *thing.GetComponent<CanvasRenderer>());
+    }
     default:
         renderer.GetMesh();
         renderer.HasMoved();
     }
+}
+
+void CanvasStoriesTest::ChangeCamera(ToldStory& story)
+{
+    const int value = story.Pick(3), kind = story.Pick(4);
+    story.Tell("%s of the camera: %d", std::array{"place", "size", "part of the window", "layers"}[kind], value);
+    if (kind == 0)
+        camera->GetGameObject().GetTransform()->SetPosition({90 + 10 * float(value), 50, -150});
+    else if (kind == 1)
+        camera->SetOrthographicSize(40 + 10 * float(value));
+    else if (kind == 2)
+        camera->SetNormalizedViewportRect({0, 0, 1, 0.5F + 0.25F * float(value)});
+    else
+        camera->SetCullingMask(value == 0 ? ~(1U << kOtherLayer) : ~0U);
 }
 
 void CanvasStoriesTest::Change(ToldStory& story)
@@ -397,7 +504,9 @@ void CanvasStoriesTest::ChangeAny(ToldStory& story)
 {
     constexpr size_t kMostThings = 14;
     constexpr int kCrowd = 200; // so many that batching keeps those that don't change
-    const int index = story.Pick(int(things.size())), kind = story.Pick(9);
+    const int index = story.Pick(int(things.size())), kind = story.Pick(10);
+    if (kind == 9)
+        return ChangeCamera(story);
     GameObject* const thing = things[size_t(index)];
     if (kind == 0)
     {

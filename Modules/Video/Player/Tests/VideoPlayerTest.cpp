@@ -532,6 +532,7 @@ TEST_F(VideoPlayerTest, StandsWhereItIsPutBeforeItsFirstFrameIsSeen)
 TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
 {
     constexpr int kShort = 12;
+    static constexpr float kSpeeds[] = {0, 0.5F, 2, 7};
     const struct
     {
         const char* name;
@@ -546,6 +547,14 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
          [](VideoPlayer& player, ToldStory& story) { player.SetTime(double(story.Pick(kShort)) / kFrameRate); }},
         {"loops or not", [](VideoPlayer& player, ToldStory&) { player.SetLooping(!player.IsLooping()); }},
         {"skips or not", [](VideoPlayer& player, ToldStory&) { player.SetSkipOnDrop(!player.GetSkipOnDrop()); }},
+        {"changes its speed",
+         [](VideoPlayer& player, ToldStory& story) { player.SetPlaybackSpeed(story.Pick(kSpeeds)); }},
+        {"stands while the game does",
+         [](VideoPlayer&, ToldStory&)
+         {
+             GetVideoManager().SetPaused(true);
+             GetVideoManager().SetPaused(false);
+         }},
         {"is off and on",
          [](VideoPlayer& player, ToldStory&)
          {
@@ -576,6 +585,7 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
                 target = story.Pick(kShort);
                 lastLoop = story.Pick(3 * kShort);
             }
+            player.SetPlaybackSpeed(1);
             player.SetLooping(true);
             player.SetFrame(target);
             player.Play();

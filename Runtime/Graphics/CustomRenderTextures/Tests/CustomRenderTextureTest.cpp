@@ -1,5 +1,7 @@
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTextureManager.h"
@@ -10,6 +12,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
+#include "Tests/Support/StoryCast.h"
 
 namespace
 {
@@ -201,4 +204,138 @@ TEST_F(CustomRenderTextureTest, LeavesTheWindowAloneWithoutSurfaces)
     NextFrame();
     EXPECT_EQ(log.GetText(), ""); // nobody has asked again
     EXPECT_EQ(window.GetPixel(4, 4), (Pixel{255, 0, 0, 255}));
+}
+
+// --- Stories ---
+
+namespace
+{
+using T = CustomRenderTexture;
+
+void SetZones(T& texture, int value)
+{
+    static const std::vector<UpdateZoneInfo> kZones[] = {
+        {},
+        {{{0.25F, 0.25F, 0.5F}, {0.5F, 0.5F, 1}}},
+        {{{0, 0.5F, 0.5F}, {0.5F, 0.25F, 1}, 0, 1}, {{0.5F, 0.5F, 0.5F}, {0.25F, 1, 1}, 0, -1, true}}};
+    const CustomRenderTextureZoneSpace space = texture.GetUpdateZoneSpace();
+    texture.SetUpdateZoneSpace(kZonesNormalized);
+    texture.SetUpdateZones(kZones[value]);
+    texture.SetUpdateZoneSpace(space);
+}
+
+constexpr StoryProperty<T> kProperties[] = {
+    {"size", 3,
+     [](T& t, int value)
+     {
+         t.Release();
+         t.SetWidth(value == 0 ? 8 : 4 * value);
+         t.SetHeight(value == 2 ? 16 : 8);
+         SetZones(t, 0);
+     },
+     true},
+    {"zones", 3, &SetZones},
+    {"space of its zones", 2, [](T& t, int value) { t.SetUpdateZoneSpace(value ? kZonesInPixels : kZonesNormalized); }},
+    {"wrapping", 2, [](T& t, int value) { t.SetWrapUpdateZones(value != 0); }},
+    {"second buffer", 2, [](T& t, int value) { t.SetDoubleBuffered(value != 0); }},
+    {"pass", 2, [](T& t, int value) { t.SetShaderPass(uint32_t(value)); }},
+    {"first colour", 3,
+     [](T& t, int value) {
+         t.SetInitializationColor({0, 0.3F * float(value), 0.2F, 1});
+     }},
+    {"first picture", 2,
+     [](T& t, int value) { t.SetInitializationTexture(value ? GetBuiltinGreyTexture() : nullptr); }},
+    {"update mode", 3, [](T& t, int value) { t.SetUpdateMode(CustomRenderTextureMode(value)); }},
+    {"first mode", 3, [](T& t, int value) { t.SetInitializationMode(CustomRenderTextureMode(value)); }},
+    {"period", 2, [](T& t, int value) { t.SetUpdatePeriod(float(value)); }},
+};
+
+struct CustomRenderTextureStoriesTest : CustomRenderTextureTest
+{
+    CustomRenderTextureStoriesTest() { AddEngineShader("BlitCopy"); }
+
+    void MakeAll()
+    {
+        for (const auto& member : textures.members)
+            if (T* const old = member.owner)
+            {
+                DeleteObjectInternal(old->GetMaterial());
+                DeleteObjectInternal(old);
+            }
+        textures.MakeAll([this]() -> T& { return Make("Texture"); });
+        Connect(true);
+    }
+    /// The first one is seen in the second.
+    void Connect(bool isConnected)
+    {
+        T* const first = textures.members[0].owner;
+        textures.members[1].owner->GetMaterial()->SetTexture(FastPropertyName("_Other"), isConnected ? first : nullptr);
+    }
+    std::string Describe()
+    {
+        for (const auto& member : textures.members)
+        {
+            member.owner->SetUpdateMode(kCustomTextureOnDemand);
+            member.owner->SetInitializationMode(kCustomTextureOnDemand);
+        }
+        NextFrame(); // what was asked for before is done
+        for (const auto& member : textures.members)
+        {
+            member.owner->TriggerInitialization();
+            member.owner->TriggerUpdate(2);
+        }
+        NextFrame();
+        std::string text;
+        for (const auto& member : textures.members)
+        {
+            window.Activate();
+            Graphics::BlitCopy(member.owner, nullptr);
+            for (int i = 0; i < 64; ++i)
+            {
+                const Pixel pixel = window.GetPixel(i % 8, i / 8);
+                text += core::Format(i % 8 ? " %02x%02x%02x" : "\n%02x%02x%02x", pixel[0], pixel[1], pixel[2]).c_str();
+            }
+            text += "\n";
+        }
+        return text;
+    }
+
+    StoryCast<T, std::size(kProperties)> textures{"texture", kProperties, 2};
+};
+} // namespace
+
+TEST_F(CustomRenderTextureStoriesTest, ArePaintedAsIfMadeAnew)
+{
+    TellStories({.count = 100, .length = 20},
+                [this](ToldStory& story) -> std::string
+                {
+                    textures.ForgetValues();
+                    MakeAll();
+                    while (story.NextStep())
+                    {
+                        T& texture = *textures.members[size_t(story.Pick(2))].owner;
+                        switch (story.Pick(6))
+                        {
+                        case 0:
+                            story.Tell("a frame passes");
+                            NextFrame();
+                            break;
+                        case 1:
+                            story.Tell("one is asked for more");
+                            texture.TriggerUpdate(1 + story.Pick(3));
+                            break;
+                        case 2:
+                            story.Tell("one is released");
+                            texture.Release();
+                            break;
+                        default:
+                            textures.Change(story);
+                        }
+                    }
+                    const std::string seen = Describe();
+                    MakeAll();
+                    const std::string wanted = Describe();
+                    log.TakeText();
+                    return seen == wanted ? "" : seen + "in place of" + wanted;
+                });
 }
