@@ -127,6 +127,20 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
 
 void Rigidbody::MoveActor(const PxTransform& pose)
 {
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    if (entry && !entry->isStartKnown)
+    {
+        const PxTransform from = m_Actor->getGlobalPose();
+        const TimeManager& time = GetTimeManager();
+        entry->isStartKnown = time.IsInFixedTimeStep() && m_PhysicsScene->lastSimulationTime < time.GetCurTime();
+        // In FixedUpdate, it begins its way to the next step here. Otherwise it goes on from there as it was.
+        const PxTransform start = entry->isStartKnown
+                                      ? from
+                                      : PxTransform(ToPx(entry->position) + pose.p - from.p,
+                                                    pose.q * from.q.getConjugate() * ToPx(entry->rotation));
+        entry->position = FromPx(start.p);
+        entry->rotation = FromPx(start.q.getNormalized());
+    }
     m_Actor->setGlobalPose(pose);
     m_TransformState = kTransformIsBehind;
 }

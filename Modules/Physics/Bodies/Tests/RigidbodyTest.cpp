@@ -768,6 +768,44 @@ TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
     ExpectNear(GetTransform(body).GetPosition(), {0, 0, 0});
 }
 
+/// At any frame rate, whether a script moves it on in FixedUpdate or in Update.
+TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
+{
+    constexpr float kFrame = 0.007f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    for (const bool isInStep : {true, false})
+    {
+        Rigidbody& body = MakeBody();
+        body.SetInterpolation(kInterpolate);
+        const auto moveOn = [&](float seconds) {
+            body.Move(body.GetPosition() + Vector3f(seconds, 0, 0),
+                      body.GetRotation() * EulerToQuaternion({0, seconds, 0}));
+        };
+        Vector3f last = Vector3f::kZero;
+        for (int i = 0; i < 60; ++i)
+        {
+            GetTimeManager().Update(0);
+            if (GetTimeManager().HasFixedStepThisFrame())
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+            while (GetTimeManager().StepFixedTime())
+            {
+                if (isInStep)
+                    moveOn(GetTimeManager().GetFixedDeltaTime());
+                Step();
+            }
+            InterpolateBodies(GetDefaultPhysicsScene());
+            const Transform& transform = GetTransform(body);
+            const Vector3f seen(transform.GetPosition().x, 2 * std::asin(transform.GetRotation().y), 0);
+            if (i > 10)
+                ExpectNear(seen - last, {kFrame, kFrame, 0});
+            last = seen;
+            if (!isInStep)
+                moveOn(kFrame);
+        }
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
+}
+
 /// Scripts turn whoever looks around, push him aside, and let go of what flies.
 TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {
