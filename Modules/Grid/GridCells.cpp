@@ -43,7 +43,7 @@ int3_storage ToWhole(const Vector3f& v)
     return {ToWhole(v.x), ToWhole(v.y), ToWhole(v.z)};
 }
 
-/// 1 in the rows that are shifted.
+/// Returns 1 in the rows that are shifted.
 float GetParity(float row)
 {
     return float(ToWhole(row) & 1);

@@ -16,7 +16,7 @@ class GridLayout : public Behaviour
 public:
     using Behaviour::Behaviour;
 
-    /// Null while there is no grid.
+    /// Returns null while there is no grid.
     virtual const Grid* GetGrid() const = 0;
 
     /// The cells of the grid. Without a grid, all cells are one point.

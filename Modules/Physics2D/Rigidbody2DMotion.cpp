@@ -81,7 +81,7 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kRadiansToDegrees2D *
+    return kRadiansToDegrees *
            (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
 }
 
@@ -130,7 +130,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     ResetPoses();
 }
 
-/// `rotation` is what the transform shall show.
+/// `rotation` is what the transform should show.
 void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
@@ -144,7 +144,7 @@ void Rigidbody2D::SetRotation(float degrees)
 {
     if (!m_Body || !std::isfinite(degrees))
         return;
-    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians2D;
+    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians;
     TurnTo(angle, WithAngle2D(GetGameObject().GetTransform()->GetRotation(), angle));
 }
 
@@ -202,7 +202,7 @@ void Rigidbody2D::MoveToAngle(float angle)
 
 void Rigidbody2D::MoveRotation(float degrees)
 {
-    MoveToAngle(degrees * kDegreesToRadians2D);
+    MoveToAngle(degrees * kDegreesToRadians);
 }
 
 void Rigidbody2D::MoveRotationFromQuaternion(const Quaternionf& rotation)
@@ -312,8 +312,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Whoever changes only the depth of a body that is shown on its way, or its parent, doesn't mean to hold it
-        // back.
+        // Changing only the depth of a body that is shown on its way, or its parent, isn't meant to hold it back.
         if (state.isPreviousValid)
         {
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
@@ -537,7 +536,7 @@ void Rigidbody2D::SetVelocity(const Vector2f& velocity)
 
 float Rigidbody2D::GetAngularVelocity() const
 {
-    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees2D : 0;
+    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees : 0;
 }
 
 void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
@@ -548,7 +547,7 @@ void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
         return;
     if (degreesPerSecond != 0)
         m_Body->WakeUp();
-    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians2D;
+    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians;
 }
 
 Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const

@@ -40,7 +40,7 @@ dynamic_array<PPtr<Sprite>> SpriteAtlas::FindPackedSpritesByName(core::string_re
     return found;
 }
 
-/// Null when it can't be loaded.
+/// Returns null when it can't be loaded.
 Sprite* SpriteAtlas::CloneSprite(PPtr<Sprite> packed)
 {
     const SpriteAtlasManager::NoRequestsScope noRequests;

@@ -23,11 +23,11 @@ QueryShape QueryShape::Sphere(const Vector3f& center, float radius)
 
 QueryShape QueryShape::Capsule(const Vector3f& point0, const Vector3f& point1, float radius)
 {
-    constexpr float kOpposite = 0.0001f;
     const Vector3f axis = point1 - point0;
     const float length = Magnitude(axis);
-    const float w = length + axis.x; // turns x to the axis
-    PxQuat rotation = w < kOpposite ? PxQuat(0, 0, 1, 0) : PxQuat(0, -axis.z, axis.y, w);
+    const float across = axis.y * axis.y + axis.z * axis.z;
+    const float w = axis.x < 0 ? across / (length - axis.x) : length + axis.x; // is length + x, also next to -x
+    PxQuat rotation = across == 0 && w == 0 ? PxQuat(0, 0, 1, 0) : PxQuat(0, -axis.z, axis.y, w); // turns x to the axis
     rotation.normalize();
     return {PxCapsuleGeometry(radius, length * 0.5f), PxTransform(ToPx((point0 + point1) * 0.5f), rotation)};
 }
@@ -39,7 +39,7 @@ QueryShape QueryShape::Box(const Vector3f& center, const Vector3f& halfExtents, 
 
 namespace
 {
-/// Null when there is none. Moved transforms are where the physics has them.
+/// Returns null when there is none. Moved transforms are where the physics has them.
 const PxScene* FindScene(uint32_t handle)
 {
     SyncTransformsIfAutomatic();

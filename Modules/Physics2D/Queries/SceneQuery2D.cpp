@@ -362,7 +362,7 @@ struct MovingShape
 
     /// When it meets a child first; false when it never does.
     bool FindTime(const FixtureProxy2D& child, bool startsInColliders, float& t) const;
-    /// False when they don't quite touch.
+    /// Returns false when they don't quite touch.
     bool BuildHit(const Candidate& candidate, const ContactFilter2D& filter, RaycastHit2D& hit);
 
     PhysicsFixture2D fixture;

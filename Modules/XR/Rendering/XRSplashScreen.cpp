@@ -47,7 +47,7 @@ public:
     SplashScreen(const SplashScreen&) = delete;
     ~SplashScreen();
 
-    /// False when it is over.
+    /// Returns false when it is over.
     bool Update();
 
 private:

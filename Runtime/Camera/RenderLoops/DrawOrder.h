@@ -16,7 +16,7 @@ struct RenderNode;
 class DrawOrderKey
 {
 public:
-    /// The lower bits of the value.
+    /// Appends the lower bits of the value.
     void Append(uint64_t value, uint32_t bitCount)
     {
         value &= ~uint64_t(0) >> (64 - bitCount);

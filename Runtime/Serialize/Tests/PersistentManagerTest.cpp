@@ -180,7 +180,7 @@ TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
                 for (int i = 0; i < kCount; i += batchSize)
                 {
                     LoadProgress progress;
-                    GetPersistentManager()->LoadObjectsThreaded(&instanceIDs[i], batchSize, progress, false, false);
+                    GetPersistentManager()->LoadObjectsThreaded(&instanceIDs[i], batchSize, progress);
                 }
             });
         for (int i = 0; i < kCount; ++i)
@@ -204,8 +204,7 @@ public:
               {
                   LoadProgress progress;
                   progress.listeners.push_back({&SlowBatch::Linger, this});
-                  GetPersistentManager()->LoadObjectsThreaded(instanceIDs.data(), instanceIDs.size(), progress, false,
-                                                              false);
+                  GetPersistentManager()->LoadObjectsThreaded(instanceIDs.data(), instanceIDs.size(), progress);
                   m_IsThrough = true;
               })
     {

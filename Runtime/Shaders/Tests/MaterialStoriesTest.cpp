@@ -162,7 +162,7 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         {
             auto& flat = static_cast<Texture2D&>(*texture);
             flat.InitTexture(size, 8, kTextureFormatRGBA32);
-            memset(flat.GetElementData(0, true).data, index == 0 ? 0x80 : 0xC0, size_t(size) * 8 * 4);
+            memset(flat.GetElementData(0, Texture::kToWrite).data, index == 0 ? 0x80 : 0xC0, size_t(size) * 8 * 4);
             flat.UploadToGfxDevice();
             return;
         }

@@ -341,6 +341,18 @@ TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
     }
 }
 
+/// Short ones that all but lay along -x were turned by up to 25 degrees.
+TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
+{
+    for (const Vector3f& point : {Vector3f(-1, 0.01f, 0), Vector3f(-0.01f, 0, 0.001f), Vector3f(-1e-4f, 1e-4f, 0),
+                                  Vector3f(-1, 0, 0), Vector3f(2, 1, 0), Vector3f::kZero})
+    {
+        const QueryShape shape = QueryShape::Capsule(Vector3f::kZero, point, 1);
+        const PxVec3 end = shape.pose.transform(PxVec3(shape.geometry.capsule().halfHeight, 0, 0));
+        EXPECT_LE((end - ToPx(point)).magnitude(), 1e-6f * Magnitude(point)) << point.x << " " << point.y;
+    }
+}
+
 TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
 {
     auto& rock = Add<MeshCollider>(MakeGameObject("Rock", {100, 0, 0}));

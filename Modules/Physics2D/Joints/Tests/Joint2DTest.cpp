@@ -85,7 +85,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     Rigidbody2D& body = MakeBody({});
     body.SetGravityScale(0);
     auto& hinge = Join<HingeJoint2D>(body);
-    const auto getAngle = [&] { return hinge.GetHinge()->GetJointAngle() * kRadiansToDegrees2D; };
+    const auto getAngle = [&] { return hinge.GetHinge()->GetJointAngle() * kRadiansToDegrees; };
     body.SetAngularVelocity(100);
     Step(340);
     const float angle = getAngle();
@@ -97,7 +97,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     body.GetGameObject().GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.1F));
     body.SetAngularVelocity(0);
     Step();
-    EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees2D, 360.0F), 0, 0.01F);
+    EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees, 360.0F), 0, 0.01F);
     EXPECT_NEAR(getAngle(), angle, 180);
 
     const auto getAngleOf = [](const GameObject& copy)
