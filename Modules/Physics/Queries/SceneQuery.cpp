@@ -106,12 +106,12 @@ void VisitCastHits(uint32_t scene, const QueryShape& shape, const Vector3f& dire
 /// The newest first: PhysX finds them in an order that may change whenever something moves elsewhere.
 void SortByAge(std::span<RaycastHit> hits)
 {
-    std::ranges::stable_sort(hits, std::greater(), [](const RaycastHit& hit) { return GetObjectAge(hit.colliderID); });
+    std::ranges::sort(hits, std::greater(), [](const RaycastHit& hit) { return GetObjectAge(hit.colliderID); });
 }
 void SortByAge(std::span<Collider*> colliders)
 {
-    std::ranges::stable_sort(colliders, std::greater(),
-                             [](const Collider* collider) { return GetObjectAge(collider->GetInstanceID()); });
+    std::ranges::sort(colliders, std::greater(),
+                      [](const Collider* collider) { return GetObjectAge(collider->GetInstanceID()); });
 }
 
 QueryShape LimitSphere(QueryShape shape)
