@@ -36,10 +36,18 @@ static Vector2f ToVector2(const Vector3f& v)
     return Vector2f(v.x, v.y);
 }
 
-static bool HasMoved(const Vector3f& position, const Vector3f& from)
+constexpr float kSmallestMove = 0.0001F;
+
+static bool HasMoved(const Vector3f& position, const Vector3f& from, float least = kSmallestMove)
 {
-    constexpr float kSmallestMove = 0.0001F;
-    return std::abs(position.x - from.x) > kSmallestMove || std::abs(position.y - from.y) > kSmallestMove;
+    return std::abs(position.x - from.x) > least || std::abs(position.y - from.y) > least;
+}
+
+/// What the way through parents may add. Scripts that move a door slowly move it farther in each frame.
+static float GetRounding(const Vector3f& position)
+{
+    constexpr float kRounding = 5e-7F, kNearby = 10;
+    return std::min(kRounding * (kNearby + std::max(std::abs(position.x), std::abs(position.y))), kSmallestMove);
 }
 
 static bool HasTurned(const Quaternionf& rotation, const Quaternionf& from)
@@ -271,7 +279,8 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
 {
     MovementState2D& state = m_MovementState;
     const Vector3f &to = shown.position, &from = state.shown.position;
-    const bool isPushedAlongX = HasMoved({to.x, from.y, 0}, from), isPushedAlongY = HasMoved({from.x, to.y, 0}, from);
+    const float rounding = GetRounding(from);
+    const bool isPushedAlongX = std::abs(to.x - from.x) > rounding, isPushedAlongY = std::abs(to.y - from.y) > rounding;
     // Where it is shown ahead, it was elsewhere in the last step.
     constexpr float kJump = 10; // times as far: that is no push, and the body is to be just there
     const Pose2D ahead = GetPoseAhead(state);
@@ -315,7 +324,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         // Changing only the depth of a body that is shown on its way, or its parent, isn't meant to hold it back.
         if (state.isPreviousValid)
         {
-            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
+            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
         }
         if (!isAnimated && (hasMoved || hasTurned))
