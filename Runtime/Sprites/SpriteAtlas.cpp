@@ -45,7 +45,7 @@ Sprite* SpriteAtlas::CloneSprite(PPtr<Sprite> packed)
 {
     const SpriteAtlasManager::NoRequestsScope noRequests;
     Sprite* const source = packed;
-    auto* const clone = source ? static_cast<Sprite*>(CloneObject(*source)) : nullptr;
+    auto* const clone = source ? CloneObject(*source) : nullptr;
     if (clone)
         clone->SetAtlas(this);
     return clone;

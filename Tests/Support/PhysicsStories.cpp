@@ -39,7 +39,7 @@ GameObject& PhysicsStage::Add(const char* name, const Vector3f& position)
 
 void PhysicsStage::ReplaceByClone()
 {
-    auto* clone = static_cast<GameObject*>(CloneObject(*m_Root));
+    auto* clone = CloneObject(*m_Root);
     DestroyObjectImmediate(m_Root);
     m_Root = clone;
 }

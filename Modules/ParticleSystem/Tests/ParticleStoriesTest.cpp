@@ -226,10 +226,7 @@ public:
         }
     }
     /// Has its settings alone.
-    Effect(const Effect& other)
-        : m_Surroundings(other.m_Surroundings), m_Root(static_cast<GameObject*>(CloneObject(*other.m_Root)))
-    {
-    }
+    Effect(const Effect& other) : m_Surroundings(other.m_Surroundings), m_Root(CloneObject(*other.m_Root)) {}
     Effect& operator=(const Effect&) = delete;
     ~Effect()
     {
@@ -501,7 +498,7 @@ void Effect::Answer(ToldStory& story)
         object.SetActive(false);
         return object.SetActive(true);
     case 2:
-        m_Twins.emplace_back(static_cast<GameObject*>(CloneObject(object)));
+        m_Twins.emplace_back(CloneObject(object));
         return;
     case 3:
         return Get(story.Pick(2)).SimulateHierarchy(story.Toss(), ParticleSystem::kSimulateRestart, 0.3F);
@@ -530,7 +527,7 @@ void Effect::Ask() const
 void Effect::ReplaceByClone()
 {
     GameObject* const old = m_Root;
-    auto& clone = static_cast<GameObject&>(*CloneObject(*old));
+    auto& clone = *CloneObject(*old);
     for (int i = 0; i < 2; ++i)
     {
         m_Root = old;

@@ -219,7 +219,7 @@ TEST_F(Physics2DTest, CopiesHaveTheirWeightWhereTheOriginalHasIt)
     auto& tumbler = Add<Rigidbody2D>(MakeGameObject("Tumbler", {0, 0, 0}));
     tumbler.SetCenterOfMass({0, -1});
     tumbler.SetInertia(7);
-    const auto* copy = static_cast<GameObject&>(*CloneObject(tumbler.GetGameObject())).GetComponent<Rigidbody2D>();
+    const auto* copy = CloneObject(tumbler.GetGameObject())->GetComponent<Rigidbody2D>();
     EXPECT_EQ(copy->GetCenterOfMass(), Vector2f(0, -1));
     EXPECT_EQ(copy->GetInertia(), 7);
 }

@@ -88,7 +88,7 @@ void SplatDatabase::AwakeFromLoad()
     {
         for (PPtr<Texture2D>& reference : m_AlphaTextures)
             if (Texture2D* const original = reference)
-                reference = static_cast<Texture2D*>(CloneObject(*original));
+                reference = CloneObject(*original);
         ++m_AlphamapsVersion;
     }
     ForgetMissingLayers();

@@ -319,7 +319,7 @@ std::string MaterialStoriesTest::FindDifference()
         };
         compare("it, a second time,", material);
         compare("one that is made anew", MakeAnew(member));
-        compare("its clone", static_cast<Material&>(*CloneObject(material)));
+        compare("its clone", *CloneObject(material));
         compare("its copy", *Material::CreateMaterialCopy(material, 0));
         Material& other = *Material::CreateMaterial(*material.GetShader(), 0);
         other.CopyPropertiesFromMaterial(material);

@@ -392,7 +392,7 @@ TEST_F(RigidbodyTest, CopiesHaveTheSameLimits)
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {}));
     ball.SetMaxAngularVelocity(200);
     ball.SetSolverIterations(20);
-    auto& copy = static_cast<GameObject&>(*CloneObject(ball.GetGameObject()));
+    auto& copy = *CloneObject(ball.GetGameObject());
     EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetMaxAngularVelocity(), 200);
     EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetSolverIterations(), 20);
 }

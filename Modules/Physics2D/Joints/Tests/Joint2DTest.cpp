@@ -110,7 +110,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     EXPECT_NEAR(getAngleOfCopy(0.1F), -0.1F, 0.001F);
     EXPECT_NEAR(getAngleOfCopy(1), 0, 0.001F); // somebody wants it there
     body.GetGameObject().Deactivate();
-    auto& spare = static_cast<GameObject&>(*CloneObject(body.GetGameObject()));
+    auto& spare = *CloneObject(body.GetGameObject());
     CloneObject(spare); // before it is on for the first time
     spare.GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 1));
     spare.Activate();
@@ -186,7 +186,7 @@ TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
             object.Activate();
             if (pause == 2) // its copy goes on
             {
-                bodies[i] = static_cast<GameObject&>(*CloneObject(object)).GetComponent<Rigidbody2D>();
+                bodies[i] = CloneObject(object)->GetComponent<Rigidbody2D>();
                 object.Deactivate();
             }
         }
