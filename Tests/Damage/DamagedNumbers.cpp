@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 using namespace GameData;
 
@@ -43,6 +44,76 @@ void ReadDamagedNumbers(std::span<StoredObject> objects, const std::function<voi
                 number = kIntegers[which % std::size(kIntegers)];
             read();
             number.bits = sound;
+        },
+        usualCount);
+}
+
+namespace
+{
+struct LayoutChange
+{
+    void Exchange()
+    {
+        if (version)
+            std::swap(*version, older);
+        else if (missing.name.empty())
+        {
+            missing = std::move((*fields)[place]);
+            fields->erase(fields->begin() + ptrdiff_t(place));
+        }
+        else
+            fields->insert(fields->begin() + ptrdiff_t(place), std::exchange(missing, {}));
+    }
+
+    // Either a version that becomes older,
+    uint16_t* version = nullptr;
+    uint16_t older = 0;
+    // or a field that goes.
+    std::vector<Field>* fields = nullptr;
+    size_t place = 0;
+    Field missing = {};
+};
+
+void AddOlderVersions(uint16_t& version, std::vector<LayoutChange>& changes)
+{
+    for (uint16_t older = 1; older < version; ++older)
+        changes.push_back({.version = &version, .older = older});
+}
+
+void FindChanges(std::vector<Field>& fields, bool areOfElements, std::vector<LayoutChange>& changes)
+{
+    for (size_t i = 0; i < fields.size(); ++i)
+    {
+        Field& field = fields[i];
+        AddOlderVersions(field.version, changes);
+        if (!areOfElements) // all elements would have to change
+            changes.push_back({.fields = &fields, .place = i});
+        FindChanges(field.children, areOfElements || field.kind != Field::Kind::Struct, changes);
+    }
+}
+} // namespace
+
+void ReadOtherLayouts(std::span<StoredObject> objects, const std::function<void()>& read, uint32_t usualCount)
+{
+    std::vector<LayoutChange> changes;
+    for (StoredObject& object : objects)
+    {
+        AddOlderVersions(object.version, changes);
+        FindChanges(object.fields, false, changes);
+    }
+    std::vector<std::string> examples;
+    for (uint32_t i = 0; i < changes.size(); ++i)
+        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
+    ReadDamaged(
+        examples,
+        [&](std::span<const uint8_t> bytes)
+        {
+            uint32_t which = 0;
+            memcpy(&which, bytes.data(), std::min(bytes.size(), sizeof(which)));
+            LayoutChange& change = changes[which % changes.size()];
+            change.Exchange();
+            read();
+            change.Exchange();
         },
         usualCount);
 }

@@ -9,3 +9,8 @@
 /// one. See ReadDamaged.
 void ReadDamagedNumbers(std::span<GameData::StoredObject> objects, const std::function<void()>& read,
                         uint32_t usualCount);
+
+/// These objects are read as if another version of the engine had written them: each time a field is missing, or a type
+/// has one of its older versions. Their file needs type trees.
+void ReadOtherLayouts(std::span<GameData::StoredObject> objects, const std::function<void()>& read,
+                      uint32_t usualCount);

@@ -260,6 +260,14 @@ TEST_P(DamagedScenesTest, NumbersEndNothing)
         {scene.objects.begin(), scene.objects.end() - 2}, [&] { Play(scene.Bytes()); }, kUsualCases);
 }
 
+TEST_P(DamagedScenesTest, OtherLayoutsEndNothing)
+{
+    SerializedFile scene = MakeScene(GetParam());
+    scene.typeTrees = true;
+    ReadOtherLayouts(
+        {scene.objects.begin(), scene.objects.end() - 2}, [&] { Play(scene.Bytes()); }, kUsualCases);
+}
+
 /// Several objects at a time, which refer to each other.
 TEST_P(DamagedScenesTest, NeighboursEndNothing)
 {

@@ -43,11 +43,8 @@ bool IsValidClip(const ClipMuscleConstant& constant)
 
     const uint64_t curveCount =
         uint64_t(clip->m_StreamedClip.curveCount) + dense.m_CurveCount + clip->m_ConstantClip.data.size();
-    const auto fits = [&](uint64_t size) { return size == 0 || size == curveCount; };
-    const bool needsDeltas = std::any_of(std::begin(constant.m_IndexArray), std::end(constant.m_IndexArray),
-                                         [](int32_t curve) { return curve >= 0; });
-    return fits(constant.m_ValueArrayDelta.size()) && !(needsDeltas && constant.m_ValueArrayDelta.empty()) &&
-           fits(constant.m_ValueArrayReferencePose.size()) &&
+    const uint64_t poseSize = constant.m_ValueArrayReferencePose.size();
+    return constant.m_ValueArrayDelta.size() == curveCount && (poseSize == 0 || poseSize == curveCount) &&
            std::all_of(std::begin(constant.m_IndexArray), std::end(constant.m_IndexArray),
                        [&](int32_t curve) { return curve >= -1 && curve < int64_t(curveCount); });
 }

@@ -309,7 +309,8 @@ TEST_F(ClipTest, DamagedClipsAreRefused)
         [](ClipMuscleConstant& c) { c.m_Clip->m_StreamedClip.data[1] = 0x80000000; },
         [](ClipMuscleConstant& c) { c.m_Clip->m_DenseClip.m_FrameCount = c.m_Clip->m_DenseClip.m_CurveCount = 1; },
         [](ClipMuscleConstant& c) { c.m_Clip->m_DenseClip.m_CurveCount = 1000000000; },
-        [](ClipMuscleConstant& c) { c.m_ValueArrayDelta.Set(c.m_ValueArrayDelta.data(), 2); }};
+        [](ClipMuscleConstant& c) { c.m_ValueArrayDelta.Set(c.m_ValueArrayDelta.data(), 2); },
+        [](ClipMuscleConstant& c) { c.m_ValueArrayDelta.Set(nullptr, 0); }};
     for (const auto fault : faults)
     {
         ClipMuscleConstant& constant = makeConstant();
