@@ -68,9 +68,7 @@ static void DrawDistanceFields(benchmark::State& state)
         glyphs.push_back({{.index = FontEngine::GetGlyphIndex(letter), .glyphRect = {kSpread, kSpread, 40, 40}}});
     dynamic_array<uint8_t> pixels(64 * 64);
     for (auto _ : state)
-        FontEngine::RenderGlyphsToTextureBuffer({glyphs.data(), glyphs.size()},
-                                                {kSpread, GlyphRenderMode(state.range(0))},
-                                                {pixels.data(), pixels.size()}, 64);
+        FontEngine::RenderGlyphsToTextureBuffer(glyphs, {kSpread, GlyphRenderMode(state.range(0))}, pixels, 64);
 }
 BENCHMARK(DrawDistanceFields)
     ->Arg(kGlyphRenderDistanceField16)

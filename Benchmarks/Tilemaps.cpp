@@ -1,4 +1,5 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
@@ -23,13 +24,13 @@ struct MapScene : SpriteScene
                 .GetGameObject()
                 .SetName(name);
         RunScript("Game.TilemapCalls", "MakeScenery");
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
+        tiles = FindAllObjectsInOrder<MonoBehaviour>();
         GameObject& grid = *CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
         grid.GetComponent<Grid>()->SetCellSize({kCell, kCell, 1});
         map.GetTransform()->SetParent(grid.GetTransform());
     }
 
-    dynamic_array<Object*> tiles;
+    dynamic_array<MonoBehaviour*> tiles;
     GameObject& map = *CreateActiveGameObjectWithComponents("map", {"Transform", "Tilemap", "TilemapRenderer"});
     Tilemap& tilemap = *map.GetComponent<Tilemap>();
 };
@@ -62,9 +63,7 @@ static void DrawTilemap(benchmark::State& state)
     TilemapRendererSettings settings = renderer.GetSettings();
     settings.chunkSize = {int32_t(state.range()), int32_t(state.range()), 1};
     renderer.SetSettings(settings);
-    dynamic_array<Object*> cameras;
-    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
-    auto& camera = static_cast<Camera&>(*cameras[0]);
+    Camera& camera = *FindAllObjects<Camera>()[0];
     camera.SetOrthographicSize(kSide * kCell / 4);
     camera.SetAspect(1);
     camera.GetGameObject().GetTransform()->SetPosition({kSide * kCell / 2, kSide * kCell / 2, -5});

@@ -1,5 +1,6 @@
 #include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -81,10 +82,8 @@ void FindUnusedAssets_Serial(benchmark::State& state)
     Tree tree;
     for (auto _ : state)
     {
-        dynamic_array<Object*> objects;
-        Object::FindObjectsOfType(Object::GetClassType(), objects, false);
         SerialSearch search;
-        for (const Object* object : objects)
+        for (const Object* object : FindAllObjects<Object>())
             search.isReached[object->GetInstanceID()] = false;
         search.Remap(tree.leaves[0]->GetInstanceID(), 0);
         PPtrRemapTransfer transfer(0, search, false);

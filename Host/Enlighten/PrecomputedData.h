@@ -85,7 +85,8 @@ struct alignas(16) PrecomputedVisibilityData
     std::byte* GetBytes() { return reinterpret_cast<std::byte*>(this + 1); }
 };
 
-/// The size of a system's lightmap, halved `level` times. Returns false without a core.
+/// The size of a system's lightmap, halved `level` times. Returns false without a core, or if its light
+/// is for another size.
 bool GetTextureSize(const RadSystemCore* core, int level, uint32_t& width, uint32_t& height);
 /// 0 for data of another make.
 int32_t GetNumberOfPointsInInputWorkspace(const InputWorkspace* workspace);

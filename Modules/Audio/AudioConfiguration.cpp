@@ -8,6 +8,7 @@
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/DSPGraphModuleInterface.h"
@@ -46,17 +47,14 @@ void AudioManager::ResetSoundSystem()
 {
     if (!m_FMODSystem)
         return;
-    dynamic_array<Object*> objects(kMemTempAlloc);
-    Object::FindObjectsOfType(AudioClip::GetClassType(), objects, false);
-    for (Object* clip : objects)
-        static_cast<AudioClip*>(clip)->KeepSamples();
+    const dynamic_array<AudioClip*> clips = FindAllObjects<AudioClip>();
+    for (AudioClip* clip : clips)
+        clip->KeepSamples();
     ShutdownSoundSystem();
     StartSoundSystem(SoundKit::kAutomaticOutput);
-    for (Object* clip : objects)
-        static_cast<AudioClip*>(clip)->ReloadSound();
-    objects.clear();
-    Object::FindObjectsOfType(AudioSource::GetClassType(), objects, false);
-    for (Object* source : objects)
+    for (AudioClip* clip : clips)
+        clip->ReloadSound();
+    for (AudioSource* source : FindAllObjects<AudioSource>())
         source->AwakeFromLoad(kAwakeDefault);
     for (AudioListener& listener : m_Listeners)
         listener.ApplyFilters();

@@ -16,6 +16,7 @@
 #include "Modules/Audio/SoundErrors.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/Format.h"
@@ -66,10 +67,8 @@ int32_t CountSamples(AudioEffectState* state, float* input, float* output, uint3
 template <class T>
 void ForEachLoaded(void (*function)(T& object))
 {
-    dynamic_array<Object*> objects(kMemTempAlloc);
-    Object::FindObjectsOfType(T::GetClassType(), objects, false);
-    for (Object* object : objects)
-        function(static_cast<T&>(*object));
+    for (T* object : FindAllObjects<T>())
+        function(*object);
 }
 
 void TellScripts(ScriptingMethodPtr AudioScriptingClasses::*method)

@@ -125,7 +125,7 @@ void SetSphereColliders(Cloth& self, std::span<const ScriptingSpherePair> pairs)
     { return PPtr<SphereCollider>(GetInstanceIDFromScriptingWrapper(wrapper)); };
     for (const ScriptingSpherePair& pair : pairs)
         converted.push_back({convert(pair.first), convert(pair.second)});
-    self.SetSphereColliders({converted.data(), converted.size()});
+    self.SetSphereColliders(converted);
 }
 
 void SetCapsuleColliders(Cloth& self, std::span<const ScriptingObjectPtr> colliders)
@@ -133,7 +133,7 @@ void SetCapsuleColliders(Cloth& self, std::span<const ScriptingObjectPtr> collid
     dynamic_array<PPtr<CapsuleCollider>> converted(kMemTempAlloc);
     for (const ScriptingObjectPtr wrapper : colliders)
         converted.push_back(PPtr<CapsuleCollider>(GetInstanceIDFromScriptingWrapper(wrapper)));
-    self.SetCapsuleColliders({converted.data(), converted.size()});
+    self.SetCapsuleColliders(converted);
 }
 
 template <class T>

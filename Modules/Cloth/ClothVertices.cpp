@@ -38,7 +38,7 @@ static void BringAlong(ClothSimulation& simulation, std::span<const Float4> befo
     dynamic_array<Float4> ways(kMemTempAlloc);
     for (uint32_t i = 0; i < before.size(); ++i)
         ways.push_back(simulation.motion[i] - before[i]);
-    simulation.MoveParticles({ways.data(), ways.size()});
+    simulation.MoveParticles(ways);
 }
 
 /// Places the particles where the bones have them, and lifts them over limbs that stick through the cloth there.
@@ -85,7 +85,7 @@ void SimulatedCloth::FeedConstraints()
     if (m_MustReset)
         BeginInPose(*m_Simulation, m_Mesh, motion, IsMirrored());
     else if (!placesBefore.empty())
-        BringAlong(*m_Simulation, {placesBefore.data(), placesBefore.size()});
+        BringAlong(*m_Simulation, placesBefore);
     if (m_MustReset || m_HasJumped)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
     else

@@ -292,7 +292,7 @@ void SimulatedCloth::ApplySettings()
 {
     m_Simulation->SetSettings(m_Cloth.GetSettings());
     const auto& colliding = m_Cloth.GetSelfAndInterCollisionIndices();
-    m_Simulation->SetCollidingParticles({colliding.data(), colliding.size()});
+    m_Simulation->SetCollidingParticles(colliding);
 
     dynamic_array<ClothVirtualParticle> points(kMemTempAlloc);
     if (m_Cloth.GetUseVirtualParticles())
@@ -305,7 +305,7 @@ void SimulatedCloth::ApplySettings()
         for (size_t i = 0; i + 2 < corners.size(); i += 3)
             points.push_back({{corners[i], corners[i + 1], corners[i + 2]}, place});
     }
-    m_Simulation->SetVirtualParticles({points.data(), points.size()});
+    m_Simulation->SetVirtualParticles(points);
 }
 
 // --- What it meets ---
@@ -353,8 +353,8 @@ void SimulatedCloth::UpdateColliders(const Transform& root)
 
     const bool areSame = std::equal(colliders.begin(), colliders.end(), m_Colliders.begin(), m_Colliders.end());
     m_Colliders = colliders;
-    m_Simulation->SetCapsules({capsules.data(), capsules.size()});
-    m_Simulation->SetSpheres({spheres.data(), spheres.size()}, areSame);
+    m_Simulation->SetCapsules(capsules);
+    m_Simulation->SetSpheres(spheres, areSame);
 }
 
 void SimulatedCloth::UpdateAcceleration(XorshiftRandom& random)

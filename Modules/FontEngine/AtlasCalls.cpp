@@ -97,8 +97,7 @@ static int32_t RenderGlyphsToBuffer(GlyphArray glyphs, int32_t count, int32_t pa
                                     std::span<uint8_t> buffer, int32_t bufferWidth, int32_t bufferHeight)
 {
     dynamic_array<uint8_t> copy(buffer.data(), buffer.data() + buffer.size(), kMemTempAlloc);
-    const int32_t result = RenderGlyphsToTextureBuffer(GetCounted(glyphs, count), {padding, mode},
-                                                       {copy.data(), copy.size()}, bufferWidth);
+    const int32_t result = RenderGlyphsToTextureBuffer(GetCounted(glyphs, count), {padding, mode}, copy, bufferWidth);
     std::copy(copy.begin(), copy.end(), buffer.begin());
     return result;
 }

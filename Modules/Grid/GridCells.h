@@ -49,7 +49,8 @@ struct GridCells
     Vector3f GetPlaceInCell(const Vector3f& fraction) const;
     /// Finds the place in cells. It is 0 along axes on which cells have no size.
     Vector3f LocalToCellInterpolated(const Vector3f& local) const;
-    int3_storage LocalToCell(const Vector3f& local) const;
+    /// Finds the cell in which the place lies. `origin` is that of the space from which the place was brought here.
+    int3_storage LocalToCell(const Vector3f& local, const Vector3f& origin = Vector3f::kZero) const;
 
     /// A box as large as a cell without the gap, around the point where CellToLocal puts it.
     AABB GetBoundsLocal(const int3_storage& cell) const;

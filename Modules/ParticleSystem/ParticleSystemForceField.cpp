@@ -92,8 +92,6 @@ void ParticleSystemForceFieldManager::Add(ParticleSystemForceField& field)
 void ParticleSystemForceFieldManager::Remove(ParticleSystemForceField& field)
 {
     auto* const found = std::find(m_Fields.begin(), m_Fields.end(), &field);
-    if (found == m_Fields.end())
-        return;
-    *found = m_Fields.back();
-    m_Fields.pop_back();
+    if (found != m_Fields.end())
+        m_Fields.erase_swap_back(found);
 }

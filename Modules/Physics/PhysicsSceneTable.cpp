@@ -8,8 +8,6 @@
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Transform/Transform.h"
 
-#include <algorithm>
-
 namespace
 {
 dynamic_array<PhysicsSceneRecord*> s_Scenes(kMemPhysics); // by ascending handles: there are few
@@ -25,7 +23,7 @@ const PhysicsSettings& GetPresentSettings()
 
 void Release(PhysicsSceneRecord* scene)
 {
-    s_Scenes.erase(std::find(s_Scenes.begin(), s_Scenes.end(), scene));
+    erase(s_Scenes, scene);
     DeleteWithLabel(scene, kMemPhysics);
 }
 } // namespace

@@ -464,6 +464,13 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
         return;
     const float angle = GetAngle2D(motion->targetRotation);
+    const auto turn = [&]
+    {
+        // The last move may still wait for its step, and the transform doesn't show it yet.
+        const float from = m_MovementState.isMovingRotation ? m_MovementState.targetAngle : m_Body->GetAngle();
+        const float seen = GetAngle2D(GetGameObject().GetTransform()->GetRotation());
+        MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
+    };
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {
         // It is seen there at once.
@@ -480,10 +487,11 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         const Vector2f from =
             m_MovementState.isMovingPosition ? m_MovementState.targetPosition : m_Body->transform.position;
         MovePosition(from + ToVector2(motion->deltaPosition));
-        MoveToAngle(angle);
+        turn();
     }
     else
     {
+        GetPhysics2DManager()->SyncTransforms(); // as above
         if (m_GravityScale > 0 && m_Body->IsDynamic())
         {
             const Physics2DSettings* settings = GetPhysics2DSettings();
@@ -503,7 +511,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
             velocity.y += (RotateVectorByQuat(inverse, present).y - velocity.y) * motion->gravityWeight;
             m_Body->linearVelocity = ToVector2(RotateVectorByQuat(rotation, velocity));
         }
-        MoveToAngle(angle);
+        turn();
     }
     m_Body->WakeUp();
     motion->applied = true;

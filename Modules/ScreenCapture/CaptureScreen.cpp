@@ -1,5 +1,6 @@
 #include "Modules/ScreenCapture/CaptureScreen.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -44,15 +45,12 @@ public:
     {
         GLTextureSettings::GetAnisoLimits(m_MinAniso, m_MaxAniso);
         GLTextureSettings::SetAnisoLimits(kMostAniso, kMostAniso);
-        dynamic_array<Object*> textures(kMemTempAlloc);
-        Object::FindObjectsOfType(Texture::GetClassType(), textures, false);
         const float sharper = -1 - std::log2(float(superSize));
-        for (Object* object : textures)
+        for (Texture* texture : FindAllObjects<Texture>())
         {
-            auto& texture = static_cast<Texture&>(*object);
-            const float bias = texture.GetSettings().m_MipBias;
-            m_Textures.push_back({texture.GetInstanceID(), bias});
-            Apply(texture, texture.HasMipMap() && texture.GetDimension() == kTexDim2D ? bias + sharper : bias);
+            const float bias = texture->GetSettings().m_MipBias;
+            m_Textures.push_back({texture->GetInstanceID(), bias});
+            Apply(*texture, texture->HasMipMap() && texture->GetDimension() == kTexDim2D ? bias + sharper : bias);
         }
     }
     ~SharperTextures()

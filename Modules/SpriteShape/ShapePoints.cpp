@@ -88,10 +88,8 @@ void SpriteShapeBuilder::AddBevel(const ShapeBuildPoint& previous, const ShapeBu
     const Vector2f first = point.position + u * distance, last = point.position + v * distance;
     const float length = Magnitude(last - first) * fraction; // longer handles would bulge out of the corner
 
-    const Vector2f middleWay = NormalizeSafe(u + v);
-    const Vector2f tangent = NormalizeSafe(TurnLeft(middleWay)) * (angle > 0 ? length : -length);
-    const Vector2f middle =
-        (2 * point.position - (u + v) * (distance / 2) + 3 * (first + last)) / 8 - fraction * middleWay;
+    const Vector2f tangent = NormalizeSafe(TurnLeft(u + v)) * (angle > 0 ? length : -length);
+    const Vector2f middle = (2 * point.position - (u + v) * (distance / 2) + 3 * (first + last)) / 8;
 
     const auto add = [this](const ShapeBuildPoint& source, const Vector2f& position, const Vector2f& rightTangent,
                             ShapeBuildPoint::Mode mode, float height)

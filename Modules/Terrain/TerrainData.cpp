@@ -3,6 +3,7 @@
 #include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -28,9 +29,7 @@ REGISTER_NATIVE_CLASS(TerrainData, "Terrain",
 /// Before all else goes that their last notices need.
 static void DestroyAllTerrainData()
 {
-    dynamic_array<Object*> objects(kMemTempAlloc);
-    Object::FindObjectsOfType(TerrainData::GetClassType(), objects, false);
-    for (Object* object : objects)
+    for (TerrainData* object : FindAllObjects<TerrainData>())
         DeleteObjectInternal(object);
 }
 
@@ -145,11 +144,7 @@ bool TerrainData::AddUser(Terrain& terrain)
 
 bool TerrainData::RemoveUser(Terrain& terrain)
 {
-    Terrain** user = std::find(m_Users.begin(), m_Users.end(), &terrain);
-    if (user == m_Users.end())
-        return false;
-    m_Users.erase(user);
-    return true;
+    return erase(m_Users, &terrain) != 0;
 }
 
 /// Calls the function for each terrain that uses the data, as long as it still does. Scripts may run in between.

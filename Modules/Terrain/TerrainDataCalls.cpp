@@ -662,7 +662,7 @@ void SetTerrainLayers(TerrainData& self, std::span<const ScriptingObjectPtr> obj
     dynamic_array<PPtr<TerrainLayer>> layers(kMemTempAlloc);
     for (const ScriptingObjectPtr object : objects)
         layers.push_back(PPtr<TerrainLayer>(GetInstanceIDFromScriptingWrapper(object)));
-    self.GetSplatDatabase().SetTerrainLayers({layers.data(), layers.size()});
+    self.GetSplatDatabase().SetTerrainLayers(layers);
 }
 
 void BindLayers()
@@ -671,11 +671,9 @@ void BindLayers()
     BindProperty<&GetSplatPrototypes,
                  [](TerrainData& self, std::span<const ScriptingObjectPtr> objects, ScriptingExceptionPtr* exception)
                  {
-                     SetPrototypes<SplatPrototype>(
-                         objects, exception,
-                         [&](const auto& prototypes) {
-                             self.GetSplatDatabase().SetSplatPrototypes({prototypes.data(), prototypes.size()});
-                         });
+                     SetPrototypes<SplatPrototype>(objects, exception,
+                                                   [&](const auto& prototypes)
+                                                   { self.GetSplatDatabase().SetSplatPrototypes(prototypes); });
                  }>(DATA, "splatPrototypes");
     BindProperty<[](TerrainData& self) -> const dynamic_array<PPtr<TerrainLayer>>&
                  { return self.GetSplatDatabase().GetTerrainLayers(); },

@@ -53,7 +53,7 @@ int32_t TextFormatter::PrepareTags()
         {
             const float size = format.size != 0 ? float(format.size) * m_Settings.scale * m_Settings.sizeRatio
                                                 : float(m_Size) * m_Settings.scale;
-            format.size = int32_t(std::clamp(size, -1e6F, 1e6F));
+            format.size = int32_t(std::clamp(size, size > 0 ? 1.0F : -1e6F, 1e6F)); // 0 would be the font's own
         }
         if (format.material < 0 || format.material >= kMaxMaterials)
         {
@@ -71,8 +71,7 @@ void TextFormatter::Prepare()
 
     static constexpr uint16_t kSpace = ' ';
     m_Font.CacheFontForText(&kSpace, 1, m_Size, m_Settings.fontStyle, {}, m_Settings.pixelDensity);
-    m_Font.CacheFontForText(m_Text, m_Length, m_Size, m_Settings.fontStyle, {m_Tags.data(), m_Tags.size()},
-                            m_Settings.pixelDensity);
+    m_Font.CacheFontForText(m_Text, m_Length, m_Size, m_Settings.fontStyle, m_Tags, m_Settings.pixelDensity);
 
     MeasureFormat(); // fonts may learn it from their file only now
     constexpr float kUsualSpace = 4.0F;

@@ -7,10 +7,11 @@
 #include <cmath>
 #include <optional>
 
+/// However small it becomes, it isn't 0, which would be the font's own size.
 static int32_t ScaleSize(int32_t size, float scale)
 {
     const float scaled = std::floor(float(size) * scale);
-    return scaled < float(kMaxFontSize) ? int32_t(std::max(scaled, -1e6F)) : kMaxFontSize;
+    return scaled < float(kMaxFontSize) ? int32_t(std::max(scaled, size > 0 ? 1.0F : -1e6F)) : kMaxFontSize;
 }
 
 uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const TextGenerationSettings& settings)

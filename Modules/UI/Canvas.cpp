@@ -216,11 +216,12 @@ void Canvas::AddToManager()
 
 void Canvas::RemoveFromManager()
 {
+    // First: scripts that hear of it might have it listed again, or switch it on.
     LeaveParentOrManager();
-    m_ParentCanvas = nullptr; // first: scripts that hear of it might have it listed again
+    m_ParentCanvas = nullptr;
+    SetTransformInterests(GetTransform().GetTransformAccess(), false);
     BroadcastHierarchyChanged();
     m_BatchData.ClearAndFree();
-    SetTransformInterests(GetTransform().GetTransformAccess(), false);
 }
 
 void Canvas::SetTransformInterests(const TransformAccess& transform, bool isInterested)
@@ -354,10 +355,8 @@ void Canvas::AddNestedCanvas(Canvas& canvas)
 
 void Canvas::RemoveNestedCanvas(Canvas& canvas)
 {
-    Canvas** const found = std::find(m_NestedCanvases.begin(), m_NestedCanvases.end(), &canvas);
-    if (found == m_NestedCanvases.end())
+    if (!erase(m_NestedCanvases, &canvas))
         return;
-    m_NestedCanvases.erase(found);
     CanvasBatchData::RemoveInstruction(canvas.m_PlaceInParent);
     MarkRebuild();
 }
@@ -429,8 +428,7 @@ void Canvas::RemoveDirtyRenderer(CanvasRenderer& renderer)
         return;
     Assert(m_DirtyRenderers[index] == &renderer, "what a manager keeps knows its own place there");
     renderer.m_DirtyIndex = -1;
-    m_DirtyRenderers[index] = m_DirtyRenderers.back();
-    m_DirtyRenderers.pop_back();
+    m_DirtyRenderers.erase_swap_back(&m_DirtyRenderers[index]);
     if (size_t(index) < m_DirtyRenderers.size())
         m_DirtyRenderers[index]->m_DirtyIndex = index;
 }

@@ -159,6 +159,8 @@ public:
     static void CleanupClass();
 
 private:
+    friend class CanvasManager;
+
     /// The values that were applied last. When the fields differ from them, they are applied anew.
     struct AppliedValues
     {
@@ -238,4 +240,5 @@ private:
     dynamic_array<Canvas*> m_NestedCanvases{kMemRenderer};
     dynamic_array<CanvasRenderer*> m_DirtyRenderers{kMemRenderer}; // each knows its place here
     CanvasBatchData m_BatchData;
+    uint32_t m_Arrival = 0; // when it came into the manager's list: the later, the greater
 };

@@ -42,6 +42,7 @@ void CanvasManager::AddCanvas(Canvas& canvas)
 {
     if (Contains(&canvas))
         return;
+    canvas.m_Arrival = ++m_Arrivals;
     Canvas** const next =
         std::find_if(m_Canvases.begin(), m_Canvases.end(),
                      [order = canvas.GetSortingOrder()](const Canvas* other)
@@ -61,7 +62,7 @@ uint32_t CanvasManager::GetCanvasIndex(const Canvas& canvas)
     return uint32_t(std::find(canvases.begin(), canvases.end(), &canvas) - canvases.begin());
 }
 
-/// Canvases whose place is the same are drawn in any order.
+/// Of canvases whose place is the same, the last one to arrive lies on top.
 static std::tuple<Canvas::RenderMode, float, int32_t> GetPlace(const Canvas& canvas)
 {
     const Canvas::RenderMode mode = canvas.GetRenderMode();
@@ -75,7 +76,7 @@ const dynamic_array<Canvas*>& CanvasManager::GetSortedCanvases()
     if (std::exchange(m_MustSort, false))
         std::sort(m_Canvases.begin(), m_Canvases.end(),
                   [](const Canvas* a, const Canvas* b)
-                  { return std::pair(GetPlace(*a), a->GetInstanceID()) < std::pair(GetPlace(*b), b->GetInstanceID()); });
+                  { return std::pair(GetPlace(*a), a->m_Arrival) < std::pair(GetPlace(*b), b->m_Arrival); });
     return m_Canvases;
 }
 

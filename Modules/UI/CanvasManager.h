@@ -73,7 +73,7 @@ private:
 
     dynamic_array<Canvas*> m_Canvases{kMemRenderer}; // in the order in which they are drawn, unless m_MustSort
     Vector2f m_DisplaySizes[8] = {};                 // of textures that overlays were drawn into; 0: the display's
-    uint32_t m_Removals = 0;
+    uint32_t m_Arrivals = 0, m_Removals = 0;
     bool m_MustSort = false;
     bool m_IsExternalCanvasEnabled = false;
     bool m_HasWarnedOfVR = false;

@@ -202,7 +202,7 @@ public:
         for (const AABB& box : visibleBoxes)
             boxes.push_back(ToKit(box));
         culler.shadows = parameters.occlusionData->scene->QueryShadows(
-            KitView(parameters), {lightDirection.x, lightDirection.y, lightDirection.z}, {boxes.data(), boxes.size()});
+            KitView(parameters), {lightDirection.x, lightDirection.y, lightDirection.z}, boxes);
     }
     IndexSlice CullStaticShadowCasters(const OcclusionShadowCuller& culler, uint32_t first, uint32_t end,
                                        uint32_t* indices) override

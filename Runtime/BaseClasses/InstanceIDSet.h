@@ -1,8 +1,11 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 
+#include <algorithm>
 #include <bit>
+#include <utility>
 
 /// A set of instance IDs. Those of neighbours differ little, and so share a word: whoever adds or removes many objects
 /// finds the place of the next one in the cache.
@@ -26,11 +29,17 @@ public:
         return size;
     }
 
-    /// Visits them in no order. The set may not change meanwhile.
+    /// Visits them in ascending order, so that scripts find things in the same order however often a scene is loaded.
+    /// The set may not change meanwhile.
     template <class Visit>
     void ForEach(Visit visit) const
     {
+        dynamic_array<std::pair<int32_t, uint64_t>> words(kMemTempAlloc);
+        words.reserve(m_Words.size());
         for (const auto& [place, word] : m_Words)
+            words.emplace_back(place, word);
+        std::ranges::sort(words);
+        for (const auto& [place, word] : words)
             for (uint64_t left = word; left != 0; left &= left - 1)
                 visit(int32_t(uint32_t(place) << kWordBits | uint32_t(std::countr_zero(left))));
     }

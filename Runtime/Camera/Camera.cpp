@@ -250,8 +250,7 @@ void Camera::RemoveFromManager()
 /// Call it after a change of what the manager sorts cameras by.
 void Camera::ReenterManager()
 {
-    GetRenderManager().RemoveCamera(*this);
-    GetRenderManager().AddCamera(*this);
+    GetRenderManager().MoveCamera(*this);
 }
 
 void Camera::MainThreadCleanup()
@@ -266,10 +265,7 @@ void Camera::MainThreadCleanup()
         dynamic_array<Camera*>& cameras = GetAllCamerasList();
         const auto found = std::find(cameras.begin(), cameras.end(), this);
         if (found != cameras.end())
-        {
-            *found = cameras.back();
-            cameras.pop_back();
-        }
+            cameras.erase_swap_back(found);
     }
     if (GetInstanceID() != 0)
         CameraDataMap::EraseCamera(GetInstanceID());

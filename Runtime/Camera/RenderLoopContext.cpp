@@ -121,7 +121,7 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.sortDistance = sortDistance;
             object.viewDepth = viewDepth;
             object.sortingKey = groupRecord ? groupRecord->sortingKey : node.sortingKey;
-            object.sortingGroupWord = node.sortingGroup;
+            object.sortingGroupWord = groupRecord ? groupRecord->GetPlace(node.sortingGroup) : node.sortingGroup;
             object.isLightmapped = node.HasLightmap(kStaticLightmap);
 
             constexpr uint32_t kPropertiesMask = 0xFFFFF;

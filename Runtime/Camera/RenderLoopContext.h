@@ -25,7 +25,6 @@ struct RenderObjectData
     static constexpr uint32_t kNoSortingGroup = 0xFFFFF;
 
     uint32_t GetMaterialIndex() const { return materialIndex >> 1; }
-    uint32_t GetSortingGroup() const { return sortingGroupWord >> 12; }
 
     const Shader* shader;
     const SharedMaterialData* material;
@@ -40,7 +39,7 @@ struct RenderObjectData
     float viewDepth;        ///< in front of the camera
     uint32_t instancingKey; ///< mesh and sub-mesh, of materials with instancing; else 0
     uint32_t sortingKey;    ///< of the sorting layer
-    uint32_t sortingGroupWord;
+    uint32_t sortingGroupWord; ///< see SortingGroupRecord::GetPlace
     bool isLightmapped; ///< by the static one
 };
 

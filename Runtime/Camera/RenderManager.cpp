@@ -29,17 +29,6 @@ namespace
 RenderManager* s_RenderManager = nullptr;
 ProfilerMarker s_CameraRender("Camera.Render", kProfilerRender);
 
-/// The order of the others does not matter.
-bool EraseUnordered(dynamic_array<int32_t>& list, int32_t value)
-{
-    const auto found = std::find(list.begin(), list.end(), value);
-    if (found == list.end())
-        return false;
-    *found = list.back();
-    list.pop_back();
-    return true;
-}
-
 float GetDepth(int32_t cameraID)
 {
     const Camera* camera = PPtr<Camera>(cameraID);
@@ -73,24 +62,13 @@ RenderManager* GetRenderManagerPtr()
 
 void RenderManager::SortedList::Add(const Camera& camera)
 {
-    if (!m_CameraIDs.empty() && GetDepth(m_CameraIDs.back()) > camera.m_Depth)
-        m_IsSorted = false;
+    m_IsSorted = m_CameraIDs.empty();
     m_CameraIDs.push_back(camera.GetInstanceID());
 }
 
 void RenderManager::SortedList::Remove(int32_t cameraID)
 {
-    const auto found = std::find(m_CameraIDs.begin(), m_CameraIDs.end(), cameraID);
-    if (found == m_CameraIDs.end())
-        return;
-    const bool isLast = found == m_CameraIDs.end() - 1;
-    *found = m_CameraIDs.back();
-    m_CameraIDs.pop_back();
-    // The last one has taken the place.
-    if (m_CameraIDs.size() < 2)
-        m_IsSorted = true;
-    else if (!isLast && m_IsSorted)
-        m_IsSorted = found + 1 == m_CameraIDs.end() || GetDepth(found[1]) >= GetDepth(*found);
+    erase(m_CameraIDs, cameraID);
 }
 
 const dynamic_array<int32_t>& RenderManager::SortedList::GetSorted()
@@ -100,12 +78,19 @@ const dynamic_array<int32_t>& RenderManager::SortedList::GetSorted()
     struct Place
     {
         float depth;
+        uint32_t arrival;
         int32_t cameraID;
     };
+    const core::hash_map<int32_t, uint32_t>& arrivals = s_RenderManager->m_Arrivals;
     dynamic_array<Place> places(kMemTempAlloc);
     for (const int32_t cameraID : m_CameraIDs)
-        places.push_back({GetDepth(cameraID), cameraID});
-    std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.depth < b.depth; });
+    {
+        const auto arrival = arrivals.find(cameraID);
+        places.push_back({GetDepth(cameraID), arrival != arrivals.end() ? arrival->second : 0, cameraID});
+    }
+    std::stable_sort(places.begin(), places.end(),
+                     [](const Place& a, const Place& b)
+                     { return a.depth != b.depth ? a.depth < b.depth : a.arrival < b.arrival; });
     std::transform(places.begin(), places.end(), m_CameraIDs.begin(),
                    [](const Place& place) { return place.cameraID; });
     return m_CameraIDs;
@@ -115,13 +100,15 @@ void RenderManager::AddCamera(Camera& camera)
 {
     AssertMainThread();
     const int32_t cameraID = camera.GetInstanceID();
-    EraseUnordered(m_PendingRemoveCameras, cameraID);
+    if (m_Arrivals.insert(cameraID, m_LastArrival + 1).second)
+        ++m_LastArrival;
+    erase(m_PendingRemoveCameras, cameraID);
     if (m_InsideRender)
     {
         m_PendingAddCameras.push_back(cameraID);
         return;
     }
-    EraseUnordered(m_PendingAddCameras, cameraID);
+    erase(m_PendingAddCameras, cameraID);
     m_OnscreenCameras.Remove(cameraID);
     m_OffscreenCameras.Remove(cameraID);
     (camera.GetTargetTexture() ? m_OffscreenCameras : m_OnscreenCameras).Add(camera);
@@ -131,12 +118,22 @@ void RenderManager::RemoveCamera(Camera& camera)
 {
     AssertMainThread();
     const int32_t cameraID = camera.GetInstanceID();
-    EraseUnordered(m_PendingAddCameras, cameraID);
-    EraseUnordered(m_PendingRemoveCameras, cameraID);
+    m_Arrivals.erase(cameraID);
+    erase(m_PendingAddCameras, cameraID);
+    erase(m_PendingRemoveCameras, cameraID);
     if (m_InsideRender)
         m_PendingRemoveCameras.push_back(cameraID);
     else
         ForgetCamera(cameraID);
+}
+
+/// It keeps its place among those of equal depth: a screenshot doesn't bring it before the others.
+void RenderManager::MoveCamera(Camera& camera)
+{
+    const uint32_t arrival = m_Arrivals[camera.GetInstanceID()];
+    RemoveCamera(camera);
+    m_Arrivals.insert(camera.GetInstanceID(), arrival);
+    AddCamera(camera);
 }
 
 /// Takes the ID alone, since the camera may be gone.
@@ -150,19 +147,11 @@ void RenderManager::ForgetCamera(int32_t cameraID)
 
 void RenderManager::ApplyPendingCameraChanges()
 {
-    while (!m_PendingRemoveCameras.empty())
-    {
-        const int32_t cameraID = m_PendingRemoveCameras.back();
-        m_PendingRemoveCameras.pop_back();
+    for (const int32_t cameraID : std::exchange(m_PendingRemoveCameras, {}))
         ForgetCamera(cameraID);
-    }
-    while (!m_PendingAddCameras.empty())
-    {
-        const int32_t cameraID = m_PendingAddCameras.back();
-        m_PendingAddCameras.pop_back();
+    for (const int32_t cameraID : std::exchange(m_PendingAddCameras, {}))
         if (Camera* camera = PPtr<Camera>(cameraID))
             AddCamera(*camera);
-    }
 }
 
 Camera* RenderManager::GetCurrentCamera() const

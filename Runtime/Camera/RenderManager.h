@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Hash128.h"
+#include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/IntrusiveList.h"
 
 #include <cstdint>
@@ -32,10 +33,12 @@ public:
     static void Initialize();
     static void Cleanup();
 
-    // --- For cameras, when they are enabled and disabled, or change their target or depth ---
+    // --- For cameras ---
 
-    void AddCamera(Camera& camera);
-    void RemoveCamera(Camera& camera);
+    void AddCamera(Camera& camera);    ///< when it is enabled
+    void RemoveCamera(Camera& camera); ///< when it is disabled
+    /// Call it when its target or its depth has changed.
+    void MoveCamera(Camera& camera);
 
     // --- The present camera: the one that renders, or the last one that did ---
 
@@ -86,7 +89,7 @@ public:
     const std::multimap<int32_t, Projector*>& GetProjectors() const { return m_Projectors; } ///< by render queue
 
 private:
-    /// Cameras sorted by depth. Cameras of equal depth render in the order in which they came.
+    /// Cameras sorted by depth. Cameras of equal depth render in the order in which they were enabled.
     class SortedList
     {
     public:
@@ -128,6 +131,9 @@ private:
     int32_t m_LastPipelineAsset = 0;
     Hash128 m_LastPipelineType;
     bool m_HasSeenPipelineType = false;
+
+    core::hash_map<int32_t, uint32_t> m_Arrivals; // of enabled cameras: the later, the greater
+    uint32_t m_LastArrival = 0;
 };
 
 /// Null before the engine starts and after it has stopped.

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/StereoView.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -39,14 +40,11 @@ void JudgeStereoViews(Camera& camera)
 
 void RestoreCamerasAfterXR()
 {
-    dynamic_array<Object*> cameras(kMemTempAlloc);
-    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
-    for (Object* const object : cameras)
+    for (Camera* camera : FindAllObjects<Camera>())
     {
-        auto& camera = static_cast<Camera&>(*object);
-        camera.RestoreFieldOfViewAfterXR();
-        if (camera.m_ImplicitAspect)
-            camera.ResetAspect();
+        camera->RestoreFieldOfViewAfterXR();
+        if (camera->m_ImplicitAspect)
+            camera->ResetAspect();
     }
 }
 

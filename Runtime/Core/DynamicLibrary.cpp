@@ -4,6 +4,7 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <dlfcn.h>
@@ -18,9 +19,13 @@ void* LoadDynamicLibrary(core::string_ref path, bool global)
     const auto loaded = s_Handles->find(path);
     if (loaded != s_Handles->end())
         return loaded->second;
-    void* handle = Host::OpenLibrary(core::string(path, kMemTempAlloc).c_str(), RTLD_NOW | (global ? RTLD_GLOBAL : 0));
+    const core::string file(path, kMemTempAlloc);
+    const char* reason = "";
+    void* handle = Host::OpenLibrary(file.c_str(), RTLD_NOW | (global ? RTLD_GLOBAL : 0), &reason);
     if (handle)
         s_Handles->insert(path, handle);
+    else
+        PrintfConsole("Cannot load '%s': %s\n", file.c_str(), reason);
     return handle;
 }
 

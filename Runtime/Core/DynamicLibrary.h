@@ -4,8 +4,8 @@
 
 // Libraries that the engine loads by path while it runs, such as the scripting runtime. Main thread only.
 
-/// Null when it cannot be opened, which the caller reports. A path that is loaded already gives the same handle; there
-/// is no count. `global` lets libraries loaded later use its symbols.
+/// Null when it cannot be opened: the console says why. A path that is loaded already gives the same handle; there is
+/// no count. `global` lets libraries loaded later use its symbols.
 void* LoadDynamicLibrary(core::string_ref path, bool global);
 /// Ignores a handle that was not loaded here.
 void UnloadDynamicLibrary(void* handle);

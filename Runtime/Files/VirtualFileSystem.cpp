@@ -65,11 +65,7 @@ bool VirtualFileSystem::AddHandler(FileSystemHandler* handler)
 bool VirtualFileSystem::RemoveHandler(FileSystemHandler* handler)
 {
     ReadWriteLock::AutoWriteLock lock(m_HandlersLock);
-    const auto found = std::find(m_Handlers.begin(), m_Handlers.end(), handler);
-    if (found == m_Handlers.end())
-        return false;
-    m_Handlers.erase(found);
-    return true;
+    return erase(m_Handlers, handler) != 0;
 }
 
 bool VirtualFileSystem::MountPlayerData(core::string_ref dataFolder, core::string_ref archivePath)

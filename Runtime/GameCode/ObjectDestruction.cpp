@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 
 #include "Runtime/BaseClasses/ComponentRelations.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
@@ -375,11 +376,9 @@ static bool IsKept(const Transform& transform)
 
 static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
 {
-    dynamic_array<Object*> gameObjects(kMemTempAlloc);
-    Object::FindObjectsOfType(GameObject::GetClassType(), gameObjects, true);
-    for (Object* object : gameObjects)
+    for (GameObject* object : FindAllObjectsInOrder<GameObject>())
     {
-        const Transform* transform = static_cast<GameObject*>(object)->GetTransform();
+        const Transform* transform = object->GetTransform();
         if (!object->IsPersistent() && !object->HasHideFlag(kHideFlagSurvivesScenes) && transform &&
             !transform->GetParent() && !IsKept(*transform))
             instanceIDs.push_back(object->GetInstanceID());

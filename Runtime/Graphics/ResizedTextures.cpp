@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/ResizedTextures.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture.h"
@@ -21,8 +22,7 @@ void AddResizedTexture(TextureID texture)
 
 void ForgetResizedTexture(TextureID texture)
 {
-    if (const auto found = std::find(s_Resized.begin(), s_Resized.end(), texture); found != s_Resized.end())
-        s_Resized.erase(found);
+    erase(s_Resized, texture);
 }
 
 /// Calls function(name of the vector, its new value) for those of a sheet that are old.
@@ -76,23 +76,18 @@ void UpdateTexelSizesInMaterials()
     UpdateTexelSizes(GetGlobalShaderProperties().sheet);
     ForEachMaterialPropertyBlock(&UpdateTexelSizes); // scripts go on drawing with them
 
-    dynamic_array<Object*> materials(kMemTempAlloc);
-    Object::FindObjectsOfType(Material::GetClassType(), materials, false);
-    for (Object* object : materials)
+    for (Material* material : FindAllObjects<Material>())
     {
-        Material& material = static_cast<Material&>(*object);
         dynamic_array<std::pair<FastPropertyName, Vector4f>> sizes(kMemTempAlloc);
         const auto addSize = [&](FastPropertyName name, const Vector4f& size) { sizes.emplace_back(name, size); };
-        if (const SharedMaterialData* const data = material.GetSharedMaterialDataIfReady())
+        if (const SharedMaterialData* const data = material->GetSharedMaterialDataIfReady())
             ForEachOldTexelSize(*data->properties, addSize);
         else
-            ForEachOldTexelSize(material.GetProperties(), addSize); // which may have to load its shader
+            ForEachOldTexelSize(material->GetProperties(), addSize); // which may have to load its shader
         for (const auto& [name, size] : sizes)
-            material.SetVector(name, size);
+            material->SetVector(name, size);
     }
-    dynamic_array<Object*> renderers(kMemTempAlloc);
-    Object::FindObjectsOfType(Renderer::GetClassType(), renderers, false);
-    for (Object* renderer : renderers)
-        UpdateTexelSizesOf(static_cast<Renderer&>(*renderer));
+    for (Renderer* renderer : FindAllObjects<Renderer>())
+        UpdateTexelSizesOf(*renderer);
     s_Resized.clear_dealloc();
 }

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Texture.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/HashMap.h"
@@ -65,10 +66,8 @@ bool IsPowerOfTwo(int size)
 template <class Function>
 void ForEachTexture(Function function)
 {
-    dynamic_array<Object*> textures(kMemTempAlloc);
-    Object::FindObjectsOfType(Texture::GetClassType(), textures, false);
-    for (Object* texture : textures)
-        function(static_cast<Texture&>(*texture));
+    for (Texture* texture : FindAllObjects<Texture>())
+        function(*texture);
 }
 
 /// So that no command still uses what the device has of a texture.

@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/TextureAssets.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
@@ -102,9 +103,7 @@ void RestoreUnloadedTextures(Renderer& renderer)
 void RestoreUnloadedTexturesInScene()
 {
     RestoreUnloadedTextures(GetGlobalShaderProperties().sheet);
-    dynamic_array<Object*> renderers(kMemTempAlloc);
-    Object::FindObjectsOfType(Renderer::GetClassType(), renderers, false);
-    for (Object* const object : renderers)
-        if (auto& renderer = static_cast<Renderer&>(*object); renderer.IsInScene())
+    for (Renderer* object : FindAllObjects<Renderer>())
+        if (auto& renderer = *object; renderer.IsInScene())
             RestoreUnloadedTextures(renderer);
 }

@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/TextureStreamingManager.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/Assert.h"
@@ -76,11 +77,9 @@ void TextureStreamingManager::SetActive(bool isActive)
     if (isActive) // perhaps before there is a graphics device
     {
         AddAllTextures();
-        dynamic_array<Object*> renderers(kMemTempAlloc);
-        Object::FindObjectsOfType(Renderer::GetClassType(), renderers, false);
-        for (Object* renderer : renderers)
-            if (static_cast<Renderer*>(renderer)->IsInScene())
-                AddRenderer(static_cast<Renderer&>(*renderer));
+        for (Renderer* renderer : FindAllObjects<Renderer>())
+            if (renderer->IsInScene())
+                AddRenderer(*renderer);
         return;
     }
     ResetMipLevels();
@@ -125,10 +124,8 @@ void TextureStreamingManager::AddAllTextures()
 {
     if (std::exchange(m_AreTexturesGathered, true))
         return;
-    dynamic_array<Object*> textures(kMemTempAlloc);
-    Object::FindObjectsOfType(Texture2D::GetClassType(), textures, false);
-    for (Object* texture : textures)
-        AddTexture(static_cast<Texture2D&>(*texture));
+    for (Texture2D* texture : FindAllObjects<Texture2D>())
+        AddTexture(*texture);
 }
 
 static bool CanStream(const Texture2D& texture)

@@ -1,6 +1,7 @@
 #include "Runtime/Lighting/Light.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/Halos/HaloManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -317,8 +318,6 @@ void Light::SetFlare(Flare* flare)
 
 void Light::UpdateAllColors()
 {
-    dynamic_array<Object*> lights(kMemTempAlloc);
-    FindObjectsOfType(GetClassType(), lights, false);
-    for (Object* light : lights)
-        static_cast<Light*>(light)->GetWritableData().Recompute();
+    for (Light* light : FindAllObjects<Light>())
+        light->GetWritableData().Recompute();
 }

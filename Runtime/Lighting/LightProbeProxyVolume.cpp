@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <limits>
 #include <utility>
 
 REGISTER_NATIVE_CLASS(LightProbeProxyVolume, "Core")
@@ -130,7 +131,7 @@ public:
 private:
     void AddRenderer(Renderer& renderer)
     {
-        constexpr float kNothing = 1.1920929e-7F;
+        constexpr float kNothing = std::numeric_limits<float>::epsilon();
         if (m_WorldToVolume)
             m_Box.Encapsulate(TransformMinMaxAABBCorners(MinMaxAABB(renderer.GetLocalAABB()),
                                                          *m_WorldToVolume * renderer.GetWorldMatrix()));

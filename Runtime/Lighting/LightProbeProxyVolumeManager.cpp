@@ -46,10 +46,8 @@ void LightProbeProxyVolumeManager::RemoveVolume(LightProbeProxyVolume& volume)
 {
     volume.SetFrameIndex(RenderNode::kNoProbe);
     const auto place = std::find(m_Volumes.begin(), m_Volumes.end(), &volume);
-    if (place == m_Volumes.end())
-        return;
-    *place = m_Volumes.back();
-    m_Volumes.pop_back();
+    if (place != m_Volumes.end())
+        m_Volumes.erase_swap_back(place);
 }
 
 void LightProbeProxyVolumeManager::Update()

@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Core/DynamicArray.h"
@@ -47,10 +48,8 @@ void DestroyRootGameObjects(bool evenThoseThatSurviveScenes)
 /// Tells scripts that they end. Scriptable objects, above all, learn it only here.
 void EndScripts()
 {
-    dynamic_array<Object*> scripts(kMemTempAlloc);
-    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), scripts, false);
     std::vector<std::pair<int32_t, int32_t>> order; // by execution order; then the ID
-    for (Object* script : scripts)
+    for (MonoBehaviour* script : FindAllObjects<MonoBehaviour>())
         order.emplace_back(AwakeOrderTable::GetExecutionOrder(*script), script->GetInstanceID());
     std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     for (const auto& [executionOrder, instanceID] : order) // a script may destroy others

@@ -65,6 +65,7 @@ core::string LoadGlobalManagers(core::string_ref managersFile, core::string_ref 
         if (!HasManagerInContext(slot) && GetManagerType(slot))
             MakeManager(slot); // everybody counts on it
 
+    GetPersistentManager()->OpenFile(assetsFile); // names it when it is missing
     const PreloadData* preloadData = Load<PreloadData>(assetsFile, 1);
     if (!preloadData)
         return "PreloadData is missing. It should always be there.";

@@ -1,6 +1,7 @@
 #include "Runtime/Player/UnusedAssets.h"
 
 #include "Runtime/BaseClasses/AssetReference.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/WeakReferencesAttribute.h"
 #include "Runtime/Core/HashSet.h"
@@ -216,10 +217,8 @@ void AssetMarker::FindObjects()
                       }
                   });
 
-    dynamic_array<Object*> scripts(kMemTempAlloc);
-    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), scripts, false);
-    for (Object* script : scripts)
-        m_Scripts.push_back(static_cast<MonoBehaviour*>(script));
+    for (MonoBehaviour* script : FindAllObjects<MonoBehaviour>())
+        m_Scripts.push_back(script);
 }
 
 AssetMarker::Role AssetMarker::GetRole(Object& object)

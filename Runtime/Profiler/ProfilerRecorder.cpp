@@ -373,7 +373,7 @@ void ProfilerRecorder::Release()
     if (--m_ReferenceCount != 0)
         return;
     Stop();
-    all.m_Recorders.erase(std::find(all.m_Recorders.begin(), all.m_Recorders.end(), this));
+    erase(all.m_Recorders, this);
     all.m_Released.push_back(this);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/MotionVectors.h"
+#include "Runtime/Camera/RenderLoops/TransparentOrder.h"
 #include "Runtime/Camera/SortDistance.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
@@ -22,11 +23,14 @@
 
 static ProfilerMarker s_Collect("RenderLoop.CollectItems", kProfilerRender);
 
+static constexpr uint32_t kNoGroup = RenderObjectData::kNoSortingGroup << 12;
+
 PreparedRendererList::PreparedRendererList(const RendererListDescription& description)
     : SharedObject(kMemTempJobAlloc)
     , m_Scene(&description.cullResults->GetScene())
     , m_Drawing(description.drawing)
     , m_Filter(description.filter)
+    , m_WorldToClip(description.cullResults->GetCullResults().parameters.cullingMatrix)
     , m_Frame(GetRendererUpdateManager().GetFrameCount())
     , m_StateTag(description.stateTag)
     , m_IsPassTag(description.isPassTag)
@@ -91,11 +95,18 @@ void PreparedRendererList::CollectItems()
 void PreparedRendererList::SortItems()
 {
     dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    dynamic_array<uint32_t> nodes(kMemTempAlloc);
     keys.reserve(m_Items.size());
+    nodes.reserve(m_Items.size());
     for (const Item& item : m_Items)
+    {
         keys.push_back(item.order);
+        nodes.push_back(item.node);
+    }
     const dynamic_array<Item> unsorted(m_Items, kMemTempAlloc);
-    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
+    const dynamic_array<uint32_t> order = m_Drawing.sorting.criteria & kSortBackToFront
+                                              ? SortTransparentDraws(keys, nodes, m_Scene->renderNodes, m_WorldToClip)
+                                              : DrawOrderKey::Sort(keys);
     for (size_t i = 0; i < order.size(); ++i)
         m_Items[i] = unsorted[order[i]];
 }
@@ -126,8 +137,8 @@ auto PreparedRendererList::GetPlace(const RenderNode& node) const -> Place
     const bool isInGroup = (m_Drawing.sorting.criteria & kSortBackToFront) && group < m_Scene->sortingGroups.size();
     const SortingGroupRecord* const record = isInGroup ? &m_Scene->sortingGroups[group] : nullptr;
     if (record)
-        return {GetDistance(record->bounds.m_Center, 0), record->sortingKey};
-    return {GetDistance(node.worldBounds.m_Center, node.sortBias), node.sortingKey};
+        return {GetDistance(record->bounds.m_Center, 0), record->sortingKey, record->GetPlace(node.sortingGroup)};
+    return {GetDistance(node.worldBounds.m_Center, node.sortBias), node.sortingKey, node.sortingGroup};
 }
 
 /// Smaller ones are farther away.
@@ -250,7 +261,7 @@ auto PreparedRendererList::GetPlace(const BatchDrawCommand& command, const Batch
         const float* const position = output.sortingPositions + first;
         distance = isThere ? GetDistance({position[0], position[1], position[2]}, 0) : 0;
     }
-    return {std::isnan(distance) ? INFINITY : distance, kDefaultKey};
+    return {std::isnan(distance) ? INFINITY : distance, kDefaultKey, kNoGroup};
 }
 
 void PreparedRendererList::CollectCommand(uint32_t nodeIndex, int32_t commandIndex)
@@ -313,7 +324,6 @@ void PreparedRendererList::CollectCommand(uint32_t nodeIndex, int32_t commandInd
 DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position, const Place& place,
                                             int32_t queue) const
 {
-    constexpr uint32_t kNoGroup = RenderObjectData::kNoSortingGroup << 12;
     constexpr int32_t kSignBit16 = 0x8000;
     constexpr uint32_t kSignBit32 = 0x80000000;
     const RenderNode& node = m_Scene->renderNodes.GetNode(item.node);
@@ -328,12 +338,13 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     if (criteria & kSortBackToFront)
     {
         key.AppendFloat(place.distance);
-        key.Append(std::min(node.sortingGroup, kNoGroup), 32);
+        key.Append(std::min(place.sortingGroup, kNoGroup), 32);
         key.Append(node.order, 16);
         key.Append(item.slot, 16);
     }
     if (criteria & kSortQuantizedFrontToBack)
         key.Append(std::bit_cast<uint32_t>(place.distance) >> 24, 8);
+    key.BeginGroup();
     if (criteria & kSortByStateChanges)
     {
         const bool isStatic = node.staticBatchSubMeshCount != 0;
@@ -346,11 +357,13 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
             key.Append(node.lightmapIndex[kStaticLightmap], 16);
             key.Append(node.lightmapIndex[kDynamicLightmap], 16);
         }
-        key.Append(reinterpret_cast<uintptr_t>(item.pass) / alignof(ShaderPass), 10);
+        key.Append(position, 4);
+        key.Append(uint32_t(item.shader->GetInstanceID()) >> 1, 10);
         key.Append(uint32_t(item.material->ownerInstanceID) >> 1, 22); // its data may lie elsewhere in each frame
         key.Append(node.meshID, 32);
         key.Append(item.subMesh, 16);
     }
+    key.EndGroup();
     if ((criteria & (kSortByCanvasOrder | kSortBackToFront)) == kSortByCanvasOrder)
         key.AppendReversed(node.order, 16);
     key.Append(GetAgeRank(node, item.node), 32);

@@ -52,6 +52,7 @@ private:
     {
         float distance;
         uint32_t sortingKey;
+        uint32_t sortingGroup; ///< see SortingGroupRecord::GetPlace
     };
     struct Job;
 
@@ -78,6 +79,7 @@ private:
     const SharedObjectRef<SharedRendererScene> m_Scene;
     const RendererDrawingSettings m_Drawing;
     const RendererFilterSettings m_Filter;
+    const Matrix4x4f m_WorldToClip;
     const uint32_t m_Frame; ///< see RendererUpdateManager::GetFrameCount
     const int32_t m_StateTag;
     const bool m_IsPassTag;

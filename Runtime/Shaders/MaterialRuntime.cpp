@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -61,10 +62,8 @@ void Material::BindSharedData(Shader* shader)
 template <class Function>
 static void ForEachMaterial(Function function)
 {
-    dynamic_array<Object*> materials(kMemTempAlloc);
-    Object::FindObjectsOfType(Material::GetClassType(), materials, false);
-    for (Object* material : materials)
-        function(static_cast<Material&>(*material));
+    for (Material* material : FindAllObjects<Material>())
+        function(*material);
 }
 
 void Material::DetachShaderFromAllMaterials(const Shader& shader)

@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/Shader.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
@@ -53,10 +54,8 @@ void WaitForRenderJobs()
 template <class Function>
 void ForEachShader(Function function)
 {
-    dynamic_array<Object*> shaders(kMemTempAlloc);
-    Object::FindObjectsOfType(Shader::GetClassType(), shaders, false);
-    for (Object* shader : shaders)
-        function(static_cast<Shader&>(*shader));
+    for (Shader* shader : FindAllObjects<Shader>())
+        function(*shader);
 }
 
 /// The programs of all passes that a shader has itself.

@@ -1,5 +1,6 @@
 #include "Runtime/Sprites/SpriteRenderData.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -422,8 +423,6 @@ void ResizeSpriteIndexBuffer(SharedMeshData& mesh, uint32_t indexCount)
 
 void InvalidateAllSprites()
 {
-    dynamic_array<Object*> sprites(kMemTempAlloc);
-    Object::FindObjectsOfType(Sprite::GetClassType(), sprites, false);
-    for (Object* sprite : sprites)
-        static_cast<Sprite*>(sprite)->SetRenderDataDirty();
+    for (Sprite* sprite : FindAllObjects<Sprite>())
+        sprite->SetRenderDataDirty();
 }

@@ -1,6 +1,7 @@
 #include "Runtime/Sprites/SpriteRenderer.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderPipeline.h"
@@ -259,17 +260,14 @@ void SpriteRenderer::UpdateShaderProperties()
 
 void SpriteRenderer::ForgetTextures()
 {
-    dynamic_array<Object*> renderers(kMemTempAlloc);
-    Object::FindObjectsOfType(GetClassType(), renderers, false);
-    for (Object* object : renderers)
+    for (SpriteRenderer* renderer : FindAllObjects<SpriteRenderer>())
     {
-        auto& renderer = static_cast<SpriteRenderer&>(*object);
         const auto look = [&](const ShaderPropertySheet* properties)
-        { renderer.m_HasLostTextures |= properties && HasDestroyedTexture(*properties); };
-        look(renderer.GetCustomProperties());
-        look(renderer.m_SecondaryTextures);
-        for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
-            look(renderer.GetPropertyBlockForMaterial(uint32_t(i)));
+        { renderer->m_HasLostTextures |= properties && HasDestroyedTexture(*properties); };
+        look(renderer->GetCustomProperties());
+        look(renderer->m_SecondaryTextures);
+        for (int32_t i = 0; i < renderer->GetMaterialCount(); ++i)
+            look(renderer->GetPropertyBlockForMaterial(uint32_t(i)));
     }
 }
 

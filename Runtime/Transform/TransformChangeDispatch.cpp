@@ -1,5 +1,6 @@
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
@@ -45,11 +46,9 @@ void TransformChangeDispatch::CompleteListedHierarchies()
 template <class Visit>
 static void ForEachTransform(Visit visit)
 {
-    dynamic_array<Object*> transforms(kMemTempAlloc);
-    Object::FindObjectsOfType(Transform::GetClassType(), transforms, false);
-    for (Object* transform : transforms)
-        if (static_cast<Transform*>(transform)->HasHierarchy())
-            visit(static_cast<Transform*>(transform)->GetTransformAccess());
+    for (Transform* transform : FindAllObjects<Transform>())
+        if (transform->HasHierarchy())
+            visit(transform->GetTransformAccess());
 }
 
 TransformChangeSystemHandle TransformChangeDispatch::RegisterSystem(core::string_ref name, uint32_t interests)

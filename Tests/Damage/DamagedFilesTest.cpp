@@ -1,3 +1,5 @@
+#include "Host/Enlighten/MaterialInput.h"
+#include "Host/Enlighten/MultithreadCpuUpdateManager.h"
 #include "Host/PropertyList.h"
 #include "Host/Sound/Decoding/Decoder.h"
 #include "Host/Sound/Decoding/SoundFile.h"
@@ -6,6 +8,9 @@
 #include "Modules/Analytics/RemoteSettings/RemoteConfigStore.h"
 #include "Modules/Analytics/Upload/EventContainer.h"
 #include "Modules/FontEngine/OpenTypeLayout.h"
+#include "Modules/GlobalIllumination/Data/GIKit.h"
+#include "Modules/GlobalIllumination/Data/GISceneData.h"
+#include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Modules/ImageConversion/ImageDecoder.h"
 #include "Modules/ImageConversion/ImageEncoders.h"
 #include "Modules/TextRendering/Layout/Markup.h"
@@ -24,6 +29,7 @@
 #include "Tests/Support/DamagedData.h"
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/GameData/TileSet.h"
 #include "Tests/Support/NavMeshFloor.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -220,6 +226,69 @@ std::vector<std::string> WriteTileSets()
     return files;
 }
 
+/// A wall's part of a lightmap.
+struct LitWall final : Enlighten::IGpuTexture, Enlighten::IGpuTextureUpdater
+{
+    void Release() override {}
+    IGpuTextureUpdater* GetUpdater() override { return this; }
+    void* GetData() override { return texels; }
+    uint32_t GetRowPitch() const override { return sizeof(texels[0]); }
+    bool HasFormat(uint32_t) const override { return true; }
+
+    uint32_t texels[4][4] = {};
+};
+
+const GameData::LitRectangle kWall{"wall", {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, 4, 4};
+
+/// The first byte tells which of the wall's files it is.
+std::vector<std::string> WriteRealtimeLight()
+{
+    std::vector<std::string> files;
+    for (const auto& [path, bytes] : GameData::Illumination({kWall}))
+        files.push_back(char(files.size()) + bytes);
+    return files;
+}
+void ReadRealtimeLight(Bytes file, const TemporaryFolder& folder)
+{
+    static const std::map<std::string, std::string> s_Sound = GameData::Illumination({kWall});
+    if (file.empty())
+        return;
+    size_t index = 0;
+    for (const auto& [path, bytes] : s_Sound)
+        folder.Write(path, index++ == file[0] % s_Sound.size() ? ToText(file.subspan(1)) : bytes);
+    const GIKit kit;
+    RadiosityDataManager data;
+    SortedHashSet<Hash128> systems;
+    const auto hash = std::bit_cast<Hash128>(kWall.DataHash());
+    systems.Add(hash);
+    LoadSystemData(data, 0, folder.GetPath().c_str(), systems);
+    data.CommitPending(0);
+    RadiosityData* const wall = data.FindRadiosityData(hash);
+    if (!wall)
+        return;
+    LitWall output;
+    Enlighten::MultithreadCpuUpdateManager manager({Enlighten::kOutputRGB9E5});
+    Enlighten::CpuSystem* const system = manager.AllocateSystem(wall->inputWorkspace, wall->visibilityData);
+    uint32_t width = 0, height = 0;
+    if (uint8_t* const albedo = wall->GetAlbedoTextureData(); albedo && wall->GetAlbedoTextureSize(width, height))
+        Enlighten::InitialiseAlbedoBufferFromTexture(wall->materialData, {albedo, width, height, width * 4},
+                                                     wall->GetAlbedoBuffer());
+    if (system && wall->systemCore->outputWidth <= 4 && wall->systemCore->outputHeight <= 4 &&
+        manager.AllocateSystemSolutionSpace(*system, wall->systemCore, {&output, nullptr}) && manager.AddSystem(system))
+    {
+        system->SetMaterialInput(wall->GetAlbedoBuffer(), wall->GetEmissiveBuffer());
+        Enlighten::InputLight sun;
+        sun.kind = Enlighten::kDirectionalLight;
+        sun.direction[2] = 1;
+        std::ranges::fill(sun.color, 1.0F);
+        manager.AddLight(sun);
+        for (int i = 0; i < 3; ++i)
+            manager.Update();
+    }
+    else if (system)
+        manager.ReleaseSystem(system);
+}
+
 /// Somebody looks for a way through it.
 void ReadGround(Bytes file, const TemporaryFolder&)
 {
@@ -364,6 +433,7 @@ const FileKind kFiles[] = {
      &ReadFilm<kVideoMediaPlatform>},
     {"Archives", &WriteArchives, &ReadArchive},
     {"TileSets", &WriteTileSets, &ReadTileSet},
+    {"RealtimeLight", &WriteRealtimeLight, &ReadRealtimeLight},
     {"Ground",
      [] {
          return std::vector{GameData::FloorTile(0, 0, 8).Bytes(), GameData::FloorTile(0, 0, 2, {"#0", "01"}).Bytes()};

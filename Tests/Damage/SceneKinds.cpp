@@ -436,10 +436,14 @@ constexpr SceneKind kKinds[] = {
                                             {.clip = 1}}},
                                .transitions = {{.destination = 1, .duration = 0.1F, .exitTime = 0.1F}}},
                               {.name = "Stand", .motions = {{{.clip = 0}}}}}}},
+             .layers = {{}, {.name = "Arm", .weight = 0.5F, .isAdditive = true, .transforms = {"arm"}}},
              .clips = {clip, walk}};
-         AddBehaviour(scene, place,
-                      Animator(scene.Add(AnimatorController(description)),
-                               scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+         const ObjectRef controller = scene.Add(AnimatorController(description));
+         AddBehaviour(
+             scene, place,
+             Animator(controller, scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+         AddBehaviour(scene, AddGameObject(scene, "twin"),
+                      Animator(scene.Add(AnimatorOverrideController("own way", controller, {{clip, walk}}))));
          AddGameObject(scene, "arm", {.parent = place});
      }},
     {"People", &AddPerson},
@@ -750,6 +754,41 @@ constexpr SceneKind kKinds[] = {
          materials.push_back(AddPaint(scene, scene.Add(std::move(cube))));
          AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
          AddComponent(scene, place, MeshRenderer(materials));
+     }},
+    {"Glows",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef picture = AddPicture(scene), paint = AddPaint(scene, picture);
+         StoredObject camera = Camera();
+         camera["m_TargetTexture"] = scene.Add(RenderTexture("view", 8, 8));
+         const GameObjectRef eye = AddGameObject(scene, "eye", {.position = {0, 0, -3}});
+         AddBehaviour(scene, eye, std::move(camera));
+         AddNew(scene, eye, MakeNew("FlareLayer"));
+         StoredObject flare = Flare(2), lens = MakeNew("LensFlare");
+         flare["m_FlareTexture"] = picture;
+         lens["m_Flare"] = scene.Add(std::move(flare));
+         AddNew(scene, place, std::move(lens));
+         AddNew(scene, place, MakeNew("Halo"));
+         StoredObject projector = MakeNew("Projector");
+         projector["m_Material"] = paint;
+         AddNew(scene, eye, std::move(projector));
+         StoredObject trail = MakeNew("TrailRenderer");
+         trail["m_Materials"] = std::vector{paint};
+         const GameObjectRef comet = AddGameObject(scene, "comet");
+         AddNew(scene, comet, std::move(trail));
+         AddComponent(scene, comet, Rigidbody());
+         AddComponent(scene, place, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+         StoredObject painted = MakeNew("CustomRenderTexture");
+         painted["m_Width"] = 8;
+         painted["m_Height"] = 8;
+         painted["m_Material"] = paint;
+         painted["m_InitTexture"] = picture;
+         painted["m_UpdateMode"] = 1; // in each frame
+         painted["m_DoubleBuffered"] = true;
+         Field& zone = painted["m_UpdateZones"].Append();
+         zone["updateZoneSize"] = {1, 1, 1};
+         zone["needSwap"] = true;
+         AddComponent(scene, place, MeshRenderer({AddPaint(scene, scene.Add(std::move(painted)))}));
      }},
     {"EveryComponent", &AddEveryComponent},
 };

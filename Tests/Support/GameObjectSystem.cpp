@@ -1,5 +1,6 @@
 #include "Tests/Support/GameObjectSystem.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -42,11 +43,9 @@ bool GameObjectSystem::LoadScene(const char* file)
 
 GameObject& GameObjectSystem::FindGameObject(const std::string& name)
 {
-    dynamic_array<Object*> gameObjects;
-    Object::FindObjectsOfType(GameObject::GetClassType(), gameObjects, true);
-    for (Object* gameObject : gameObjects)
+    for (GameObject* gameObject : FindAllObjectsInOrder<GameObject>())
         if (gameObject->GetName() == name)
-            return *static_cast<GameObject*>(gameObject);
+            return *gameObject;
     throw std::runtime_error("There is no game object " + name);
 }
 

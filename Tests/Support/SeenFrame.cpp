@@ -1,6 +1,7 @@
 #include "Tests/Support/SeenFrame.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Rendering/CameraCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -32,10 +33,8 @@ public:
     template <class T>
     static void AddToAll()
     {
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(T::GetClassType(), found, true);
-        for (Object* const each : found)
-            if (GameObject* const object = static_cast<T*>(each)->GetGameObjectPtr();
+        for (T* each : FindAllObjectsInOrder<T>())
+            if (GameObject* const object = each->GetGameObjectPtr();
                 object && !object->GetComponent<RenderingListener>())
                 GameObjectSystem::Add<RenderingListener>(*object);
     }

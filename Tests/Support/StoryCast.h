@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Tests/Support/ToldStory.h"
@@ -39,10 +40,9 @@ void ChangeOneOf(const StorySetting<Owner> (&settings)[kCount], Owner& owner, To
 template <class T>
 T* FindAny(ToldStory& story)
 {
-    dynamic_array<Object*> found;
-    Object::FindObjectsOfType(T::GetClassType(), found, false);
+    const dynamic_array<T*> found = FindAllObjects<T>();
     const int choice = story.Pick(1000); // the same, whatever was left out before
-    return found.empty() ? nullptr : static_cast<T*>(found[size_t(choice) % found.size()]);
+    return found.empty() ? nullptr : found[size_t(choice) % found.size()];
 }
 
 /// The place of a property, for those who ask for its value. Nothing compiles when there is none of the name.

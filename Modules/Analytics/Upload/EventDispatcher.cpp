@@ -509,11 +509,7 @@ void EventDispatcher::SendImmediately(EventContainer& container)
 bool EventDispatcher::TakeImmediateUpload(ImmediateUpload& upload)
 {
     Mutex::AutoLock lock(m_ImmediateMutex);
-    const auto found = std::find(m_ImmediateUploads.begin(), m_ImmediateUploads.end(), &upload);
-    if (found == m_ImmediateUploads.end())
-        return false;
-    m_ImmediateUploads.erase(found);
-    return true;
+    return erase(m_ImmediateUploads, &upload) != 0;
 }
 
 // --- Statistics ---

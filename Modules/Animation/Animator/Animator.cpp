@@ -4,6 +4,7 @@
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -18,10 +19,8 @@
 
 static void RebindAllAnimators()
 {
-    dynamic_array<Object*> animators(kMemTempAlloc);
-    Object::FindObjectsOfType(Animator::GetClassType(), animators, false);
-    for (Object* animator : animators)
-        static_cast<Animator*>(animator)->Rebind(false);
+    for (Animator* animator : FindAllObjects<Animator>())
+        animator->Rebind(false);
 }
 
 void Animator::InitializeClass()

@@ -186,8 +186,7 @@ void Animator::SetupControllerBindings()
     if (controller && m_Outputs.size() == 1 && m_Outputs[0] == m_Output.Get() && others.empty())
         bindings = controller->GetAnimationSetBindings();
     else if (!clips.empty() || !others.empty())
-        bindings = BuildClipBindingSet(std::span<AnimationClip* const>(clips.data(), clips.size()),
-                                       {others.data(), others.size()});
+        bindings = BuildClipBindingSet(std::span<AnimationClip* const>(clips.data(), clips.size()), others);
     if (!bindings || !m_Rig)
         return;
     m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, m_KeptValues.get(), m_LastBindings.get());
@@ -371,7 +370,7 @@ void Animator::RemoveBoundPlayable(AnimationPlayableOutput& output)
     const Playable* source = output.GetSourcePlayable();
     if (source)
         ClearControllerDataSet(); // while it still knows all of them
-    m_Outputs.erase(std::find(m_Outputs.begin(), m_Outputs.end(), &output));
+    erase(m_Outputs, &output);
     if (!source)
         return;
     if (source == GetOwnControllerPlayable())

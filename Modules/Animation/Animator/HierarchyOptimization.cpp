@@ -168,7 +168,7 @@ void OptimizeTransformHierarchy(GameObject& gameObject, std::span<const core::st
     for (const core::string& path : exposedPaths)
         names.push_back(path.substr(path.rfind('/') + 1)); // all of it when there is none
     if (Transform* flattened = rootReference)
-        RemoveUnnecessaryTransforms(*flattened, {names.data(), names.size()});
+        RemoveUnnecessaryTransforms(*flattened, names);
     if (Animator* optimized = animatorReference)
         optimized->SetHasTransformHierarchy(false);
 }
@@ -269,7 +269,7 @@ void BindHierarchyOptimizationCalls()
                      {
                          dynamic_array<core::string> paths(kMemTempAlloc);
                          ScriptingStringArrayToStrings(paths, exposedTransforms);
-                         OptimizeTransformHierarchy(gameObject, {paths.data(), paths.size()});
+                         OptimizeTransformHierarchy(gameObject, paths);
                      });
     BindInternalCall<&DeoptimizeTransformHierarchy>("QuarnEngine.AnimatorUtility::DeoptimizeTransformHierarchy");
 }

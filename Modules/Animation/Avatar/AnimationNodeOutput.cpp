@@ -108,7 +108,7 @@ bool KeptNodeOutput::Fit(const ValueArrayConstant& layout, const ValueArray& def
     const bool isKept = last && bool(last->humanPose) == isHuman;
     if (isKept)
     {
-        CopySharedValues({m_Values.data(), m_Values.size()}, *last, {values.data(), values.size()}, *m_Output);
+        CopySharedValues(m_Values, *last, values, *m_Output);
         m_Output->CopyAllButValues(*last);
     }
     m_Values.assign(values.begin(), values.end());

@@ -104,6 +104,11 @@ static Float4 LimitLength(Float4 way, float limit)
     return length > limit ? way * (limit / length) : way;
 }
 
+static float GetLargestScale(const xform& x)
+{
+    return std::max({std::fabs(x.s[0]), std::fabs(x.s[1]), std::fabs(x.s[2])});
+}
+
 // Between a rotation and its angles about the three axes, side by side.
 
 static Float4 GetAngles(Float4 rotation)
@@ -136,7 +141,8 @@ void AvatarInstance::SetFootGoal(int32_t foot)
         const float bodyWay = std::max(Length3(now.t - before.t), Length3(m_BodyX.t - now.t));
         const float bodyTurn = std::max(getTurn(before, now), getTurn(now, m_BodyX));
         const float deltaTime = std::fabs(input.deltaTime);
-        const float reach = GetFootReach(bodyWay, motion.speed * constant.m_Human->m_Scale, deltaTime, 0.1F, 1);
+        const float size = std::max(constant.m_Human->m_Scale * GetLargestScale(now), 1e-6F);
+        const float reach = size * GetFootReach(bodyWay / size, motion.speed, deltaTime, 0.1F, 1);
         const float turnReach =
             GetFootReach(bodyTurn, motion.angularSpeed, deltaTime, 10 * kDegreesToRadians, 100 * kDegreesToRadians);
 

@@ -15,7 +15,7 @@ void AssetChangeListener::Connect(AssetChangeListenerList& list, Callback callba
 void AssetChangeListener::Disconnect()
 {
     if (AssetChangeListenerList* list = std::exchange(m_List, nullptr))
-        list->m_Listeners.erase(std::find(list->m_Listeners.begin(), list->m_Listeners.end(), this));
+        erase(list->m_Listeners, this);
 }
 
 void AssetChangeListenerList::Notify(AssetChange change)

@@ -43,7 +43,7 @@ static void SetConstraintSourcesFromList(Required<IConstraint, "self"> self, Sou
     dynamic_array<ConstraintSource> sources(kMemTempAlloc);
     for (const ScriptingConstraintSource& source : list.GetElements())
         sources.push_back(ConstraintSourceFromScripting(source));
-    self->SetSources({sources.data(), sources.size()});
+    self->SetSources(sources);
 }
 
 /// Binds the properties that every constraint has.

@@ -126,7 +126,7 @@ void AnimationLayerMixerPlayable::SetLayerMask(uint32_t layer, const HumanPoseMa
 void AnimationLayerMixerPlayable::SetLayerMask(uint32_t layer, const AvatarMask& mask)
 {
     const dynamic_array<SkeletonMaskElement> transforms = mask.GetSkeletonMask();
-    SetLayerMask(layer, mask.GetHumanPoseMask(), {transforms.data(), transforms.size()});
+    SetLayerMask(layer, mask.GetHumanPoseMask(), transforms);
 }
 
 void AnimationLayerMixerPlayable::AllocateMemory(const AnimatorEvaluationContext& context)

@@ -259,7 +259,7 @@ float BlendTreeEvaluator::Evaluate(const BlendTreeConstant& tree, std::span<cons
             if (weight == 0 || children.empty())
                 continue;
             m_ChildWeights.resize(children.size());
-            ComputeBlendNodeWeights(node, parameters, {m_ChildWeights.data(), m_ChildWeights.size()});
+            ComputeBlendNodeWeights(node, parameters, m_ChildWeights);
             for (uint32_t child = 0; child < children.size(); ++child)
                 m_NodeWeights[children[child]] = weight * m_ChildWeights[child];
             continue;

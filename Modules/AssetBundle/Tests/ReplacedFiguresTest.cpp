@@ -46,10 +46,8 @@ struct ReplacedFiguresTest : testing::Test, AnimatorSystem
     }
     static size_t CountAssets()
     {
-        dynamic_array<Object*> assets;
-        Object::FindObjectsOfType(AnimatorController::GetClassType(), assets, false);
-        Object::FindObjectsOfType(AnimationClip::GetClassType(), assets, false);
-        return assets.size();
+        return Object::CountObjectsOfType(AnimatorController::GetClassType()) +
+               Object::CountObjectsOfType(AnimationClip::GetClassType());
     }
 };
 } // namespace

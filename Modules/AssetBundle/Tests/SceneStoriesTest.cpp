@@ -4,6 +4,7 @@
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/BehaviourManager.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
@@ -137,15 +138,11 @@ RuntimeScene* PickScene()
 }
 GameObject* PickGameObject()
 {
-    dynamic_array<Object*> all;
-    Object::FindObjectsOfType(GameObject::GetClassType(), all, true);
-    return static_cast<GameObject*>(Pick(all));
+    return Pick(FindAllObjectsInOrder<GameObject>());
 }
 MonoBehaviour* PickScript()
 {
-    dynamic_array<Object*> all;
-    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), all, true);
-    return static_cast<MonoBehaviour*>(Pick(all));
+    return Pick(FindAllObjectsInOrder<MonoBehaviour>());
 }
 AssetBundle* PickBundle()
 {
@@ -235,10 +232,8 @@ constexpr void (*kDeeds[])() = {
     },
     []
     {
-        dynamic_array<Object*> all;
-        Object::FindObjectsOfType(GameObject::GetClassType(), all, true);
         GameObject* object = PickGameObject();
-        if (!object || all.size() > 60)
+        if (!object || Object::CountObjectsOfType(GameObject::GetClassType()) > 60)
             return;
         Tell("clone ", object->GetName());
         CloneObject(*object);
@@ -370,10 +365,8 @@ void PlayFrame()
 
 std::map<std::string, int> CountObjects()
 {
-    dynamic_array<Object*> all;
-    Object::FindObjectsOfType(Object::GetClassType(), all, true);
     std::map<std::string, int> counts;
-    for (const Object* object : all)
+    for (const Object* object : FindAllObjects<Object>())
         ++counts[object->GetType().className];
     return counts;
 }
@@ -446,11 +439,9 @@ struct SceneStoriesTest : testing::Test, AssetBundleSystem
         const RuntimeScene* active = manager.GetActiveScene();
         if (!active || !manager.GetSceneByHandle(active->GetHandle()))
             return "there is no active scene";
-        dynamic_array<Object*> all;
-        Object::FindObjectsOfType(GameObject::GetClassType(), all, true);
-        for (Object* object : all)
+        for (GameObject* object : FindAllObjectsInOrder<GameObject>())
         {
-            RuntimeScene* scene = static_cast<GameObject*>(object)->GetTransform()->GetRoot().GetScene();
+            RuntimeScene* scene = object->GetTransform()->GetRoot().GetScene();
             if (!scene || manager.GetSceneByHandle(scene->GetHandle()) != scene)
                 return std::string(object->GetName()) + " is in no scene";
         }

@@ -2,6 +2,7 @@
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
 #include "Modules/AssetBundle/PatchAssetBundles.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
@@ -41,9 +42,7 @@ struct ShownAssetsTest : testing::Test, SpriteScene
         InitializeAsyncUploadManager();
         ModuleCallbacks::Get().RegisterAllModulesOnce();
         ModuleCallbacks::Get().initialize.Invoke();
-        dynamic_array<Object*> own; // shaders, say, which games have in a file
-        Object::FindObjectsOfType(Object::GetClassType(), own, false);
-        for (Object* object : own)
+        for (Object* object : FindAllObjects<Object>()) // shaders, say, which games have in a file
             object->SetHideFlags(kHideFlagDontUnload);
     }
     ~ShownAssetsTest() override

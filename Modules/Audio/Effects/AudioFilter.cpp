@@ -64,8 +64,7 @@ void AudioFilter::ReleaseDSP(const Component* owner)
             continue;
         }
         SoundKit::DSP* released = m_DSPs[i].dsp;
-        m_DSPs[i] = m_DSPs.back();
-        m_DSPs.pop_back();
+        m_DSPs.erase_swap_back(&m_DSPs[i]);
         released->Release();
     }
 }

@@ -272,8 +272,7 @@ dynamic_array<AudioPluginEffectEntry*>& AudioManager::RefreshPluginEffects()
             continue;
         }
         DeleteWithLabel(m_PluginEffects[i], kMemAudio);
-        m_PluginEffects[i] = m_PluginEffects.back();
-        m_PluginEffects.pop_back();
+        m_PluginEffects.erase_swap_back(&m_PluginEffects[i]);
     }
     return m_PluginEffects;
 }

@@ -4,6 +4,7 @@
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Effects/AudioFilter.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/EngineValues.h"
@@ -540,9 +541,7 @@ TEST_F(AudioSourceTest, LeavesNothingBehind)
         DeleteObjectInternal(clip);
     listener.SetEnabled(false);
     PlayFrames(2);
-    dynamic_array<Object*> filters;
-    Object::FindObjectsOfType(AudioFilter::GetClassType(), filters, false);
-    for (Object* filter : filters)
+    for (AudioFilter* filter : FindAllObjects<AudioFilter>())
         DeleteObjectInternal(filter);
     EXPECT_EQ(manager.GetFMODSystem()->GetNumObjects(), before);
 }

@@ -2,6 +2,7 @@
 #include "Modules/Audio/Mixer/AudioMixerGroup.h"
 #include "Modules/Audio/Mixer/AudioMixerSnapshot.h"
 #include "Modules/Audio/Tests/MixerSystem.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -98,9 +99,7 @@ struct MixerStoriesTest : testing::Test, MixerSystem
     template <class T>
     static void Unload()
     {
-        dynamic_array<Object*> objects;
-        Object::FindObjectsOfType(T::GetClassType(), objects, false);
-        for (Object* object : objects)
+        for (T* object : FindAllObjects<T>())
             DestroyObjectHighLevel(object);
     }
 

@@ -1,5 +1,6 @@
 #include "Modules/Audio/Tests/MixerSystem.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/Scene.h"
 
@@ -29,11 +30,9 @@ void MixerSystem::Load(const std::string& file)
 
 AudioMixer& MixerSystem::FindMixer(const std::string& name)
 {
-    dynamic_array<Object*> mixers(kMemTempAlloc);
-    Object::FindObjectsOfType(AudioMixer::GetClassType(), mixers, false);
-    for (Object* mixer : mixers)
+    for (AudioMixer* mixer : FindAllObjects<AudioMixer>())
         if (mixer->GetName() == name)
-            return static_cast<AudioMixer&>(*mixer);
+            return *mixer;
     throw std::logic_error("no such mixer");
 }
 

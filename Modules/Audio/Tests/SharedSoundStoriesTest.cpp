@@ -2,6 +2,7 @@
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Mixer/AudioMixerGroup.h"
 #include "Modules/Audio/Tests/MixerSystem.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -29,16 +30,9 @@ struct SharedSoundStoriesTest : testing::Test, MixerSystem
     }
 
     template <class T>
-    static dynamic_array<Object*> FindAll()
-    {
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(T::GetClassType(), found, false);
-        return found;
-    }
-    template <class T>
     static void DestroyAll()
     {
-        for (Object* object : FindAll<T>())
+        for (T* object : FindAllObjects<T>())
             DestroyObjectHighLevel(object);
     }
 
@@ -119,7 +113,7 @@ void SharedSoundStoriesTest::ChangeWorld(ToldStory& story)
         value % 2 ? DestroyObjectHighLevel(script) : script->SetEnabled(value == 0);
     else if (kind == 5)
         RunScript("Game.SoundCalls", value % 2 ? "PlayMadeTone" : "PlayFilter");
-    else if (kind == 6 && FindAll<AudioMixer>().empty())
+    else if (kind == 6 && FindAllObjects<AudioMixer>().empty())
         AddMixer();
     else if (kind == 6)
         value % 2 ? DestroyAll<AudioMixer>() : DestroyAll<AudioMixerGroup>();
@@ -142,7 +136,7 @@ TEST_F(SharedSoundStoriesTest, NobodyMixesWhatIsGone)
                         if (story.Toss())
                             GetAudioModuleInterface()->Update();
                     }
-                    for (Object* object : FindAll<GameObject>())
+                    for (GameObject* object : FindAllObjects<GameObject>())
                         if (object != &listener.GetGameObject())
                             DestroyObjectHighLevel(object);
                     DestroyAll<AudioMixer>();

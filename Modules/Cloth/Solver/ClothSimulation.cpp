@@ -607,9 +607,9 @@ void ClothSimulation::CollideWithItself()
 {
     dynamic_array<Float4> particles(kMemTempAlloc);
     GetCollidingParticles(particles);
-    m_NearPairs.PushApart({particles.data(), particles.size()}, m_Settings.selfCollisionDistance,
-                          m_Settings.selfCollisionStiffness, [](uint32_t, uint32_t) { return true; });
-    MoveCollidingParticles({particles.data(), particles.size()});
+    m_NearPairs.PushApart(particles, m_Settings.selfCollisionDistance, m_Settings.selfCollisionStiffness,
+                          [](uint32_t, uint32_t) { return true; });
+    MoveCollidingParticles(particles);
 }
 
 Float4 ClothSimulation::ToWorld(Float4 place) const

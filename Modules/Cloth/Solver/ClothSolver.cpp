@@ -1,12 +1,8 @@
 #include "Modules/Cloth/Solver/ClothSolver.h"
 
-#include <algorithm>
-
 void ClothSolver::Remove(ClothSimulation& cloth)
 {
-    const auto found = std::find(m_Cloths.begin(), m_Cloths.end(), &cloth);
-    if (found != m_Cloths.end())
-        m_Cloths.erase(found);
+    erase(m_Cloths, &cloth);
 }
 
 void ClothSolver::CollideCloths()
@@ -60,7 +56,7 @@ void ClothSolver::CollideCloths()
     if (!forEachPair(areNear))
         return;
 
-    m_NearPairs.PushApart({particles.data(), particles.size()}, interCollisionDistance, interCollisionStiffness,
+    m_NearPairs.PushApart(particles, interCollisionDistance, interCollisionStiffness,
                           [&](uint32_t a, uint32_t b) { return mayCollide[owners[a] * count + owners[b]]; });
     for (size_t i = 0; i < count; ++i)
     {

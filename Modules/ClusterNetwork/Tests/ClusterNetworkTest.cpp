@@ -115,7 +115,7 @@ TEST_F(ClusterStateTest, AShortStateChangesNothing)
     EXPECT_FALSE(ReadClusterState(kClusterFrame, {state.data(), state.size() - 1}));
     EXPECT_EQ(input.GetMousePosition(), Vector2f(3, 4));
     EXPECT_EQ(GetGlobalRandom().GetSeed(), 6u);
-    EXPECT_TRUE(ReadClusterState(kClusterFrame, {state.data(), state.size()}));
+    EXPECT_TRUE(ReadClusterState(kClusterFrame, state));
     EXPECT_EQ(input.GetMousePosition(), Vector2f(1, 2));
     EXPECT_EQ(GetGlobalRandom().GetSeed(), 5u);
     SetManagerPtrInContext(kInputManager, nullptr);

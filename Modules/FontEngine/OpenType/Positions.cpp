@@ -6,7 +6,7 @@ using GlyphSpan = std::span<const uint32_t>;
 
 static GlyphSpan ToSpan(const dynamic_array<uint32_t>& glyphs)
 {
-    return {glyphs.data(), glyphs.size()};
+    return glyphs;
 }
 
 namespace

@@ -146,8 +146,8 @@ TEST_F(FontEngineTest, DrawsAtlasesInEachMode)
         GlyphAtlasSpace space = {{{0, 0, kSize - gutter, kSize - gutter}}, {}};
         const dynamic_array<uint32_t> indices = GetIndices(i < 3 ? "Rag Quilty & Bone" : "Rag &Bo");
         dynamic_array<GlyphMarshallingStruct> glyphs;
-        EXPECT_TRUE(FontEngine::TryAddGlyphsToTexture({indices.data(), indices.size()}, rendering,
-                                                      kGlyphPackBestShortSideFit, space, &atlas, glyphs));
+        EXPECT_TRUE(
+            FontEngine::TryAddGlyphsToTexture(indices, rendering, kGlyphPackBestShortSideFit, space, &atlas, glyphs));
         ASSERT_EQ(glyphs.size(), indices.size());
         EXPECT_NEAR(glyphs[0].metrics.advanceX, 21.67F, 0.5F);
         const uint8_t* pixels = atlas.GetSharedTextureData()->GetImageData();
@@ -158,12 +158,10 @@ TEST_F(FontEngineTest, DrawsAtlasesInEachMode)
 
         // Drawn again, one by one, the glyphs are the same.
         Texture2D& again = MakeAtlas(kSize, kSize);
-        EXPECT_EQ(FontEngine::RenderGlyphsToTexture({glyphs.data(), glyphs.size()}, rendering, &again), kSuccess);
+        EXPECT_EQ(FontEngine::RenderGlyphsToTexture(glyphs, rendering, &again), kSuccess);
         EXPECT_TRUE(std::equal(pixels, pixels + kSize * kSize, again.GetSharedTextureData()->GetImageData()));
         dynamic_array<uint8_t> buffer(kSize * kSize, 0);
-        EXPECT_EQ(FontEngine::RenderGlyphsToTextureBuffer({glyphs.data(), glyphs.size()}, rendering,
-                                                          {buffer.data(), buffer.size()}, kSize),
-                  kSuccess);
+        EXPECT_EQ(FontEngine::RenderGlyphsToTextureBuffer(glyphs, rendering, buffer, kSize), kSuccess);
         EXPECT_TRUE(std::equal(pixels, pixels + kSize * kSize, buffer.data()));
         FaceInfo info;
         FontEngine::GetFaceInfo(info);

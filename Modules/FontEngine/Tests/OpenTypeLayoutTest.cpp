@@ -212,9 +212,7 @@ TEST_F(FontLayoutTest, TellsSubstitutionsAndMarks)
     ASSERT_EQ(rules.size(), 1);
     const dynamic_array<uint32_t>& first = rules[0].inputSequence[0].glyphs;
     ASSERT_GT(first.size(), 1);
-    EXPECT_EQ(
-        FontEngine::GatherRecordsOfLookup<ChainingContextualSubstitutionRecord>({first.data(), first.size()}, 2, count),
-        0);
+    EXPECT_EQ(FontEngine::GatherRecordsOfLookup<ChainingContextualSubstitutionRecord>(first, 2, count), 0);
     EXPECT_EQ(count, 1);
 
     const MarkToBaseAdjustmentRecord mark = FontEngine::GetAllRecords<MarkToBaseAdjustmentRecord>()[0];

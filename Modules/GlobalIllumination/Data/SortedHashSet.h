@@ -55,8 +55,7 @@ public:
         const T* const found = Find(key);
         if (!found)
             return;
-        m_Entries[size_t(found - m_Entries.data())] = m_Entries.back();
-        m_Entries.pop_back();
+        m_Entries.erase_swap_back(found);
         SetChanged();
     }
 

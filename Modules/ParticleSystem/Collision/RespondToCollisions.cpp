@@ -6,13 +6,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace
 {
 /// Whether the particle has crossed the surface in this step, of which only the memory tells. Moves the hit to where.
 bool HasCrossed(ParticleCollision& hit, const Vector3f& position, const Vector3f& way)
 {
-    constexpr float kFlattest = 1.1920929e-7f;
+    constexpr float kFlattest = std::numeric_limits<float>::epsilon();
     const Vector3f start = position - way;
     const float approach = Dot(hit.normal, way);
     if (!(approach < 0) || -approach < kFlattest)

@@ -125,8 +125,7 @@ static void MeetColliders(Physics* physics, const Colliders& found, ParticleTrig
     for (ParticleTriggerSweeps& each : answers)
         for (int lane = 0; lane < 4; ++lane)
             each.isHit[lane] = each.colliders[lane] = 0;
-    physics->CollideParticlesWithColliders({answers.data(), answers.size()},
-                                           {found.colliders.data(), found.colliders.size()}, mode);
+    physics->CollideParticlesWithColliders(answers, {found.colliders.data(), found.colliders.size()}, mode);
     for (size_t i = 0; i < sweeps.size() * 4; ++i)
     {
         ParticleTriggerSweeps& sweep = sweeps[i / 4];

@@ -90,7 +90,7 @@ void ParticleSystem::EmitWithParameters(const ParticleEmissionParameters& parame
     ParticleRecord record = parameters.particle;
     record.emitterVelocityAtBirth = isInWorld ? m_State.emitterVelocity : Vector3f::kZero;
     dynamic_array<ParticleRecord> records((emitted + 3) & ~size_t(3), record, kMemTempAlloc);
-    modules.initial.FillEmitRecords(particles, emitter, time, parameters, {records.data(), records.size()});
+    modules.initial.FillEmitRecords(particles, emitter, time, parameters, records);
     particles.SetCount(first + records.size());
     for (size_t i = 0; i < records.size(); ++i)
     {
@@ -179,7 +179,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
     {
         for (size_t i = 0; i < m_Data->particles.GetCount(); ++i)
             own.push_back(ReadParticle(m_Data->particles, i));
-        particles = {own.data(), own.size()};
+        particles = own;
     }
     if (particles.empty())
         return;

@@ -88,7 +88,7 @@ std::span<const ParticleTriggerEntry> GetEntries(ParticleSystem& system, int32_t
     if (uint32_t(event) >= kParticleTriggerEventCount || actions[event] != TriggerModule::Action::kCallback)
         return {};
     const dynamic_array<ParticleTriggerEntry>& entries = particles.triggerEvents[event];
-    return {entries.data(), entries.size()};
+    return entries;
 }
 
 /// Particles that triggers have met, with their entries. Entries that are no longer about the same particle are left

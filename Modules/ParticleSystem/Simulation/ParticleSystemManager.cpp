@@ -34,18 +34,11 @@ ParticleSystemManager::ParticleSystemManager()
 
 // --- Lists ---
 
-template <class T>
-static void RemoveUnordered(dynamic_array<T>& array, size_t index)
-{
-    array[index] = array.back();
-    array.pop_back();
-}
-
 static void RemoveIfThere(dynamic_array<ParticleSystem*>& systems, const ParticleSystem* system)
 {
     ParticleSystem** const found = std::find(systems.begin(), systems.end(), system);
     if (found != systems.end())
-        RemoveUnordered(systems, size_t(found - systems.begin()));
+        systems.erase_swap_back(found);
 }
 
 void ParticleSystemManager::Add(ParticleSystem& system)
@@ -90,7 +83,7 @@ bool ParticleSystemManager::RemoveFromActive(ParticleSystem& system)
     if (index < 0)
         return false;
     Assert(m_ActiveSystems[size_t(index)] == &system, "what a manager keeps knows its own place there");
-    RemoveUnordered(m_ActiveSystems, size_t(index));
+    m_ActiveSystems.erase_swap_back(&m_ActiveSystems[size_t(index)]);
     if (size_t(index) < m_ActiveSystems.size())
         m_ActiveSystems[size_t(index)]->m_Schedule.activeIndex = index;
     return true;
@@ -169,7 +162,7 @@ void ParticleSystemManager::FollowOthers()
         if (isOver || system.GetTransformSource() == ParticleSystem::TransformSource::kOwn)
         {
             system.m_Schedule.isFollower = false;
-            RemoveUnordered(m_Followers, i);
+            m_Followers.erase_swap_back(&m_Followers[i]);
             continue;
         }
         const Matrix4x4f before = system.GetState().localToWorld;
@@ -188,7 +181,7 @@ void ParticleSystemManager::BeginUpdateAll()
     GetRendererUpdateManager().UpdateType(kRendererParticleSystem, GetRendererScene());
     RefreshTransforms();
     const dynamic_array<ParticleSystem*> systems(m_ActiveSystems, kMemTempAlloc);
-    UpdateAll({systems.data(), systems.size()});
+    UpdateAll(systems);
 }
 
 /// High quality asks for all particles, the others share what the quality settings allow; low quality asks in one frame
@@ -269,7 +262,7 @@ void ParticleSystemManager::UpdateWatchedSystems()
         }
         if (isDue)
             ended.push_back(PPtr<ParticleSystem>(&system));
-        RemoveUnordered(m_WatchedSystems, i);
+        m_WatchedSystems.erase_swap_back(&m_WatchedSystems[i]);
     }
     for (const PPtr<ParticleSystem>& reference : ended)
         if (ParticleSystem* const system = reference; system && system->IsFinished()) // or scripts play it again

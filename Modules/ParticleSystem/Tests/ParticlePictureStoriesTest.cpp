@@ -266,8 +266,8 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         const auto copyParticles = [](ParticleSystem& from, ParticleSystem& to)
         {
             dynamic_array<ParticleRecord> particles(from.GetParticles().GetCount(), {}, kMemTempAlloc);
-            from.GetParticles({particles.data(), particles.size()}, 0);
-            to.SetParticles({particles.data(), particles.size()}, 0);
+            from.GetParticles(particles, 0);
+            to.SetParticles(particles, 0);
             to.Play(false);
         };
         ForEach([&](ParticleSystem& system, ParticleSystemRenderer&) { copyParticles(system, system); });

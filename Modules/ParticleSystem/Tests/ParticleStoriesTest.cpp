@@ -520,7 +520,7 @@ void Effect::Ask() const
         system.FindRenderer()->GetWorldAABB();
         system.SyncJobs(true);
         dynamic_array<ParticleRecord> records(system.GetParticles().GetCount(), {}, kMemTempAlloc);
-        system.GetParticles({records.data(), records.size()}, 0);
+        system.GetParticles(records, 0);
         system.IsAliveHierarchy(true);
         system.GetTotalTime();
         GetPlaybackState(system);
@@ -540,7 +540,7 @@ void Effect::ReplaceByClone()
         const ParticleSystemPlaybackState playback = GetPlaybackState(from);
         ParticleBuffer& particles = from.GetParticles();
         dynamic_array<ParticleRecord> records(particles.GetCount(), {}, kMemTempAlloc);
-        from.GetParticles({records.data(), records.size()}, 0);
+        from.GetParticles(records, 0);
         for (ParticleRecord& record : records)
         {
             // Rounded, some would die a frame earlier. Dead ones stay while they have trails.
@@ -553,7 +553,7 @@ void Effect::ReplaceByClone()
         m_Root = &clone;
         ParticleSystem& to = Get(i);
         to.SyncJobs(true);
-        to.SetParticles({records.data(), records.size()}, 0);
+        to.SetParticles(records, 0);
         // Records have neither exact ages nor what noise makes of sizes, and collisions look at these.
         ParticleBuffer& copied = to.GetParticles();
         const auto copy = [](const dynamic_array<float>& source, dynamic_array<float>& target)

@@ -35,8 +35,7 @@ QueryMask Mask(int32_t layers, Triggers triggers)
 int32_t OverlapInto(Scene scene, const QueryShape& shape, ScriptingArrayPtr results, int32_t layers, Triggers triggers)
 {
     dynamic_array<Collider*> colliders(results ? GetScriptingArrayLength(results) : 0, kMemTempAlloc);
-    const int32_t count =
-        SceneQuery::OverlapInto(scene.handle, shape, Mask(layers, triggers), {colliders.data(), colliders.size()});
+    const int32_t count = SceneQuery::OverlapInto(scene.handle, shape, Mask(layers, triggers), colliders);
     return CopyToScriptingArray<Collider>(results, colliders.data(), size_t(count));
 }
 

@@ -330,7 +330,7 @@ void CompositeCollider2D::MergeColliders()
     lists.reserve(m_SubColliders.size());
     for (const SubCollider& record : m_SubColliders)
         lists.push_back(&record.paths);
-    IntPathList2D merged = lists.size() == 1 ? *lists[0] : UniteIntPaths({lists.data(), lists.size()}, kFillNonZero);
+    IntPathList2D merged = lists.size() == 1 ? *lists[0] : UniteIntPaths(lists, kFillNonZero);
     SimplifyIntPaths(merged, m_OffsetDistance, m_VertexDistance);
     ToPaths(merged, GetOffset(), m_CompositePaths.GetPaths());
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 /// Places a path. The result has no points when one of them lies nowhere, or very far away.
 static Path2D Place(const Path2D& path, const PathPlacement2D& placement)
@@ -32,7 +33,7 @@ static void Straighten(Path2D& piece)
 {
     const auto isSuperfluous = [](const Vector2f& previous, const Vector2f& point, const Vector2f& next)
     {
-        constexpr float kSmallestProduct = 1.1920929e-07F, kStraight = 0.99999F;
+        constexpr float kSmallestProduct = std::numeric_limits<float>::epsilon(), kStraight = 0.99999F;
         const Vector2f in = point - previous, out = next - point;
         const float product = Magnitude(in) * Magnitude(out);
         return product < kSmallestProduct || Dot(in, out) / product > kStraight;

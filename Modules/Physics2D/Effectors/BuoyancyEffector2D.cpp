@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 REGISTER_NATIVE_CLASS(BuoyancyEffector2D, "Physics2D")
 
@@ -91,7 +92,7 @@ void BuoyancyEffector2D::Apply(float step)
 {
     if (!(step > 0))
         return;
-    constexpr float kSmallestArea = 1.1920929e-07F;
+    constexpr float kSmallestArea = std::numeric_limits<float>::epsilon();
     const float flow = m_Random.Vary(m_Settings.flowMagnitude, m_Settings.flowVariation);
     const Vector2f flowForce = Rotation2D(m_Settings.flowAngle * kDegreesToRadians2D).Apply(Vector2f(flow, 0));
     const Transform& transform = *GetGameObject().GetTransform();

@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -161,10 +162,8 @@ TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
     Step(5);
     bad.GetGameObject().GetTransform()->SetLocalScale({1e20F, 1, 1});
     Step(5);
-    dynamic_array<Object*> bodies;
-    Object::FindObjectsOfType(Rigidbody2D::GetClassType(), bodies, false);
-    for (Object* body : bodies)
-        EXPECT_NEAR(GetHeight(*static_cast<Rigidbody2D*>(body)), 5, 0.5F);
+    for (Rigidbody2D* body : FindAllObjects<Rigidbody2D>())
+        EXPECT_NEAR(GetHeight(*body), 5, 0.5F);
 }
 
 TEST_F(Physics2DTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)

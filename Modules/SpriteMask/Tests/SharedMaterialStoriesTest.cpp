@@ -8,6 +8,7 @@
 #include "Modules/UI/Canvas.h"
 #include "Modules/UI/CanvasManager.h"
 #include "Modules/UI/CanvasRenderer.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -37,9 +38,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         Show(sprite, {100, 100}).GetGameObject().SetName("tree"); // the scripts' tiles take it
         Show(sprite, {100, 100}).GetGameObject().SetName("rock");
         RunScript("Game.TilemapCalls", "MakeScenery");
-        dynamic_array<Object*> tiles;
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
-        tile = tiles[0];
+        tile = FindAllObjectsInOrder<MonoBehaviour>()[0];
         AddSmallCamera();
     }
 

@@ -1,4 +1,5 @@
 #include "Modules/Substance/RemovedSubstances.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -10,9 +11,7 @@ struct RemovedSubstancesTest : testing::Test, RenderingSystem
     template <class T>
     static T& FindOnly()
     {
-        dynamic_array<Object*> objects;
-        Object::FindObjectsOfType(T::GetClassType(), objects, false);
-        return static_cast<T&>(*objects.back());
+        return *FindAllObjects<T>().back();
     }
 };
 

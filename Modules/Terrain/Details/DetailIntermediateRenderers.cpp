@@ -199,9 +199,9 @@ void DrawRanges(GfxDevice& device, const InstancingLayout& layout, const Instanc
         dynamic_array<InstanceLightProbe> probes(kMemTempAlloc);
         ranges.Take(first, count, runs, probes);
         FillInstancePropertiesFromRuns(layout.GetAttributes(), blocks, count, *layout.GetMaterial()->properties,
-                                       {.matrixRuns = {runs.data(), runs.size()},
-                                        .previousMatrixRuns = {runs.data(), runs.size()},
-                                        .lightProbes = {probes.data(), probes.size()},
+                                       {.matrixRuns = runs,
+                                        .previousMatrixRuns = runs,
+                                        .lightProbes = probes,
                                         .renderingLayer = node.renderingLayerMask});
         return JobFence();
     };

@@ -124,10 +124,15 @@ void DetailMeshBuilder::AddInstance(const DetailLayerPlacer& placer, const Detai
     Matrix3x3f rotation;
     if (!isBillboard)
         QuaternionToMatrix(placer.GetRotation(ground, turn), rotation);
+
+    // The wind moves all tips equally far, but for their alpha: without this, lower grass would lie flat.
+    constexpr float kLowest = 0.5F;
+    const float bend = m_Data.renderMode != kDetailVertexLit ? std::clamp(detail.height / kLowest, 0.0F, 1.0F) : 1;
     for (size_t i = 0; i < count; ++i)
     {
         DetailVertex& vertex = m_Vertices.emplace_back();
         vertex.color = i < prototype.colors.size() ? tint.Apply(prototype.colors[i]) : ColorRGBA32(255, 255, 255, 255);
+        vertex.color.a = uint8_t(float(vertex.color.a) * bend);
         vertex.uv = i < prototype.uvs.size() ? prototype.uvs[i] : Vector2f(0, 0);
         vertex.place = detail.place;
         vertex.normal = ground;

@@ -32,11 +32,8 @@ void TerrainManager::AddTerrain(Terrain& terrain)
 
 void TerrainManager::RemoveTerrain(Terrain& terrain)
 {
-    Terrain** const place = std::ranges::find(m_ActiveTerrains, &terrain);
-    if (place == m_ActiveTerrains.end())
-        return;
-    m_ActiveTerrains.erase(place);
-    SetConnectivityDirty();
+    if (erase(m_ActiveTerrains, &terrain))
+        SetConnectivityDirty();
 }
 
 namespace

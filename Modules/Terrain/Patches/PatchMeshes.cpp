@@ -16,7 +16,7 @@ static std::span<const uint16_t> GetSolidIndices(const Heightmap& heightmap, con
         return GetPatchIndices(kAllPatchEdges);
     memory.clear();
     BuildPatchIndicesWithHoles(patch.x, patch.y, heightmap, memory);
-    return {memory.data(), memory.size()};
+    return memory;
 }
 
 void TerrainRenderer::CreatePatchMeshes(dynamic_array<Mesh*>& meshes)

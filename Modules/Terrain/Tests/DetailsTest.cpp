@@ -40,6 +40,14 @@ struct DetailsTest : testing::Test, TerrainScene
             kMemTempJobAlloc, DetailPatchSource(data, 1, 0, 1), Vector3f::kZero, 0, &instances));
         return instances;
     }
+    SharedObjectRef<SharedMeshData> MakeMesh() const
+    {
+        SharedObjectRef<SharedMeshData> mesh = Adopt(NewWithLabel<SharedMeshData>(kMemVertexData, kMemVertexData));
+        mesh->AddRef();
+        DetailMesh::MeshGenerationJob(NewWithLabel<DetailMeshJobData>(
+            kMemTempJobAlloc, DetailPatchSource(data, 1, 0, 1), kDetailGrass, mesh.Get()));
+        return mesh;
+    }
 
     TerrainData& data = MakeGround(33, {32, 10, 32}, [](float x, float z) { return (x + z) / 64; });
 };
@@ -64,13 +72,22 @@ TEST_F(DetailsTest, StandOnTheGroundAndNotOverHoles)
     ASSERT_EQ(again.matrices.size(), count);
     EXPECT_EQ(memcmp(again.matrices.data(), instances.matrices.data(), count * sizeof(Matrix4x4f)), 0);
 
-    auto* const mesh = NewWithLabel<SharedMeshData>(kMemVertexData, kMemVertexData);
-    mesh->AddRef();
-    DetailMesh::MeshGenerationJob(
-        NewWithLabel<DetailMeshJobData>(kMemTempJobAlloc, DetailPatchSource(data, 1, 0, 1), kDetailGrass, mesh));
+    const auto mesh = MakeMesh();
     ASSERT_EQ(mesh->subMeshes.size(), 1u);
     EXPECT_NEAR(mesh->subMeshes[0].indexCount / 3, count, 10); // which the hole leaves
-    mesh->Release();
+}
+
+TEST_F(DetailsTest, LowGrassDoesNotLieFlatInTheWind)
+{
+    DetailPrototype& grass = data.GetDetailDatabase().m_DetailPrototypes[0];
+    std::fill(grass.colors.begin(), grass.colors.end(), ColorRGBA32(255, 255, 255));
+    const auto getBend = [&](float height)
+    {
+        grass.minHeight = grass.maxHeight = height;
+        return MakeMesh()->vertices.GetChannelData<ColorRGBA32>(kChannelColor)[0].a;
+    };
+    EXPECT_EQ(getBend(1), 255);
+    EXPECT_NEAR(getBend(0.1F), 51, 1);
 }
 
 /// As by a script that divides by 0.

@@ -41,7 +41,7 @@ struct TerrainPictures : TerrainScene
               ColorRGBAf(0.2F, 0.3F, 0.8F, 1), ColorRGBAf(0.9F, 0.2F, 0.1F, 1)})
             layers.push_back(MakeLayer(color, 8));
         SplatDatabase& splats = data.GetSplatDatabase();
-        splats.SetTerrainLayers({layers.data(), layers.size()});
+        splats.SetTerrainLayers(layers);
         splats.SetAlphamapResolution(32);
         std::vector<float> weights;
         for (int z = 0; z < 32; ++z)
@@ -88,7 +88,7 @@ struct TerrainPictures : TerrainScene
             layers.back()->m_NormalScale = 2;
         }
         SplatDatabase& splats = data.GetSplatDatabase();
-        splats.SetTerrainLayers({layers.data(), layers.size()});
+        splats.SetTerrainLayers(layers);
         splats.SetAlphamapResolution(16);
         std::vector<float> weights(size_t(16) * 16 * size_t(layerCount));
         for (size_t i = size_t(layerCount) - 1; i < weights.size(); i += size_t(layerCount))

@@ -157,6 +157,21 @@ TEST_F(TextFormatterTest, TextsFitIntoTheirOwnWidth)
     ClearCachedTexts();
 }
 
+/// As on a panel that grows out of nothing.
+TEST_F(TextFormatterTest, TextsThatAreScaledToNothingStaySmall)
+{
+    Font& sans = MakeFont();
+    TextGenerator generator;
+    for (const char* text : {"Play", "<size=20>Play</size>"})
+    {
+        generator.Populate(
+            text, &sans.GetImpl(),
+            {.fontSize = 14, .richText = true, .extents = {5000, 5000}, .scale = 0.01F, .lineSpacing = 1});
+        ASSERT_EQ(generator.GetLines().size(), 1);
+        EXPECT_LE(generator.GetLines()[0].height, 2) << text;
+    }
+}
+
 TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)
 {
     Font& sans = MakeFont();

@@ -1,4 +1,5 @@
 #include "Modules/Tilemap/Tilemap.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -24,21 +25,17 @@ struct GardenStoriesTest : testing::Test, ScriptingSystem
     void Begin()
     {
         RunScript("Game.TilemapCalls", "MakeGarden");
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
-        map = static_cast<Tilemap*>(found[0]);
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+        map = FindAllObjectsInOrder<Tilemap>()[0];
         tiles.clear();
-        for (Object* const each : found)
-            if (!static_cast<MonoBehaviour*>(each)->GetGameObjectPtr())
+        for (MonoBehaviour* each : FindAllObjects<MonoBehaviour>())
+            if (!each->GetGameObjectPtr())
                 tiles.push_back(each);
         std::ranges::sort(tiles, {}, [](const Object* tile) { return tile->GetInstanceID(); });
     }
     void End()
     {
-        dynamic_array<Object*> objects;
         map->ClearAllTiles();
-        Object::FindObjectsOfType(GameObject::GetClassType(), objects, true);
+        const dynamic_array<GameObject*> objects = FindAllObjectsInOrder<GameObject>();
         std::vector<PPtr<Object>> all(objects.begin(), objects.end());
         all.insert(all.end(), tiles.begin(), tiles.end());
         for (Object* const each : all)

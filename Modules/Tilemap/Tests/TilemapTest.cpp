@@ -1,5 +1,6 @@
 #include "Modules/Tilemap/Tilemap.h"
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
@@ -30,16 +31,13 @@ TEST_F(TilemapTest, ScriptsFillMaps)
 TEST_F(TilemapTest, EndlessFrameRatesEndNoAnimation)
 {
     RunScript("Game.TilemapCalls", "CheckAnimations");
-    dynamic_array<Object*> maps;
-    Object::FindObjectsOfType(Tilemap::GetClassType(), maps, true);
-    for (Object* const object : maps)
+    for (Tilemap* map : FindAllObjectsInOrder<Tilemap>())
     {
-        auto& map = static_cast<Tilemap&>(*object);
-        for (const auto& [cell, animation] : map.GetAnimations())
+        for (const auto& [cell, animation] : map->GetAnimations())
             for (const float rate : {INFINITY, 1e30F, 1.0F})
             {
-                map.SetAnimationFrameRate(rate);
-                map.SetAnimationTime(cell, 1);
+                map->SetAnimationFrameRate(rate);
+                map->SetAnimationTime(cell, 1);
                 EXPECT_LT(uint32_t(animation.frame), animation.sprites.size()) << rate;
                 EXPECT_TRUE(std::isfinite(animation.time)) << rate;
             }
@@ -49,9 +47,7 @@ TEST_F(TilemapTest, EndlessFrameRatesEndNoAnimation)
 TEST_F(TilemapTest, AnimatedTilesKeepStepAfterDays)
 {
     RunScript("Game.TilemapCalls", "CheckAnimations");
-    dynamic_array<Object*> maps;
-    Object::FindObjectsOfType(Tilemap::GetClassType(), maps, true);
-    auto& map = static_cast<Tilemap&>(*maps[0]);
+    Tilemap& map = *FindAllObjectsInOrder<Tilemap>()[0];
     const int3_storage left = {1, 0, 0}, right = {2, 0, 0};
     for (const int3_storage& cell : {left, right})
     {
@@ -90,11 +86,8 @@ TEST_F(TilemapTest, CountsOfSharedValuesFit)
 {
     CapturedLog log;
     RunScript("Game.TilemapCalls", "MakeTrouble");
-    dynamic_array<Object*> found;
-    Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
-    Tilemap& map = static_cast<Tilemap&>(*found[0]);
-    found.clear();
-    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+    Tilemap& map = *FindAllObjectsInOrder<Tilemap>()[0];
+    const dynamic_array<MonoBehaviour*> found = FindAllObjectsInOrder<MonoBehaviour>();
     std::mt19937 random(3);
     const auto pick = [&](int count) { return int(random() % count); };
     const auto pickCell = [&] { return int3_storage{pick(12), pick(12), pick(2)}; };
@@ -212,10 +205,8 @@ struct TilemapShiftTest : TilemapTest
     TilemapShiftTest()
     {
         RunScript("Game.TilemapCalls", "MakeTrouble");
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
-        map = static_cast<Tilemap*>(found[0]);
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+        map = FindAllObjectsInOrder<Tilemap>()[0];
+        const dynamic_array<MonoBehaviour*> found = FindAllObjectsInOrder<MonoBehaviour>();
         for (int i = 0; i < 4; ++i)
             map->SetTileAsset({i, 0, 0}, tiles[i] = found[found.size() - 1 - i]);
     }

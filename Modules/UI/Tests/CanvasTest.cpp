@@ -118,6 +118,20 @@ TEST_F(CanvasTest, StandsInItsParentOrInTheOrderOfAll)
     EXPECT_EQ(GetOrder(), "rl");
 }
 
+TEST_F(CanvasTest, OfEqualOrderTheLastOneShownLiesOnTop)
+{
+    for (const char* name : {"a", "b", "c"})
+        MakeCanvas(name).SetRenderMode(Canvas::kScreenSpaceOverlay);
+    Canvas& other = MakeCanvas("o");
+    EXPECT_EQ(GetOrder(), "abco");
+    other.SetRenderMode(Canvas::kScreenSpaceOverlay); // has all sorted
+    EXPECT_EQ(GetOrder(), "abco");
+    other.SetSortingOrder(-1);
+    EXPECT_EQ(GetOrder(), "oabc");
+    other.SetSortingOrder(0);
+    EXPECT_EQ(GetOrder(), "abco");
+}
+
 TEST_F(CanvasTest, KeepsWhatItShowsInMemory)
 {
     Texture2D& picture = MakeTexture({.name = "picture", .width = 1, .height = 1, .pixels = "RGBA"});

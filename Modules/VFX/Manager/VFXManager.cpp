@@ -4,6 +4,7 @@
 #include "Modules/VFX/Data/VisualEffectAsset.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/Culling/CullResults.h"
@@ -114,14 +115,11 @@ void VFXManager::CleanupClass()
 /// Releases the effects that play the asset, or all effects when the ID is 0.
 static void ReleaseEffects(int32_t assetID)
 {
-    dynamic_array<Object*> effects(kMemTempAlloc);
-    Object::FindObjectsOfType(VisualEffect::GetClassType(), effects, false);
-    for (Object* object : effects)
+    for (VisualEffect* effect : FindAllObjects<VisualEffect>())
     {
-        auto& effect = static_cast<VisualEffect&>(*object);
-        if ((assetID == 0 || effect.GetVisualEffectAsset().GetInstanceID() == assetID) &&
-            effect.GetState() != VisualEffect::kNotInitialized)
-            effect.ReleaseRuntime(false, effect.IsAddedToManager());
+        if ((assetID == 0 || effect->GetVisualEffectAsset().GetInstanceID() == assetID) &&
+            effect->GetState() != VisualEffect::kNotInitialized)
+            effect->ReleaseRuntime(false, effect->IsAddedToManager());
     }
 }
 

@@ -208,7 +208,7 @@ const VFXCullVisibility* VFXManager::CollectCullResults(CullResults& cull)
     const dynamic_array<BaseRenderer*>& renderers = cull.visibleRenderersByType[kRendererVFX];
     VFXCullVisibility& visibility = GetOrCreateCullVisibility(cull);
     visibility.WaitForJob();
-    visibility.MarkVisibleRenderers({renderers.data(), renderers.size()});
+    visibility.MarkVisibleRenderers(renderers);
     return &visibility;
 }
 

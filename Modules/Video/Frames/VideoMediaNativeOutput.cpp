@@ -58,7 +58,7 @@ bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, 
 {
     constexpr double kToleratedFrames = 5;
     constexpr double kLeadFrames = 20;
-    if (playback.IsPlaying() && time + kVideoTimeTolerance < m_LoopOffset)
+    if (time + kVideoTimeTolerance < m_LoopOffset)
         return false; // the last frame is still to be seen, while the next loop's are here already
     const double filmTime = WrapTime(playback, time);
     double frameTime;

@@ -223,8 +223,12 @@ bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
     if (!m_SkipOnDrop && coming + kVideoTimeTolerance < m_Media->FrameToTime(frame) &&
         m_Media->TimeToFrame(coming) != m_LastFrameIndex)
         return false;
+    const int64_t last = int64_t(GetFrameCount()) - 1;
+    // Of the last frame nothing is left once it was shown, and no other follows.
+    if (frame == last && frame == m_LastFrameIndex && !isNextReady)
+        return false;
     // A film that has ended is at its beginning once it loops, but nobody may be reading that yet.
-    const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
+    const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == last;
     return !hasBegunAnew && (frame == present || frame == present + 1);
 }
 

@@ -35,7 +35,7 @@ IMPLEMENT_OBJECT_TRANSFER(VideoClip)
 void VideoClip::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    SetVideoShaderList({m_VideoShaders.data(), m_VideoShaders.size()});
+    SetVideoShaderList(m_VideoShaders);
     m_VideoShaders.clear_dealloc();
 }
 

@@ -88,7 +88,7 @@ void VideoPlayer::CheckConsistency()
 
 void VideoPlayer::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    SetVideoShaderList({m_VideoShaders.data(), m_VideoShaders.size()});
+    SetVideoShaderList(m_VideoShaders);
     m_VideoShaders.clear_dealloc();
     if (IsAddedToManager())
         ApplySettingsToPlayback();

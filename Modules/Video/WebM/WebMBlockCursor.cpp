@@ -276,7 +276,7 @@ Status WebMBlockCursor::OnFrame(const webm::FrameMetadata&, webm::Reader* reader
     m_Packet.clear();
     const Status status = ReadAll(*reader, *bytesLeft, m_Packet);
     if (status.completed_ok() && !m_IsSoundDamaged)
-        m_IsSoundDamaged = !FindEnabledSound(m_BlockTrack)->Decode({m_Packet.data(), m_Packet.size()}, m_BlockTime);
+        m_IsSoundDamaged = !FindEnabledSound(m_BlockTrack)->Decode(m_Packet, m_BlockTime);
     return status;
 }
 

@@ -41,10 +41,8 @@ void TileContext::SetDebugFlag(const FlagId& flag, bool value)
 template <class T>
 static bool Remove(dynamic_array<T*>& objects, T* object)
 {
-    T** const found = std::find(objects.begin(), objects.end(), object);
-    if (found == objects.end())
+    if (!erase(objects, object))
         return false;
-    objects.erase(found);
     DeleteWithLabel(object, kMemVirtualTexturing);
     return true;
 }

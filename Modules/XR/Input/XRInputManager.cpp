@@ -122,7 +122,7 @@ void XRInputManager::OnDeviceDisconnected(const XRInputDevice& device)
         return;
     for (XRInputDeviceListener* listener : m_Listeners)
         listener->OnDeviceDisconnected(device);
-    m_ConnectedDeviceIds.erase(std::ranges::find(m_ConnectedDeviceIds, id));
+    erase(m_ConnectedDeviceIds, id);
 }
 
 void XRInputManager::OnDeviceConfigurationChanged(const XRInputDevice& device)
@@ -146,8 +146,7 @@ XRInputDeviceListener::XRInputDeviceListener()
 
 XRInputDeviceListener::~XRInputDeviceListener()
 {
-    auto& listeners = XRInputManager::Get().m_Listeners;
-    listeners.erase(std::ranges::find(listeners, this));
+    erase(XRInputManager::Get().m_Listeners, this);
 }
 
 void XRInputDeviceListener::ReplayConnectedDevices()

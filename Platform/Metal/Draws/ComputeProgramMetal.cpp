@@ -78,8 +78,7 @@ ComputeProgramMetal* ComputeProgramMetal::Create(const void* code, size_t size, 
             return nullptr;
         }
     }
-    const Gpu::Ref<Gpu::Library> library =
-        source.empty() ? nullptr : CompileMetalLibrary({source.data(), source.size()});
+    const Gpu::Ref<Gpu::Library> library = source.empty() ? nullptr : CompileMetalLibrary(source);
     if (!library)
     {
         PrintfConsole("Metal: Failed to create compute library\n");

@@ -1,6 +1,7 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/Player/PlayerMain.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -232,11 +233,9 @@ TEST_F(MetalWindowTest, CamerasGoToTheDisplayWhoseBuffersTheyGet)
                 static int s_Calls;
                 if (++s_Calls == 4) // the second one is there now
                 {
-                    dynamic_array<Object*> cameras(kMemTempAlloc);
-                    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
                     RenderSurfaceHandle color = nullptr, depth = nullptr;
                     GetDisplayRenderingBuffers(1, color, depth);
-                    static_cast<Camera*>(cameras[0])->SetTargetBuffers(1, &color, depth);
+                    FindAllObjects<Camera>()[0]->SetTargetBuffers(1, &color, depth);
                 }
                 TellColor(display);
             });

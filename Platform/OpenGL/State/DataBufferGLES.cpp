@@ -164,8 +164,7 @@ void DataBufferPoolGLES::AdvanceFrame()
         if (!buffer->IsIdle())
             continue;
         m_Free[buffer->m_Usage].emplace(buffer->m_Size, buffer);
-        m_Pending[i] = m_Pending.back();
-        m_Pending.pop_back();
+        m_Pending.erase_swap_back(&m_Pending[i]);
     }
     if (m_Frame % 10 == 0)
         CollectGarbage();

@@ -36,6 +36,8 @@
 #include <optional>
 #include <utility>
 
+static constexpr char kInstallAgain[] = "The game may be damaged: installing it again may help.";
+
 /// Whoever has started the game with a click doesn't see its log: a message tells the same, with what may help.
 static void ExitUnless(bool succeeded, const char* message, const char* advice = "")
 {
@@ -44,14 +46,15 @@ static void ExitUnless(bool succeeded, const char* message, const char* advice =
     PrintfConsole("%s", message);
     if (!IsAutomated())
         Host::Desktop::Get().ShowMessage((GetApplicationName() + " cannot start").c_str(),
-                                         core::Format("%s%s", message, advice).c_str());
+                                         core::Format("%s\n%s", message, advice).c_str());
     exit(1);
 }
 
 static void LoadScriptingRuntime(core::string_ref dataFolder, core::string_ref contentsFolder, int argumentCount,
                                  const char* const* arguments)
 {
-    ExitUnless(LoadTrenoxAPI(AppendPathName(contentsFolder, "Frameworks/GameAssembly.dylib")), "Failed to load trenox");
+    ExitUnless(LoadTrenoxAPI(AppendPathName(contentsFolder, "Frameworks/GameAssembly.dylib")), "Failed to load trenox",
+               kInstallAgain);
     const core::string runtimeFolder = AppendPathName(dataFolder, "trenox_data");
     InitializeScriptingRuntime(AppendPathName(runtimeFolder, "etc"), runtimeFolder, argumentCount, arguments);
 }
@@ -107,7 +110,7 @@ void PlayerStartEngine(int argumentCount, const char* const* arguments)
     const core::string contentsFolder = AppendPathName(GetApplicationPath(), "Contents");
     LoadScriptingRuntime(dataFolder, contentsFolder, argumentCount, arguments);
     ReadDisplayOption();
-    ExitUnless(PlayerInitEngineNoGraphics(dataFolder, contentsFolder), "Failed to initialize engine\n");
+    ExitUnless(PlayerInitEngineNoGraphics(dataFolder, contentsFolder), "Failed to initialize engine\n", kInstallAgain);
     UpdateDisplayList();
     if (GetPlayerSettings().UsesInputManager())
         InitLegacyInput();
@@ -177,7 +180,7 @@ void PlayerInitScreenAndGraphics(bool batchMode)
     if (!batchMode)
         ReadScreenOptions();
     ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n",
-               "The graphics driver may be missing, or too old.");
+               "The graphics driver may be missing or too old, or the game damaged.");
     RecreateScriptDisplayList();
     if (batchMode)
     {
@@ -190,8 +193,7 @@ void PlayerInitScreenAndGraphics(bool batchMode)
         ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
         GetScreenManager().GetLowerResBlitTexture();
     }
-    ExitUnless(PlayerHasFirstScene(), "Failed to load the first scene\n",
-               "The game may be damaged: installing it again may help.");
+    ExitUnless(PlayerHasFirstScene(), "Failed to load the first scene\n", kInstallAgain);
     StartFirstScene(batchMode);
 }
 

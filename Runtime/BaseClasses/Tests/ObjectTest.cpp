@@ -146,7 +146,9 @@ TEST(ObjectTableTest, AnyInstanceIDWillDo)
         ASSERT_EQ(table.Find(sought), found != model.end() ? found->second : nullptr);
     }
     EXPECT_EQ(set.GetSize(), model.size());
-    set.ForEach([&](int32_t id) { EXPECT_EQ(model.erase(id), 1U) << id; });
+    auto next = model.begin();
+    set.ForEach([&](int32_t id) { EXPECT_EQ(next != model.end() ? next++->first : 0, id); });
+    EXPECT_EQ(next, model.end());
 }
 
 TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)

@@ -262,8 +262,7 @@ void DeferredRender::RenderReflections()
                 probes.push_back(&probe);
         const auto getOrder = [](const VisibleReflectionProbe* probe)
         { return std::pair(probe->importance, -SqrMagnitude(probe->bounds.GetExtent())); };
-        std::sort(probes.begin(), probes.end(),
-                  [&](const auto* a, const auto* b) { return getOrder(a) < getOrder(b); });
+        std::ranges::stable_sort(probes, {}, getOrder);
         SetBlending(*m_Reflecting, kBlendSrcAlpha, kBlendOneMinusSrcAlpha);
         for (const VisibleReflectionProbe* probe : probes)
             RenderReflection(Vector4f(probe->bounds.GetMin(), 1), Vector4f(probe->bounds.GetMax(), 1),

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 
+#include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Graphics/DrawMeshData.h"
@@ -85,8 +86,7 @@ dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& ke
 
 uint32_t GetAgeRank(const RenderNode& node, uint32_t nodeIndex)
 {
-    const int32_t id = node.rendererID; // counts up for what is stored, and down for what is made while the game runs
-    return id > 0 ? uint32_t(id) : id < 0 ? uint32_t(id) ^ 0x7FFFFFFF : 0xC0000000 | nodeIndex;
+    return node.rendererID != 0 ? GetObjectAge(node.rendererID) : 0xC0000000 | nodeIndex;
 }
 
 uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex)
@@ -139,6 +139,7 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     key.Append(std::min(draw.object.sortingGroupWord, kNoGroup), 32);
     key.Append(draw.node.order, 16);
     key.Append(isAlone && !draw.isFirstPass, 1);
+    key.BeginGroup();
     if (isAlone && isStatic)
     {
         key.Append(0, 1);
@@ -152,6 +153,7 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
         else
             key.Append(draw.object.nodeIndex, 32);
     }
+    key.EndGroup();
     key.Append(draw.object.GetMaterialIndex(), 15);
     key.Append(draw.passIndex, 8);
     key.Append(GetAgeRank(draw.node, draw.object.nodeIndex), 32);

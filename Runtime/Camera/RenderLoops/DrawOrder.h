@@ -41,12 +41,29 @@ public:
         Append(bits >> 31 ? ~bits : bits | 0x80000000, 32);
     }
 
+    /// What is appended between these two only brings together what can be drawn at once: see SortTransparentDraws.
+    void BeginGroup() { m_GroupBegin = uint16_t(m_BitCount); }
+    void EndGroup() { m_GroupEnd = uint16_t(m_BitCount); }
+    /// Whether all is equal that comes before the group.
+    bool IsAsFarAwayAs(const DrawOrderKey& other) const { return IsEqualUntil(m_GroupBegin, other); }
+    bool IsInGroupOf(const DrawOrderKey& other) const { return IsEqualUntil(m_GroupEnd, other); }
+
     /// Returns the places of the keys, beginning with the smallest. Equal keys keep their order.
     static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
 
 private:
+    bool IsEqualUntil(uint32_t bitCount, const DrawOrderKey& other) const
+    {
+        uint32_t word = 0;
+        for (; bitCount >= 64; bitCount -= 64, ++word)
+            if (m_Words[word] != other.m_Words[word])
+                return false;
+        return bitCount == 0 || (m_Words[word] ^ other.m_Words[word]) >> (64 - bitCount) == 0;
+    }
+
     std::array<uint64_t, 6> m_Words = {};
     uint32_t m_BitCount = 0;
+    uint16_t m_GroupBegin = 0, m_GroupEnd = 0;
 };
 
 /// If all else is alike, the newer renderer lies on top. The nodes' order doesn't tell which that is: it changes
@@ -68,5 +85,5 @@ uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex);
 
 /// Near objects come first, at least roughly, unless the device needs no such help; then those that share states.
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance);
-/// Draws from back to front.
+/// Draws from back to front. For SortTransparentDraws
 DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw);

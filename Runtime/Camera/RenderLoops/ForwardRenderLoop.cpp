@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
+#include "Runtime/Camera/RenderLoops/TransparentOrder.h"
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -152,6 +153,7 @@ void ForwardRenderLoop::Prepare()
         m_Shadows.Prepare(*m_Options.cull);
     if (m_Passes.empty())
         return;
+    m_WorldToClip = m_Context->m_Camera.GetWorldToClipMatrix();
     // The order is needed at once, unless shadow maps come first.
     if (m_Shadows.HasMapsToRender())
         ScheduleJob(
@@ -242,17 +244,22 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
 void ForwardRenderLoop::SortPasses()
 {
     dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    dynamic_array<uint32_t> nodes(kMemTempAlloc);
     keys.reserve(m_Passes.size());
+    nodes.reserve(m_Passes.size());
     for (const ForwardPass& pass : m_Passes)
     {
         const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
                                        pass.isFirst};
         keys.push_back(m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
                                           : GetTransparentOrder(draw));
+        nodes.push_back(pass.node);
     }
     // The array itself stays: the main thread may divide the passes meanwhile, by their count.
     const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
-    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
+    const dynamic_array<uint32_t> order =
+        m_Options.isOpaque ? DrawOrderKey::Sort(keys)
+                           : SortTransparentDraws(keys, nodes, m_Context->m_RenderNodes, m_WorldToClip);
     for (size_t i = 0; i < order.size(); ++i)
         m_Passes[i] = unsorted[order[i]];
 }

@@ -85,6 +85,7 @@ private:
     PassSource m_LastSource; ///< with its passes
     size_t m_FirstOfLastSource = 0;
     size_t m_EndOfLastSource = 0;
+    Matrix4x4f m_WorldToClip;
     JobFence m_SortFence;
     GrabPassRecordMap m_GrabTextures{kMemTempJobAlloc};
     bool m_HasGrabPasses = false;

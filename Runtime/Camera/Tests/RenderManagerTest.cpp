@@ -54,27 +54,33 @@ struct RenderManagerTest : testing::Test, CameraSystem
 TEST_F(RenderManagerTest, CamerasRenderByDepth)
 {
     Camera& a = Add("A");
-    Add("B");
+    Camera& b = Add("B");
     Add("C");
     EXPECT_EQ(GetOrder(), "ABC");
     a.SetEnabled(false);
     a.SetEnabled(true);
-    EXPECT_EQ(GetOrder(), "CBA");
+    EXPECT_EQ(GetOrder(), "BCA");
     Add("D", 0.5F);
     Camera& e = Add("E", -2);
-    EXPECT_EQ(GetOrder(), "ECBAD");
+    EXPECT_EQ(GetOrder(), "EBCAD");
     e.SetDepth(1);
-    EXPECT_EQ(GetOrder(), "CBADE");
+    EXPECT_EQ(GetOrder(), "BCADE");
 
     e.SetTargetTexture(&AddTexture(16, 16));
-    EXPECT_EQ(GetOrder(), "CBAD");
+    EXPECT_EQ(GetOrder(), "BCAD");
     EXPECT_EQ(Describe(manager.GetOffscreenCameras()), "E");
     e.SetTargetTexture(nullptr);
-    EXPECT_EQ(GetOrder(), "CBADE");
+    EXPECT_EQ(GetOrder(), "BCADE");
+
+    // Whoever takes a screenshot comes back to its place.
+    b.SetTargetTexture(&AddTexture(16, 16));
+    EXPECT_EQ(GetOrder(), "CADE");
+    b.SetTargetTexture(nullptr);
+    EXPECT_EQ(GetOrder(), "BCADE");
 
     manager.SetCurrentCameraAndStackState(a.GetInstanceID(), nullptr);
     a.SetEnabled(false);
-    EXPECT_EQ(manager.GetCurrentCamera()->GetName(), core::string_ref("C"));
+    EXPECT_EQ(manager.GetCurrentCamera()->GetName(), core::string_ref("B"));
 }
 
 TEST_F(RenderManagerTest, CamerasFollowTheSizeOfTheirTexture)

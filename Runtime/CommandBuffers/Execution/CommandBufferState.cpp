@@ -167,6 +167,5 @@ void CommandBufferState::ReleaseTemporaryTexture(FastPropertyName name)
     if (!found)
         return;
     RenderBufferManager::Get()->ReleaseTempBuffer(found->texture);
-    *found = m_TemporaryTextures.back();
-    m_TemporaryTextures.pop_back();
+    m_TemporaryTextures.erase_swap_back(found);
 }

@@ -1,5 +1,6 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Files/FileOperations.h"
@@ -215,9 +216,7 @@ TEST_F(ObjectCallsTest, ResourcesAreFoundByTheirPaths)
                                                {"lamp", GameData::AddGameObject(file, "Lamp")}}));
     folder.Write("resources", file.Bytes());
     ASSERT_TRUE(GetPersistentManager()->LoadFileCompletely("resources"));
-    dynamic_array<Object*> managers;
-    Object::FindObjectsOfType(ResourceManager::GetClassType(), managers, false);
-    SetManagerPtrInContext(kResourceManager, managers[0]);
+    SetManagerPtrInContext(kResourceManager, FindAllObjects<ResourceManager>()[0]);
 
     Check("CheckResources");
     EXPECT_EQ(log.GetText(), "");

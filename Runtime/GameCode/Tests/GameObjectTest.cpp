@@ -1,5 +1,6 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/GameObjectManager.h"
@@ -299,10 +300,8 @@ TEST_F(GameObjectTest, WrongLinksMakeNoRingsAndNoLeftovers)
         const std::string name = "wrong" + std::to_string(i);
         folder.Write(name, file.Bytes());
         ASSERT_TRUE(GameObjectSystem::LoadScene(name.c_str()));
-        dynamic_array<Object*> witnesses;
-        Object::FindObjectsOfType(Witness::GetClassType(), witnesses, false);
-        for (const Object* witness : witnesses)
-            ASSERT_TRUE(static_cast<const Witness*>(witness)->GetGameObjectPtr()) << "others may refer to it";
+        for (const Witness* witness : FindAllObjects<Witness>())
+            ASSERT_TRUE(witness->GetGameObjectPtr()) << "others may refer to it";
 
         dynamic_array<int32_t> gameObjects;
         Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), gameObjects, true);

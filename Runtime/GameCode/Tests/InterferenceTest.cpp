@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -67,13 +68,6 @@ void Busybody::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Busybody)
 REGISTER_NATIVE_CLASS(Busybody, "Test", {.initialize = &Busybody::InitializeClass})
-
-dynamic_array<Object*> FindGameObjects()
-{
-    dynamic_array<Object*> gameObjects;
-    Object::FindObjectsOfType(GameObject::GetClassType(), gameObjects, false);
-    return gameObjects;
-}
 
 void MeddleWith(GameObject& gameObject, GameObject& other, bool isCrowded)
 {
@@ -150,7 +144,7 @@ void MeddleWith(GameObject& gameObject, GameObject& other, bool isCrowded)
 
 void Meddle()
 {
-    const dynamic_array<Object*> gameObjects = FindGameObjects();
+    const dynamic_array<GameObject*> gameObjects = FindAllObjects<GameObject>();
     if (gameObjects.empty())
         return;
     ++s_Nesting;
@@ -199,13 +193,13 @@ TEST_F(InterferenceTest, AnybodyMayDoAnythingInAnyCallback)
     for (int step = 0; step < 20000; ++step)
     {
         s_Random.seed(step);
-        if (FindGameObjects().size() < 20)
+        if (FindAllObjects<GameObject>().size() < 20)
             Add(std::to_string(step).c_str()).GetGameObject().AddComponentInternal(&Busybody::GetClassType());
         if (step % 10 == 0)
             GetBehaviourManager().Update();
         Meddle();
-        for (const Object* gameObject : FindGameObjects())
-            ASSERT_NO_FATAL_FAILURE(ExpectWhole(static_cast<const GameObject&>(*gameObject))) << "step " << step;
+        for (const GameObject* gameObject : FindAllObjects<GameObject>())
+            ASSERT_NO_FATAL_FAILURE(ExpectWhole(*gameObject)) << "step " << step;
         log.TakeText();
     }
 }

@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/CubemapArray.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -27,11 +28,9 @@ struct BuiltinTexturesTest : testing::Test, ObjectSystem
 
     static Texture2D* Find(const char* name)
     {
-        dynamic_array<Object*> textures;
-        Object::FindObjectsOfType(Texture2D::GetClassType(), textures, false);
-        for (Object* texture : textures)
+        for (Texture2D* texture : FindAllObjects<Texture2D>())
             if (strcmp(texture->GetName(), name) == 0)
-                return static_cast<Texture2D*>(texture);
+                return texture;
         ADD_FAILURE() << name;
         return nullptr;
     }

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Cubemap.h"
 
 #include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -226,9 +227,7 @@ TEST_F(Texture2DTest, WhatScriptsChangeOutlivesTheFile)
     file.Add(WriteStreamedWall());
     folder.Write("assets", file.Bytes());
     ASSERT_TRUE(GetPersistentManager()->LoadFileCompletely("assets"));
-    dynamic_array<Object*> textures;
-    Object::FindObjectsOfType(Texture2D::GetClassType(), textures, false);
-    auto& texture = static_cast<Texture2D&>(*textures[0]);
+    Texture2D& texture = *FindAllObjects<Texture2D>()[0];
     const auto finishLoad = [&]
     {
         while (texture.IsAsyncUploadPending())

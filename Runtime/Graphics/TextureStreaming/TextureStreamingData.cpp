@@ -32,8 +32,7 @@ void TextureStreamingState::RemoveTexture(int32_t slot)
 void TextureStreamingState::RemoveRenderer(int32_t index)
 {
     SetLinks(renderers[index], {});
-    renderers[index] = renderers.back();
-    renderers.pop_back();
+    renderers.erase_swap_back(&renderers[index]);
 }
 
 void TextureStreamingState::SetLinks(StreamingRendererRecord& renderer, std::span<const StreamingTextureLink> newLinks)

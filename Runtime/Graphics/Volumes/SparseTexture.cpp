@@ -148,5 +148,5 @@ void SparseTexture::UpdateTile(int x, int y, int mip, std::span<const ColorRGBA3
     const ImageReference image(tile.width, tile.height, rowBytes, m_Format, converted.data());
     image.SetImage({tile.width, tile.height, tile.width * int(sizeof(ColorRGBA32)), kFormatRGBA8_UNorm,
                     const_cast<ColorRGBA32*>(colors.data())});
-    UpdateTileRaw(x, y, mip, {converted.data(), converted.size()});
+    UpdateTileRaw(x, y, mip, converted);
 }

@@ -261,7 +261,7 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
                 else if (light.isVisible && &light != lighting.mainLight)
                     others.push_back(each);
             }
-            LightChooser(settings, node, activeLights, lighting, lights, probe).Choose({others.data(), others.size()});
+            LightChooser(settings, node, activeLights, lighting, lights, probe).Choose(others);
         }
     }
 

@@ -11,6 +11,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <limits>
 
 static ProfilerMarker s_CullDirectional("Shadows.CullDirectionalShadowCasters", kProfilerRender);
 static ProfilerMarker s_CullLocal("Shadows.CullLocalLightShadowCasters", kProfilerRender);
@@ -73,7 +74,7 @@ int ComputeShadowCasterCullingPlanes(const Plane (&viewPlanes)[6], uint32_t skip
         const Vector3f& from = corners[edge.from];
         Vector3f normal = Cross(corners[edge.to] - from, isDirectional ? light : light - from);
         const float square = SqrMagnitude(normal);
-        if (!(square > 1.1920929e-7F)) // along the light
+        if (!(square > std::numeric_limits<float>::epsilon())) // along the light
             continue;
         normal /= __builtin_sqrtf(square);
         if (Dot(center - from, normal) < 0)
@@ -351,7 +352,7 @@ static void PrepareShadowCullers(void* userData)
         if (const int32_t shadow = cull.activeLights.lights[i].shadowIndex; shadow != ActiveLight::kNoShadow)
             GetOcclusionCullingInterface()->PrepareShadowCuller(
                 *cull.shadowedLights[size_t(shadow)].shadowCuller, cull.parameters,
-                cull.activeLights.lights[i].lightData->localToWorld.GetAxis(2), {boxes.data(), boxes.size()});
+                cull.activeLights.lights[i].lightData->localToWorld.GetAxis(2), boxes);
 }
 
 void CullDirectionalShadowCasters(CullResults& cull)

@@ -18,11 +18,11 @@ float GetReflectionProbeOverlap(const AABB& rendererBox, const AABB& probeBounds
         Min(rendererBox.GetMax(), probeBounds.GetMax()) - Max(rendererBox.GetMin(), probeBounds.GetMin());
     if (size.x < 0 || size.y < 0 || size.z < 0)
         return -1;
-    float volume = 1;
+    float part = 1;
     for (int axis = 0; axis < 3; ++axis)
         if (rendererBox.m_Extent[axis] > kSmallest)
-            volume *= size[axis];
-    return std::max(volume, kSmallest);
+            part *= size[axis] / (2 * rendererBox.m_Extent[axis]);
+    return std::clamp(part, kSmallest, 1.0F);
 }
 
 bool ReflectionProbeCandidate::IsBetterThan(const ReflectionProbeCandidate& other, const Vector3f& rendererCenter) const
@@ -35,22 +35,15 @@ bool ReflectionProbeCandidate::IsBetterThan(const ReflectionProbeCandidate& othe
     return SqrMagnitude(bounds.m_Center - rendererCenter) < SqrMagnitude(other.bounds.m_Center - rendererCenter);
 }
 
-float GetBestReflectionProbeWeight(const AABB& rendererBox, uint32_t usage, const ReflectionProbeCandidate& best,
+float GetBestReflectionProbeWeight(uint32_t usage, const ReflectionProbeCandidate& best,
                                    const ReflectionProbeCandidate* second)
 {
-    float volume = 1;
-    for (int axis = 0; axis < 3; ++axis)
-        if (rendererBox.m_Extent[axis] > kSmallest)
-            volume *= 2 * rendererBox.m_Extent[axis];
-    const auto getShare = [volume](const ReflectionProbeCandidate& candidate)
-    { return std::min(candidate.overlap / volume, 1.0F); };
-
     if (!second)
-        return usage == kReflectionProbesBlendAndSkybox ? getShare(best) : 1;
+        return usage == kReflectionProbesBlendAndSkybox ? best.overlap : 1;
     if (best.importance > second->importance || best.bounds.IsInside(second->bounds))
-        return getShare(best);
+        return best.overlap;
     if (second->bounds.IsInside(best.bounds))
-        return 1 - getShare(*second);
+        return 1 - second->overlap;
     return best.overlap / (best.overlap + second->overlap);
 }
 
@@ -102,8 +95,8 @@ ReflectionProbeBlendData BlendReflectionProbes(const ReflectionProbeBlendData& d
             *place = candidate;
         }
         if (count > 0 && node.flags.reflectionProbeUsage != kReflectionProbesSimple)
-            weight = GetBestReflectionProbeWeight(box, node.flags.reflectionProbeUsage, best[0],
-                                                  count > 1 ? &best[1] : nullptr);
+            weight =
+                GetBestReflectionProbeWeight(node.flags.reflectionProbeUsage, best[0], count > 1 ? &best[1] : nullptr);
     }
     if (count == 0)
         return defaults;

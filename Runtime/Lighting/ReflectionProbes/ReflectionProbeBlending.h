@@ -69,8 +69,8 @@ Iterator FindPlaceForCandidate(Iterator begin, Iterator end, const ReflectionPro
 
 /// The renderer's bounds without flat sides, since the rules divide by them.
 AABB GetReflectionSamplingBox(const AABB& rendererBounds);
-/// How much of the renderer lies in the probe's box: always above 0 when they touch, and else below.
+/// The part of the renderer that lies in the probe's box: always above 0 when they touch, and else below.
 float GetReflectionProbeOverlap(const AABB& rendererBox, const AABB& probeBounds);
 /// How much the best probe counts. `second` may be null. `usage` is a ReflectionProbeUsage.
-float GetBestReflectionProbeWeight(const AABB& rendererBox, uint32_t usage, const ReflectionProbeCandidate& best,
+float GetBestReflectionProbeWeight(uint32_t usage, const ReflectionProbeCandidate& best,
                                    const ReflectionProbeCandidate* second);

@@ -83,11 +83,8 @@ void ReflectionProbes::AddProbe(ReflectionProbe& probe)
 void ReflectionProbes::RemoveProbe(ReflectionProbe& probe)
 {
     TellScripts(probe, false);
-    const auto place = std::find(m_Probes.begin(), m_Probes.end(), &probe);
-    if (place == m_Probes.end())
+    if (erase(m_Probes, &probe) == 0) // the others keep their order: it decides between equals
         return;
-    *place = m_Probes.back();
-    m_Probes.pop_back();
     const auto isOfProbe = [&probe](const RefreshStep& step) { return step.probe == &probe; };
     erase_if(m_ImmediateSteps, isOfProbe);
     erase_if(m_TimeSlicedSteps, isOfProbe);
@@ -188,10 +185,9 @@ void ReflectionProbes::GetClosestProbes(const AABB& rendererBounds, const Transf
     if (closest.empty())
         return;
     const bool hasSecond = candidates.size() > 1 && usage != kReflectionProbesSimple;
-    closest[0].weight =
-        usage != kReflectionProbesSimple
-            ? GetBestReflectionProbeWeight(box, usage, candidates[0], hasSecond ? &candidates[1] : nullptr)
-            : 1;
+    closest[0].weight = usage != kReflectionProbesSimple
+                            ? GetBestReflectionProbeWeight(usage, candidates[0], hasSecond ? &candidates[1] : nullptr)
+                            : 1;
     if (hasSecond)
         closest[1].weight = 1 - closest[0].weight;
 }

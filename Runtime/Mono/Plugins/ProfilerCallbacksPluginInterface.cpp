@@ -179,8 +179,7 @@ bool EventSubscriptions::Remove(ProfilerMarker* marker, EventCallback callback, 
         }
         subscription->marker->RemoveListener(subscription->listener);
         m_Removed.push_back(subscription);
-        m_Subscriptions[i] = m_Subscriptions.back();
-        m_Subscriptions.pop_back();
+        m_Subscriptions.erase_swap_back(&m_Subscriptions[i]);
         if (marker)
             break;
     }

@@ -1,5 +1,6 @@
 #include "Runtime/Mono/Coroutine.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -160,9 +161,8 @@ struct Wanderers
 {
     MonoBehaviour* PickWalker()
     {
-        dynamic_array<Object*> walkers;
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), walkers, false);
-        return walkers.empty() ? nullptr : static_cast<MonoBehaviour*>(walkers[random() % walkers.size()]);
+        const dynamic_array<MonoBehaviour*> walkers = FindAllObjects<MonoBehaviour>();
+        return walkers.empty() ? nullptr : walkers[random() % walkers.size()];
     }
     Coroutine* PickCoroutine(MonoBehaviour& walker)
     {
@@ -306,9 +306,7 @@ TEST_F(CoroutineTest, NothingIsLeftOfThem)
         Frame();
         log.TakeText();
     }
-    dynamic_array<Object*> walkers;
-    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), walkers, false);
-    for (Object* each : walkers)
+    for (MonoBehaviour* each : FindAllObjects<MonoBehaviour>())
         DestroyObjectImmediate(each);
     for (ScriptingGCHandle& handle : wanderers.known)
         handle.ReleaseAndClear();

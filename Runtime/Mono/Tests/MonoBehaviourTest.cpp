@@ -1,6 +1,7 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Modules/Physics2D/Contacts/CollisionMessages2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Camera/Camera.h"
@@ -381,9 +382,8 @@ struct Chaos
     template <class T>
     T* PickOne()
     {
-        dynamic_array<Object*> all;
-        Object::FindObjectsOfType(T::GetClassType(), all, false);
-        return all.empty() ? nullptr : static_cast<T*>(all[random() % all.size()]);
+        const dynamic_array<T*> all = FindAllObjects<T>();
+        return all.empty() ? nullptr : all[random() % all.size()];
     }
 
     void Interfere()

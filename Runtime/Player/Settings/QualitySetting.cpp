@@ -4,54 +4,35 @@
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
 #include <algorithm>
-#include <iterator>
 
 QualitySetting QualitySetting::MakeDefaultLevel(int32_t level)
 {
-    // The settings in which the levels differ.
-    struct DefaultLevel
+    const auto choose = [level]<class T, size_t kCount>(const T(&byLevel)[kCount])
     {
-        const char* name;
-        int32_t pixelLightCount, shadows, shadowResolution, shadowCascades;
-        float shadowDistance;
-        int32_t shadowmaskMode, skinWeights, globalTextureMipmapLimit, anisotropicTextures, antiAliasing, vSyncCount;
-        int32_t realtimeGICPUUsage;
-        bool softParticles;
-        bool isHigh; // soft vegetation, reflection probes in real time, billboards that face the camera
-        float lodBias;
-        int32_t particleRaycastBudget;
+        static_assert(kCount == kDefaultLevelCount);
+        return byLevel[level];
     };
-    constexpr DefaultLevel kLevels[] = {
-        {"Very Low", 0, 0, 0, 1, 15, 0, 1, 1, 0, 0, 0, 25, false, false, 0.3F, 4},
-        {"Low", 0, 0, 0, 1, 20, 0, 2, 0, 0, 0, 0, 25, false, false, 0.4F, 16},
-        {"Medium", 1, 1, 0, 1, 20, 0, 2, 0, 1, 0, 1, 25, false, false, 0.7F, 64},
-        {"High", 2, 2, 1, 2, 40, 1, 2, 0, 1, 0, 1, 50, false, true, 1.0F, 256},
-        {"Very High", 3, 2, 2, 2, 70, 1, 4, 0, 2, 2, 1, 50, true, true, 1.5F, 1024},
-        {"Ultra", 4, 2, 2, 4, 150, 1, 255, 0, 2, 2, 1, 100, true, true, 2.0F, 4096},
-    };
-    static_assert(std::size(kLevels) == kDefaultLevelCount);
-
-    const DefaultLevel& values = kLevels[level];
     QualitySetting setting;
-    setting.name = values.name;
-    setting.pixelLightCount = values.pixelLightCount;
-    setting.shadows = values.shadows;
-    setting.shadowResolution = values.shadowResolution;
-    setting.shadowCascades = values.shadowCascades;
-    setting.shadowDistance = values.shadowDistance;
-    setting.shadowmaskMode = values.shadowmaskMode;
-    setting.skinWeights = values.skinWeights;
-    setting.globalTextureMipmapLimit = values.globalTextureMipmapLimit;
-    setting.anisotropicTextures = values.anisotropicTextures;
-    setting.antiAliasing = values.antiAliasing;
-    setting.vSyncCount = values.vSyncCount;
-    setting.realtimeGICPUUsage = values.realtimeGICPUUsage;
-    setting.softParticles = values.softParticles;
-    setting.softVegetation = values.isHigh;
-    setting.realtimeReflectionProbes = values.isHigh;
-    setting.billboardsFaceCameraPosition = values.isHigh;
-    setting.lodBias = values.lodBias;
-    setting.particleRaycastBudget = values.particleRaycastBudget;
+    // clang-format off
+    setting.name =                     choose({"Very Low", "Low", "Medium", "High", "Very High", "Ultra"});
+    setting.pixelLightCount =          choose({0, 0, 1, 2, 3, 4});
+    setting.shadows =                  choose({0, 0, 1, 2, 2, 2});
+    setting.shadowResolution =         choose({0, 0, 0, 1, 2, 2});
+    setting.shadowCascades =           choose({1, 1, 1, 2, 2, 4});
+    setting.shadowDistance =           choose({15.0F, 20.0F, 20.0F, 40.0F, 70.0F, 150.0F});
+    setting.shadowmaskMode =           choose({0, 0, 0, 1, 1, 1});
+    setting.skinWeights =              choose({1, 2, 2, 2, 4, 255});
+    setting.globalTextureMipmapLimit = choose({1, 0, 0, 0, 0, 0});
+    setting.anisotropicTextures =      choose({0, 0, 1, 1, 2, 2});
+    setting.antiAliasing =             choose({0, 0, 0, 0, 2, 2});
+    setting.vSyncCount =               choose({0, 0, 1, 1, 1, 1});
+    setting.realtimeGICPUUsage =       choose({25, 25, 25, 50, 50, 100});
+    setting.softParticles =            choose({false, false, false, false, true, true});
+    setting.lodBias =                  choose({0.3F, 0.4F, 0.7F, 1.0F, 1.5F, 2.0F});
+    setting.particleRaycastBudget =    choose({4, 16, 64, 256, 1024, 4096});
+    // clang-format on
+    setting.softVegetation = setting.realtimeReflectionProbes = setting.billboardsFaceCameraPosition =
+        choose({false, false, false, true, true, true});
     return setting;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
@@ -43,11 +44,9 @@ public:
     using Texture2D::Texture2D;
     static Picture* Find(int number)
     {
-        dynamic_array<Object*> pictures;
-        FindObjectsOfType(GetClassType(), pictures, false);
-        for (Object* picture : pictures)
-            if (static_cast<Picture*>(picture)->number == number)
-                return static_cast<Picture*>(picture);
+        for (Picture* picture : FindAllObjects<Picture>())
+            if (picture->number == number)
+                return picture;
         return nullptr;
     }
     void SetNumber(int value)

@@ -384,6 +384,19 @@ TEST_F(PersistentManagerTest, SurvivesDamagedFiles)
     }
 }
 
+TEST_F(PersistentManagerTest, NamesFilesWhoseObjectsDoNotFit)
+{
+    GameData::SerializedFile file;
+    GameData::StoredObject card = MakeCard("one", 1, {});
+    card.fields.push_back(GameData::Int("unknown", 1));
+    file.Add(std::move(card));
+    folder.Write("other build", file.Bytes());
+    const CapturedLog log;
+    EXPECT_TRUE(Load("other build", 1));
+    EXPECT_NE(log.GetText().find(" bytes)\nIt lies in " + ResolvePath("other build") + "\n"), std::string::npos)
+        << log.GetText();
+}
+
 SerializedFileLoadError Open(SerializedFile& file, const std::string& bytes)
 {
     return file.InitializeRead(

@@ -221,9 +221,9 @@ void ComputeShader::UpdateConstantBuffers(Program& program, const GlobalShaderPr
         values.assign(present.begin(), present.end());
         for (const ComputeShaderParam& param : program.layouts[i].params)
             if (const ComputeValue* const value = FindIn(m_Values, param.name))
-                WriteComputeParam(param, *value, {values.data(), values.size()});
+                WriteComputeParam(param, *value, values);
             else
-                WriteGlobalComputeParam(param, globals, device.GetBuiltinParams(), {values.data(), values.size()});
+                WriteGlobalComputeParam(param, globals, device.GetBuiltinParams(), values);
         const uint32_t bit = 1U << i % 32;
         if (program.uploaded & bit && std::equal(values.begin(), values.end(), present.begin()))
             continue;

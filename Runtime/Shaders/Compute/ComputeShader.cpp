@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -186,10 +187,8 @@ TextureDimension ComputeShader::GetKernelTextureDimension(int32_t kernel, FastPr
 
 void ComputeShader::SyncKeywordSpaces(const dynamic_array<core::string>& globalNames)
 {
-    dynamic_array<Object*> shaders(kMemTempAlloc);
-    Object::FindObjectsOfType(GetClassType(), shaders, false);
-    for (Object* shader : shaders)
-        static_cast<ComputeShader*>(shader)->m_KeywordSpace.SyncWithGlobal(globalNames);
+    for (ComputeShader* shader : FindAllObjects<ComputeShader>())
+        shader->m_KeywordSpace.SyncWithGlobal(globalNames);
 }
 
 // --- Values ---

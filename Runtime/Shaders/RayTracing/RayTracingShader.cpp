@@ -87,7 +87,7 @@ bool RayTracingShader::SetValueInScope(const RayTracingShaderResources& resource
                 m_Constants[scope].resize(layouts.size());
                 dynamic_array<uint8_t>& buffer = m_Constants[scope][i];
                 buffer.resize(size_t(std::max(layouts[i].byteSize, 0)));
-                WriteRayTracingParam(param, type, words, count, {buffer.data(), buffer.size()});
+                WriteRayTracingParam(param, type, words, count, buffer);
                 return true;
             }
     return false;

@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -67,9 +68,7 @@ void main() { color = vec4(texture()" + name + R"(, place.xy / place.w * 0.5 + 0
 
     void CheckPartOfTexture()
     {
-        dynamic_array<Object*> cameras;
-        Object::FindObjectsOfType(::Camera::GetClassType(), cameras, false);
-        Graphics::BlitCopy(static_cast<::Camera*>(cameras[0])->GetTargetTexture(), nullptr);
+        Graphics::BlitCopy(FindAllObjects<::Camera>()[0]->GetTargetTexture(), nullptr);
         EXPECT_EQ(window.GetPixel(17, 32), (Pixel{255, 0, 0, 255}));
         EXPECT_EQ(window.GetPixel(25, 32), (Pixel{0, 255, 0, 255}));
         EXPECT_EQ(window.GetPixel(28, 32), (Pixel{0, 0, 255, 255}));

@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/Variants/ShaderWarmup.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GfxDevice/GpuProgramWarmupRecord.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/DrawMeshData.h"
@@ -217,12 +218,8 @@ void WarmupAllShaders()
 {
     const ProfilerMarker::AutoSample sample(s_WarmupAllShaders);
     const double start = GetTimeSinceStartup();
-    dynamic_array<Object*> objects(kMemTempAlloc);
-    Object::FindObjectsOfType(Shader::GetClassType(), objects, false);
-    dynamic_array<Shader*> shaders(kMemTempAlloc);
-    for (Object* object : objects)
-        shaders.push_back(static_cast<Shader*>(object));
-    const WarmedUpShaders warmedUp = WarmupShaders({shaders.data(), shaders.size()}, GetDefaultWarmupFormat());
+    const dynamic_array<Shader*> shaders = FindAllObjects<Shader>();
+    const WarmedUpShaders warmedUp = WarmupShaders(shaders, GetDefaultWarmupFormat());
     PrintfConsole("Shader warmup: %i shaders %i combinations %.3fs\n", warmedUp.shaderCount, warmedUp.variantCount,
                   GetTimeSinceStartup() - start);
 }

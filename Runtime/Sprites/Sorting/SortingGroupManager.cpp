@@ -1,6 +1,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -8,6 +9,9 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <numeric>
 
 static ProfilerMarker s_Update("SortingGroupManager.Update", kProfilerRender);
 static StaticObject<SortingGroupManager> s_Manager(kMemRenderer);
@@ -38,16 +42,30 @@ void SortingGroupManager::Update()
         if (group->m_NeedsSorting) // else the group around it has been sorted
             group->SortMembers();
     }
+    if (m_AgeRanks.empty())
+        FindAgeRanks();
     m_Records.resize_uninitialized(m_Groups.size());
     for (size_t i = 0; i < m_Groups.size(); ++i)
         m_Records[i] = {AABB(m_Groups[i]->GetGameObject().GetTransform()->GetPosition(), Vector3f::kOne),
-                        m_Groups[i]->GetSortingKey()};
+                        m_Groups[i]->GetSortingKey(), m_AgeRanks[i]};
+}
+
+/// The groups' own order doesn't tell their age: it changes whenever one goes.
+void SortingGroupManager::FindAgeRanks()
+{
+    dynamic_array<uint32_t> order(m_Groups.size(), kMemTempAlloc);
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, [&](uint32_t i) { return GetObjectAge(m_Groups[i]->GetInstanceID()); });
+    m_AgeRanks.resize_uninitialized(order.size());
+    for (uint32_t rank = 0; rank < order.size(); ++rank)
+        m_AgeRanks[order[rank]] = rank;
 }
 
 void SortingGroupManager::Add(SortingGroup& group)
 {
     group.m_Index = uint32_t(m_Groups.size());
     m_Groups.push_back(&group);
+    m_AgeRanks.clear();
 }
 
 void SortingGroupManager::Remove(SortingGroup& group)
@@ -57,6 +75,7 @@ void SortingGroupManager::Remove(SortingGroup& group)
     Assert(m_Groups[group.m_Index] == &group, "what a manager keeps knows its own place there");
     SortingGroup& last = *m_Groups.back();
     m_Groups.pop_back();
+    m_AgeRanks.clear();
     if (&last != &group)
     {
         m_Groups[group.m_Index] = &last;

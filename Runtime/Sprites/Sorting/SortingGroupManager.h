@@ -9,10 +9,13 @@ class SortingGroup;
 /// How a group's renderers are sorted among others: as if all stood where the group stands.
 struct SortingGroupRecord
 {
+    /// Where a renderer lies that is as far away as others: by its RendererData::sortingGroup.
+    uint32_t GetPlace(uint32_t sortingGroup) const { return ageRank << 12 | (sortingGroup & 0xFFF); }
+
     AABB bounds;
     uint32_t sortingKey;
+    uint32_t ageRank; ///< of two that are alike, the newer group lies on top: it has the greater number
 };
-static_assert(sizeof(SortingGroupRecord) == 28);
 
 /// Knows all active sorting groups, and sorts those that changed before each frame is drawn. Main thread only; culls
 /// take a copy of the records along for their jobs.
@@ -34,9 +37,11 @@ private:
 
     void Add(SortingGroup& group);
     void Remove(SortingGroup& group);
+    void FindAgeRanks();
 
     dynamic_array<SortingGroup*> m_Groups;
     dynamic_array<SortingGroupRecord> m_Records;
+    dynamic_array<uint32_t> m_AgeRanks; // likewise. Empty: groups have come or gone
     IntrusiveList<SortingGroup> m_UpdateList;
 };
 

@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/Camera/SortDistance.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -9,6 +10,7 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace
 {
@@ -50,13 +52,12 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         camera->SetTransparencySortAxis(sortAxis = axis);
     }
 
-    /// No two are equally near, whatever counts as near.
+    /// Several are equally near, unless the camera sorts along a slanted axis.
     void Place(int index, int x, int z)
     {
         const auto own = float(index);
-        puppets[size_t(index)]->GetTransform()->SetPosition({0.3F * float(x) - 1 + 0.011F * own,
-                                                             0.2F * float((3 * x + z) % 7) - 1.2F + 0.017F * own,
-                                                             0.4F * float(z) + 0.013F * own});
+        puppets[size_t(index)]->GetTransform()->SetPosition(
+            {0.3F * float(x) - 1 + 0.011F * own, 0.2F * float((3 * x + z) % 7) - 1.2F + 0.017F * own, 0.5F * float(z)});
     }
 
     void Change(ToldStory& story)
@@ -138,6 +139,7 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         float distance;
         GameObject* puppet;
         bool isGroup;
+        uint32_t age;
     };
     static bool IsGroup(const GameObject& puppet)
     {
@@ -151,12 +153,14 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
             return;
         const bool byPivot = renderer->GetSpriteSortPoint() == kSpriteSortsByPivot;
         const Vector3f place = byPivot ? puppet.GetTransform()->GetPosition() : renderer->GetWorldAABB().m_Center;
-        items.push_back({renderer->GetSortingOrder(), GetDistance(place), &puppet, false});
+        items.push_back(
+            {renderer->GetSortingOrder(), GetDistance(place), &puppet, false, GetObjectAge(renderer->GetInstanceID())});
     }
     void CollectGroup(GameObject& puppet, std::vector<Item>& items) const
     {
-        items.push_back({puppet.GetComponent<SortingGroup>()->GetSortingOrder(),
-                         GetDistance(puppet.GetTransform()->GetPosition()), &puppet, true});
+        const auto& group = *puppet.GetComponent<SortingGroup>();
+        items.push_back({group.GetSortingOrder(), GetDistance(puppet.GetTransform()->GetPosition()), &puppet, true,
+                         GetObjectAge(group.GetInstanceID())});
     }
     template <class Function>
     static void ForEachActiveChild(const GameObject& puppet, Function function)
@@ -188,7 +192,8 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
                                    CollectGroup(child, items);
                            });
     }
-    /// Within a group, orders alone count, and else the hierarchy, with groups behind the others.
+    /// Within a group, orders alone count, and else the hierarchy, with groups behind the others. Outside, groups come
+    /// first if they are equally near, and what is newer comes last.
     void Paint(std::vector<Item> items, bool isInGroup, std::vector<GameObject*>& painted) const
     {
         std::stable_sort(items.begin(), items.end(),
@@ -196,7 +201,9 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
                          {
                              if (a.order != b.order)
                                  return a.order < b.order;
-                             return isInGroup ? a.isGroup < b.isGroup : a.distance > b.distance;
+                             if (isInGroup)
+                                 return a.isGroup < b.isGroup;
+                             return std::tuple(b.distance, b.isGroup, a.age) < std::tuple(a.distance, a.isGroup, b.age);
                          });
         for (const Item& item : items)
         {

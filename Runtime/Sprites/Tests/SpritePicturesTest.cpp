@@ -199,11 +199,15 @@ TEST_F(SpritePicturesTest, OfTwoInOnePlaceTheNewerOneStaysOnTop)
     { return AddSprite({.texture = &atlas, .rect = Rectf(x, 0, 1, 1), .pixelsToUnits = 1}); };
     SpriteRenderer& older = Show(addSprite(0), {0, 0});
     Show(addSprite(1), {0, 0});
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 8; ++i)
     {
         RenderFrame();
         EXPECT_EQ(window.GetPixel(100, 75), (OffscreenDevice::Pixel{0, 0, 255, 255})) << i;
         older.SetSprite(&addSprite(0)); // nobody has seen it yet
+        ShaderPropertySheet flash(kMemRenderer);
+        flash.SetFloat(FastPropertyName("_Flash"), float(i));
+        flash.ComputeHashes();
+        older.SetPropertyBlock(&flash);
     }
 }
 

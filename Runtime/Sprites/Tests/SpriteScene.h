@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -111,11 +112,8 @@ void main() { color = vec4(texture(_Glow, vec2(0.5)).rgb, 1); }
     static void SeparateSprites()
     {
         Shader& shader = *GetShaderNameRegistry().FindShader("Sprites/Default");
-        dynamic_array<Object*> renderers;
-        Object::FindObjectsOfType(SpriteRenderer::GetClassType(), renderers, false);
-        for (Object* renderer : renderers)
-            static_cast<SpriteRenderer*>(renderer)->SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(),
-                                                                0);
+        for (SpriteRenderer* renderer : FindAllObjects<SpriteRenderer>())
+            renderer->SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
     }
 
     /// Shows a part in the upper right corner, 60 by 60 pixels.

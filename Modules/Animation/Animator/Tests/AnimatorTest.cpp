@@ -1290,8 +1290,9 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
     {
         AnimationClip* clip;
         float speed;
+        float size = 1;
     };
-    for (const auto& [clip, speed] : {Case{swing, 0}, {swing, 0.05F}, {swing, 5}, {kick, 0}})
+    for (const auto& [clip, speed, size] : {Case{swing, 0}, {swing, 0.05F}, {swing, 5}, {kick, 0}, {swing, 0, 10}})
     {
         const Transform* feet[2];
         Transform* roots[2];
@@ -1304,6 +1305,7 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
             MakeOutput(playable).SetTarget(&animator);
             feet[stays] = animator.GetBoneTransform(kLeftFoot);
             roots[stays] = animator.GetGameObject().GetTransform();
+            roots[stays]->SetLocalScale(Vector3f::kOne * size);
         }
         const auto stepTo = [&](float x)
         {
@@ -1315,8 +1317,8 @@ TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
         for (int i = 0; i < 8; ++i)
         {
             stepTo(0.1F * speed * float(i));
-            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F)
-                << clip->GetName() << i << " at " << speed;
+            EXPECT_LT(Magnitude(feet[0]->GetPosition() - feet[1]->GetPosition()), 0.01F * size)
+                << clip->GetName() << i << " at " << speed << ", size " << size;
         }
     }
 }

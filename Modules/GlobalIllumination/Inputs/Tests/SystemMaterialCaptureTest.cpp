@@ -3,6 +3,7 @@
 #include "Modules/GlobalIllumination/Data/GIKit.h"
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -148,9 +149,8 @@ TEST_F(SystemMaterialCaptureTest, NobodyWaitsForTheDevice)
     EXPECT_FALSE(never.IsPending());
     EXPECT_FALSE(never.Finish(*data));
     EXPECT_TRUE(interrupted.Start(system, mapping, true, *data));
-    dynamic_array<Object*> textures; // the game ends
-    Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, false);
+    const dynamic_array<RenderTexture*> textures = FindAllObjects<RenderTexture>(); // the game ends
     EXPECT_GE(textures.size(), 2U);
-    for (Object* texture : textures)
+    for (RenderTexture* texture : textures)
         DestroyObjectHighLevel(texture);
 }

@@ -392,7 +392,7 @@ TEST_F(ArticulationTest, ListsHoldAllJoints)
     EXPECT_TRUE(hand.GetDriveValues(&ArticulationDrive::target, targets));
     EXPECT_FLOAT_EQ(targets[0], 3.1415927f);
     targets[0] /= 2;
-    EXPECT_TRUE(hand.SetDriveValues(&ArticulationDrive::target, {targets.data(), targets.size()}));
+    EXPECT_TRUE(hand.SetDriveValues(&ArticulationDrive::target, targets));
     EXPECT_FLOAT_EQ(arm.GetJointSettings().xDrive.target, 90);
     EXPECT_NEAR(arm.GetJointState(kDriveForces).values[0],
                 10 * (3.1415927f / 2 - arm.GetJointState(kJointPositions).values[0]), 1e-3f);

@@ -263,6 +263,38 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
     }
 }
 
+/// Whatever moves elsewhere.
+TEST_F(SceneQueryTest, OfCollidersInOnePlaceTheNewestComesFirst)
+{
+    std::vector<int32_t> expected;
+    for (int i = 0; i < 20; ++i)
+    {
+        expected.insert(expected.begin(), Add<BoxCollider>(MakeGameObject("Box", {0, 100, 0})).GetInstanceID());
+        AddCollider(i);
+    }
+    SyncTransforms();
+    const auto getIDs = [](const dynamic_array<RaycastHit>& hits)
+    {
+        std::vector<int32_t> ids;
+        for (const RaycastHit& hit : hits)
+            ids.push_back(hit.colliderID);
+        return ids;
+    };
+    const Ray ray({0, 100, -5}, {0, 0, 1});
+    const QueryShape ball = QueryShape::Sphere(ray.origin, 0.3f);
+    EXPECT_EQ(getIDs(SceneQuery::RaycastAll(scene, ray, 9, {})), expected);
+    EXPECT_EQ(getIDs(SceneQuery::CastAll(scene, ball, ray.direction, 9, {})), expected);
+    RaycastHit hit;
+    EXPECT_TRUE(SceneQuery::Raycast(scene, ray, 9, {}, hit));
+    EXPECT_EQ(hit.colliderID, expected[0]);
+    EXPECT_TRUE(SceneQuery::Cast(scene, ball, ray.direction, 9, {}, hit));
+    EXPECT_EQ(hit.colliderID, expected[0]);
+    std::vector<int32_t> touched;
+    for (const Collider* collider : SceneQuery::Overlap(scene, QueryShape::Sphere({0, 100, 0}, 1), {}))
+        touched.push_back(collider->GetInstanceID());
+    EXPECT_EQ(touched, expected);
+}
+
 TEST_F(SceneQueryTest, MeshesShowTheirBacksWhenAsked)
 {
     GameObject& sail = MakeGameObject("Sail", {100, 0, 0});

@@ -66,6 +66,19 @@ TEST_F(Joint2DTest, WeakMotorsLiftNoHeavyLoads)
     EXPECT_LT(arm.GetRotation(), -40);
 }
 
+TEST_F(Joint2DTest, SmallPlatformsSlideFarFromWhereTheirLineBegins)
+{
+    Rigidbody2D& platform = MakeBody({500, 0, 0});
+    Add<BoxCollider2D>(platform.GetGameObject()).SetSize({0.3F, 0.06F});
+    auto& slider = Join<SliderJoint2D>(platform);
+    slider.SetConnectedAnchor({0, 0});
+    slider.SetSettings({.useMotor = true, .motor = {.m_MotorSpeed = 1}});
+    Step(100);
+    EXPECT_NEAR(platform.GetPosition().x, 502, 0.1F);
+    EXPECT_NEAR(platform.GetPosition().y, 0, 0.01F);
+    EXPECT_NEAR(platform.GetRotation(), 0, 0.01F);
+}
+
 /// However often it is built anew, and however far the bodies have turned meanwhile.
 TEST_F(Joint2DTest, HingesKeepTheirAngle)
 {

@@ -37,30 +37,41 @@ Vector2f PhysicsSliderJoint2D::GetReactionForce(float inverseDt) const
     return inverseDt * (m_Impulse.x * m_Perpendicular + (m_MotorImpulse + m_Impulse.z) * m_Axis);
 }
 
+float PhysicsSliderJoint2D::GetReactionTorque(float inverseDt) const
+{
+    const float turn = m_Impulse.x * m_S2 + m_Impulse.y + (m_MotorImpulse + m_Impulse.z) * m_A2;
+    return inverseDt * turn - Cross(rB, GetReactionForce(inverseDt));
+}
+
 /// Returns the way from A's anchor to B's.
+///
+/// The bodies push each other at the point between their centres where that turns both alike. Then neither has to be
+/// turned back, which no number is exact enough for when a small body is far from its anchor.
 Vector2f PhysicsSliderJoint2D::UpdateAxes(const SolverData2D& data)
 {
     const Vector2f d = UpdateLeverArms(data);
     const Rotation2D& rotationA = GetPositionA(data).rotation;
     m_Axis = rotationA.Apply(m_LocalXAxisA);
     m_Perpendicular = rotationA.Apply(m_LocalYAxisA);
-    m_A1 = Cross(d + rA, m_Axis);
-    m_A2 = Cross(rB, m_Axis);
-    m_S1 = Cross(d + rA, m_Perpendicular);
-    m_S2 = Cross(rB, m_Perpendicular);
+    const Vector2f centers = d + rA - rB;
+    const float inertiaSum = GetInertiaSum();
+    const float share1 = inertiaSum > 0 ? iB / inertiaSum : 0, share2 = inertiaSum > 0 ? -iA / inertiaSum : 0;
+    const float s = Cross(centers, m_Perpendicular), a = Cross(centers, m_Axis);
+    m_S1 = share1 * s;
+    m_S2 = share2 * s;
+    m_A1 = share1 * a;
+    m_A2 = share2 * a;
     return d;
 }
 
 Mat33 PhysicsSliderJoint2D::GetMatrix() const
 {
-    const float k12 = iA * m_S1 + iB * m_S2;
     const float k13 = iA * m_S1 * m_A1 + iB * m_S2 * m_A2;
-    const float k23 = iA * m_A1 + iB * m_A2;
     const float inertiaSum = GetInertiaSum();
     Mat33 K;
-    K.ex = Vector3f(mA + mB + iA * m_S1 * m_S1 + iB * m_S2 * m_S2, k12, k13);
-    K.ey = Vector3f(k12, inertiaSum != 0 ? inertiaSum : 1, k23);
-    K.ez = Vector3f(k13, k23, mA + mB + iA * m_A1 * m_A1 + iB * m_A2 * m_A2);
+    K.ex = Vector3f(mA + mB + iA * m_S1 * m_S1 + iB * m_S2 * m_S2, 0, k13);
+    K.ey = Vector3f(0, inertiaSum != 0 ? inertiaSum : 1, 0);
+    K.ez = Vector3f(k13, 0, mA + mB + iA * m_A1 * m_A1 + iB * m_A2 * m_A2);
     return K;
 }
 
@@ -192,15 +203,18 @@ bool PhysicsSliderJoint2D::SolvePositionConstraints(const SolverData2D& data)
         }
     }
 
+    // What is left once the bodies have turned back.
+    const float across = C1.x - (Cross(rB, m_Perpendicular) - m_S2) * C1.y;
+    const float along = C2 - (Cross(rB, m_Axis) - m_A2) * C1.y;
     const Mat33 K = GetMatrix();
     Vector3f impulse(0, 0, 0);
     if (isAtLimit)
     {
-        impulse = K.Solve33(Vector3f(-C1.x, -C1.y, -C2));
+        impulse = K.Solve33(Vector3f(-across, -C1.y, -along));
     }
     else
     {
-        const Vector2f solution = K.Solve22(-C1);
+        const Vector2f solution = K.Solve22(Vector2f(-across, -C1.y));
         impulse = Vector3f(solution.x, solution.y, 0);
     }
     Move(data, impulse.x * m_Perpendicular + impulse.z * m_Axis, impulse.x * m_S1 + impulse.y + impulse.z * m_A1,

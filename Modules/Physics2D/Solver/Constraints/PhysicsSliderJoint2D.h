@@ -39,7 +39,7 @@ struct PhysicsSliderJoint2D final : PhysicsJoint2D
     void SetLimits(float lower, float upper);
 
     Vector2f GetReactionForce(float inverseDt) const override;
-    float GetReactionTorque(float inverseDt) const override { return inverseDt * m_Impulse.y; }
+    float GetReactionTorque(float inverseDt) const override;
     void InitializeVelocityConstraints(const SolverData2D& data) override;
     void SolveVelocityConstraints(const SolverData2D& data) override;
     bool SolvePositionConstraints(const SolverData2D& data) override;

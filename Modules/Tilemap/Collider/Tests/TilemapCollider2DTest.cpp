@@ -3,6 +3,7 @@
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Sprites/Sprite.h"
@@ -23,11 +24,8 @@ struct TilemapCollider2DTest : testing::Test, Physics2DSystem
     TilemapCollider2DTest()
     {
         RunScript("Game.TilemapCalls", "MakeBricks");
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
-        map = static_cast<Tilemap*>(found[0]);
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
-        for (Object* tile : found)
+        map = FindAllObjectsInOrder<Tilemap>()[0];
+        for (MonoBehaviour* tile : FindAllObjects<MonoBehaviour>())
             tiles[tile->GetName()] = tile;
         collider = &Add<TilemapCollider2D>(map->GetGameObject());
     }
@@ -217,11 +215,9 @@ TEST_F(TilemapCollider2DTest, ShapesFollowReplacedSprites)
     SetTile(0, 0, "slope");
     collider->ProcessTilemapChanges();
     const Shapes before = GetShapes();
-    dynamic_array<Object*> sprites;
-    Object::FindObjectsOfType(Sprite::GetClassType(), sprites, false);
     constexpr Vector2f kLow[] = {{0, 0}, {8, 0}, {8, 2}};
-    for (Object* sprite : sprites)
-        static_cast<Sprite*>(sprite)->SetPhysicsShape(kLow, std::size(kLow), 0);
+    for (Sprite* sprite : FindAllObjects<Sprite>())
+        sprite->SetPhysicsShape(kLow, std::size(kLow), 0);
     collider->AwakeFromLoad(kAwakeDefault);
     EXPECT_EQ(FindOthers(before, GetShapes()).size(), 1u);
 }

@@ -1,6 +1,7 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 
 #include "Modules/Tilemap/Tilemap.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/Angles.h"
@@ -20,10 +21,8 @@ struct TilemapRendererTest : testing::Test, SpriteScene
         Show(tree, kOutside).GetGameObject().SetName("tree");
         Show(rock, kOutside).GetGameObject().SetName("rock");
         RunScript("Game.TilemapCalls", "PaintMaps");
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(TilemapRenderer::GetClassType(), found, true);
-        for (Object* renderer : found)
-            renderers.push_back(static_cast<TilemapRenderer*>(renderer));
+        for (TilemapRenderer* renderer : FindAllObjectsInOrder<TilemapRenderer>())
+            renderers.push_back(renderer);
     }
 
     Sprite& tree = AddSprite({.texture = &AddTexture(4, " gg "
@@ -280,9 +279,7 @@ TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
     Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
     const PPtr<Object> tile = map.GetTiles().GetAsset(map.GetTiles().Find({1, 1, 0}));
     map.BoxFill({100, 100, 0}, tile, 100, 100, 299, 299);
-    dynamic_array<Object*> cameras;
-    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
-    Transform& camera = *static_cast<Camera*>(cameras[0])->GetGameObject().GetTransform();
+    Transform& camera = *FindAllObjects<Camera>()[0]->GetGameObject().GetTransform();
     double time = 0;
     const auto renderFrames = [&](int count)
     {
@@ -326,10 +323,10 @@ struct LargeTileTest : testing::Test, SpriteScene
                 .GetGameObject()
                 .SetName(name);
         RunScript("Game.TilemapCalls", "MakeScenery");
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
+        tiles = FindAllObjectsInOrder<MonoBehaviour>();
     }
 
-    dynamic_array<Object*> tiles; // a rock, a tree, and one that turns into the other
+    dynamic_array<MonoBehaviour*> tiles; // a rock, a tree, and one that turns into the other
 };
 
 TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)

@@ -1,5 +1,6 @@
 #include "Modules/SpriteMask/SpriteMask.h"
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/SortDistance.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -41,19 +42,16 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
             ->GetComponent<SpriteMask>()
             ->SetSprite(&keyhole);
         RunScript("Game.TilemapCalls", "MakeScenery");
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+        const dynamic_array<MonoBehaviour*> found = FindAllObjectsInOrder<MonoBehaviour>();
         tiles.assign(found.begin(), found.end());
         tiles.emplace_back();
         EXPECT_EQ(tiles.size(), 4u);
         AddSmallCamera();
         // No two are equally near, or their properties would say which is in front.
-        dynamic_array<Object*> cameras;
-        Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
-        for (Object* each : cameras)
+        for (Camera* each : FindAllObjects<Camera>())
         {
-            static_cast<Camera*>(each)->SetTransparencySortMode(kSortCustomAxis);
-            static_cast<Camera*>(each)->SetTransparencySortAxis({0.13F, 1, 0.37F});
+            each->SetTransparencySortMode(kSortCustomAxis);
+            each->SetTransparencySortAxis({0.13F, 1, 0.37F});
         }
     }
 

@@ -1,5 +1,6 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Tests/Support/MessageAnswer.h"
 #include "Tests/Support/SeenFrame.h"
@@ -162,28 +163,22 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     {
         GameObject& clone = static_cast<GameObject&>(*CloneObject(*top));
         DestroyObjectHighLevel(std::exchange(top, &clone));
-        dynamic_array<Object*> canvases, renderers;
-        Object::FindObjectsOfType(Canvas::GetClassType(), canvases, false);
-        for (Object* canvas : canvases)
+        for (Canvas* canvas : FindAllObjects<Canvas>())
             if (const auto scale = scales.find(size_t(atoi(canvas->GetName()))); scale != scales.end())
-                static_cast<Canvas*>(canvas)->SetScaleFactor(scale->second);
-        Object::FindObjectsOfType(CanvasRenderer::GetClassType(), renderers, false);
-        for (Object* renderer : renderers)
-            Give(images[size_t(atoi(renderer->GetName()))], static_cast<CanvasRenderer&>(*renderer));
+                canvas->SetScaleFactor(scale->second);
+        for (CanvasRenderer* renderer : FindAllObjects<CanvasRenderer>())
+            Give(images[size_t(atoi(renderer->GetName()))], *renderer);
     }
     /// Each image is drawn by itself from now on, since it has materials of its own.
     void SeparateImages()
     {
-        dynamic_array<Object*> renderers;
-        Object::FindObjectsOfType(CanvasRenderer::GetClassType(), renderers, false);
-        for (Object* object : renderers)
+        for (CanvasRenderer* renderer : FindAllObjects<CanvasRenderer>())
             for (const auto list : {CanvasRenderer::kMaterials, CanvasRenderer::kPopMaterials})
             {
-                auto& renderer = static_cast<CanvasRenderer&>(*object);
-                if (renderer.GetMaterialCount(list) == 0)
+                if (renderer->GetMaterialCount(list) == 0)
                     continue;
-                ownMaterials.push_back(static_cast<Material*>(CloneObject(*renderer.GetMaterial(0, list))));
-                renderer.SetMaterial(ownMaterials.back(), 0, list);
+                ownMaterials.push_back(static_cast<Material*>(CloneObject(*renderer->GetMaterial(0, list))));
+                renderer->SetMaterial(ownMaterials.back(), 0, list);
             }
     }
     /// Relative and absolute, by images. Those on canvases that nobody draws keep what they had: they don't count.
@@ -458,5 +453,22 @@ TEST_F(CanvasStoriesTest, WhoIsSortedByItselfWhileItGoesIsGone)
     MessageAnswer::s_Next = [&] { popup.SetOverrideSorting(true); };
     popup.SetEnabled(false);
     GetCanvasManager()->ForEachCanvas([&](const Canvas& canvas) { EXPECT_EQ(&canvas, &menu); });
+}
+
+TEST_F(CanvasStoriesTest, WhoMovesOrComesBackWhileItGoesIsWhereItSays)
+{
+    Canvas& menu = MakeCanvas("menu");
+    Canvas& shop = MakeCanvas("shop");
+    Canvas& popup = MakeCanvas("popup", &menu);
+    AddComponentByName(popup.GetGameObject(), "LayoutListener");
+    MessageAnswer::s_Next = [&] { popup.GetTransform().SetParent(&shop.GetTransform()); };
+    popup.SetEnabled(false);
+    EXPECT_TRUE(shop.GetNestedCanvases().empty());
+
+    popup.SetEnabled(true);
+    MessageAnswer::s_Next = [&] { popup.SetEnabled(true); };
+    popup.SetEnabled(false);
+    popup.GetTransform().SetParent(&menu.GetTransform());
+    EXPECT_EQ(popup.GetParentCanvas(), &menu);
 }
 } // namespace

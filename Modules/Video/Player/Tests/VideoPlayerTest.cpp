@@ -5,6 +5,7 @@
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
 #include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Director/DirectorManager.h"
@@ -86,10 +87,8 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
     }
     ~VideoPlayerTest()
     {
-        dynamic_array<Object*> players;
-        Object::FindObjectsOfType(VideoPlayer::GetClassType(), players, false);
-        for (Object* player : players)
-            static_cast<VideoPlayer*>(player)->Stop();
+        for (VideoPlayer* player : FindAllObjects<VideoPlayer>())
+            player->Stop();
         VideoPlaybackMgr::DestroyGlobal();
         ReleaseVideoShaders();
     }
@@ -479,6 +478,34 @@ TEST_F(VideoPlayerTest, WhoLoopsAfterTheLastFrameIsPutAtTheFirst)
     PlayFrame();
     PlayFrame();
     EXPECT_LT(player.GetFrame(), kShort - 1);
+}
+
+TEST_F(VideoPlayerTest, WhoIsPutAtTheLastFrameAgainBeginsAnew)
+{
+    constexpr int kShort = 12;
+    const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
+    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
+    std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
+    if (!platformFilm.empty()) // the machine has the libraries
+        films.push_back(folder.Write("film.mp4", platformFilm));
+    for (const std::string& film : films)
+        for (const bool loops : {false, true})
+        {
+            SCOPED_TRACE(film + (loops ? ", looping" : ""));
+            VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+            player.SetTimeUpdateMode(kVideoGameTime);
+            player.SetSkipOnDrop(false);
+            player.SetURL(film.c_str());
+            PlayWhile([&] { return player.GetFrame() < kShort - 1 || player.IsPlaying(); });
+            player.SetLooping(loops);
+            player.SetFrame(kShort - 1);
+            for (int i = 0; i < 3; ++i)
+                PlayFrame();
+            player.Play();
+            PlayWhile([&] { return player.GetFrame() == kShort - 1; });
+            EXPECT_EQ(player.GetFrame(), 0);
+            player.Stop();
+        }
 }
 
 TEST_F(VideoPlayerTest, StandsWhereItIsPutBeforeItsFirstFrameIsSeen)

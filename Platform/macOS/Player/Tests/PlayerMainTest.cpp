@@ -228,9 +228,9 @@ TEST_F(PlayerMainTest, TellsWhyItCannotStart)
     std::string begin(20000, ' ');
     std::ifstream(scripts, std::ios::binary).read(begin.data(), std::streamsize(begin.size()));
     std::filesystem::remove(scripts);
-    expectFailure("", "Failed to load trenox");
+    expectFailure("", "No such file or directory\nFailed to load trenox");
     std::ofstream(scripts, std::ios::binary) << begin; // a download broke off
-    expectFailure("", "Failed to load trenox");
+    expectFailure("", "/GameAssembly.dylib': its end is missing\nFailed to load trenox");
 
     data.bootConfig = {};
     expectFailure("-nographics -logfile -", "Bad command line arguments: -nographics requires -batchmode\n");
@@ -247,5 +247,5 @@ TEST_F(PlayerMainTest, TellsWhoHasStartedItWithAClick)
         PlayBefore(desktop);
     };
     EXPECT_EXIT(play(), testing::ExitedWithCode(1),
-                "Message: Quarn Player cannot start\nFailed to initialize engine\n");
+                "Message: Quarn Player cannot start\nFailed to initialize engine\n\nThe game may be damaged");
 }

@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
@@ -126,18 +127,15 @@ TEST_F(CameraCubemapTest, FacesShowWhatLiesAroundTheCamera)
 
 TEST_F(CameraCubemapTest, WhatIsDrawnForTheCameraAloneIsOnAllFaces)
 {
-    dynamic_array<Object*> boxes;
-    Object::FindObjectsOfType(MeshRenderer::GetClassType(), boxes, false);
-    for (Object* box : boxes)
+    for (MeshRenderer* renderer : FindAllObjects<MeshRenderer>())
     {
-        auto& renderer = static_cast<MeshRenderer&>(*box);
         RenderParams params;
-        params.material = renderer.GetMaterial(0);
+        params.material = renderer->GetMaterial(0);
         params.camera = camera->GetInstanceID();
-        Mesh& mesh = *renderer.GetGameObject().GetComponent<::MeshFilter>()->GetSharedMesh();
-        const Matrix4x4f place = renderer.GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+        Mesh& mesh = *renderer->GetGameObject().GetComponent<::MeshFilter>()->GetSharedMesh();
+        const Matrix4x4f place = renderer->GetGameObject().GetTransform()->GetLocalToWorldMatrix();
         AddIntermediateRenderer(new MeshIntermediateRenderer(params, mesh, 0, place), params.camera);
-        renderer.SetEnabled(false);
+        renderer->SetEnabled(false);
     }
     const auto countDraws = [&]
     { return CameraDataMap::FindIntermediateRenderers(camera->GetInstanceID())->GetCount(); };

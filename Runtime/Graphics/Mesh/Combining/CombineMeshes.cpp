@@ -90,9 +90,7 @@ void CombineMeshes(Mesh& destination, std::span<const MeshCombineInstance> insta
         *exception = tooMany;
         return;
     }
-    destination.TakeCombinedGeometry(
-        CombineGeometry({accepted.data(), accepted.size()}, options, destination.GetMemoryLabel()),
-        {meshes.data(), meshes.size()});
+    destination.TakeCombinedGeometry(CombineGeometry(accepted, options, destination.GetMemoryLabel()), meshes);
     destination.RecalculateBounds();
     destination.ConvertToDeviceVertexFormats();
 }

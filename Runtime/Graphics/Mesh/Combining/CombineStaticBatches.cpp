@@ -200,7 +200,7 @@ void CombineStaticBatches(const dynamic_array<GameObject*>& gameObjects, GameObj
         dynamic_array<const Mesh*> sources(kMemTempAlloc);
         for (const BatchCandidate& member : batch.members)
             sources.push_back(member.mesh);
-        mesh.TakeCombinedGeometry(batch.geometry, {sources.data(), sources.size()});
+        mesh.TakeCombinedGeometry(batch.geometry, sources);
         mesh.RecalculateBounds();
         mesh.SetKeepsIndices(true);
         mesh.UploadMeshData(true);

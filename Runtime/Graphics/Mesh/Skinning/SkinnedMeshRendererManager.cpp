@@ -33,10 +33,8 @@ void SkinnedMeshRendererManager::Cleanup()
 void SkinnedMeshRendererManager::Remove(SkinnedMeshRenderer& renderer)
 {
     const auto found = std::find(m_Renderers.begin(), m_Renderers.end(), &renderer);
-    if (found == m_Renderers.end())
-        return;
-    *found = m_Renderers.back();
-    m_Renderers.pop_back();
+    if (found != m_Renderers.end())
+        m_Renderers.erase_swap_back(found);
 }
 
 uint32_t GetVisibleSkinnedMeshRendererCount()

@@ -42,9 +42,8 @@ struct ForwardLightsTest : testing::Test, ObjectSystem
         RenderNode node;
         node.worldBounds = AABB(Vector3f::kZero, Vector3f::kOne);
         dynamic_array<ForwardLight> chosen;
-        const ForwardObjectLighting lighting =
-            BuildForwardLighting({.maximumPixelLights = maximumPixelLights}, node,
-                                 {candidates.data(), candidates.size()}, active, LightProbeContext(), nullptr, chosen);
+        const ForwardObjectLighting lighting = BuildForwardLighting(
+            {.maximumPixelLights = maximumPixelLights}, node, candidates, active, LightProbeContext(), nullptr, chosen);
         std::string text;
         const auto add = [&](const ActiveLight* light) { text += char('0' + (light - active.lights.data())); };
         if (lighting.mainLight)

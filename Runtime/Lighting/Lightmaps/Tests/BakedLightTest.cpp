@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -227,10 +228,8 @@ TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
     EXPECT_FALSE(isFilledAnew());
 
     // A game that saves memory drops the pixels of all textures.
-    dynamic_array<Object*> textures;
-    Object::FindObjectsOfType(Texture3D::GetClassType(), textures, true);
-    for (Object* texture : textures)
-        static_cast<Texture3D*>(texture)->Apply(false, true);
+    for (Texture3D* texture : FindAllObjectsInOrder<Texture3D>())
+        texture->Apply(false, true);
     wall.GetGameObject().GetTransform()->SetRotation({0, 0, 0, 1});
     EXPECT_TRUE(isFilledAnew());
 }

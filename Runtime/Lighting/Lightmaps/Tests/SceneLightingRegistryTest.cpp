@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -94,14 +95,12 @@ struct SceneLightingRegistryTest : testing::Test, GameObjectSystem
     static void CheckLightmaps()
     {
         const dynamic_array<LightmapData>& lightmaps = GetLightmapSettings().GetLightmaps();
-        dynamic_array<Object*> renderers;
-        Object::FindObjectsOfType(MeshRenderer::GetClassType(), renderers, false);
+        const dynamic_array<MeshRenderer*> renderers = FindAllObjects<MeshRenderer>();
         size_t lightmapped = 0;
-        for (const Object* object : renderers)
+        for (const MeshRenderer* renderer : renderers)
         {
-            const auto& renderer = *static_cast<const MeshRenderer*>(object);
-            std::string name = renderer.GetGameObject().GetName();
-            const int32_t index = renderer.GetLightmapIndex(kStaticLightmap);
+            std::string name = renderer->GetGameObject().GetName();
+            const int32_t index = renderer->GetLightmapIndex(kStaticLightmap);
             if (name.size() == 3 && index == -1)
                 continue;
             name.resize(std::min<size_t>(name.size(), 2));

@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -184,9 +185,7 @@ TEST_F(RealtimeReflectionTest, ProbesAreRenderedAnewWhenEnabled)
     GetReflectionProbes().Update();
     EXPECT_FALSE(IsIEEE754Format(probe.GetRealtimeTexture()->GetColorFormat()));
 
-    dynamic_array<Object*> textures(kMemTempAlloc); // scripts find them, too
-    Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, true);
-    for (Object* const texture : textures)
+    for (RenderTexture* texture : FindAllObjectsInOrder<RenderTexture>()) // scripts find them, too
         DestroyObjectHighLevel(texture);
     probe.ScheduleRender(kNoTimeSlicing);
     GetReflectionProbes().Update();

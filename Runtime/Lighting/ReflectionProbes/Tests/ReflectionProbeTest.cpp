@@ -80,8 +80,6 @@ TEST_F(ReflectionProbeTest, RepairsItsSettings)
 
 TEST_F(ReflectionProbeTest, TheClosestAreBlended)
 {
-    // A renderer at the origin, two units wide.
-    const AABB renderer(Vector3f::kZero, Vector3f::kOne);
     struct Box
     {
         Vector3f center, size;
@@ -93,6 +91,7 @@ TEST_F(ReflectionProbeTest, TheClosestAreBlended)
         std::vector<Box> boxes;
         uint32_t usage;
         const char* expected;
+        float extent = 1; ///< of a renderer at the origin
     } kCases[] = {
         {"none", {{{5, 0, 0}, {2, 2, 2}}}, kReflectionProbesBlend, ""},
         {"one", {{{1, 0, 0}, {2, 2, 2}}}, kReflectionProbesBlend, "0 1"},
@@ -103,11 +102,17 @@ TEST_F(ReflectionProbeTest, TheClosestAreBlended)
          {{{1, 0, 0}, {2, 2, 2}}, {{0, 0, 0}, {9, 9, 9}}},
          kReflectionProbesBlend,
          "1 0.5, 0 0.5"},
+        {"a coin that lies half in the second",
+         {{{0, 0, 0}, {2, 2, 2}}, {{1, 0, 0}, {2, 2, 2}}},
+         kReflectionProbesBlend,
+         "0 0.666667, 1 0.333333",
+         0x1p-7F},
         {"the best alone", {{{1, 0, 0}, {2, 2, 2}}, {{0, 0, 0}, {9, 9, 9}}}, kReflectionProbesSimple, "1 1, 0 0"},
     };
     for (const auto& each : kCases)
     {
         SCOPED_TRACE(each.name);
+        const AABB renderer(Vector3f::kZero, Vector3f::kOne * each.extent);
         std::vector<const ReflectionProbe*> probes;
         for (const Box& box : each.boxes)
             probes.push_back(&AddProbe(box.center, box.size, box.importance));
@@ -142,6 +147,19 @@ TEST_F(ReflectionProbeTest, TheClosestAreBlended)
         for (const ReflectionProbe* probe : probes)
             DestroyObjectHighLevel(&probe->GetGameObject());
     }
+}
+
+/// A door between two rooms goes on reflecting the same one when a third is closed.
+TEST_F(ReflectionProbeTest, EqualProbesKeepTheirOrder)
+{
+    ReflectionProbe& third = AddProbe({50, 0, 0}, {2, 2, 2});
+    const std::vector<const ReflectionProbe*> rooms = {&AddProbe({-1, 0, 0}, {2, 2, 2}),
+                                                       &AddProbe({1, 0, 0}, {2, 2, 2})};
+    DestroyObjectHighLevel(&third.GetGameObject());
+    dynamic_array<ReflectionProbeBlendEntry> closest;
+    GetReflectionProbes().GetClosestProbes({Vector3f::kZero, Vector3f::kOne}, nullptr, kReflectionProbesSimple,
+                                           closest);
+    EXPECT_EQ(Describe(closest, rooms), "0 1, 1 0");
 }
 
 TEST_F(ReflectionProbeTest, AnchorsDecideAboutThePlace)

@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -59,9 +60,7 @@ struct ReferenceStoriesTest : testing::Test, ScriptingSystem
 
     static void DestroyGameObjects()
     {
-        dynamic_array<Object*> all;
-        Object::FindObjectsOfType(GameObject::GetClassType(), all, false);
-        for (Object* gameObject : all)
+        for (GameObject* gameObject : FindAllObjects<GameObject>())
             DestroyObjectImmediate(gameObject);
     }
 

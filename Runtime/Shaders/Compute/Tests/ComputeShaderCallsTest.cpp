@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/RayTracing/RayTracingShader.h"
 #include "Tests/Support/GameData/ComputeShader.h"
@@ -28,9 +29,7 @@ TEST_F(ComputeShaderCallsTest, ScriptsComputePictures)
     shader.AwakeFromLoad(kAwakeFromFile);
     RunScript("Game.ComputeShaderCalls", "CheckKernels");
 
-    dynamic_array<Object*> textures;
-    Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, false);
-    ShowTexture(static_cast<RenderTexture&>(*textures.back()));
+    ShowTexture(*FindAllObjects<RenderTexture>().back());
     EXPECT_EQ(window.GetPixel(32, 32), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
