@@ -255,13 +255,17 @@ void ClothSimulation::Simulate(float time)
     ForgetJumps(time);
     const int count = int(std::min(std::max(1.0f, std::round(time * m_Settings.solverFrequency)), kMostSteps));
     m_Part = time / float(count) / kPartsOfStep;
+    dynamic_array<Float4> before(kMemTempAlloc);
     for (int i = 0; i < count; ++i)
     {
-        Step(i, count);
+        before = m_Particles;
+        Step(i, count, before);
         m_LastPart = m_Part;
     }
     Settle();
-    m_RestTime = GetLongestWay(m_Previous) < m_Settings.sleepThreshold * m_Part ? m_RestTime + time : 0;
+    // What lies on something sinks in each part, and is pushed out at the end of the step.
+    const float restingWay = m_Settings.sleepThreshold * m_Part * kPartsOfStep;
+    m_RestTime = GetLongestWay(before) < restingWay ? m_RestTime + time : 0;
 }
 
 /// Nobody sets out or turns that fast, who wears cloth. Few games tell it when they put him elsewhere, or turn him
@@ -319,10 +323,9 @@ float ClothSimulation::GetShare(float value, float time) const
     return 1 - std::pow(1 - std::min(value, 1.0f), time * m_Settings.stiffnessFrequency);
 }
 
-void ClothSimulation::Step(int step, int count)
+void ClothSimulation::Step(int step, int count, const dynamic_array<Float4>& before)
 {
     m_Begin = float(step) / float(count);
-    const dynamic_array<Float4> before(m_Particles, kMemTempAlloc);
     const bool isLimited = !motion.IsEmpty();
     // Soft links are springs: the way that they move particles goes by the square of the time, too.
     constexpr float kSquare = kPartsOfStep * kPartsOfStep;

@@ -141,7 +141,7 @@ private:
     /// Returns how much of a value from 0 to 1 takes effect in such a time.
     float GetShare(float value, float time) const;
 
-    void Step(int step, int count);
+    void Step(int step, int count, const dynamic_array<Float4>& before);
     void MoveFreely();
     void SolveLinks(const dynamic_array<ClothLinks>& links, float share);
     void PullTethers(float stretch);

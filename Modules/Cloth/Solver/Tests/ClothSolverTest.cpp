@@ -91,6 +91,23 @@ TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
     EXPECT_GT(GetLeastDistance(cloth, inside[0]), 0.1f);
 }
 
+TEST(ClothSolverTest, SheetsSleepOnWhatTheyLieOn)
+{
+    const Sheet sheet(16, IsAtCorner);
+    ClothSimulation cloth(sheet.particles, sheet.triangles);
+    cloth.SetGravity({0, -10, 0});
+    ClothSettings settings;
+    settings.damping = 0.3f;
+    cloth.SetSettings(settings);
+    const Float4 ball[] = {{0, -0.6f, 0, 0.5f}};
+    cloth.SetSpheres(ball, false);
+    Simulate(cloth, 500);
+    const std::vector<Float4> asleep(cloth.GetParticles().begin(), cloth.GetParticles().end());
+    Simulate(cloth, 10);
+    for (int i = 0; i < 256; ++i)
+        EXPECT_EQ(GetDistance(asleep[i], cloth.GetParticles()[i]), 0);
+}
+
 /// A sheet of a tenth of the size hangs as this one does with ten times the gravity.
 TEST(ClothSolverTest, SmallSheetsArentOfRubber)
 {
