@@ -260,7 +260,6 @@ void ClothSimulation::Simulate(float time)
     {
         before = m_Particles;
         Step(i, count, before);
-        m_LastPart = m_Part;
     }
     Settle();
     // What lies on something sinks in each part, and is pushed out at the end of the step.
@@ -393,6 +392,7 @@ void ClothSimulation::MoveFreely()
             way += strayFromHere * here + strayFromBefore * before;
         SetPosition(m_Particles[i], here + way);
     }
+    m_LastPart = m_Part;
     m_Frame = next;
     m_FrameVelocity = velocity;
     m_FrameTurn = turn;

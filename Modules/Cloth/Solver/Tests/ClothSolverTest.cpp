@@ -108,6 +108,17 @@ TEST(ClothSolverTest, SheetsSleepOnWhatTheyLieOn)
         EXPECT_EQ(GetDistance(asleep[i], cloth.GetParticles()[i]), 0);
 }
 
+TEST(ClothSolverTest, SheetsFallAsFastInUnevenFrames)
+{
+    const Sheet sheet(4, IsFree);
+    ClothSimulation cloth(sheet.particles, sheet.triangles);
+    cloth.SetGravity({0, -10, 0});
+    for (int i = 0; i < 50; ++i)
+        for (const float frame : {0.004f, 0.016f})
+            cloth.Simulate(frame);
+    EXPECT_NEAR(cloth.GetParticles()[5][1], -5, 0.2f);
+}
+
 /// A sheet of a tenth of the size hangs as this one does with ten times the gravity.
 TEST(ClothSolverTest, SmallSheetsArentOfRubber)
 {
