@@ -15,13 +15,6 @@ namespace
 {
 constexpr float kSmallest = 1e-20f;
 
-/// Links are solved in each of these parts of a step, and collisions once. How far links give way below a weight goes
-/// by the square of a part's length.
-constexpr int kPartsOfStep = 3;
-/// Particles that are pushed out of something have the whole step for the way. They would get the speed of one that is
-/// gone in a part, so that this share of the way must not count.
-constexpr float kUncounted = 1 - 1.0f / kPartsOfStep;
-
 float SquareLength(Float4 v)
 {
     const Float4 squares = v * v;
@@ -254,7 +247,11 @@ void ClothSimulation::Simulate(float time)
         return;
     ForgetJumps(time);
     const int count = int(std::min(std::max(1.0f, std::round(time * m_Settings.solverFrequency)), kMostSteps));
-    m_Part = time / float(count) / kPartsOfStep;
+    // Short steps have fewer parts. Otherwise, a long frame after a short one would tear the cloth apart.
+    constexpr float kMostParts = 3;
+    const float parts = std::round(kMostParts * time * m_Settings.solverFrequency / float(count));
+    m_PartCount = int(std::min(std::max(1.0f, parts), kMostParts));
+    m_Part = time / float(count * m_PartCount);
     dynamic_array<Float4> before(kMemTempAlloc);
     for (int i = 0; i < count; ++i)
     {
@@ -263,7 +260,7 @@ void ClothSimulation::Simulate(float time)
     }
     Settle();
     // What lies on something sinks in each part, and is pushed out at the end of the step.
-    const float restingWay = m_Settings.sleepThreshold * m_Part * kPartsOfStep;
+    const float restingWay = m_Settings.sleepThreshold * time / float(count);
     m_RestTime = GetLongestWay(before) < restingWay ? m_RestTime + time : 0;
 }
 
@@ -327,13 +324,13 @@ void ClothSimulation::Step(int step, int count, const dynamic_array<Float4>& bef
     m_Begin = float(step) / float(count);
     const bool isLimited = !motion.IsEmpty();
     // Soft links are springs: the way that they move particles goes by the square of the time, too.
-    constexpr float kSquare = kPartsOfStep * kPartsOfStep;
-    const float stretching = GetShare(m_Settings.stretchingStiffness, m_Part * kPartsOfStep);
-    const float stretchingInPart = stretching / (kSquare - (kSquare - 1) * stretching); // 1 is still 1
-    const float bendingInPart = GetShare(m_Settings.bendingStiffness, m_Part * kPartsOfStep) / kSquare;
-    for (int part = 1; part <= kPartsOfStep; ++part)
+    const float square = float(m_PartCount * m_PartCount), length = m_Part * float(m_PartCount);
+    const float stretching = GetShare(m_Settings.stretchingStiffness, length);
+    const float stretchingInPart = stretching / (square - (square - 1) * stretching); // 1 is still 1
+    const float bendingInPart = GetShare(m_Settings.bendingStiffness, length) / square;
+    for (int part = 1; part <= m_PartCount; ++part)
     {
-        m_End = float(step * kPartsOfStep + part) / float(count * kPartsOfStep);
+        m_End = float(step * m_PartCount + part) / float(count * m_PartCount);
         MoveFreely();
         SolveLinks(m_Fabric.links[kClothStretching], stretchingInPart);
         SolveLinks(m_Fabric.links[kClothShearing], 1);
@@ -346,7 +343,7 @@ void ClothSimulation::Step(int step, int count, const dynamic_array<Float4>& bef
     KeepOutside();
     Collide(before);
     for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        m_Previous[i] += (m_Particles[i] - hanging[i]) * kUncounted;
+        m_Previous[i] += (m_Particles[i] - hanging[i]) * GetUncounted();
     if (m_Settings.selfCollisionDistance > 0 && m_Settings.selfCollisionStiffness > 0)
         CollideWithItself();
 }
@@ -601,7 +598,7 @@ void ClothSimulation::MoveCollidingParticles(std::span<const Float4> particles)
     for (size_t i = 0; i < particles.size(); ++i)
     {
         const size_t particle = m_CollidingParticles.empty() ? i : m_CollidingParticles[i];
-        m_Previous[particle] += (particles[i] - m_Particles[particle]) * kUncounted;
+        m_Previous[particle] += (particles[i] - m_Particles[particle]) * GetUncounted();
         SetPosition(m_Particles[particle], particles[i]);
     }
 }

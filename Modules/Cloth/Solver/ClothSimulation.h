@@ -140,6 +140,9 @@ private:
     float GetLongestWay(const dynamic_array<Float4>& before) const;
     /// Returns how much of a value from 0 to 1 takes effect in such a time.
     float GetShare(float value, float time) const;
+    /// Particles that are pushed out of something have the whole step for the way. They would get the speed of one that
+    /// is gone in a part, so that this share of the way must not count.
+    float GetUncounted() const { return 1 - 1 / float(m_PartCount); }
 
     void Step(int step, int count, const dynamic_array<Float4>& before);
     void MoveFreely();
@@ -181,7 +184,9 @@ private:
     int m_TimesUntilSpeedIsKnown = 0;                 // is set after a jump
     FrameSpeed m_FrameSpeeds[2];                      // those of the last simulations
 
-    // Each step has several parts.
+    // Links are solved in each part of a step, and collisions once. How far links give way below a weight goes by the
+    // square of a part's length.
+    int m_PartCount = 1;
     float m_Part = 0;           // the length of the present one, in seconds
     float m_LastPart = 0;       // that of the one before, or 0 if there was none
     float m_Begin = 0;          // where the step begins in the time that is simulated at once, from 0 to 1
