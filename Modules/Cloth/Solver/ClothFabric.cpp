@@ -128,6 +128,19 @@ private:
     size_t m_FirstOpen = 0;
 };
 
+/// Neighbouring groups have particles in common: the processor can't begin with one before it is done with the other.
+/// So this puts groups between them that lie elsewhere in the cloth.
+void SpreadNeighbours(dynamic_array<ClothLinks>& groups)
+{
+    constexpr size_t kParts = 4;
+    const dynamic_array<ClothLinks> sorted(groups, kMemTempAlloc);
+    groups.clear();
+    const size_t ofPart = (sorted.size() + kParts - 1) / kParts;
+    for (size_t i = 0; i < ofPart; ++i)
+        for (size_t group = i; group < sorted.size(); group += ofPart)
+            groups.push_back(sorted[group]);
+}
+
 /// The distance between the far corners of two triangles that share an edge, when both are laid flat. It is 0 when the
 /// straight way leads past the edge.
 float GetWayAcross(Particles particles, const Edge& edge)
@@ -222,6 +235,8 @@ ClothFabric::ClothFabric(Particles particles, const dynamic_array<uint32_t>& tri
         if (edge.triangleCount == 2)
             add(isDiagonal ? kClothShearing : kClothBending, edge.opposites[0], edge.opposites[1]);
     }
+    for (dynamic_array<ClothLinks>& groups : links)
+        SpreadNeighbours(groups);
     AddTethers(particles, edges, tethers);
 }
 

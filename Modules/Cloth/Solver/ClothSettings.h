@@ -8,7 +8,7 @@ struct ClothSettings
     float bendingStiffness = 0;
     float damping = 0;
     float stiffnessFrequency = 10; ///< in Hertz, as the next one is
-    float solverFrequency = 120;   ///< steps in a second
+    float solverFrequency = 120;   ///< steps in a second: the more there are, the less does fine cloth stretch
     float sleepThreshold = 0.1f; ///< the cloth sleeps when no particle has been as fast for a while. 0: it never does.
     float inertia = 1;           ///< how much the cloth feels that its frame speeds up, brakes and turns
     bool useTethers = true;

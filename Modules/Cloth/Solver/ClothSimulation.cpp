@@ -247,16 +247,21 @@ void ClothSimulation::Simulate(float time)
         return;
     ForgetJumps(time);
     const int count = int(std::min(std::max(1.0f, std::round(time * m_Settings.solverFrequency)), kMostSteps));
-    m_Step = time / float(count);
+    // Short steps have fewer parts. Otherwise, a long frame after a short one would tear the cloth apart.
+    constexpr float kMostParts = 3;
+    const float parts = std::round(kMostParts * time * m_Settings.solverFrequency / float(count));
+    m_PartCount = int(std::min(std::max(1.0f, parts), kMostParts));
+    m_Part = time / float(count * m_PartCount);
+    dynamic_array<Float4> before(kMemTempAlloc);
     for (int i = 0; i < count; ++i)
     {
-        m_Begin = float(i) / float(count);
-        m_End = float(i + 1) / float(count);
-        Step();
-        m_LastStep = m_Step;
+        before = m_Particles;
+        Step(i, count, before);
     }
     Settle();
-    m_RestTime = GetLongestWay() < m_Settings.sleepThreshold * m_Step ? m_RestTime + time : 0;
+    // What lies on something sinks in each part, and is pushed out at the end of the step.
+    const float restingWay = m_Settings.sleepThreshold * time / float(count);
+    m_RestTime = GetLongestWay(before) < restingWay ? m_RestTime + time : 0;
 }
 
 /// Nobody sets out or turns that fast, who wears cloth. Few games tell it when they put him elsewhere, or turn him
@@ -300,32 +305,45 @@ void ClothSimulation::Settle()
     m_HasNewSettings = false;
 }
 
-/// The longest way that any particle has gone in this step.
-float ClothSimulation::GetLongestWay() const
+/// The longest way that any particle has gone from its place in this list.
+float ClothSimulation::GetLongestWay(const dynamic_array<Float4>& before) const
 {
     float square = 0;
     for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        square = std::max(square, SquareLength(m_Particles[i] - m_Previous[i]));
+        square = std::max(square, SquareLength(m_Particles[i] - before[i]));
     return std::sqrt(square);
 }
 
-float ClothSimulation::GetShare(float value) const
+float ClothSimulation::GetShare(float value, float time) const
 {
-    return 1 - std::pow(1 - std::min(value, 1.0f), m_Step * m_Settings.stiffnessFrequency);
+    return 1 - std::pow(1 - std::min(value, 1.0f), time * m_Settings.stiffnessFrequency);
 }
 
-void ClothSimulation::Step()
+void ClothSimulation::Step(int step, int count, const dynamic_array<Float4>& before)
 {
-    MoveFreely();
-    KeepInside(); // links find fixed particles in their places
-    SolveLinks(m_Fabric.links[kClothStretching], m_Settings.stretchingStiffness, false);
-    SolveLinks(m_Fabric.links[kClothShearing], 1, false);
-    SolveLinks(m_Fabric.links[kClothBending], m_Settings.bendingStiffness, false);
-    if (m_Settings.useTethers)
-        SolveLinks(m_Fabric.tethers, 1, true);
-    KeepInside();
+    m_Begin = float(step) / float(count);
+    const bool isLimited = !motion.IsEmpty();
+    // Soft links are springs: the way that they move particles goes by the square of the time, too.
+    const float square = float(m_PartCount * m_PartCount), length = m_Part * float(m_PartCount);
+    const float stretching = GetShare(m_Settings.stretchingStiffness, length);
+    const float stretchingInPart = stretching / (square - (square - 1) * stretching); // 1 is still 1
+    const float bendingInPart = GetShare(m_Settings.bendingStiffness, length) / square;
+    for (int part = 1; part <= m_PartCount; ++part)
+    {
+        m_End = float(step * m_PartCount + part) / float(count * m_PartCount);
+        MoveFreely();
+        SolveLinks(m_Fabric.links[kClothStretching], stretchingInPart);
+        SolveLinks(m_Fabric.links[kClothShearing], 1);
+        SolveLinks(m_Fabric.links[kClothBending], bendingInPart);
+        PullTethers(1);
+        for (uint32_t i = 0; isLimited && i < m_ParticleCount; ++i)
+            KeepInside(i);
+    }
+    const dynamic_array<Float4> hanging(m_Particles, kMemTempAlloc);
     KeepOutside();
-    Collide();
+    Collide(before);
+    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+        m_Previous[i] += (m_Particles[i] - hanging[i]) * GetUncounted();
     if (m_Settings.selfCollisionDistance > 0 && m_Settings.selfCollisionStiffness > 0)
         CollideWithItself();
 }
@@ -336,82 +354,108 @@ void ClothSimulation::MoveFreely()
     const Frame next = m_From == m_To ? m_To
                                       : Frame{Lerp(m_From.position, m_To.position, m_End),
                                               Slerp(m_From.rotation, m_To.rotation, m_End)};
-    const float ratio = m_LastStep > 0 ? m_Step / m_LastStep : 1;
-    const float keep = ratio * (1 - GetShare(m_Settings.damping));
+    const float ratio = m_LastPart > 0 ? m_Part / m_LastPart : 1;
+    const float keep = ratio * (1 - GetShare(m_Settings.damping, m_Part));
 
     const bool isTurning = next.rotation != m_Frame.rotation;
     const Quaternionf turn =
         isTurning ? Conjugate(next.rotation) * m_Frame.rotation : Quaternionf::kIdentity; // of what stands still
-    const Vector3f velocity = (next.position - m_Frame.position) / m_Step;
+    const Vector3f velocity = (next.position - m_Frame.position) / m_Part;
     if (!m_IsSpeedKnown)
     {
         m_FrameVelocity = velocity;
         m_FrameTurn = turn;
     }
 
-    const Vector3f pull = m_Gravity + m_Acceleration - (velocity - m_FrameVelocity) * (m_Settings.inertia / m_Step);
-    const Float4 fall = ToFloat4(RotateVectorByQuat(Conjugate(next.rotation), pull) * (m_Step * m_Step));
+    const Vector3f pull = m_Gravity + m_Acceleration - (velocity - m_FrameVelocity) * (m_Settings.inertia / m_Part);
+    const Float4 fall = ToFloat4(RotateVectorByQuat(Conjugate(next.rotation), pull) * (m_Part * m_Part));
     const bool strays = m_Settings.inertia != 0 && (isTurning || m_FrameTurn != Quaternionf::kIdentity);
     const Columns strayFromHere = GetChange(turn, m_Settings.inertia * (1 + ratio));
     const Columns strayFromBefore = GetChange(turn * m_FrameTurn, -m_Settings.inertia * ratio);
 
+    const bool isLimited = !motion.IsEmpty();
     for (uint32_t i = 0; i < m_ParticleCount; ++i)
     {
         const Float4 here = m_Particles[i], before = m_Previous[i];
         m_Previous[i] = here;
         if (here[3] == 0)
+        {
+            if (isLimited)
+                KeepInside(i); // links find it in its place
             continue;
+        }
         Float4 way = (here - before) * keep + fall;
         if (strays)
             way += strayFromHere * here + strayFromBefore * before;
         SetPosition(m_Particles[i], here + way);
     }
+    m_LastPart = m_Part;
     m_Frame = next;
     m_FrameVelocity = velocity;
     m_FrameTurn = turn;
 }
 
-/// Tethers only pull, and only back to so many times their length.
-void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers,
-                                 float stretch)
+/// Brings the particles of each link a share of the way to where they are as far apart as they belong.
+void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float share)
 {
-    if (stiffness <= 0)
+    if (share <= 0)
         return;
-    const float strength = GetShare(stiffness);
     for (const ClothLinks& link : links)
     {
-        FourParticles first = Gather(m_Particles.data(), link.first);
-        FourParticles second = Gather(m_Particles.data(), link.second);
-        const FourParticles way = second - first;
-        const Float4 square = Dot(way, way) + kSmallest;
-        Float4 excess = 1.0f - link.length * stretch * ReciprocalSquareRoot(square); // of the whole length
-        if (areTethers)
-            excess = excess > 0.0f ? excess : Splat(0);
-        const Float4 share = excess * strength / (first.w + second.w + kSmallest);
-        const Float4 ofFirst = share * first.w, ofSecond = share * second.w;
-        first.x += way.x * ofFirst;
-        first.y += way.y * ofFirst;
-        first.z += way.z * ofFirst;
-        second.x -= way.x * ofSecond;
-        second.y -= way.y * ofSecond;
-        second.z -= way.z * ofSecond;
-        Scatter(m_Particles.data(), link.first, first);
-        Scatter(m_Particles.data(), link.second, second);
+        const auto get = [&](uint32_t particle) -> Float4& { return m_Particles.data()[particle]; };
+        Float4 &a1 = get(link.first[0]), &b1 = get(link.first[1]), &c1 = get(link.first[2]), &d1 = get(link.first[3]);
+        Float4 &a2 = get(link.second[0]), &b2 = get(link.second[1]), &c2 = get(link.second[2]),
+               &d2 = get(link.second[3]);
+        const Float4 a = a2 - a1, b = b2 - b1, c = c2 - c1, d = d2 - d1;
+        const FourParticles way = Transpose(a, b, c, d);
+        const Float4 masses = Transpose(a1 + a2, b1 + b2, c1 + c2, d1 + d2).w;
+        // This is (length - right length) / length for a length that is nearly right, without a root.
+        const Float4 square = Dot(way, way), right = link.length * link.length;
+        const Float4 change = (square - right) * (share / 2) / ((square + right) * masses + kSmallest);
+        const Float4 ofFirst = change * (masses - way.w), ofSecond = change * (masses + way.w);
+        const auto move = [](Float4& first, Float4& second, Float4 way, float shareOfFirst, float shareOfSecond)
+        {
+            way[3] = 0;
+            first += way * shareOfFirst;
+            second -= way * shareOfSecond;
+        };
+        move(a1, a2, a, ofFirst[0], ofSecond[0]);
+        move(b1, b2, b, ofFirst[1], ofSecond[1]);
+        move(c1, c2, c, ofFirst[2], ofSecond[2]);
+        move(d1, d2, d, ofFirst[3], ofSecond[3]);
     }
 }
 
-void ClothSimulation::KeepInside()
+/// Pulls particles back that are farther from where they are tied than so many times the way through the cloth.
+void ClothSimulation::PullTethers(float stretch)
 {
-    if (motion.IsEmpty())
+    if (!m_Settings.useTethers)
         return;
-    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+    for (const ClothLinks& tether : m_Fabric.tethers)
     {
-        const Float4 sphere = motion.GetAt(i, m_End);
-        const Float4 way = m_Particles[i] - sphere;
-        const float square = SquareLength(way);
-        if (square > sphere[3] * sphere[3])
-            SetPosition(m_Particles[i], sphere + way * (sphere[3] / std::sqrt(square)));
+        FourParticles free = Gather(m_Particles.data(), tether.first);
+        const FourParticles way = Gather(m_Particles.data(), tether.second) - free;
+        const Float4 square = Dot(way, way), longest = tether.length * stretch;
+        if (!IsAnyNegative(longest * longest - square))
+            continue;
+        Float4 excess = 1.0f - longest * ReciprocalSquareRoot(square + kSmallest); // of the whole length
+        excess = excess > 0.0f ? excess : Splat(0);
+        free.x += way.x * excess;
+        free.y += way.y * excess;
+        free.z += way.z * excess;
+        Scatter(m_Particles.data(), tether.first, free);
     }
+}
+
+void ClothSimulation::KeepInside(uint32_t particle)
+{
+    if (motion.m_To.data()[particle][3] == std::numeric_limits<float>::max())
+        return; // free
+    const Float4 sphere = motion.GetAt(particle, m_End);
+    const Float4 way = m_Particles[particle] - sphere;
+    const float square = SquareLength(way);
+    if (square > sphere[3] * sphere[3])
+        SetPosition(m_Particles[particle], sphere + way * (sphere[3] / std::sqrt(square)));
 }
 
 void ClothSimulation::KeepOutside()
@@ -485,7 +529,7 @@ bool ClothSimulation::IsTooFar(size_t particle, Float4 place, const ClothCapsule
     return SquareLength(place - limit) > farthest * farthest;
 }
 
-void ClothSimulation::Collide()
+void ClothSimulation::Collide(const dynamic_array<Float4>& before)
 {
     FindCapsules();
     for (uint32_t i = 0; i < m_ParticleCount; ++i)
@@ -494,7 +538,7 @@ void ClothSimulation::Collide()
         return;
     const std::span<const ClothCapsule> obstacles(m_Obstacles.data(), m_Obstacles.size());
     const bool isContinuous = m_Settings.useContinuousCollision;
-    const float way = isContinuous ? GetLongestWay() : 0;
+    const float way = isContinuous ? GetLongestWay(before) : 0;
     const auto pushOut = [&](const ClothCapsule& obstacle, Float4 previous, Float4 place)
     { return obstacle.PushOut(previous, place, m_Settings.friction, isContinuous); };
 
@@ -502,7 +546,7 @@ void ClothSimulation::Collide()
         obstacles, way, m_ParticleCount, [&](size_t i) { return m_Particles[i]; },
         [&](size_t i, const ClothCapsule& obstacle)
         {
-            const Float4 out = pushOut(obstacle, m_Previous[i], m_Particles[i]);
+            const Float4 out = pushOut(obstacle, before[i], m_Particles[i]);
             if (m_InverseMasses[i] == 0 || SquareLength(out) == 0 || IsTooFar(i, m_Particles[i] + out, obstacle))
                 return;
             m_Particles[i] += out;
@@ -520,7 +564,7 @@ void ClothSimulation::Collide()
         [&](size_t i, const ClothCapsule& obstacle)
         {
             const ClothVirtualParticle& point = m_VirtualParticles[i];
-            const Float4 out = pushOut(obstacle, getPlace(m_Previous, point), getPlace(m_Particles, point));
+            const Float4 out = pushOut(obstacle, getPlace(before, point), getPlace(m_Particles, point));
             if (SquareLength(out) == 0)
                 return;
             const Float4 wayOfCorners = out / SqrMagnitude(point.weights);
@@ -537,8 +581,7 @@ void ClothSimulation::Collide()
 
     // Nothing stops an obstacle. Rather than go along with it, a taut cloth lets it through.
     constexpr float kMostStretch = 1.25f;
-    if (m_Settings.useTethers)
-        SolveLinks(m_Fabric.tethers, 1, true, kMostStretch);
+    PullTethers(kMostStretch);
 }
 
 void ClothSimulation::GetCollidingParticles(dynamic_array<Float4>& particles) const
@@ -553,7 +596,11 @@ void ClothSimulation::GetCollidingParticles(dynamic_array<Float4>& particles) co
 void ClothSimulation::MoveCollidingParticles(std::span<const Float4> particles)
 {
     for (size_t i = 0; i < particles.size(); ++i)
-        SetPosition(m_Particles[m_CollidingParticles.empty() ? i : m_CollidingParticles[i]], particles[i]);
+    {
+        const size_t particle = m_CollidingParticles.empty() ? i : m_CollidingParticles[i];
+        m_Previous[particle] += (particles[i] - m_Particles[particle]) * GetUncounted();
+        SetPosition(m_Particles[particle], particles[i]);
+    }
 }
 
 void ClothSimulation::CollideWithItself()

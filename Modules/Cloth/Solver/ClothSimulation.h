@@ -137,19 +137,23 @@ private:
     bool HasFrameJumped(float time);
     void ForgetJumps(float time);
     void Settle();
-    float GetLongestWay() const;
-    /// Returns how much of a value from 0 to 1 takes effect in one step.
-    float GetShare(float value) const;
+    float GetLongestWay(const dynamic_array<Float4>& before) const;
+    /// Returns how much of a value from 0 to 1 takes effect in such a time.
+    float GetShare(float value, float time) const;
+    /// Particles that are pushed out of something have the whole step for the way. They would get the speed of one that
+    /// is gone in a part, so that this share of the way must not count.
+    float GetUncounted() const { return 1 - 1 / float(m_PartCount); }
 
-    void Step();
+    void Step(int step, int count, const dynamic_array<Float4>& before);
     void MoveFreely();
-    void SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers, float stretch = 1);
-    void KeepInside();
+    void SolveLinks(const dynamic_array<ClothLinks>& links, float share);
+    void PullTethers(float stretch);
+    void KeepInside(uint32_t particle);
     void KeepOutside();
     void FindCapsules();
     bool FindFixedCenter(Vector3f& center) const;
     bool IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const;
-    void Collide();
+    void Collide(const dynamic_array<Float4>& before);
     void CollideWithItself();
     void MarkTouching(uint32_t particle);
 
@@ -176,15 +180,17 @@ private:
     Frame m_To;
     Frame m_Frame;
     Vector3f m_FrameVelocity = Vector3f::kZero;
-    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last step
+    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last part
     int m_TimesUntilSpeedIsKnown = 0;                 // is set after a jump
     FrameSpeed m_FrameSpeeds[2];                      // those of the last simulations
 
-    // These belong to the present step.
-    float m_Step = 0;     // in seconds
-    float m_LastStep = 0; // the length of the step before, or 0 if there was none
-    float m_Begin = 0;    // the step's part of the time that is simulated at once, from 0 to 1
-    float m_End = 1;
+    // Links are solved in each part of a step, and collisions once. How far links give way below a weight goes by the
+    // square of a part's length.
+    int m_PartCount = 1;
+    float m_Part = 0;           // the length of the present one, in seconds
+    float m_LastPart = 0;       // that of the one before, or 0 if there was none
+    float m_Begin = 0;          // where the step begins in the time that is simulated at once, from 0 to 1
+    float m_End = 1;            // where the part ends there
     bool m_IsSpeedKnown = true; // how fast the frame was before this step
 
     float m_RestTime = 0;

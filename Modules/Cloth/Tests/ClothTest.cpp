@@ -384,6 +384,9 @@ TEST_F(ClothTest, ClothLiesOnColliders)
     const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
     cloth.SetSphereColliders({&pair, 1});
     cloth.SetCapsuleColliders(capsules);
+    ClothSettings settings = cloth.GetSettings();
+    settings.damping = 0.3f; // it neither hops nor slides off
+    cloth.SetSettings(settings);
     Run(50);
     const auto getHighest = [&] { return GetRenderer(cloth).GetWorldAABB().GetMax().y; };
     EXPECT_NEAR(getHighest(), -0.1f, 0.05f);

@@ -66,6 +66,20 @@ private:
     };
     dynamic_array<FarContact> m_Far{kMemTempJobAlloc};
 };
+
+/// Scripts write into the contacts themselves. PhysX looks at these two values only where its own functions have set
+/// them.
+void TakeOverModifiedContacts(PxContactModifyPair* pairs, uint32_t count)
+{
+    for (PxContactModifyPair& pair : std::span(pairs, count))
+        for (uint32_t i = 0; i < pair.contacts.size(); ++i)
+        {
+            if (const float impulse = pair.contacts.getMaxImpulse(i); impulse < PX_MAX_REAL)
+                pair.contacts.setMaxImpulse(i, impulse);
+            if (const PxVec3 velocity = pair.contacts.getTargetVelocity(i); !velocity.isZero())
+                pair.contacts.setTargetVelocity(i, velocity);
+        }
+}
 } // namespace
 
 void PhysicsSceneCallbacks::onContactModify(PxContactModifyPair* pairs, uint32_t count)
@@ -90,6 +104,7 @@ void PhysicsSceneCallbacks::ModifyContacts(PxContactModifyPair* pairs, uint32_t 
     invocation.AddInt(int32_t(count));
     invocation.AddBoolean(isCCD);
     invocation.Invoke();
+    TakeOverModifiedContacts(pairs, count);
 }
 
 // --- To scripts ---

@@ -210,6 +210,7 @@ void CheckTouches()
 
 std::atomic<int32_t> s_ModifiedCollider;
 std::atomic<bool> s_IsAnyContactFar;
+std::atomic<float> s_MostImpulse; // of modified contacts
 
 void UnloadScene(const Scene& scene) // at once
 {
@@ -322,16 +323,21 @@ void CheckModifiedContacts()
                 s_ModifiedCollider = pair.GetColliderInstanceID() ^ pair.GetOtherColliderInstanceID();
                 for (ModifiableContactPair::Contact& contact : std::span(pair.contacts, pair.contactCount))
                 {
-                    contact.maxImpulse = 0;
+                    contact.maxImpulse = s_MostImpulse;
                     s_IsAnyContactFar = s_IsAnyContactFar || contact.separation > 1;
                 }
             }
         });
     Simulate(100);
+    Expect(body->GetPosition().y < -5);
+    s_MostImpulse = 0.001f; // to hold it, the floor would need 0.2
+    body->SetPosition({5, 0.6f, 0});
+    body->SetVelocity({});
+    Simulate(100);
+    Expect(body->GetPosition().y < -5);
     Physics::SetContactModifier(nullptr);
     Expect(s_ModifiedCollider == (floor->GetInstanceID() ^ ghost->GetInstanceID()));
     Expect(!s_IsAnyContactFar);
-    Expect(body->GetPosition().y < -5);
 }
 
 void CheckQueries()

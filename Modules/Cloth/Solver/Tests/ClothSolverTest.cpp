@@ -78,9 +78,9 @@ TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
     Simulate(cloth, 10);
     for (int i = 0; i < 256; ++i)
         EXPECT_EQ(GetDistance(asleep[i], particles[i]), 0);
-    cloth.SetAcceleration({3, 0, 0});
+    cloth.SetAcceleration({0, 0, 3});
     Simulate(cloth, 10);
-    EXPECT_GT(particles[255][0], asleep[255][0] + 0.01f);
+    EXPECT_GT(particles[255][2], asleep[255][2] + 0.01f);
 
     Simulate(cloth, 500);
     const Float4 farAway[] = {{0, 90, 0, 0.3f}}, inside[] = {{asleep[120][0], asleep[120][1], asleep[120][2], 0.3f}};
@@ -89,6 +89,46 @@ TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
     cloth.SetSpheres(inside, true);
     Simulate(cloth, 1);
     EXPECT_GT(GetLeastDistance(cloth, inside[0]), 0.1f);
+}
+
+TEST(ClothSolverTest, SheetsSleepOnWhatTheyLieOn)
+{
+    const Sheet sheet(16, IsAtCorner);
+    ClothSimulation cloth(sheet.particles, sheet.triangles);
+    cloth.SetGravity({0, -10, 0});
+    ClothSettings settings;
+    settings.damping = 0.3f;
+    cloth.SetSettings(settings);
+    const Float4 ball[] = {{0, -0.6f, 0, 0.5f}};
+    cloth.SetSpheres(ball, false);
+    Simulate(cloth, 500);
+    const std::vector<Float4> asleep(cloth.GetParticles().begin(), cloth.GetParticles().end());
+    Simulate(cloth, 10);
+    for (int i = 0; i < 256; ++i)
+        EXPECT_EQ(GetDistance(asleep[i], cloth.GetParticles()[i]), 0);
+}
+
+TEST(ClothSolverTest, SheetsFallAsFastInUnevenFrames)
+{
+    const Sheet sheet(4, IsFree);
+    ClothSimulation cloth(sheet.particles, sheet.triangles);
+    cloth.SetGravity({0, -10, 0});
+    for (int i = 0; i < 50; ++i)
+        for (const float frame : {0.004f, 0.016f})
+            cloth.Simulate(frame);
+    EXPECT_NEAR(cloth.GetParticles()[5][1], -5, 0.2f);
+}
+
+/// A sheet of a tenth of the size hangs as this one does with ten times the gravity.
+TEST(ClothSolverTest, SmallSheetsArentOfRubber)
+{
+    const Sheet sheet(16, IsAtCorner);
+    ClothSimulation cloth(sheet.particles, sheet.triangles);
+    cloth.SetGravity({0, -100, 0});
+    Simulate(cloth, 500);
+    for (uint32_t i = 0; i < 256; ++i)
+        for (const uint32_t next : {i % 16 < 15 ? i + 1 : i, i < 240 ? i + 16 : i})
+            EXPECT_LT(GetDistance(cloth.GetParticles()[i], cloth.GetParticles()[next]), 1.25f * sheet.GetSpacing());
 }
 
 TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
