@@ -403,7 +403,7 @@ void StopCoroutineFromEnumerator(MonoBehaviour& behaviour, ScriptingObjectPtr en
 
 void StopCoroutineRecord(MonoBehaviour& behaviour, Coroutine* coroutine)
 {
-    if (!coroutine)
+    if (!coroutine || coroutine->IsOver())
         return;
     coroutine->Retain();
     coroutine->CancelResumption(behaviour.GetInstanceID());

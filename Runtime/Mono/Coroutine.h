@@ -28,6 +28,8 @@ public:
 
     void Retain() { ++m_References; }
     bool Release(); ///< false: it is gone
+    /// Whether it only exists for the script object, which scripts may keep and use.
+    bool IsOver() const { return m_References == 0; }
 
     ScriptingObjectPtr GetEnumerator() const { return m_Enumerator.Resolve(); }
     ScriptingMethodPtr GetMethod() const { return m_Method; } ///< null when started from an enumerator

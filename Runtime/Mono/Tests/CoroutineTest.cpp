@@ -101,6 +101,21 @@ TEST_F(CoroutineTest, StopWithAllThatTheyStarted)
               "Coroutine 'Outer' couldn't be started because the the game object 'walker' is inactive!\n");
 }
 
+TEST_F(CoroutineTest, MayBeStoppedWhenTheyAreOver)
+{
+    const auto getRecord = [](ScriptingObjectPtr coroutine) { return GetScriptingObjectData<Coroutine*>(coroutine); };
+    Frame();
+    const ScriptingObjectPtr ended = Start("Inner"), stopped = Start("Inner");
+    StopCoroutineRecord(*walker, getRecord(stopped));
+    Frame();
+    EXPECT_TRUE(walker->GetCoroutines().IsEmpty());
+    for (const ScriptingObjectPtr over : {ended, stopped})
+    {
+        StopCoroutineRecord(*walker, getRecord(over));
+        EXPECT_NE(getRecord(Start("Inner")), getRecord(over)) << "its memory went to the next one";
+    }
+}
+
 namespace
 {
 int s_HandleCount;
@@ -199,7 +214,11 @@ struct Wanderers
             StopCoroutineByName(*walker, "Wander");
             break;
         case 1:
-            StopCoroutineRecord(*PickWalker(), PickCoroutine(*walker));
+            if (const ScriptingObjectPtr coroutine = known[random() % std::size(known)].Resolve();
+                random() % 2 && coroutine)
+                StopCoroutineRecord(*PickWalker(), GetScriptingObjectData<Coroutine*>(coroutine)); // it may be over
+            else
+                StopCoroutineRecord(*PickWalker(), PickCoroutine(*walker));
             break;
         case 2:
             if (const Coroutine* coroutine = PickCoroutine(*walker))
