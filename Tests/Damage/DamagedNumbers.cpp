@@ -56,6 +56,8 @@ struct LayoutChange
     {
         if (version)
             std::swap(*version, older);
+        else if (type)
+            type->swap(otherType);
         else if (missing.name.empty())
         {
             missing = std::move((*fields)[place]);
@@ -68,6 +70,9 @@ struct LayoutChange
     // Either a version that becomes older,
     uint16_t* version = nullptr;
     uint16_t older = 0;
+    // a type that has another name,
+    std::string* type = nullptr;
+    std::string otherType = {};
     // or a field that goes.
     std::vector<Field>* fields = nullptr;
     size_t place = 0;
@@ -86,6 +91,7 @@ void FindChanges(std::vector<Field>& fields, bool areOfElements, std::vector<Lay
     {
         Field& field = fields[i];
         AddOlderVersions(field.version, changes);
+        changes.push_back({.type = &field.type, .otherType = field.type == "int" ? "float" : "int"});
         if (!areOfElements) // all elements would have to change
             changes.push_back({.fields = &fields, .place = i});
         FindChanges(field.children, areOfElements || field.kind != Field::Kind::Struct, changes);

@@ -10,7 +10,7 @@
 void ReadDamagedNumbers(std::span<GameData::StoredObject> objects, const std::function<void()>& read,
                         uint32_t usualCount);
 
-/// These objects are read as if another version of the engine had written them: each time a field is missing, or a type
-/// has one of its older versions. Their file needs type trees.
+/// These objects are read as if another version of the engine had written them: each time a field is missing or of
+/// another type, or a type has one of its older versions. Their file needs type trees.
 void ReadOtherLayouts(std::span<GameData::StoredObject> objects, const std::function<void()>& read,
                       uint32_t usualCount);

@@ -60,12 +60,15 @@ struct DamagedSettingsTest : testing::TestWithParam<ManagerSlot>
         dynamic_array<uint8_t> data;
         data.assign(bytes.begin(), bytes.end());
         ReadObjectFromVector(manager, data, 0);
+        Awake();
+    }
+    void Awake()
+    {
         manager.CheckConsistency();
         manager.AwakeFromLoad(kAwakeFromFile);
     }
-    void TryOut(const std::string& bytes)
+    void TryOut()
     {
-        Load(bytes);
         const uint32_t newScene = CreatePhysicsScene();
         RunningGame::RunFrames(1);
         ReleasePhysicsScene(newScene);
@@ -84,14 +87,35 @@ TEST_P(DamagedSettingsTest, NumbersEndNothing)
 {
     StoredObject stored = TakeStored(manager);
     ReadDamagedNumbers(
-        {&stored, 1}, [&] { TryOut(StoredBytes(stored)); }, kUsualCases);
+        {&stored, 1},
+        [&]
+        {
+            Load(StoredBytes(stored));
+            TryOut();
+        },
+        kUsualCases);
+}
+TEST_P(DamagedSettingsTest, OtherLayoutsEndNothing)
+{
+    StoredObject stored = TakeStored(manager);
+    ReadOtherLayouts(
+        {&stored, 1},
+        [&]
+        {
+            ReadStoredWithTypeTree(manager, stored);
+            Awake();
+            TryOut();
+        },
+        kUsualCases);
 }
 TEST_P(DamagedSettingsTest, EndNothing)
 {
     ReadDamaged(
         {sound},
-        [&](std::span<const uint8_t> bytes) {
-            TryOut({bytes.begin(), bytes.end()});
+        [&](std::span<const uint8_t> bytes)
+        {
+            Load({bytes.begin(), bytes.end()});
+            TryOut();
         },
         kUsualCases);
 }
