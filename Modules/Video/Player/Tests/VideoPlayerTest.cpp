@@ -549,6 +549,18 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
         {"skips or not", [](VideoPlayer& player, ToldStory&) { player.SetSkipOnDrop(!player.GetSkipOnDrop()); }},
         {"changes its speed",
          [](VideoPlayer& player, ToldStory& story) { player.SetPlaybackSpeed(story.Pick(kSpeeds)); }},
+        {"waits for its first frame or not",
+         [](VideoPlayer& player, ToldStory& story) { player.SetWaitForFirstFrame(story.Toss()); }},
+        {"is seen elsewhere",
+         [](VideoPlayer& player, ToldStory& story)
+         { player.SetRenderMode(story.Pick({kVideoCameraFarPlane, kVideoMaterialOverride, kVideoAPIOnly})); }},
+        {"is opened again",
+         [](VideoPlayer& player, ToldStory&)
+         {
+             const core::string film = player.GetURL();
+             player.SetURL("");
+             player.SetURL(film);
+         }},
         {"stands while the game does",
          [](VideoPlayer&, ToldStory&)
          {
